@@ -1,0 +1,81 @@
+/**
+ * Who may import whom. A folder that is not listed may import anything.
+ * The first matching folder counts.
+ */
+const MAY_IMPORT = {
+  'src/shared': ['src/shared'],
+  'src/bridge': ['src/bridge', 'src/shared'],
+  'src/window': ['src/window', 'src/shared', 'src/bridge'],
+  'src/shell': ['src/shell', 'src/shared'],
+  'src/main': ['src/main', 'src/shell', 'src/shared'],
+}
+
+const BROWSER_DRIVER = 'puppeteer-core'
+
+/** The path of a file from the project's folder, with forward slashes. */
+const projectPath = file => {
+  const path = file.replaceAll('\\', '/')
+  const start = path.lastIndexOf('/src/')
+  return start < 0 ? undefined : path.slice(start + 1)
+}
+
+const layerOf = path => Object.keys(MAY_IMPORT).find(layer => path.startsWith(`${layer}/`))
+
+/** Where a relative import leads, as a path from the project's folder. */
+const target = (from, specifier) => {
+  const parts = from.split('/').slice(0, -1)
+  for (const part of specifier.split('/')) {
+    if (part === '..') parts.pop()
+    else if (part !== '.') parts.push(part)
+  }
+  return parts.join('/')
+}
+
+const imports = {
+  create(context) {
+    const from = projectPath(context.filename)
+    const layer = from && layerOf(from)
+    if (!layer || /\.test\.tsx?$/.test(from)) return {}
+    const check = node => {
+      const specifier = node.source?.value
+      if (typeof specifier !== 'string') return
+      if (specifier === BROWSER_DRIVER && layer !== 'src/shell') {
+        context.report({ node, message: 'Only src/shell may import the browser driver.' })
+      }
+      if (!specifier.startsWith('.')) return
+      const to = target(from, specifier)
+      const allowed = MAY_IMPORT[layer].some(folder => to === folder || to.startsWith(`${folder}/`))
+      if (!allowed && to.startsWith('src/')) {
+        context.report({ node, message: `${layer} may not import ${to}.` })
+      }
+      if (layer === 'src/window' && to.startsWith('src/bridge') && node.importKind !== 'type') {
+        context.report({ node, message: 'The window may import only the type of the bridge.' })
+      }
+    }
+    return {
+      ImportDeclaration: check,
+      ExportNamedDeclaration: check,
+      ExportAllDeclaration: check,
+      ImportExpression: check,
+    }
+  },
+}
+
+/** Files outside the shell that start programs on disk and must know the system for it. */
+const KNOWS_PROGRAMS = ['src/main/platform.ts']
+
+const platform = {
+  create(context) {
+    const from = projectPath(context.filename)
+    if (!from || from.startsWith('src/shell/') || KNOWS_PROGRAMS.includes(from)) return {}
+    return {
+      MemberExpression(node) {
+        if (node.object.name === 'process' && node.property.name === 'platform') {
+          context.report({ node, message: 'Only src/shell may ask which operating system this is.' })
+        }
+      },
+    }
+  },
+}
+
+export default { meta: { name: 'halvo' }, rules: { imports, platform } }

@@ -1,0 +1,69 @@
+/** The person's AI accounts: the programs agents run on, their models, and how much of each plan is used. */
+import type { Effort } from './effort'
+import type { Timestamp } from './timestamp'
+
+/** The programs that agents can run on, as people see them. */
+export const RUNTIME_NAMES = {
+  claude: 'Claude',
+  codex: 'Codex',
+  opencode: 'OpenCode',
+  gemini: 'Gemini CLI',
+  antigravity: 'Antigravity',
+  goose: 'Goose',
+} as const
+
+export type RuntimeId = keyof typeof RUNTIME_NAMES
+
+/** One limit of a plan: how much may be used within some time. */
+export type LimitWindow = {
+  readonly id: string
+  readonly label: string
+  /** In percent. */
+  readonly utilization: number
+  /** When it starts over, as ISO 8601 text. */
+  readonly resetsAt?: string
+}
+
+/** A plan the person is signed in to, and how much of it is left. */
+export type PlanLimit = {
+  readonly runtime: string
+  /** As the AI services list names it. */
+  readonly service: string
+  readonly windows: readonly LimitWindow[]
+  /** When the windows were read. */
+  readonly at?: Timestamp
+  /** The plan is used up until then. */
+  readonly outUntil?: Timestamp
+  /** It refused every model it offers, and takes no work until then. */
+  readonly refusedUntil?: Timestamp
+}
+
+/** The limits that the window's header shows. */
+export type AccountLimits = {
+  /** The plan's name, when it is known. */
+  readonly subscription?: string
+  readonly windows: readonly LimitWindow[]
+  readonly at: Timestamp
+  /** Set when they aren't Claude's. */
+  readonly service?: string
+}
+
+/** A model that Claude offers. */
+export type ClaudeModel = {
+  /** What is sent to pick it; one is "default". */
+  readonly value: string
+  /** The full model id behind it. */
+  readonly resolvedModel?: string
+  readonly displayName: string
+  readonly description: string
+  /** Empty when it takes none, absent when it doesn't say. */
+  readonly efforts?: readonly Effort[]
+}
+
+/** What agents' turns last reported of the person's accounts. */
+export type Account = {
+  readonly models: readonly ClaudeModel[]
+  /** Null when nothing has limits, as with an API key. */
+  readonly limits: AccountLimits | null
+  readonly plans: readonly PlanLimit[]
+}

@@ -1,0 +1,75 @@
+/** The channels of the app itself: the snapshot, the window's one write path, and the office's events. */
+import type { OfficeAction } from '../actions'
+import type { Snapshot, WindowEvent } from '../officeEvents'
+import type { Profile } from '../profile'
+import type { Project } from '../projects'
+
+/** Everything the window starts from. */
+export type AppSnapshot = {
+  readonly projects: readonly Project[]
+  readonly offices: Readonly<Record<string, Snapshot>>
+  readonly version: string
+  /** This build meters costs. */
+  readonly dev?: true
+  /** This build can update itself from its source. */
+  readonly selfUpdate?: true
+}
+
+export type About = {
+  readonly version: string
+  /** Null when the list wasn't made with this build. */
+  readonly licenses: readonly Acknowledgement[] | null
+}
+
+/** One piece of software, or one colour theme, that the app is built with. */
+export type Acknowledgement = {
+  readonly name: string
+  readonly version?: string
+  readonly license: string
+  readonly url: string
+  /** The whole licence. */
+  readonly text: string
+  /** Colour themes only: a line saying where the theme comes from. */
+  readonly source?: string
+}
+
+/** Whether agents can run on a plan the person has beside Claude's. */
+export type SubscriptionStatus = {
+  readonly runtime: string
+  /** Its program is on this computer. */
+  readonly installed: boolean
+  /** How to install it; present only when it isn't. */
+  readonly install?: string
+  readonly signedIn: boolean
+  /** Present when signed in. */
+  readonly how?: 'subscription' | 'api-key'
+}
+
+/** What the window should show when it follows a notification. */
+export type NavigateOptions = {
+  /** The person asked for it just now; otherwise the window may hold the move while they are busy. */
+  readonly force: boolean
+  readonly cardId?: string
+  readonly view?: 'autopilot'
+}
+
+export type AppRequests = {
+  'app:snapshot': () => AppSnapshot
+  'app:about': () => About
+  /** Answers once the runtime's own sign-in has ended, which may take minutes. */
+  'subscription:sign-in': (runtime: string) => SubscriptionStatus
+  'subscription:status': (runtime: string) => SubscriptionStatus
+  'profile:get': () => Profile
+  'profile:set': (profile: Profile) => void
+}
+
+export type AppOneWays = {
+  'office:act': (projectId: string, action: OfficeAction) => void
+  /** An overlay was just closed, after which the window may have failed to paint. */
+  'window:check-painted': () => void
+}
+
+export type AppEvents = {
+  'office:event': (projectId: string, event: WindowEvent) => void
+  'app:navigate': (projectId: string, agentId: string, options: NavigateOptions) => void
+}

@@ -1,0 +1,81 @@
+/** The channels of the editor: language servers, the runtimes agents can run on, and editing a note together. */
+
+/** Whether the editor has a language server for a language. */
+export type LanguageServerStatus =
+  | { readonly supported: false }
+  | {
+      readonly supported: true
+      readonly name: string
+      readonly installed: boolean
+      /** The command that installs it. */
+      readonly install: string
+    }
+
+export type LanguageQuery = 'definition' | 'references' | 'hover'
+
+/** A place in a file; lines and columns count from 1. */
+export type CodeLocation = {
+  /** Relative to the project's folder. */
+  readonly path: string
+  readonly line: number
+  readonly col: number
+  readonly endLine: number
+  readonly endCol: number
+}
+
+/** A program that agents can run on. */
+export type RuntimeOption = {
+  readonly id: string
+  readonly name: string
+  /** What it is, in a line. */
+  readonly note: string
+  /** How to install it; absent for Claude. */
+  readonly install?: string
+  readonly installed: boolean
+  readonly version?: string
+}
+
+/** A runtime with the command line to look for in place of its usual one. */
+export type CustomRuntime = { readonly runtime: string; readonly command: string }
+
+/** What the windows that edit one note together tell each other. `from` and `to` are their ids in the room. */
+export type NoteCollabMessage =
+  /** Just joined; `sv` says what it holds already. */
+  | { readonly k: 'hello'; readonly from: number; readonly sv: string }
+  /** The answer to one hello: everything that window lacks. */
+  | { readonly k: 'sync'; readonly from: number; readonly to: number; readonly data: string }
+  /** A change of the note. */
+  | { readonly k: 'u'; readonly from: number; readonly data: string }
+  /** Who is there, and where their carets are. */
+  | { readonly k: 'aw'; readonly from: number; readonly data: string }
+
+export type EditorRequests = {
+  'lsp:status': (language: string) => LanguageServerStatus
+  'lsp:open': (projectId: string, path: string, language: string, text: string) => void
+  /** Takes the whole new text. */
+  'lsp:change': (projectId: string, path: string, language: string, text: string) => void
+  'lsp:close': (projectId: string, path: string, language: string) => void
+  /** A text for "hover", places for the others, null without an answer. */
+  'lsp:query': (
+    projectId: string,
+    path: string,
+    language: string,
+    query: LanguageQuery,
+    line: number,
+    column: number,
+  ) => string | readonly CodeLocation[] | null
+
+  'agent:runtimes': (custom?: CustomRuntime) => readonly RuntimeOption[]
+
+  /** How the others see the person; null when the note can only be edited alone. */
+  'notes:collab-join': (
+    projectId: string,
+    noteId: string,
+  ) => { readonly name: string; readonly userId: string } | null
+  'notes:collab-send': (projectId: string, noteId: string, message: NoteCollabMessage) => void
+  'notes:collab-leave': (projectId: string, noteId: string) => void
+}
+
+export type EditorEvents = {
+  'notes:collab-msg': (projectId: string, noteId: string, message: NoteCollabMessage) => void
+}

@@ -1,0 +1,51 @@
+/** The channels of a project's files: opening, finding, reading and writing them; and its terminal. */
+
+/** A file as the editor reads it. */
+export type EditorFile = {
+  /** Relative to the project's folder. */
+  readonly path: string
+  /** Empty for a file that is too large or binary. */
+  readonly content: string
+  /** When it was last changed, in milliseconds with fractions. */
+  readonly mtime: number
+  readonly tooLarge?: boolean
+  readonly binary?: boolean
+}
+
+export type CodeFile = { readonly path: string; readonly text: string }
+
+/** What a running shell printed so far. */
+export type TerminalReplay = { readonly replay: string; readonly exitCode: number | null }
+
+export type FilesRequests = {
+  /** Opens a file with its default application, or shows it in the file manager. */
+  'path:open': (path: string, reveal?: boolean) => void
+  /** Puts an image file on the clipboard. */
+  'image:copy': (path: string) => void
+  /** Best first. */
+  'files:search': (projectId: string, query: string) => readonly string[]
+  /** The project's scripts, for the editor to know their names. */
+  'files:code': (projectId: string) => readonly CodeFile[]
+  'file:read': (projectId: string, path: string) => EditorFile
+  /**
+   * Answers when the file was changed now. With the time it was read at, it fails with "CHANGED_ON_DISK"
+   * if somebody else changed it since.
+   */
+  'file:write': (projectId: string, path: string, content: string, mtime?: number) => number
+  /** For each path, whether it is a file of the project. */
+  'file:exists': (projectId: string, paths: readonly string[]) => readonly boolean[]
+
+  /** Starts the project's shell unless it runs. */
+  'terminal:open': (projectId: string, columns: number, rows: number) => TerminalReplay
+  'terminal:kill': (projectId: string) => void
+}
+
+export type FilesOneWays = {
+  'terminal:write': (projectId: string, text: string) => void
+  'terminal:resize': (projectId: string, columns: number, rows: number) => void
+}
+
+export type FilesEvents = {
+  'terminal:data': (projectId: string, text: string) => void
+  'terminal:exit': (projectId: string, exitCode: number) => void
+}

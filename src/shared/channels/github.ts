@@ -1,0 +1,138 @@
+/** The channels of pull requests, of issues on GitHub and Linear, and of the project's dev server. */
+
+/** The pull request of the branch that is checked out. */
+export type CurrentPr = {
+  readonly number: number
+  readonly title: string
+  readonly body: string
+  readonly state: 'OPEN' | 'CLOSED' | 'MERGED'
+  readonly isDraft: boolean
+  readonly url: string
+  /** The branch it goes into, and the one it comes from. */
+  readonly base: string
+  readonly head: string
+  /** In GitHub's words, such as "APPROVED". */
+  readonly reviewDecision?: string
+  /** In GitHub's words, such as "CONFLICTING". */
+  readonly mergeable: string
+  /** In lines. */
+  readonly additions: number
+  readonly deletions: number
+  readonly changedFiles: number
+  /** How many checks there are, by how they stand. */
+  readonly checks: {
+    readonly total: number
+    readonly passed: number
+    readonly failed: number
+    readonly pending: number
+  }
+}
+
+export type NewPr = PrText & { readonly base: string; readonly draft: boolean }
+
+export type PrText = { readonly title: string; readonly body: string }
+
+/** What checks and reviewers said about a pull request. */
+export type PrFeedback = {
+  readonly url: string
+  readonly number: number
+  readonly checks: readonly PrCheck[]
+  readonly reviews: readonly PrReview[]
+  /** Those of the conversation come first, then those on lines. */
+  readonly comments: readonly PrComment[]
+}
+
+export type PrCheck = {
+  readonly name: string
+  readonly state: 'pass' | 'fail' | 'pending'
+  readonly url?: string
+  /** The end of a failed run's log. */
+  readonly log?: string
+}
+
+export type PrReview = {
+  readonly author: string
+  /** In GitHub's words, such as "CHANGES_REQUESTED". */
+  readonly state: string
+  readonly body: string
+}
+
+export type PrComment = {
+  readonly author: string
+  readonly body: string
+  readonly url: string
+  /** The file and line it stands on, if any. */
+  readonly path?: string
+  readonly line?: number
+}
+
+/** A pull request in one line. */
+export type PrSummary = {
+  readonly number: number
+  readonly title: string
+  readonly url: string
+  readonly state: 'merged' | 'closed' | 'draft' | 'open'
+  readonly checks: 'none' | 'fail' | 'pass' | 'pending'
+}
+
+/** An open issue of GitHub or Linear. */
+export type TrackerIssue = {
+  readonly number: number
+  /** Linear's name for it, with its team's letters. */
+  readonly key?: string
+  readonly title: string
+  readonly body: string
+  /** Tells issues apart. */
+  readonly url: string
+  readonly labels: readonly string[]
+}
+
+export type LinearConnection = {
+  readonly connected: boolean
+  /** Whose key it is; only told when the key was set just now. */
+  readonly name?: string
+}
+
+export type DevStatus =
+  | {
+      readonly running: true
+      readonly command: string
+      /** Where it serves, as the project's settings say. */
+      readonly url?: string
+      readonly cwd: string
+      /** The end of what it printed. */
+      readonly log: string
+    }
+  | { readonly running: false; readonly log: '' }
+
+export type GithubRequests = {
+  /** Null when the branch has none. */
+  'pr:current': (projectId: string) => CurrentPr | null
+  /** Pushes the branch first; answers with the pull request's address. */
+  'pr:create': (projectId: string, pr: NewPr) => string
+  'pr:ready': (projectId: string) => void
+  /** Cleans up the branch too. */
+  'pr:merge': (projectId: string, method: 'squash' | 'merge' | 'rebase') => void
+  /** Has a model write a title and a description for what the branch adds to its base. */
+  'pr:generate': (projectId: string, base: string) => PrText
+  /** A pull request's number or address; the branch's own without one. Null when there is none. */
+  'pr:feedback': (projectId: string, pr?: string) => PrFeedback | null
+
+  'gh:issues': (projectId: string) => readonly TrackerIssue[]
+  'gh:prs': (projectId: string) => readonly PrSummary[]
+  'gh:pr': (projectId: string, pr: string) => PrSummary
+
+  'linear:status': () => LinearConnection
+  /** An empty key disconnects. */
+  'linear:setKey': (key: string) => LinearConnection
+  'linear:issues': () => readonly TrackerIssue[]
+
+  'dev:status': (projectId: string) => DevStatus
+  'dev:start': (projectId: string) => void
+  'dev:stop': (projectId: string) => void
+}
+
+export type GithubEvents = {
+  /** The project's dev server, or a card's preview, started, printed or stopped. */
+  'dev:changed': (projectId: string) => void
+}

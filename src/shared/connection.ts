@@ -1,0 +1,46 @@
+/** The connection: how agents reach their models, and whether they can. */
+
+/** How Claude is reached: the person's plan, an API key, or an account with a cloud provider. */
+export type ConnectionMethod = 'claude' | 'apiKey' | 'bedrock' | 'vertex' | 'foundry' | 'anthropicAws'
+
+/** The plans beside Claude's that agents can run on, by the runtime that brings them. */
+export type SubscriptionRuntime = 'codex' | 'antigravity'
+
+/** The connection as it is saved. The API key is kept apart and never travels whole. */
+export type ConnectionConfig = {
+  /** "claude" when absent. */
+  readonly method?: ConnectionMethod
+  /** Of the AWS or the Google cloud. */
+  readonly region?: string
+  /** The AWS profile's name. */
+  readonly profile?: string
+  /** The Google Cloud project. */
+  readonly projectId?: string
+  /** The Foundry resource. */
+  readonly resource?: string
+  /** The workspace on Claude Platform on AWS. */
+  readonly workspaceId?: string
+  /** More environment variables, a NAME=value pair a line. */
+  readonly extraEnv?: string
+  /** What agents without a runtime of their own run on; absent for Claude. */
+  readonly defaultRuntime?: SubscriptionRuntime
+  /** The most one turn may spend, in dollars, where use is billed per token. */
+  readonly maxTurnUsd?: number
+}
+
+export type ConnectionStatus = {
+  readonly method: ConnectionMethod
+  readonly billedPerToken: boolean
+  /** The key with all but its ends masked. */
+  readonly apiKeyHint?: string
+  /** This build runs on the person's own API key only. */
+  readonly keyRequired: boolean
+  /** What agents without a runtime of their own run on, when that isn't Claude. */
+  readonly subscription?: SubscriptionRuntime
+  /** Agents can run on this connection now. */
+  readonly connected: boolean
+  /** The headline, such as the plan's name. */
+  readonly label: string
+  /** The second line, such as the account's e-mail address or what is missing. */
+  readonly detail: string
+}

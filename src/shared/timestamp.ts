@@ -1,0 +1,2 @@
+/** A moment, in milliseconds since the epoch. */
+export type Timestamp = number
