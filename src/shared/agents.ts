@@ -38,6 +38,8 @@ export type AgentConfig = Identity & {
   readonly cwd: string
   readonly model?: string
   readonly permissionMode?: PermissionMode
+  /** The runtime that the file itself names, which keeps the agent there; absent for one that was given its. */
+  readonly fileRuntime?: string
   /** The command line of a program of its own. */
   readonly command?: string
   /** The agent file's path. */

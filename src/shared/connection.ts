@@ -6,11 +6,11 @@ export type ConnectionMethod = 'claude' | 'apiKey' | 'bedrock' | 'vertex' | 'fou
 /** The plans beside Claude's that agents can run on, by the runtime that brings them. */
 export type SubscriptionRuntime = 'codex' | 'antigravity'
 
-/** The connection as it is saved. The API key is kept apart and never travels whole. */
+/** The connection as it is saved; the API key is kept apart from it. */
 export type ConnectionConfig = {
   /** "claude" when absent. */
   readonly method?: ConnectionMethod
-  /** Of the AWS or the Google cloud. */
+  /** Of Amazon's or Google's cloud. */
   readonly region?: string
   /** The AWS profile's name. */
   readonly profile?: string
@@ -42,5 +42,5 @@ export type ConnectionStatus = {
   /** The headline, such as the plan's name. */
   readonly label: string
   /** The second line, such as the account's e-mail address or what is missing. */
-  readonly detail: string
+  readonly detail?: string
 }

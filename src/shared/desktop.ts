@@ -3,6 +3,10 @@
 export type DesktopRequests = {
   /** Where a dropped or picked file lies, by the key under which the page holds it; null when nowhere. */
   'desktop:file-path': (key: string) => string | null
+  /** The folders in a folder, for the page's own folder dialog; null lists the person's home folder. */
+  'desktop:folders': (path: string | null) => FolderList
+  /** Makes a folder in another and gives its path. */
+  'desktop:make-folder': (parent: string, name: string) => string
 }
 
 export type DesktopOneWays = {
@@ -11,16 +15,29 @@ export type DesktopOneWays = {
   /** The window gained or lost the person's attention. */
   'desktop:state': (state: WindowState) => void
   'desktop:notification-clicked': (id: number) => void
+  /** Answers "desktop:pick-folder" by its id; null when the person chose none. */
+  'desktop:folder-picked': (id: number, path: string | null) => void
 }
 
 export type DesktopEvents = {
   'desktop:notify': (id: number, title: string, body: string, silent: boolean) => void
+  /** The page is to have the person choose a folder: this system has no dialog of its own for it. */
+  'desktop:pick-folder': (id: number, title: string) => void
 }
 
 export type WindowState = {
   readonly focused: boolean
   /** False while the window is minimised. */
   readonly visible: boolean
+}
+
+/** One folder, as the page's own folder dialog shows it. */
+export type FolderList = {
+  readonly path: string
+  /** The folder it lies in; null at the top. */
+  readonly parent: string | null
+  /** By name; hidden ones are left out. */
+  readonly folders: readonly { readonly name: string; readonly path: string }[]
 }
 
 /** The page's global under which the shell finds a held file by its key. */

@@ -1,4 +1,4 @@
-/** The channels of a project's agents: their files, what they know of their area, their tools, and the project's settings. */
+/** The channels of a project's agents: their files, area notes and tools, and the project's settings. */
 import type { PermissionMode } from '../permissions'
 import type { ProjectSettings, ResolvedProjectSettings } from '../projectSettings'
 

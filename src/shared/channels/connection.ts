@@ -34,7 +34,7 @@ export type SignInLink = {
   readonly url: string
   /** Claude only: a page that shows a code to paste back. */
   readonly codeUrl?: string
-  /** By itself, by typing the device code on the page, or by pasting the page's code back. Absent for Claude. */
+  /** By itself, by typing the code below on the page, or by pasting the page's code. Absent for Claude. */
   readonly finish?: 'auto' | 'type' | 'paste'
   /** The short code to type on the page. */
   readonly deviceCode?: string

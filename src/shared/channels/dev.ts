@@ -7,7 +7,7 @@ export type DevFlags = {
   readonly unlimitedUsage: boolean
 }
 
-/** What model calls cost since measuring began. The rows of each list are sorted by dollars, highest first. */
+/** What model calls cost since measuring began; each list of rows has the highest dollars first. */
 export type UsageSummary = {
   readonly since: Timestamp
   readonly total: UsageSummaryRow

@@ -1,4 +1,4 @@
-/** The channels of the editor: language servers, the runtimes agents can run on, and editing a note together. */
+/** The channels of the editor: language servers, the runtimes agents run on, and editing a note together. */
 
 /** Whether the editor has a language server for a language. */
 export type LanguageServerStatus =
@@ -38,7 +38,7 @@ export type RuntimeOption = {
 /** A runtime with the command line to look for in place of its usual one. */
 export type CustomRuntime = { readonly runtime: string; readonly command: string }
 
-/** What the windows that edit one note together tell each other. `from` and `to` are their ids in the room. */
+/** What the windows that edit one note together tell each other; `from` and `to` are their ids there. */
 export type NoteCollabMessage =
   /** Just joined; `sv` says what it holds already. */
   | { readonly k: 'hello'; readonly from: number; readonly sv: string }

@@ -97,8 +97,8 @@ export type DevStatus =
   | {
       readonly running: true
       readonly command: string
-      /** Where it serves, as the project's settings say. */
-      readonly url?: string
+      /** Where it serves; empty when the project's settings don't say. */
+      readonly url: string
       readonly cwd: string
       /** The end of what it printed. */
       readonly log: string

@@ -1,0 +1,94 @@
+/**
+ * Reads files that will later be saved over. A file that is missing is simply new. One that exists but can't
+ * be read or parsed is damaged: its reader goes on without it, so what it holds is kept beside it, where no
+ * save reaches it, and the person is told.
+ */
+import { readdirSync, readFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { errorCode, patiently, placeOf, renameFirst, replaceFile } from './replaceFile'
+
+/** What a file's text parses to, or nothing when the file is missing or damaged. Never throws. */
+export const readParsed = <T>(file: string, parse: (text: string) => T): T | undefined => {
+  let content: Buffer
+  try {
+    content = patiently(() => readFileSync(file))
+  } catch (error) {
+    const code = String(errorCode(error))
+    if (!['ENOENT', 'ENOTDIR'].includes(code)) report(file, `it can't be opened (${code})`, keepLater(file))
+    return undefined
+  }
+  try {
+    // The decoder also drops the mark that some editors put before the first character.
+    const value = parse(new TextDecoder().decode(content))
+    reported.delete(file)
+    return value
+  } catch {
+    // A parser's message quotes the text, which may be a secret.
+    if (content.length) report(file, 'it is damaged', keep(file, content))
+    else report(file, 'it is empty')
+    return undefined
+  }
+}
+
+export type DamagedFile = {
+  readonly file: string
+  /** What is wrong and where the content is kept, for the person. */
+  readonly message: string
+}
+
+const listeners = new Set<(damaged: DamagedFile) => void>()
+
+/** Calls back once for each damage that is met from now on; gives the function that ends it. */
+export const onDamagedFile = (listener: (damaged: DamagedFile) => void): (() => void) => {
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+/** The last message about each damaged file: one that is read again and again is reported once. */
+const reported = new Map<string, string>()
+
+const report = (file: string, reason: string, kept = '') => {
+  const message = `Couldn't read ${file}: ${reason}.${kept}`
+  if (reported.get(file) === message) return
+  reported.set(file, message)
+  console.error(message)
+  for (const listener of listeners) {
+    try {
+      listener({ file, message })
+    } catch (error) {
+      console.error(`Couldn't tell about ${file}`, error)
+    }
+  }
+}
+
+/** Copies damaged content beside its file, unless an earlier start already did. */
+const keep = (file: string, content: Buffer): string => {
+  try {
+    const { path, mode } = placeOf(file)
+    const earlier = readdirSync(dirname(path))
+      .filter(name => name.startsWith(basename(path) + DAMAGED))
+      .find(name => readFileSync(join(dirname(path), name)).equals(content))
+    if (earlier) return ` What it held is kept in ${earlier}.`
+    const copy = path + ending()
+    replaceFile(copy, content, mode)
+    return ` What it held is kept in ${basename(copy)}.`
+  } catch {
+    return keepLater(file)
+  }
+}
+
+/** For what can't be copied now: the next save renames the file first, which needs neither space nor reading. */
+const keepLater = (file: string): string =>
+  ` Before it is saved again, it is kept as ${basename(file)}${renameFirst(file, ending())}.`
+
+const DAMAGED = '.damaged-'
+
+let lastEnding = 0
+
+/** Names a copy by the time, never twice the same. It comes last, so nobody takes the copy for a note or settings. */
+const ending = (): string => {
+  lastEnding = Math.max(Date.now(), lastEnding + 1)
+  return DAMAGED + new Date(lastEnding).toISOString().replaceAll(/[:.]/g, '-')
+}

@@ -1,0 +1,147 @@
+/**
+ * Puts whole files on disk. The text goes to a temporary file beside the real one, is flushed, and takes the
+ * real one's place by a rename, so a kill, a full disk or a power cut leaves the old text or the new one,
+ * never half of it. The folder is not flushed: that would only decide which of the two a power cut leaves.
+ */
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+
+/**
+ * Replaces what a file holds at once, creating the file and its folders where needed. Without `mode` a file
+ * that exists keeps its own.
+ */
+export const replaceFile = (file: string, content: string | Uint8Array, mode?: number): void => {
+  const number = nextNumber()
+  const { path, mode: present } = placeOf(file)
+  const temporary = `${path}.tmp`
+  mkdirSync(dirname(path), { recursive: true })
+  try {
+    rmSync(temporary, { force: true })
+    writeFileSync(temporary, content, freshFile(mode ?? present))
+    patiently(() => takePlace(temporary, file, path, number))
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/**
+ * Replaces a file's text without blocking. Writes of one file may overlap: each lands when it is ready, unless
+ * one begun later is already there.
+ */
+export const replaceFileSoon = async (file: string, text: string): Promise<void> => {
+  const number = nextNumber()
+  const { path, mode } = placeOf(file)
+  const temporary = `${path}.${number}.tmp`
+  await mkdir(dirname(path), { recursive: true })
+  // A temporary file that stays does no harm.
+  await removeStrays(path).catch(() => {})
+  try {
+    await rm(temporary, { force: true })
+    await writeFile(temporary, text, freshFile(mode))
+    await patientlySoon(() => takePlace(temporary, file, path, number))
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+/** Where a file really lies, past symbolic links that a rename would replace, and its mode when it exists. */
+export const placeOf = (file: string): { readonly path: string; readonly mode?: number } => {
+  const found = lstatSync(file, { throwIfNoEntry: false })
+  if (!found?.isSymbolicLink()) return { path: file, mode: found && found.mode & 0o777 }
+  return placeOf(resolve(realpathSync(dirname(file)), readlinkSync(file)))
+}
+
+const PAUSES_MS = [10, 30, 90]
+
+/**
+ * Tries again when another program (a virus scanner, a sync client, an indexer) holds the file for a moment,
+ * which mostly happens on Windows.
+ */
+export const patiently = <T>(action: () => T): T => {
+  for (const ms of PAUSES_MS) {
+    try {
+      return action()
+    } catch (error) {
+      if (!isHeld(error)) throw error
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+  }
+  return action()
+}
+
+const patientlySoon = async (action: () => void): Promise<void> => {
+  for (const ms of PAUSES_MS) {
+    try {
+      action()
+      return
+    } catch (error) {
+      if (!isHeld(error)) throw error
+    }
+    await pause(ms)
+  }
+  action()
+}
+
+export const errorCode = (error: unknown): unknown =>
+  error instanceof Error && 'code' in error ? error.code : undefined
+
+const isHeld = (error: unknown) => ['EBUSY', 'EPERM', 'EACCES'].includes(String(errorCode(error)))
+
+/** A new file that is on the disk when the write ends. "wx" refuses what stands there, such as a planted link. */
+const freshFile = (mode?: number) => ({ flag: 'wx', flush: true, mode }) as const
+
+/** Files whose content is kept nowhere else, each with the ending that its name gets before it is replaced. */
+const precious = new Map<string, string>()
+
+/** Has a file renamed, not overwritten, when it is next replaced; an earlier such request stands. */
+export const renameFirst = (file: string, ending: string): string => {
+  const agreed = precious.get(file) ?? ending
+  precious.set(file, agreed)
+  return agreed
+}
+
+let writes = 0
+
+/** Numbers the writes in the order they begin. */
+const nextNumber = () => (writes += 1)
+
+/** The number of the write that each file holds. */
+const landed = new Map<string, number>()
+
+const takePlace = (temporary: string, file: string, path: string, number: number) => {
+  if ((landed.get(file) ?? 0) > number) return
+  const ending = precious.get(file)
+  if (ending !== undefined) {
+    if (existsSync(path)) renameSync(path, path + ending)
+    precious.delete(file)
+  }
+  renameSync(temporary, path)
+  landed.set(file, number)
+}
+
+const swept = new Set<string>()
+
+/** Removes, once, the temporary files that an earlier run left beside a file when it was killed. */
+const removeStrays = async (path: string) => {
+  if (swept.has(path)) return
+  swept.add(path)
+  const name = basename(path)
+  for (const other of await readdir(dirname(path))) {
+    if (!other.startsWith(name) || !/^(\.\d+)?\.tmp$/.test(other.slice(name.length))) continue
+    const stray = join(dirname(path), other)
+    const { mtimeMs } = await stat(stray)
+    if (mtimeMs < performance.timeOrigin) await rm(stray, { force: true })
+  }
+}

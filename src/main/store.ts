@@ -1,0 +1,119 @@
+/**
+ * The engine's one way of keeping files: whole reads, whole writes, and saves that wait a moment so that a
+ * burst of changes costs one write. Whatever still waits is written when the app quits. All projects share
+ * the tables below, which are keyed by the file's full path; nothing here knows what a file means.
+ */
+import { readParsed } from './readFile'
+import { replaceFile, replaceFileSoon } from './replaceFile'
+
+/** A file's text, or nothing when it is missing or can't be read. */
+export const readText = (file: string): string | undefined => readParsed(file, text => text)
+
+/**
+ * A file's JSON, or the fallback when it is missing or damaged. A list where a record is expected, or the
+ * other way round, counts as damage; whatever is deeper is the caller's to check.
+ */
+export const readJson = <T>(file: string, fallback: T): T =>
+  readParsed(file, text => {
+    const value: T = JSON.parse(text)
+    if (fallback !== null && fallback !== undefined && shape(value) !== shape(fallback)) {
+      throw new TypeError(`Expected a ${shape(fallback)}`)
+    }
+    return value
+  }) ?? fallback
+
+const shape = (value: unknown) => (Array.isArray(value) ? 'list' : value === null ? 'null' : typeof value)
+
+/**
+ * Writes a file at once, whole or not at all. `mode` is for secrets: 0o600 lets only their owner read them;
+ * without it an existing file keeps its mode.
+ */
+export const writeText = (file: string, text: string, mode?: number): void => {
+  replaceFile(file, text, mode)
+  inFlight.delete(file)
+}
+
+/** Writes a value as compact JSON at once, for what only the app reads. */
+export const writeJson = (file: string, value: unknown, mode?: number): void =>
+  writeText(file, JSON.stringify(value), mode)
+
+/** The latest background write of each file, until it has ended. */
+const inFlight = new Map<string, { readonly text: string }>()
+
+/** Writes a file in the background. Of several writes the last one begun wins; a failure is logged. */
+export const writeTextSoon = async (file: string, text: string): Promise<void> => {
+  const write = { text }
+  const isLatest = () => inFlight.get(file) === write
+  inFlight.set(file, write)
+  try {
+    await replaceFileSoon(file, text)
+  } catch (error) {
+    if (isLatest()) logFailure(file, error)
+  }
+  if (isLatest()) inFlight.delete(file)
+}
+
+type Save = { readonly produce: () => string; readonly timer: NodeJS.Timeout }
+
+/** The saves that wait for their time, one for each file. */
+const waiting = new Map<string, Save>()
+
+const SAVE_AFTER_MS = 250
+
+/**
+ * Saves text a moment from now, made at that time by `produce`. A later request replaces the text, not the
+ * time, so a steady stream of changes is still written once per wait.
+ */
+export const saveTextSoon = (file: string, produce: () => string, wait = SAVE_AFTER_MS): void => {
+  const timer = waiting.get(file)?.timer ?? setTimeout(() => writeWaiting(file), wait)
+  waiting.set(file, { produce, timer })
+}
+
+/** Saves a value as compact JSON a moment from now; a function is called for its value at that time. */
+export const saveSoon = (file: string, value: unknown, wait?: number): void =>
+  saveTextSoon(file, () => JSON.stringify(typeof value === 'function' ? value() : value), wait)
+
+/** Writes a value as compact JSON at once, in place of any waiting save: for what must survive a crash. */
+export const saveNow = (file: string, value: unknown): void => {
+  takeWaiting(file)
+  writeJson(file, value)
+}
+
+/** Whether what is on disk is about to change. */
+export const saving = (file: string): boolean => waiting.has(file) || inFlight.has(file)
+
+/** Writes a file's waiting or unfinished save now. A failure is logged, as it would have been later. */
+export const flushSave = (file: string): void => {
+  try {
+    const text = takeWaiting(file)?.produce() ?? inFlight.get(file)?.text
+    if (text !== undefined) writeText(file, text)
+  } catch (error) {
+    logFailure(file, error)
+  }
+}
+
+/** Writes every waiting or unfinished save now, each by itself: one that fails doesn't keep back the others. */
+export const flushSaves = (): void => {
+  for (const file of new Set([...waiting.keys(), ...inFlight.keys()])) flushSave(file)
+}
+
+/** The small file beside a state file that is written at once and survives a crash. */
+export const liveFile = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.live.json`
+
+const writeWaiting = (file: string) => {
+  try {
+    const save = takeWaiting(file)
+    if (save) void writeTextSoon(file, save.produce())
+  } catch (error) {
+    logFailure(file, error)
+  }
+}
+
+const takeWaiting = (file: string) => {
+  const save = waiting.get(file)
+  clearTimeout(save?.timer)
+  waiting.delete(file)
+  return save
+}
+
+const logFailure = (file: string, error: unknown) => console.error(`Couldn't save ${file}`, error)

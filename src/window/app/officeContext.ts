@@ -1,0 +1,16 @@
+import { createContext } from 'react'
+import type { OfficeAction } from '../../shared/actions'
+import type { OfficeState } from './officeState'
+
+/** The project on screen. Every field is absent while none is open. */
+export type OpenOffice = {
+  readonly projectId?: string
+  /** The project's folder, as an absolute path. */
+  readonly folder?: string
+  readonly office?: OfficeState
+  /** Asks the engine to change this project's office. */
+  readonly act?: (action: OfficeAction) => void
+}
+
+/** The open project, for every screen inside the app. */
+export const OfficeContext = createContext<OpenOffice>({})

@@ -1,0 +1,17 @@
+import { useEffect, useState } from 'react'
+import { api } from './api'
+import { followEngine, NOT_LOADED } from './engineFeed'
+import type { AppState } from './officeState'
+
+/**
+ * Asks the engine to change a project's office. It answers with events, never directly; they change what
+ * is on screen.
+ */
+export const act: typeof api.act = (projectId, action) => api.act(projectId, action)
+
+/** The live state of all projects. The App uses it once, for as long as the window lasts. */
+export const useApp = (): { readonly state: AppState; readonly act: typeof act } => {
+  const [state, setState] = useState(NOT_LOADED)
+  useEffect(() => followEngine(api, setState), [])
+  return { state, act }
+}
