@@ -6,6 +6,7 @@ import { Home } from '../home/Home'
 import { useSettings } from '../settings/useSettings'
 import { Sidebar } from '../team/Sidebar'
 import { api } from './api'
+import { FolderDialogs } from './FolderDialog'
 import { recall, remember, storageKey } from './local'
 import { OfficeContext } from './officeContext'
 import { useApp } from './useApp'
@@ -52,6 +53,7 @@ export const App = () => {
   return (
     <OfficeContext value={open}>
       <div className="app">
+        <FolderDialogs />
         {project && office ? (
           <>
             <Sidebar

@@ -1,0 +1,82 @@
+/** How each part is bundled. */
+import react from '@vitejs/plugin-react'
+import { join } from 'node:path'
+import { contentPolicy } from './contentPolicy.js'
+import { leanPackages } from './leanPackages.js'
+import { PROJECT } from './parts.js'
+
+/** Packages that look for files beside their own and so can't be bundled. */
+const STAY_ON_DISK = ['@anthropic-ai/claude-agent-sdk']
+
+/** @satisfies {import('vite').InlineConfig} */
+const common = {
+  configFile: false,
+  envDir: false,
+  logLevel: 'warn',
+}
+
+/** @satisfies {import('vite').BuildOptions} */
+const commonBuild = {
+  // A running app may still load the parts of an earlier build.
+  emptyOutDir: false,
+  sourcemap: true,
+  reportCompressedSize: false,
+  chunkSizeWarningLimit: Infinity,
+}
+
+/**
+ * Bundles code that runs in Node, with its packages: a start that reads few files is a quick one.
+ *
+ * @param {string | Record<string, string>} input
+ * @param {string} folder
+ * @returns {import('vite').InlineConfig}
+ */
+export const nodeBundle = (input, folder) => ({
+  ...common,
+  root: PROJECT,
+  publicDir: false,
+  plugins: [leanPackages],
+  ssr: { noExternal: true, external: STAY_ON_DISK },
+  build: {
+    ...commonBuild,
+    ssr: true,
+    outDir: join(PROJECT, folder),
+    target: 'node20.19',
+    minify: false,
+    rolldownOptions: {
+      input,
+      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+    },
+  },
+})
+
+export const engineBundle = nodeBundle({ index: join(PROJECT, 'src/main/index.ts') }, 'out/main')
+
+/** @satisfies {import('vite').InlineConfig} */
+export const windowBundle = {
+  ...common,
+  root: join(PROJECT, 'src/window'),
+  plugins: [react(), contentPolicy()],
+  build: {
+    ...commonBuild,
+    outDir: join(PROJECT, 'out/window'),
+    // The page's policy allows no fonts, films or scripts in data addresses.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+  },
+}
+
+/** @satisfies {import('vite').InlineConfig} */
+export const bridgeBundle = {
+  ...common,
+  root: PROJECT,
+  publicDir: false,
+  build: {
+    ...commonBuild,
+    outDir: join(PROJECT, 'out/window'),
+    rolldownOptions: {
+      input: join(PROJECT, 'src/bridge/index.ts'),
+      output: { format: 'iife', entryFileNames: 'bridge.js' },
+    },
+  },
+}

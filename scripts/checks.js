@@ -1,0 +1,41 @@
+import { exec } from 'node:child_process'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+/** What the tests can't do without. */
+export const BUILD = { build: 'node scripts/build.js' }
+
+/** Everything that is checked beside the tests, all at the same time. */
+export const CHECKS = {
+  formatting: 'prettier --check . --cache --cache-location .cache/prettier',
+  'lint and layers': 'oxlint --type-aware',
+  "the engine's types": 'tsc -p .',
+  "the window's types": 'tsc -p src/window',
+  "the tests' types": 'tsc -p test',
+  ...BUILD,
+}
+
+const PROJECT = fileURLToPath(new URL('..', import.meta.url))
+const PATH = join(PROJECT, 'node_modules', '.bin') + delimiter + process.env.PATH
+
+/**
+ * Runs a check, says whether it passed, and shows what it had to say if not.
+ *
+ * @param {string} name
+ * @param {string} command
+ * @returns {Promise<boolean>}
+ */
+export const passes = (name, command) =>
+  new Promise(resolve => {
+    const started = performance.now()
+    exec(
+      command,
+      { cwd: PROJECT, env: { ...process.env, PATH }, maxBuffer: 2 ** 26 },
+      (error, out, errors) => {
+        const seconds = ((performance.now() - started) / 1000).toFixed(1)
+        console.log(`${error ? '✗' : '✓'} ${name} (${seconds} s)`)
+        if (error) console.log(`${out}${errors}` || error.message)
+        resolve(!error)
+      },
+    )
+  })

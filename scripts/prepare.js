@@ -1,0 +1,26 @@
+/** Gets the app ready to run. Where nothing is missing and nothing changed, this only takes a look. */
+import { spawnSync } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
+import { changedParts } from './build/parts.js'
+import { hasChromium, hasPackages } from './installed.js'
+import { stop } from './stop.js'
+
+export const setUp = () => {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19)) {
+    stop(`Halvo needs Node 20.19 or newer; this is ${process.versions.node}.`)
+  }
+  if (!hasPackages() || !hasChromium()) runScript('setUp.js')
+}
+
+/** The bundler works in a process of its own, so that the app doesn't carry it along. */
+export const build = () => {
+  if (changedParts().length) runScript('build.js')
+}
+
+/** @param {string} name */
+const runScript = name => {
+  const script = fileURLToPath(new URL(name, import.meta.url))
+  const { status } = spawnSync(process.execPath, [script], { stdio: 'inherit' })
+  if (status !== 0) process.exit(status ?? 1)
+}

@@ -1,0 +1,48 @@
+/**
+ * Gets a fresh clone ready: installs the packages and a Chromium where they are missing. It needs nothing but
+ * Node and npm. It is a process of its own so that it finishes in good order when the command that started it
+ * is killed, and the next command waits for it.
+ */
+import { spawnSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { hasChromium, hasPackages } from './installed.js'
+import { oneAtATime } from './oneAtATime.js'
+import { stop } from './stop.js'
+
+const installPackages = () => {
+  console.log('Installing the packages.')
+  // Npm leaves packages out when its settings or NODE_ENV say so; the build needs all of them.
+  const all = '--include=dev --include=optional'
+  if (run(`npm ci ${all}`)) return
+  console.log("Trying again without the lock file's word.")
+  if (!run(`npm install ${all}`)) stop("The packages couldn't be installed. What npm says above tells why.")
+}
+
+const installChromium = () => {
+  if (process.getuid?.() === 0 && isDebian()) {
+    console.log('Installing Chromium.')
+    const options = '--yes --no-install-recommends -o DPkg::Lock::Timeout=300'
+    run(`apt-get update && DEBIAN_FRONTEND=noninteractive apt-get install ${options} chromium`)
+    if (hasChromium()) return
+  }
+  stop('Halvo shows its window in Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
+}
+
+const isDebian = () => {
+  try {
+    return /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'))
+  } catch {
+    return false // Another system.
+  }
+}
+
+const PROJECT = fileURLToPath(new URL('..', import.meta.url))
+
+/** @param {string} command */
+const run = command => spawnSync(command, { cwd: PROJECT, shell: true, stdio: 'inherit' }).status === 0
+
+await oneAtATime(async () => {
+  if (!hasPackages()) installPackages()
+  if (!hasChromium()) installChromium()
+})

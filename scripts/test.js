@@ -1,0 +1,25 @@
+/**
+ * `npm test`: checks formatting, lint, layers and types, builds, and runs every test. With arguments, which are
+ * those of Vitest (`npm test -- src/shared`), it only builds and runs the tests they name.
+ */
+import { BUILD, CHECKS, passes } from './checks.js'
+import { setUp } from './prepare.js'
+
+setUp()
+const args = process.argv.slice(2)
+const checks = Object.entries(args.length ? BUILD : CHECKS)
+const results = await Promise.all(checks.map(([name, command]) => passes(name, command)))
+let passed = results.filter(Boolean).length
+let failed = results.length - passed
+
+const built = checks.every(([name], at) => !(name in BUILD) || results[at])
+if (built) {
+  const { runTests } = await import('./runTests.js')
+  const tests = await runTests(args)
+  passed += tests.passed
+  failed += tests.failed
+} else {
+  console.log("The tests didn't run, because the build failed.")
+}
+console.log(`${passed} passed, ${failed} failed`)
+process.exit(failed ? 1 : 0)

@@ -1,0 +1,26 @@
+import { event, oneWay, request } from './socket'
+
+export const appApi = {
+  getSnapshot: request('app:snapshot'),
+  about: request('app:about'),
+  signIn: request('subscription:sign-in'),
+  signedIn: request('subscription:status'),
+  getProfile: request('profile:get'),
+  setProfile: request('profile:set'),
+  act: oneWay('office:act'),
+  onEvent: event('office:event'),
+  agentRuntimes: request('agent:runtimes'),
+  devUsage: request('dev:usage'),
+  devResetCosts: request('dev:reset-costs'),
+  getDevFlags: request('dev:flags'),
+  setDevFlags: request('dev:set-flags'),
+  claudeConfig: request('claude:config'),
+  usage: request('usage:get'),
+  devStatus: request('dev:status'),
+  devStart: request('dev:start'),
+  devStop: request('dev:stop'),
+  onDevChanged: event('dev:changed'),
+  reportOnScreen: oneWay('view:on-screen'),
+  checkPainted: oneWay('window:check-painted'),
+  onNavigate: event('app:navigate'),
+}

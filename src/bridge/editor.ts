@@ -1,0 +1,27 @@
+import { event, oneWay, request } from './socket'
+
+export const editorApi = {
+  lspStatus: request('lsp:status'),
+  lspOpen: request('lsp:open'),
+  lspChange: request('lsp:change'),
+  lspClose: request('lsp:close'),
+  lspQuery: request('lsp:query'),
+  noteCollabJoin: request('notes:collab-join'),
+  noteCollabSend: request('notes:collab-send'),
+  noteCollabLeave: request('notes:collab-leave'),
+  onNoteCollab: event('notes:collab-msg'),
+  searchInFiles: request('files:grep'),
+  openPath: request('path:open'),
+  copyImage: request('image:copy'),
+  searchFiles: request('files:search'),
+  readFile: request('file:read'),
+  writeFile: request('file:write'),
+  codeFiles: request('files:code'),
+  filesExist: request('file:exists'),
+  terminalOpen: request('terminal:open'),
+  terminalWrite: oneWay('terminal:write'),
+  terminalResize: oneWay('terminal:resize'),
+  terminalKill: request('terminal:kill'),
+  onTerminalData: event('terminal:data'),
+  onTerminalExit: event('terminal:exit'),
+}

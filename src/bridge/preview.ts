@@ -1,0 +1,5 @@
+import { request } from './socket'
+
+export const previewApi = {
+  cardPreview: request('preview:card'),
+}

@@ -1,0 +1,7 @@
+import { event, request } from './socket'
+
+export const setupApi = {
+  setupTools: request('setup:tools'),
+  setupInstall: request('setup:install'),
+  onSetupProgress: event('setup:progress'),
+}

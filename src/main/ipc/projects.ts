@@ -1,0 +1,60 @@
+/** The channels of the project list. */
+import type { Runner } from '../../shared/projects'
+import { createProject, createSampleProject, documentsRoot, pickFolder } from '../newProject'
+import { devStop, killTerminal } from '../office/pending'
+import { getProject, replaceProject, saveProjects } from '../projects'
+import { send } from '../send'
+import { sshHosts } from '../sshHosts'
+import { app, offices } from '../state'
+import { handle } from './channels'
+
+export const registerProjects = (): void => {
+  handle('project:pickFolder', pickFolder)
+  handle('project:defaultRoot', () => process.env.WORKSPACE_ROOT || documentsRoot())
+  handle('project:create', createProject)
+  handle('project:sample', createSampleProject)
+  handle('project:remove', removeProject)
+  handle('project:rename', renameProject)
+  handle('project:pin', pinProject)
+  handle('project:runner', setRunner)
+  handle('ssh:hosts', sshHosts)
+}
+
+/** Everything on disk stays: the folder, and what the project's office remembers. */
+const removeProject = (id: string): void => {
+  offices.get(id)?.dispose()
+  offices.delete(id)
+  killTerminal(id)
+  devStop(id)
+  send('dev:changed', id)
+  app.projects = app.projects.filter(project => project.id !== id)
+  saveProjects()
+}
+
+const renameProject = (id: string, name: string): void => {
+  const project = getProject(id)
+  if (!name.trim()) throw new Error('A project needs a name.')
+  replaceProject({ ...project, name: name.trim() })
+}
+
+/** A project that is pinned goes to the end of the list. */
+const pinProject = (id: string, pinned: boolean): void => {
+  const project = getProject(id)
+  if (!pinned) return replaceProject({ ...project, pinned: undefined })
+  app.projects = [...app.projects.filter(other => other !== project), { ...project, pinned: true }]
+  saveProjects()
+}
+
+const setRunner = (id: string, runner: Runner | null): void => {
+  const project = getProject(id)
+  replaceProject({ ...project, runner: runner ?? undefined })
+  if (JSON.stringify(runner) === JSON.stringify(project.runner ?? null)) return
+  // A conversation is kept on the computer that it ran on.
+  offices
+    .get(id)
+    ?.resetSessions(
+      runner
+        ? `Agents now run on ${runner.host}. Starting a fresh conversation there.`
+        : 'Agents now run on this Mac. Starting a fresh conversation.',
+    )
+}

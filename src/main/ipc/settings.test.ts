@@ -1,0 +1,49 @@
+import { execFile } from 'node:child_process'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../test/kit/project'
+import type { View } from '../../shared/view'
+import { setUserDataFolder } from '../../shell/folders'
+import { setMyView } from '../office/pending'
+import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../settings'
+import { app } from '../state'
+import { handlers } from './channels'
+import { registerSettings } from './settings'
+
+vi.mock('node:child_process', async original => ({ ...(await original<object>()), execFile: vi.fn() }))
+vi.mock('../office/pending', async original => ({
+  ...(await original<object>()),
+  setMyView: vi.fn(() => Promise.reject(new Error('No network'))),
+}))
+vi.mock('../window', () => ({ hiddenWindow: false }))
+
+beforeAll(registerSettings)
+
+beforeEach(async () => {
+  vi.clearAllMocks()
+  setUserDataFolder(await temporaryFolder())
+  saveSettings(DEFAULT_SETTINGS)
+})
+
+test.each<[string, boolean, View, number]>([
+  ['another view', true, 'developer', 1],
+  ['the same view', true, 'simple', 0],
+  ['another view while signed out', false, 'developer', 0],
+])('the person’s profile hears of a new view: %s', (_, signedIn, mode, times) => {
+  app.signedIn = signedIn
+  const settings = { ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode } }
+  handlers.request('settings:set', [settings])
+  expect(handlers.request('settings:get', [])).toEqual(settings)
+  expect(setMyView).toHaveBeenCalledTimes(times)
+})
+
+test.each([null, undefined, 'dark', [DEFAULT_SETTINGS]])('%j never becomes the settings', value => {
+  expect(() => handlers.request('settings:set', [value])).toThrow("These settings can't be saved.")
+  expect(getSettings()).toEqual(DEFAULT_SETTINGS)
+})
+
+test('plays only the sounds there are', () => {
+  handlers.message('settings:test-sound', ['../../../tmp/Ping'])
+  expect(execFile).not.toHaveBeenCalled()
+  handlers.message('settings:test-sound', ['Ping'])
+  expect(vi.mocked(execFile).mock.calls[0]?.[1]).toEqual(['/System/Library/Sounds/Ping.aiff'])
+})

@@ -1,0 +1,32 @@
+/** The channels of the app settings, and what the window shows, which decides on notifications. */
+import { viewOf } from '../../shared/view'
+import { setOnScreen } from '../attention'
+import { setMyView } from '../office/pending'
+import { send } from '../send'
+import { getSettings, saveSettings } from '../settings'
+import { playSound } from '../sounds'
+import { app } from '../state'
+import { handle, listen } from './channels'
+
+export const registerSettings = (): void => {
+  handle('settings:get', getSettings)
+
+  handle('settings:set', settings => {
+    if (!isRecord(settings)) throw new Error("These settings can't be saved.")
+    const before = viewOf(getSettings())
+    saveSettings(settings)
+    send('settings:changed', settings)
+    const view = viewOf(settings)
+    if (!app.signedIn || view === before) return
+    setMyView(view).catch(() => {
+      // Only the person's other devices miss it.
+    })
+  })
+
+  listen('settings:test-sound', playSound)
+
+  listen('view:on-screen', (projectId, agentId) => setOnScreen(projectId || undefined, agentId || undefined))
+}
+
+const isRecord = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,0 +1,30 @@
+/** What the window asks of an office: each action's type names the function that carries it out. */
+import type { OfficeAction } from '../../shared/actions'
+import type { Office } from './office'
+
+type ActionOf<Type extends OfficeAction['type']> = Extract<OfficeAction, { readonly type: Type }>
+
+type Handlers = { readonly [Type in OfficeAction['type']]?: (office: Office, action: ActionOf<Type>) => void }
+
+const HANDLERS: Handlers = {
+  send: (office, { agentId, text }) => {
+    if (text.trim()) office.sendUserMessage(agentId, text.trim())
+  },
+  stop: (office, { agentId }) => office.mustGet(agentId).abort?.abort(),
+}
+
+export const actionsMethods = {
+  /** Carries out one action of the window. Its effects reach the window as events. */
+  act(this: Office, action: OfficeAction): void {
+    if (!Object.hasOwn(HANDLERS, action.type)) return
+    const handler = HANDLERS[action.type] as ((office: Office, action: OfficeAction) => void) | undefined
+    handler?.(this, action)
+  },
+
+  /** The person writes to an agent: the message stands in the chat and a turn is queued. */
+  sendUserMessage(this: Office, agentId: string, text: string): void {
+    const agent = this.mustGet(agentId)
+    this.addMessage(agentId, { kind: 'user', text })
+    this.enqueue(agent, { prompt: text, source: 'user' })
+  },
+}

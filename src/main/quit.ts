@@ -1,0 +1,40 @@
+/** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
+import { endAgentProcesses } from './agentProcesses'
+import {
+  cancelSignIns,
+  flushCostLog,
+  stopAllPreviews,
+  stopAllTerminals,
+  stopDevServers,
+  stopLanguageServers,
+} from './office/pending'
+import { app, mcpHost, offices } from './state'
+import { flushSaves } from './store'
+
+let quitting = false
+
+/** Ends the app with an exit code; 75 asks a development runner to start it again. */
+export const quit = async (exitCode = 0): Promise<void> => {
+  if (quitting) return
+  quitting = true
+  stopDevServers()
+  stopAllPreviews()
+  cancelSignIns()
+  save()
+  await Promise.all([app.win?.close(), stopAllTerminals()])
+  stopLanguageServers()
+  mcpHost.stop()
+  app.selfUpdater?.stop()
+
+  // Agents worked on until now. Their turns end here without a trace, as after a crash, so that the next start
+  // finds them under way and goes on with them: a disposed office records nothing more.
+  save()
+  for (const office of offices.values()) office.disposed = true
+  await endAgentProcesses()
+  process.exit(exitCode)
+}
+
+const save = (): void => {
+  flushCostLog()
+  flushSaves()
+}

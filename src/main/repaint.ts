@@ -1,0 +1,122 @@
+/**
+ * The blank-window watchdog. A window that comes back, or that an overlay has just left, sometimes shows
+ * nothing; this looks at it, repaints it in ever stronger steps, and keeps a log of every blank it finds.
+ */
+import { appendFile, mkdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** Four bytes a pixel, of which the first three are its colours. */
+type Bitmap = { readonly width: number; readonly height: number; readonly data: Uint8Array }
+
+/** How far apart two colours may lie, summed over their three parts, and still count as the same. */
+const SAME_COLOR = 24
+
+/** Whether a picture shows one colour only, judged by pixels spread evenly over it. */
+export const isBlank = ({ width, height, data }: Bitmap, samples = 400): boolean => {
+  const pixels = width * height
+  if (!pixels || data.length < pixels * 4) return true
+  const stride = Math.max(1, Math.floor(pixels / samples))
+  for (let pixel = 0; pixel < pixels; pixel += stride) {
+    let difference = 0
+    for (let part = 0; part < 3; part++)
+      difference += Math.abs((data[pixel * 4 + part] ?? 0) - (data[part] ?? 0))
+    if (difference > SAME_COLOR) return false
+  }
+  return true
+}
+
+export type Painted = 'painted' | 'invalidated' | 'nudged' | 'reshown' | 'still-blank'
+
+type Steps = {
+  /** A picture of the page; none, or a failure, counts as blank. */
+  readonly capture: () => Promise<Bitmap | undefined>
+  readonly invalidate: () => Promise<void>
+  readonly nudge: () => Promise<void>
+  readonly reshow?: () => Promise<void>
+  readonly pause?: (ms: number) => Promise<unknown>
+}
+
+/** Looks whether the window painted, and repaints it step by step until it did. */
+export const ensurePainted = async (steps: Steps, settleMs = 150): Promise<Painted> => {
+  const { pause = wait } = steps
+  const paintedAfter = async (ms: number): Promise<boolean> => {
+    await pause(ms)
+    const picture = await steps.capture().catch(() => undefined)
+    return picture !== undefined && !isBlank(picture)
+  }
+  if (await paintedAfter(settleMs)) return 'painted'
+  await steps.invalidate()
+  if (await paintedAfter(settleMs)) return 'invalidated'
+  await steps.nudge()
+  if (await paintedAfter(2 * settleMs)) return 'nudged'
+  if (!steps.reshow) return 'still-blank'
+  await steps.reshow()
+  return (await paintedAfter(3 * settleMs)) ? 'reshown' : 'still-blank'
+}
+
+export type Reason = 'restore' | 'show' | 'overlay-closed'
+
+/** What the watchdog needs of a window. */
+export type WatchedWindow = Steps & {
+  readonly isOpen: () => boolean
+  /** Shown and not minimised. */
+  readonly isVisible: () => boolean
+  /** The window and its page, as they describe themselves. */
+  readonly report: () => Promise<object>
+}
+
+/** Every check of this process, for those who look into a blank window. */
+export const checks: object[] = []
+
+/** Attaches the watchdog to a window; the function it gives asks for a check. */
+export const keepPainted = (
+  window: WatchedWindow,
+  options: { readonly logFile: string; readonly force: boolean },
+): ((why: Reason) => void) => {
+  const waiting = new Set<Reason>()
+  let checking = false
+  let reshowing = false
+
+  const record = async (why: Reason, found: object): Promise<void> => {
+    const entry = { at: new Date().toISOString(), why, ...found }
+    checks.push(entry)
+    if ('step' in found && found.step === 'painted') return
+    try {
+      await mkdir(dirname(options.logFile), { recursive: true })
+      await appendFile(options.logFile, `${JSON.stringify(entry)}\n`)
+    } catch {
+      // The list above still has it.
+    }
+  }
+
+  const check = async (why: Reason): Promise<void> => {
+    if (!window.isOpen() || !(options.force || window.isVisible())) return
+    const reshow = async (): Promise<void> => {
+      reshowing = true
+      await window.reshow?.().finally(() => (reshowing = false))
+    }
+    try {
+      const step = await ensurePainted({ ...window, ...(window.reshow && { reshow }) })
+      await record(why, step === 'painted' ? { step } : { step, ...(await window.report()) })
+    } catch (error) {
+      await record(why, { error: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  const run = async (): Promise<void> => {
+    checking = true
+    for (const why of waiting) {
+      waiting.delete(why)
+      await check(why)
+    }
+    checking = false
+  }
+
+  return why => {
+    // The reshow's own event is no reason to look again.
+    if (reshowing && (why === 'show' || why === 'restore')) return
+    waiting.add(why)
+    if (!checking) void run()
+  }
+}

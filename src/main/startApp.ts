@@ -1,0 +1,140 @@
+/** Starts the app, step by step; the order matters. */
+import { join } from 'node:path'
+import { PACKAGED } from '../shared/build'
+import { commandLine } from '../shell/commandLine'
+import { resourcesFolder, userDataFolder } from '../shell/folders'
+import { registerLinkScheme } from '../shell/linkScheme'
+import { takeInstanceLock } from '../shell/singleInstance'
+import { prepareEnvironment } from './environment'
+import { moveFormerData } from './formerNames'
+import { registerIpc } from './ipc'
+import {
+  hasPlanLimits,
+  loadConnection,
+  noteClaudeLimits,
+  onPlansChanged,
+  openCostLog,
+  openDevFlags,
+  openUsageLog,
+  planLimits,
+  refreshPlans,
+  refreshTeammates,
+  setContextStore,
+  setProtectedRoots,
+  startCodrive,
+  startSelfUpdates,
+  startUpdates,
+  teamState,
+} from './office/pending'
+import { openOffice } from './openOffice'
+import { accountFile } from './dataDir'
+import { loadProjects } from './projects'
+import { quit } from './quit'
+import { send } from './send'
+import { beginFirstRunIfNew, loadSettings } from './settings'
+import { onAuthLink, signInLinkOf } from './signInLinks'
+import { app, offices } from './state'
+import { readJson } from './store'
+import { startInbox } from './chatInbox'
+import { refreshTeamSpend, startProjectSync } from './teamSync'
+import { syncView } from './viewSync'
+import { createWindow, hiddenWindow, showWindow } from './window'
+
+const BUDGET_CHECK_MS = 600_000
+
+export const startApp = async (): Promise<void> => {
+  moveFormerData()
+  prepareEnvironment()
+  if (!(await takeInstanceLock(userDataFolder(), onSecondStart))) return
+  quitOnSignals()
+  protectOwnFiles()
+
+  loadSettings()
+  const win = createWindow()
+  // Bringing up the empty window takes longest, so the rest of the start happens meanwhile.
+  win.launch().catch(endWithoutWindow)
+
+  loadAccount()
+  openLogs()
+  loadProjects()
+  beginFirstRunIfNew(app.projects.length)
+  openProjects()
+  registerIpc()
+  await win.load().catch(endWithoutWindow)
+
+  startUpdates(update => send('update:ready', update))
+  startSelfUpdates()
+  win.on('focused', () => void refreshTeammates())
+  if (!hiddenWindow) void registerLinkScheme()
+  const link = signInLinkOf(commandLine)
+  if (link) void onAuthLink(link)
+  for (const project of app.projects) void startProjectSync(project)
+  setInterval(resumeAfterBudget, BUDGET_CHECK_MS)
+  await joinTeam()
+}
+
+/** A later start hands over its link, or the person only wanted to see the window. */
+const onSecondStart = (words: readonly string[]): void => {
+  const link = signInLinkOf(words)
+  if (link) void onAuthLink(link)
+  else showWindow()
+}
+
+const quitOnSignals = (): void => {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit())
+}
+
+const protectOwnFiles = (): void => {
+  setContextStore(userDataFolder())
+  setProtectedRoots([userDataFolder(), ...(PACKAGED ? [resourcesFolder()] : [])])
+}
+
+const endWithoutWindow = (error: unknown): void => {
+  console.error(error instanceof Error ? error.message : error)
+  void quit(1)
+}
+
+const loadAccount = (): void => {
+  loadConnection()
+  app.account = { ...app.account, ...readJson(accountFile(), {}) }
+  if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
+  onPlansChanged(() => {
+    app.account = { ...app.account, plans: planLimits() }
+    send('account:changed', app.account)
+  })
+  noteClaudeLimits(app.account.limits)
+  void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
+}
+
+const openLogs = (): void => {
+  openUsageLog(join(userDataFolder(), 'usage-log.json'))
+  openCostLog(join(userDataFolder(), 'usage'))
+  openDevFlags(join(userDataFolder(), 'dev-flags.json'))
+}
+
+const openProjects = (): void => {
+  for (const project of app.projects) {
+    try {
+      openOffice(project)
+    } catch (error) {
+      console.error(`Couldn't open project ${project.name}`, error)
+    }
+  }
+}
+
+const resumeAfterBudget = (): void => {
+  for (const office of offices.values()) office.resumeAfterBudget()
+  for (const project of app.projects) void refreshTeamSpend(project)
+}
+
+const joinTeam = async (): Promise<void> => {
+  const state = await teamState()
+  app.signedIn = state.signedIn
+  syncView(state)
+  if (state.signedIn) startCodriveNow()
+}
+
+export const startCodriveNow = (): void => {
+  startCodrive()
+  startInbox()
+}

@@ -1,0 +1,113 @@
+/** Starts the person's own Chromium over a pipe and gives its driver. Nothing outside this folder knows of it. */
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Browser } from 'puppeteer-core'
+import { findChromium } from './findChromium'
+
+/** A cold start on a busy old computer takes its time. */
+const START_MS = 120_000
+
+/** How long an earlier browser of the same profile may take to end by itself. */
+const LEFTOVER_MS = 5000
+
+/** What every browser the app starts has in common; each caller adds what its own needs. */
+const COMMON = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-sync',
+  '--disable-component-update',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-search-engine-choice-screen',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication',
+]
+
+export type ChromiumStart = {
+  /** The folder with what this browser keeps: local storage, sign-ins, caches. */
+  readonly profile: string
+  readonly hidden: boolean
+  readonly args: readonly string[]
+}
+
+export const startChromium = async ({ profile, hidden, args }: ChromiumStart): Promise<Browser> => {
+  const executablePath = findChromium()
+  if (!executablePath) {
+    throw new Error('Halvo needs Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
+  }
+  await leftoverGone(profile)
+  neverOfferPasswords(profile)
+  const { default: puppeteer } = await import('puppeteer-core')
+  return await puppeteer.launch({
+    executablePath,
+    pipe: true,
+    headless: hidden,
+    defaultViewport: null,
+    waitForInitialPage: false,
+    timeout: START_MS,
+    // The driver's own switches are for tests: they unthrottle hidden pages and keep secrets under a fixed key.
+    ignoreDefaultArgs: true,
+    args: [
+      ...COMMON,
+      `--user-data-dir=${profile}`,
+      ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
+      // Chromium refuses to start as root with its sandbox on.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...args,
+    ],
+    // The engine decides how the app ends.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  })
+}
+
+/**
+ * A browser started on a profile in use would only hand over to the one that has it. Chromium ends when its
+ * pipe does, so after a killed engine this takes a moment; one that hangs is ended.
+ */
+const leftoverGone = async (profile: string): Promise<void> => {
+  const since = Date.now()
+  for (let owner = ownerOf(profile); owner !== undefined; owner = ownerOf(profile)) {
+    if (Date.now() - since > LEFTOVER_MS) {
+      process.kill(owner, 'SIGKILL')
+      return
+    }
+    await wait(50)
+  }
+}
+
+/** The living browser that holds a profile, which Chromium notes in a link named "host-process". */
+const ownerOf = (profile: string): number | undefined => {
+  try {
+    const owner = Number(/-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock')))?.[1])
+    process.kill(owner, 0)
+    // The number of a browser that is long gone may be another program's by now.
+    const running = execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(owner)], { encoding: 'utf8' })
+    return running.includes(profile) ? owner : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Without this the browser offers to save the API key that the person types as a password of its own. */
+const neverOfferPasswords = (profile: string): void => {
+  const folder = join(profile, 'Default')
+  const file = join(folder, 'Preferences')
+  const saved = read(file)
+  if (saved.credentials_enable_service === false) return
+  mkdirSync(folder, { recursive: true })
+  const profileChoices = { ...(saved.profile as object | undefined), password_manager_enabled: false }
+  const choices = { ...saved, credentials_enable_service: false, profile: profileChoices }
+  writeFileSync(file, JSON.stringify(choices))
+}
+
+const read = (file: string): Record<string, unknown> => {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
+  } catch {
+    return {} // A new profile, or one that the browser will mend itself.
+  }
+}

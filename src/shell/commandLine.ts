@@ -1,0 +1,11 @@
+/** What stands on the app's command line, behind the program and its script. */
+const given = process.argv.slice(2)
+
+export const commandLine: readonly string[] = given
+
+export const hasSwitch = (name: string): boolean =>
+  given.some(word => word === name || word.startsWith(`${name}=`))
+
+/** The value of `--name=value`, or nothing. */
+export const switchValue = (name: string): string | undefined =>
+  given.find(word => word.startsWith(`${name}=`))?.slice(name.length + 1) || undefined

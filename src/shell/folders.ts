@@ -1,0 +1,67 @@
+/** The folders this operating system gives an app. */
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { PRODUCT_ID, PRODUCT_NAME } from '../shared/brand'
+import { switchValue } from './commandLine'
+
+const { platform, env } = process
+
+export const homeFolder = (): string => homedir()
+
+/** Where apps keep a person's data; each has a folder of its own in it. */
+export const applicationDataFolder = (): string => {
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+  if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')
+  return env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}
+
+const movedUserData = switchValue('--user-data-dir')
+
+/** The user-data folder asked for on the command line, if any. */
+export const givenUserDataFolder = (): string | undefined => movedUserData && resolve(movedUserData)
+
+let userData = givenUserDataFolder() ?? join(applicationDataFolder(), PRODUCT_ID)
+
+/** Everything the app keeps on this computer beside the projects themselves. */
+export const userDataFolder = (): string => userData
+
+/** For this run only: start-up goes on with the former folder when it couldn't be renamed. */
+export const setUserDataFolder = (folder: string): void => {
+  userData = folder
+}
+
+export const documentsFolder = (): string => {
+  const usual = join(homedir(), 'Documents')
+  if (platform !== 'linux') return usual
+  const named = xdgDocuments()
+  return named && named !== homedir() ? named : usual
+}
+
+export const logFolder = (): string => {
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Logs', PRODUCT_NAME)
+  if (platform === 'win32') return join(env.LOCALAPPDATA || applicationDataFolder(), PRODUCT_ID, 'logs')
+  return join(env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), PRODUCT_ID, 'logs')
+}
+
+/** The app's own folder: the one that holds its package.json. */
+export const appFolder = (): string => {
+  let folder = dirname(fileURLToPath(import.meta.url))
+  while (!existsSync(join(folder, 'package.json')) && dirname(folder) !== folder) folder = dirname(folder)
+  return folder
+}
+
+/** Where files that ship with the app lie. */
+export const resourcesFolder = (): string => appFolder()
+
+/** Desktops on Linux name the folder in the person's own language, in a small shell-like file. */
+const xdgDocuments = (): string | undefined => {
+  try {
+    const config = env.XDG_CONFIG_HOME || join(homedir(), '.config')
+    const line = /^XDG_DOCUMENTS_DIR="(.*)"$/m.exec(readFileSync(join(config, 'user-dirs.dirs'), 'utf8'))
+    return line?.[1]?.replace(/^\$HOME/, homedir())
+  } catch {
+    return undefined // Not every desktop has the file.
+  }
+}

@@ -1,0 +1,55 @@
+import { execFile, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+
+const folder = mkdtempSync(join(tmpdir(), 'halvo-lock-'))
+const started: ChildProcess[] = []
+
+/** A program that takes the lock of a folder, says what came of it, and repeats what later starts hand over. */
+const PROGRAM = `
+import { takeInstanceLock } from '${join(import.meta.dirname, 'singleInstance')}'
+const first = await takeInstanceLock(process.env.FOLDER, words => console.log('heard ' + words.join(' ')))
+console.log(first ? 'first' : 'second')
+if (first) setInterval(() => {}, 1000)
+`
+
+beforeAll(async () => {
+  const entry = join(folder, 'program.ts')
+  writeFileSync(entry, PROGRAM)
+  const output = { entryFileNames: 'program.mjs' }
+  await build({
+    configFile: false,
+    logLevel: 'silent',
+    build: { ssr: entry, outDir: folder, emptyOutDir: false, rolldownOptions: { output } },
+  })
+})
+
+afterAll(() => {
+  for (const child of started) child.kill('SIGKILL')
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const start = (...words: string[]) => {
+  const child = execFile(process.execPath, [join(folder, 'program.mjs'), ...words], {
+    env: { FOLDER: folder },
+  })
+  started.push(child)
+  let said = ''
+  child.stdout?.on('data', (text: string) => (said += text))
+  return { child, says: (text: string) => expect.poll(() => said, { timeout: 10_000 }).toContain(text) }
+}
+
+it('gives the lock to one start, hands over the words of the next, and survives a kill', async () => {
+  const first = start()
+  await first.says('first')
+  await start('halvo://auth/x').says('second')
+  await first.says('heard halvo://auth/x')
+
+  first.child.kill('SIGKILL')
+  const rush = Array.from({ length: 6 }, () => start())
+  for (const { says } of rush) await says('s') // Both "first" and "second" hold one.
+  await expect.poll(() => rush.filter(({ child }) => child.exitCode === null).length).toBe(1)
+})

@@ -1,0 +1,132 @@
+/**
+ * One engine per user-data folder. The first start listens on a socket that belongs to the folder; a later
+ * one finds it answering, hands over its command line and ends. A socket left by a killed engine answers
+ * nobody, so it is taken over.
+ */
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmSync } from 'node:fs'
+import { connect, createServer, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { PRODUCT_ID } from '../shared/brand'
+import { commandLine } from './commandLine'
+
+const ANSWER_MS = 5000
+
+/** Taking over a dead socket takes milliseconds; a mark left longer belongs to a start that was killed. */
+const TAKEOVER_MS = 5000
+
+/** Unix allows little more than a hundred characters for a socket's path. */
+const LONGEST_PATH = 100
+
+/**
+ * Gives true when this process is the folder's only engine, and false when another one runs: that one has
+ * then been given this process's command line. `onSecondStart` hears the command lines of later starts.
+ */
+export const takeInstanceLock = async (
+  userData: string,
+  onSecondStart: (commandLine: readonly string[]) => void,
+): Promise<boolean> => {
+  mkdirSync(userData, { recursive: true })
+  const path = socketPath(userData)
+  for (;;) {
+    if (await listen(path, onSecondStart)) return true
+    if (await handOver(path)) return false
+    await oneAtATime(`${path}.takeover`, async () => {
+      // Another start may have taken the socket over since it was found dead.
+      if (!(await answers(path))) rmSync(path, { force: true })
+    })
+  }
+}
+
+const socketPath = (userData: string): string => {
+  const name = `${PRODUCT_ID}-${createHash('sha256').update(userData).digest('hex').slice(0, 16)}`
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+  const inFolder = join(userData, 'instance.sock')
+  return Buffer.byteLength(inFolder) <= LONGEST_PATH ? inFolder : join(tmpdir(), `${name}.sock`)
+}
+
+const listen = (path: string, onSecondStart: (commandLine: readonly string[]) => void): Promise<boolean> =>
+  new Promise((resolve, reject) => {
+    const server = createServer({ allowHalfOpen: true }, socket => {
+      void readAll(socket).then(text => {
+        socket.end('taken')
+        const given = parse(text)
+        if (given) onSecondStart(given)
+      })
+    })
+    server.unref()
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(false) : reject(error),
+    )
+    server.listen(path, () => {
+      process.once('exit', () => server.close())
+      resolve(true)
+    })
+  })
+
+/** Gives this process's command line to the engine behind the socket; false when the socket is dead. */
+const handOver = async (path: string): Promise<boolean> => {
+  const socket = await reach(path)
+  if (!socket) return false
+  socket.setTimeout(ANSWER_MS, () => socket.destroy())
+  socket.end(JSON.stringify(commandLine))
+  await readAll(socket) // A busy engine that doesn't answer in time is there all the same.
+  return true
+}
+
+const answers = async (path: string): Promise<boolean> => {
+  const socket = await reach(path)
+  socket?.destroy()
+  return socket !== undefined
+}
+
+const reach = (path: string): Promise<Socket | undefined> =>
+  new Promise(resolve => {
+    const socket = connect({ path, allowHalfOpen: true })
+    socket.once('error', () => resolve(undefined))
+    socket.once('connect', () => resolve(socket))
+  })
+
+/** Runs the work while no other process does, by a folder that only one can make. */
+const oneAtATime = async (mark: string, work: () => Promise<void>): Promise<void> => {
+  const since = Date.now()
+  while (!made(mark)) {
+    if (Date.now() - since > TAKEOVER_MS) rmSync(mark, { recursive: true, force: true })
+    await wait(20)
+  }
+  try {
+    await work()
+  } finally {
+    rmSync(mark, { recursive: true, force: true })
+  }
+}
+
+const made = (folder: string): boolean => {
+  try {
+    mkdirSync(folder)
+    return true
+  } catch {
+    return false
+  }
+}
+
+const readAll = async (socket: Socket): Promise<string> => {
+  let text = ''
+  try {
+    for await (const piece of socket.setEncoding('utf8')) text += String(piece)
+  } catch {
+    return '' // The other side is gone; what it began to say doesn't count.
+  }
+  return text
+}
+
+const parse = (text: string): readonly string[] | undefined => {
+  try {
+    const given: unknown = JSON.parse(text)
+    return Array.isArray(given) ? given.map(String) : undefined
+  } catch {
+    return undefined
+  }
+}

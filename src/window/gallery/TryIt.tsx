@@ -1,0 +1,93 @@
+import { useState } from 'react'
+import { Button } from '../ui/Button'
+import { Dialog } from '../ui/Dialog'
+import { MenuItem, MenuLine } from '../ui/Menu'
+import { MenuButton } from '../ui/MenuButton'
+import { TextField } from '../ui/TextField'
+import { Toast, Toasts } from '../ui/Toast'
+import { UnsavedPrompt } from '../ui/UnsavedPrompt'
+
+/** The floating things for real: open them by pointer and keyboard, one over the other. */
+export const TryIt = () => {
+  const [dialog, setDialog] = useState(false)
+  const [toast, setToast] = useState(false)
+  return (
+    <div className="sheet-row">
+      <Button onClick={() => setDialog(true)}>Open a dialog</Button>
+      <ActionsMenu onDialog={() => setDialog(true)} />
+      <Button onClick={() => setToast(!toast)}>{toast ? 'Take the toast away' : 'Show a toast'}</Button>
+      {dialog && <NameDialog onClose={() => setDialog(false)} />}
+      <Toasts>
+        {toast && (
+          <Toast icon="done">
+            It works under a dialog too
+            <Button kind="quiet" size="small" onClick={() => setToast(false)}>
+              OK
+            </Button>
+          </Toast>
+        )}
+      </Toasts>
+    </div>
+  )
+}
+
+const ActionsMenu = ({ onDialog }: { readonly onDialog?: () => void }) => {
+  const [asks, setAsks] = useState(false)
+  const [column, setColumn] = useState('To do')
+  return (
+    <MenuButton
+      onOpenChange={() => setAsks(false)}
+      menu={
+        asks ? (
+          ['To do', 'Doing', 'Done'].map(name => (
+            <MenuItem key={name} checked={name === column} onClick={() => setColumn(name)}>
+              {name}
+            </MenuItem>
+          ))
+        ) : (
+          <>
+            {onDialog && <MenuItem onClick={onDialog}>Open a dialog</MenuItem>}
+            <MenuItem stay onClick={() => setAsks(true)}>
+              Move to…
+            </MenuItem>
+            <MenuItem onClick={() => {}}>Copy link</MenuItem>
+            <MenuLine />
+            <MenuItem danger onClick={() => {}}>
+              Delete
+            </MenuItem>
+          </>
+        )
+      }
+    >
+      Actions
+    </MenuButton>
+  )
+}
+
+const NameDialog = ({ onClose }: { readonly onClose: () => void }) => {
+  const [name, setName] = useState('')
+  const [leaving, setLeaving] = useState(false)
+  const leave = (): void => (name ? setLeaving(true) : onClose())
+  return (
+    <Dialog
+      title="Name the project"
+      text="With a name typed in, closing asks first."
+      onClose={leave}
+      onSubmit={onClose}
+      foot={
+        <>
+          <ActionsMenu />
+          <Button onClick={leave}>Cancel</Button>
+          <Button kind="primary" type="submit" disabled={!name}>
+            Save
+          </Button>
+        </>
+      }
+    >
+      <TextField label="Name" value={name} onChange={setName} data-autofocus />
+      {leaving && (
+        <UnsavedPrompt saving={false} onSave={onClose} onDiscard={onClose} onKeep={() => setLeaving(false)} />
+      )}
+    </Dialog>
+  )
+}

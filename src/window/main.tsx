@@ -1,0 +1,13 @@
+import { createRoot } from 'react-dom/client'
+import './ui/tokens.css'
+import './ui/base.css'
+import { api } from './app/api'
+import { App } from './app/App'
+import { moveLegacyKeys } from './app/local'
+import { watchRepaint } from './app/repaintWatch'
+
+moveLegacyKeys()
+watchRepaint(api.checkPainted)
+
+const root = document.getElementById('root')
+if (root) createRoot(root).render(<App />)

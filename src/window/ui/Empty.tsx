@@ -1,0 +1,20 @@
+import type { ReactNode } from 'react'
+import type { IconName } from './Icon'
+import { Icon } from './Icon'
+import './Empty.css'
+
+type EmptyProps = {
+  readonly icon?: IconName
+  readonly title: string
+  /** What will appear here, or a button that begins it. */
+  readonly children?: ReactNode
+}
+
+/** Says plainly that there is nothing here yet. */
+export const Empty = ({ icon, title, children }: EmptyProps) => (
+  <div className="empty">
+    {icon && <Icon name={icon} size={20} />}
+    <h3>{title}</h3>
+    {children}
+  </div>
+)

@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react'
+import { useId, useState } from 'react'
+import { Icon } from './Icon'
+import './Section.css'
+
+type SectionProps = {
+  readonly title: string
+  /** Counts or buttons at the far end of the head. */
+  readonly right?: ReactNode
+  readonly defaultOpen?: boolean
+  readonly children: ReactNode
+}
+
+/** A titled block that folds. */
+export const Section = ({ title, right, defaultOpen = true, children }: SectionProps) => {
+  const [open, setOpen] = useState(defaultOpen)
+  const body = useId()
+  return (
+    <section className="section">
+      <header className="section-head">
+        <button
+          type="button"
+          className="section-title"
+          aria-expanded={open}
+          aria-controls={body}
+          onClick={() => setOpen(!open)}
+        >
+          {title}
+          <Icon name="chevron-down" size={12} />
+        </button>
+        {right}
+      </header>
+      {open && <div id={body}>{children}</div>}
+    </section>
+  )
+}

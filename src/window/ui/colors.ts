@@ -1,0 +1,61 @@
+/** Colours in code: for what style sheets can't reach, such as the terminal and the code editor. */
+
+const APPEARANCE_EVENT = 'app:appearance'
+const THEME_ELEMENT = 'color-theme'
+
+const darkAppearance = (): MediaQueryList => window.matchMedia('(prefers-color-scheme: dark)')
+
+/** The value of a custom property of the page, such as "--bg"; empty when it isn't set. */
+export const token = (name: string): string =>
+  getComputedStyle(document.documentElement).getPropertyValue(name).trim()
+
+export const isDark = (): boolean => darkAppearance().matches
+
+/** So much (0 to 1) of the first hex colour, and the rest of the second. */
+export const mix = (first: string, second: string, share: number): string => {
+  const others = bytes(second)
+  return `#${bytes(first)
+    .map((byte, at) => hexByte(byte * share + (others[at] ?? 0) * (1 - share)))
+    .join('')}`
+}
+
+/** The hex colour with an opacity from 0 to 1. */
+export const alpha = (color: string, opacity: number): string => mix(color, color, 1) + hexByte(opacity * 255)
+
+/** Calls back at the frame after the colours changed, when `token` reads the new ones. */
+export const onAppearance = (changed: () => void): (() => void) => {
+  const atNextFrame = (): void => void requestAnimationFrame(changed)
+  const dark = darkAppearance()
+  dark.addEventListener('change', atNextFrame)
+  window.addEventListener(APPEARANCE_EVENT, atNextFrame)
+  return () => {
+    dark.removeEventListener('change', atNextFrame)
+    window.removeEventListener(APPEARANCE_EVENT, atNextFrame)
+  }
+}
+
+/** Puts a colour theme's style text over the palette, and says so when it changed. */
+export const applyColorTheme = (css: string): void => {
+  const style = document.getElementById(THEME_ELEMENT) ?? addThemeElement()
+  if (style.textContent === css) return
+  style.textContent = css
+  window.dispatchEvent(new Event(APPEARANCE_EVENT))
+}
+
+const addThemeElement = (): HTMLStyleElement => {
+  const style = document.createElement('style')
+  style.id = THEME_ELEMENT
+  document.head.append(style)
+  return style
+}
+
+/** Red, green and blue. What doesn't begin with a hex digit is black. */
+const bytes = (color: string): readonly number[] => {
+  const text = color.replace('#', '')
+  const isShort = text.length === 3 || text.length === 4
+  const digits = isShort ? text.slice(0, 3).replace(/./g, '$&$&') : text.slice(0, 6)
+  const value = Number.parseInt(/^[\da-f]+/i.exec(digits)?.[0] ?? '0', 16)
+  return [(value >> 16) & 255, (value >> 8) & 255, value & 255]
+}
+
+const hexByte = (value: number): string => Math.round(value).toString(16).padStart(2, '0')

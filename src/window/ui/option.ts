@@ -1,0 +1,6 @@
+/** One of the values a person can pick from. */
+export type Option<Value extends string> = {
+  readonly value: Value
+  readonly label: string
+  readonly disabled?: boolean
+}

@@ -1,0 +1,65 @@
+/**
+ * Folders and projects that last as long as the test.
+ *
+ *     const project = await temporaryProject({ files: { 'src/index.ts': 'export {}\n' } })
+ *     await project.write({ 'src/index.ts': 'export const answer = 42\n' })
+ *     expect(await project.git('status', '--short')).toBe(' M src/index.ts')
+ */
+import { execFile } from 'node:child_process'
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { atEnd } from './cleanup'
+
+/** File names, with forward slashes, and what is in them. */
+type Files = Readonly<Record<string, string | Uint8Array>>
+
+export type TemporaryProject = {
+  readonly folder: string
+  /** Writes files, and the folders they need. */
+  write(files: Files): Promise<void>
+  read(file: string): Promise<string>
+  /** Runs git in the project and gives what it printed, without the line end. */
+  git(...args: readonly string[]): Promise<string>
+}
+
+/** An empty folder. */
+export async function temporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(await realpath(tmpdir()), 'folder-'))
+  // A program that was just told to end may still be writing here.
+  atEnd(() => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 }))
+  return folder
+}
+
+/** A folder with files in it: a git repository with everything in one commit, unless `git` is false. */
+export async function temporaryProject({
+  files = { 'README.md': '# A project\n' },
+  git = true,
+}: { readonly files?: Files; readonly git?: boolean } = {}): Promise<TemporaryProject> {
+  const folder = await temporaryFolder()
+  const project: TemporaryProject = {
+    folder,
+    write: async files => {
+      for (const [file, content] of Object.entries(files)) {
+        const path = join(folder, file)
+        await mkdir(dirname(path), { recursive: true })
+        await writeFile(path, content)
+      }
+    },
+    read: file => readFile(join(folder, file), 'utf8'),
+    git: async (...args) => {
+      const { stdout } = await promisify(execFile)('git', args, { cwd: folder, maxBuffer: 64 * 1024 * 1024 })
+      return stdout.replace(/\r?\n$/, '')
+    },
+  }
+  await project.write(files)
+  if (git) {
+    await project.git('init', '--quiet', '--initial-branch=main')
+    await project.git('config', 'user.name', 'Robin Tester')
+    await project.git('config', 'user.email', 'robin@example.com')
+    await project.git('add', '--all')
+    await project.git('commit', '--quiet', '--allow-empty', '--message', 'First commit')
+  }
+  return project
+}

@@ -1,0 +1,19 @@
+import type { Snapshot } from '../../src/shared/officeEvents'
+import { emptyOffice } from '../../src/window/app/officeState'
+
+/** The snapshot of a new project in which nothing has happened yet. */
+export const emptySnapshot: Snapshot = {
+  ...emptyOffice,
+  projectId: 'p',
+  taskInbox: [],
+  autopilotAskOnly: false,
+  changelog: [],
+  changelogCount: 0,
+  git: true,
+  areas: [],
+  suggestions: [],
+  rhythmRuns: [],
+  businessLessons: [],
+  modelTable: [],
+  settingsRev: 1,
+}
