@@ -5,6 +5,7 @@ import { Chat } from '../chat/Chat'
 import { Home } from '../home/Home'
 import { useSettings } from '../settings/useSettings'
 import { Sidebar } from '../team/Sidebar'
+import { Tooltips } from '../ui/Tooltip'
 import { api } from './api'
 import { FolderDialogs } from './FolderDialog'
 import { recall, remember, storageKey } from './local'
@@ -54,6 +55,7 @@ export const App = () => {
     <OfficeContext value={open}>
       <div className="app">
         <FolderDialogs />
+        <Tooltips />
         {project && office ? (
           <>
             <Sidebar

@@ -3,6 +3,7 @@ import { Button } from '../ui/Button'
 import { Dialog } from '../ui/Dialog'
 import { MenuItem, MenuLine } from '../ui/Menu'
 import { MenuButton } from '../ui/MenuButton'
+import { Select } from '../ui/Select'
 import { TextField } from '../ui/TextField'
 import { Toast, Toasts } from '../ui/Toast'
 import { UnsavedPrompt } from '../ui/UnsavedPrompt'
@@ -20,7 +21,7 @@ export const TryIt = () => {
       <Toasts>
         {toast && (
           <Toast icon="done">
-            It works under a dialog too
+            Over a dialog it can still be answered
             <Button kind="quiet" size="small" onClick={() => setToast(false)}>
               OK
             </Button>
@@ -64,8 +65,14 @@ const ActionsMenu = ({ onDialog }: { readonly onDialog?: () => void }) => {
   )
 }
 
+const KINDS = [
+  { value: 'app', label: 'An app' },
+  { value: 'site', label: 'A web site' },
+] as const
+
 const NameDialog = ({ onClose }: { readonly onClose: () => void }) => {
   const [name, setName] = useState('')
+  const [kind, setKind] = useState<(typeof KINDS)[number]['value']>('app')
   const [leaving, setLeaving] = useState(false)
   const leave = (): void => (name ? setLeaving(true) : onClose())
   return (
@@ -84,7 +91,10 @@ const NameDialog = ({ onClose }: { readonly onClose: () => void }) => {
         </>
       }
     >
-      <TextField label="Name" value={name} onChange={setName} data-autofocus />
+      <div className="sheet-stack">
+        <TextField label="Name" value={name} onChange={setName} data-autofocus />
+        <Select label="Kind" value={kind} options={KINDS} onChange={setKind} />
+      </div>
       {leaving && (
         <UnsavedPrompt saving={false} onSave={onClose} onDiscard={onClose} onKeep={() => setLeaving(false)} />
       )}

@@ -29,7 +29,8 @@ export const Modal = ({ label, onClose, width = 480, className, children, ...res
     ...STAYS_INSIDE,
     onMouseDown: (press: MouseEvent): void => {
       press.stopPropagation()
-      if (press.target !== press.currentTarget) return
+      const closesList = press.currentTarget.querySelector('select:open') !== null
+      if (press.target !== press.currentTarget || closesList) return
       press.preventDefault() // or the press would take the focus that closing gives back
       onClose()
     },

@@ -9,13 +9,19 @@ import './Menu.css'
 
 const CloseMenu = createContext<() => void>(() => {})
 
+type MenuProps = Omit<PopoverProps, 'role' | 'firstFocus'> & {
+  /** The pointer closes it by leaving it. */
+  readonly closeOnLeave?: boolean
+}
+
 /**
  * A list of actions or choices beside its anchor; `MenuButton` brings the button as well. It needs an
  * `aria-label` or `aria-labelledby`. Its entries may give way to others, or to a question, while it is open.
  */
-export const Menu = ({ anchor, onClose, className, ...rest }: Omit<PopoverProps, 'role' | 'firstFocus'>) => {
+export const Menu = ({ anchor, onClose, closeOnLeave = false, className, ...rest }: MenuProps) => {
   const typed = useRef({ text: '', at: 0 })
   const pressKey = (press: KeyboardEvent<HTMLElement>): void => {
+    if (press.defaultPrevented) return
     const all = entriesOf(press.currentTarget)
     const here = all.findIndex(entry => entry === document.activeElement)
     if (press.key === 'Tab' && (here >= 0 || press.target === press.currentTarget)) return onClose()
@@ -39,7 +45,7 @@ export const Menu = ({ anchor, onClose, className, ...rest }: Omit<PopoverProps,
         }
         onKeyDown={pressKey}
         onPointerMove={followPointer}
-        onPointerLeave={leave}
+        onPointerLeave={closeOnLeave ? onClose : putLightOut}
         onClickCapture={keepFocus}
         draggable
         onDragStart={event => {
@@ -116,9 +122,11 @@ export const MenuLabel = ({ children }: { readonly children: ReactNode }) => (
 
 export const MenuLine = () => <hr className="menu-line" />
 
-const entriesOf = (menu: HTMLElement): HTMLElement[] => [
-  ...menu.querySelectorAll<HTMLElement>('.menu-item:enabled'),
-]
+/** Without those of a menu opened from one of them. */
+const entriesOf = (menu: HTMLElement): HTMLElement[] =>
+  [...menu.querySelectorAll<HTMLElement>('.menu-item:enabled')].filter(
+    entry => entry.closest('[role="menu"]') === menu,
+  )
 
 const entryForKey = (press: KeyboardEvent, all: HTMLElement[], here: number): HTMLElement | undefined => {
   switch (press.key) {
@@ -160,8 +168,8 @@ const followPointer = (move: PointerEvent): void => {
   if (entry !== document.activeElement) entry?.focus({ preventScroll: true })
 }
 
-const leave = (event: PointerEvent<HTMLElement>): void => {
-  if (event.currentTarget.contains(document.activeElement)) event.currentTarget.focus({ preventScroll: true })
+const putLightOut = ({ currentTarget: menu }: PointerEvent<HTMLElement>): void => {
+  if (document.activeElement?.matches('.menu-item')) menu.focus({ preventScroll: true })
 }
 
 /** When a click replaced the entry that had the focus, the keys must still reach the menu. */

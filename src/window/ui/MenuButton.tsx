@@ -11,6 +11,8 @@ export type MenuButtonProps = ButtonProps &
   Placement & {
     /** The entries: `MenuItem`, `MenuLabel` and `MenuLine`. */
     readonly menu: ReactNode
+    /** The pointer closes the menu by leaving it. */
+    readonly closeOnLeave?: boolean
     /** With `onOpenChange`, for a menu that something else opens or closes too. */
     readonly open?: boolean
     readonly onOpenChange?: (open: boolean) => void
@@ -21,6 +23,7 @@ export const MenuButton = ({
   menu,
   side,
   align,
+  closeOnLeave,
   open: openFromOutside,
   onOpenChange,
   ...button
@@ -54,7 +57,7 @@ export const MenuButton = ({
           anchor={ref}
           aria-labelledby={button.id ?? id}
           onClose={() => setOpen(false)}
-          {...{ side, align }}
+          {...{ side, align, closeOnLeave }}
         >
           {menu}
         </Menu>

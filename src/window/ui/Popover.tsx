@@ -18,7 +18,7 @@ export type PopoverProps = ComponentProps<'div'> &
     readonly anchor: RefObject<HTMLElement | null>
     /** By Esc, or by a press outside it and its anchor. */
     readonly onClose: () => void
-    /** What gets the focus first, when it isn't the control with `data-autofocus`. */
+    /** What gets the focus first, where `data-autofocus` can't say it beforehand. */
     readonly firstFocus?: (popover: HTMLElement) => HTMLElement | null | undefined
   }
 
@@ -43,7 +43,9 @@ export const Popover = ({
     startFocusIn(popover, chooseFocus(popover))
     popover.showPopover({ source })
     return () => {
-      if (popover.contains(document.activeElement)) source.focus({ preventScroll: true })
+      const hadFocus = popover.contains(document.activeElement)
+      popover.hidePopover()
+      if (hadFocus) source.focus({ preventScroll: true })
     }
   }, [anchor])
   return (
@@ -62,7 +64,10 @@ export const Popover = ({
 const usePressOutside = (elements: readonly RefObject<HTMLElement | null>[], onPress: () => void): void => {
   const press = useEffectEvent((event: PointerEvent) => {
     const target = event.target
-    if (target instanceof Node && !elements.some(element => element.current?.contains(target))) onPress()
+    if (!(target instanceof Node) || elements.some(element => element.current?.contains(target))) return
+    // On the backdrop of a dialog, one press closes one thing.
+    if (target instanceof HTMLDialogElement) event.preventDefault()
+    onPress()
   })
   useEffect(() => {
     const heard = (event: PointerEvent): void => press(event)

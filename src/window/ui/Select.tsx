@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, KeyboardEvent } from 'react'
 import type { Option } from './option'
 import { classes } from './classes'
 import type { FieldWords } from './Field'
@@ -31,6 +31,7 @@ export const Select = <Value extends string>({
         {...ties}
         {...rest}
         className={classes('select', quiet && 'select-quiet')}
+        onKeyDown={leaveEscape}
         onChange={event => {
           const picked = options[event.target.selectedIndex]
           if (picked) onChange(picked.value)
@@ -45,3 +46,8 @@ export const Select = <Value extends string>({
     )}
   </Field>
 )
+
+/** While its list is open, Esc closes the list and nothing else. */
+const leaveEscape = (press: KeyboardEvent<HTMLSelectElement>): void => {
+  if (press.key === 'Escape' && press.currentTarget.matches(':open')) press.stopPropagation()
+}

@@ -1,4 +1,4 @@
-/** The dialogs that hold the window, and how a page knows the topmost. */
+/** The dialogs that hold the window: how they open and close, and which is on top. */
 import type { RefObject } from 'react'
 import { useLayoutEffect, useSyncExternalStore } from 'react'
 import { startFocusIn } from './floating'
@@ -7,33 +7,71 @@ import { startFocusIn } from './floating'
 let open: readonly HTMLDialogElement[] = []
 const watchers = new Set<() => void>()
 
-const setOpen = (dialogs: typeof open): void => {
-  open = dialogs
-  for (const watcher of watchers) watcher()
-}
+/** What had the focus before each dialog opened. */
+const openers = new WeakMap<HTMLDialogElement, Element | null>()
 
 /**
- * Opens a dialog element over everything while its component is on screen. The browser keeps the focus
- * inside, and gives it back to where it was.
+ * Holds the window with a dialog element while its component is on screen: nothing else can be pressed, the
+ * focus stays inside, and in the end it goes back to where it was.
  */
 export const useModal = (ref: RefObject<HTMLDialogElement | null>): void => {
-  useLayoutEffect(() => {
-    const dialog = ref.current
-    if (!dialog) return
-    startFocusIn(dialog)
-    dialog.showModal()
-    setOpen([...open, dialog])
-    return () => {
-      setOpen(open.filter(other => other !== dialog))
-      dialog.close()
-    }
-  }, [ref])
+  useLayoutEffect(() => (ref.current ? openModal(ref.current) : undefined), [ref])
 }
 
-/** The dialog that holds the window now. Whatever lies outside it can't be pressed. */
+/** The dialog that holds the window now. */
 export const useTopModal = (): HTMLDialogElement | undefined => useSyncExternalStore(watch, () => open.at(-1))
 
 const watch = (watcher: () => void): (() => void) => {
   watchers.add(watcher)
   return () => watchers.delete(watcher)
+}
+
+const setOpen = (dialogs: typeof open): void => {
+  open = dialogs
+  for (const watcher of watchers) watcher()
+}
+
+const openModal = (dialog: HTMLDialogElement): (() => void) => {
+  openers.set(dialog, document.activeElement)
+  startFocusIn(dialog)
+  dialog.showModal()
+  dialog.addEventListener('keydown', keepFocusInside)
+  setOpen([...open, dialog])
+  return () => {
+    dialog.removeEventListener('keydown', keepFocusInside)
+    dialog.close()
+    setOpen(open.filter(other => other !== dialog))
+    giveFocusBack(dialog)
+  }
+}
+
+/** When a dialog closes together with the one it was opened from, the focus goes back past both. */
+const giveFocusBack = (dialog: HTMLDialogElement): void => {
+  let opener = openers.get(dialog)
+  for (let around = opener?.closest('dialog'); around && !around.open; around = opener?.closest('dialog')) {
+    opener = openers.get(around)
+  }
+  if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+}
+
+const STOPS = [
+  'a[href]',
+  'button:enabled',
+  'input:enabled',
+  'select:enabled',
+  'textarea:enabled',
+  '[tabindex]',
+]
+  .map(stop => `${stop}:not([tabindex="-1"])`)
+  .join()
+
+/** Tab goes round inside. By itself the browser would first leave the page for its own buttons. */
+const keepFocusInside = (press: KeyboardEvent): void => {
+  const dialog = press.currentTarget
+  if (press.key !== 'Tab' || press.defaultPrevented || !(dialog instanceof HTMLElement)) return
+  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter(stop => stop.checkVisibility())
+  const [from, to] = press.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  if (press.target !== from && !(press.shiftKey && press.target === dialog)) return
+  press.preventDefault()
+  to?.focus()
 }
