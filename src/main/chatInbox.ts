@@ -4,7 +4,7 @@ import { myId, watchInbox } from './office/pending'
 import { send } from './send'
 import { getSettings } from './settings'
 import { app, viewingChannels } from './state'
-import { hiddenWindow } from './window'
+import { hiddenWindow, showWindow } from './window'
 
 const LONGEST_NOTICE = 180
 
@@ -32,7 +32,7 @@ const notify = ({ id, teamId, channelId, channelKind, channelName, authorName, b
     body: plainText(body).slice(0, LONGEST_NOTICE) || 'Shared something',
     silent: false,
     onClick: () => {
-      void app.win?.focus()
+      showWindow()
       send('chat:open', { teamId, channelId, messageId: id })
     },
   })

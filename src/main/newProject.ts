@@ -6,9 +6,9 @@ import { PRODUCT_NAME } from '../shared/brand'
 import type { NewProject } from '../shared/channels/projects'
 import type { Project } from '../shared/projects'
 import { documentsFolder } from '../shell/folders'
-import { seedNewProject } from './office/pending'
 import { openOffice } from './openOffice'
 import { missingProjectAt, projectAt, saveProjects } from './projects'
+import { seedNewProject } from './projectSettings'
 import { writeSample } from './sampleProject'
 import { getSettings } from './settings'
 import { app } from './state'
@@ -57,7 +57,7 @@ const add = (folder: string, name: string): Project => {
   seedNewProject(folder, getSettings().projectsAre)
   // A project whose drive was away comes back with its id, and so with its chats and tasks.
   const known = missingProjectAt(folder)
-  const project: Project = { id: randomUUID().slice(0, 8), name, ...known, folder, pinned: true }
+  const project: Project = { id: randomUUID().slice(0, 8), ...known, name, folder, pinned: true }
   const before = app.projects
   app.projects = [...before, project]
   try {

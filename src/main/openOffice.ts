@@ -5,21 +5,38 @@ import type { Project } from '../shared/projects'
 import { attentionGate, handleAttention } from './attention'
 import { migrateDataFolder } from './formerNames'
 import { Office } from './office/office'
-import { forwardOfficeEvent, noteClaudeLimits, postMessage, recordUsage } from './office/pending'
-import { accountFile } from './dataDir'
+import {
+  AgentBrowser,
+  forwardOfficeEvent,
+  noteClaudeLimits,
+  postMessage,
+  recordUsage,
+} from './office/pending'
+import { accountFile, stateFile } from './dataDir'
 import { teamOf } from './roster'
 import { send } from './send'
-import { app, offices } from './state'
+import { app, mcpHost, offices } from './state'
 import { refreshTeamSpend, requestReview } from './teamSync'
 
 /** Opens a project: from now on its agents can work, and the window hears of it. */
 export const openOffice = (project: Project): void => {
   const { id, folder, name } = project
   migrateDataFolder(folder)
-  const office = new Office(teamOf(project), folder, name, event => announce(id, event))
-  office.projectId = id
-  office.startDrive()
+  const listed = (): Project => app.projects.find(project => project.id === id) ?? project
+  const office = new Office({
+    projectId: id,
+    projectName: name,
+    folder,
+    stateFile: stateFile(id),
+    loadRoster: () => teamOf(listed()),
+    emit: event => announce(id, event),
+    browser: new AgentBrowser(() => send('browser:show', id)),
+    mcpHost,
+    runner: () => listed().runner,
+    isShared: () => listed().share !== undefined,
+  })
   offices.set(id, office)
+  office.startDrive()
 }
 
 /** Some events are the engine's own; all others go to the window, in order, and to a teammate who drives along. */

@@ -1,8 +1,9 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
 import { existsSync, realpathSync } from 'node:fs'
-import { isAbsolute, relative, resolve, sep } from 'node:path'
+import { resolve } from 'node:path'
 import type { Project } from '../shared/projects'
 import { projectsFile } from './dataDir'
+import { isWithin } from './isWithin'
 import { send } from './send'
 import { app } from './state'
 import { readJson, writeJson } from './store'
@@ -79,11 +80,6 @@ const isProject = (entry: unknown): entry is Project =>
   typeof entry.id === 'string' &&
   'folder' in entry &&
   typeof entry.folder === 'string'
-
-const isWithin = (folder: string, path: string): boolean => {
-  const way = relative(folder, path)
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
-}
 
 /** A path without links, in the spelling that is on the disk, or nothing when it leads nowhere. */
 const realPath = (path: string): string | undefined => {

@@ -1,8 +1,8 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
 import { endAgentProcesses } from './agentProcesses'
+import { flushCostLog } from './costLog'
 import {
   cancelSignIns,
-  flushCostLog,
   stopAllPreviews,
   stopAllTerminals,
   stopDevServers,

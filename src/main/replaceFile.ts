@@ -11,6 +11,7 @@ import {
   realpathSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
@@ -117,18 +118,27 @@ let writes = 0
 /** Numbers the writes in the order they begin. */
 const nextNumber = () => (writes += 1)
 
-/** The number of the write that each file holds. */
-const landed = new Map<string, number>()
+/** The number of the write that each file holds, and what the file looked like right after it. */
+const landed = new Map<string, { readonly number: number; readonly mark: string | undefined }>()
+
+/** The mark of a file as this process wrote it last; nothing when it never did. */
+export const ownMark = (file: string): string | undefined => landed.get(file)?.mark
+
+/** A mark that tells one state of a file from every other without reading it; nothing when there is no file. */
+export const fileMark = (file: string): string | undefined => {
+  const found = statSync(file, { bigint: true, throwIfNoEntry: false })
+  return found && [found.dev, found.ino, found.size, found.mtimeNs].join()
+}
 
 const takePlace = (temporary: string, file: string, path: string, number: number) => {
-  if ((landed.get(file) ?? 0) > number) return
+  if ((landed.get(file)?.number ?? 0) > number) return
   const ending = precious.get(file)
   if (ending !== undefined) {
     if (existsSync(path)) renameSync(path, path + ending)
     precious.delete(file)
   }
   renameSync(temporary, path)
-  landed.set(file, number)
+  landed.set(file, { number, mark: fileMark(path) })
 }
 
 const swept = new Set<string>()

@@ -7,7 +7,9 @@ import type { BoardCard } from '../shared/board'
 import { DATA_FOLDER, PRODUCT_NAME } from '../shared/brand'
 import type { NewAgent } from '../shared/channels/team'
 import type { Sprint } from '../shared/sprints'
-import { ensureTeam, REVIEWER, TEMPLATES, writeAgent } from './office/pending'
+import { ensureTeam } from './loadTeam'
+import { writeAgent } from './newAgents'
+import { REVIEWER, TEMPLATES } from './office/pending'
 import { writeText } from './store'
 
 /** Writes the sample into a new, empty folder. */

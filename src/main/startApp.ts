@@ -5,6 +5,8 @@ import { commandLine } from '../shell/commandLine'
 import { resourcesFolder, userDataFolder } from '../shell/folders'
 import { registerLinkScheme } from '../shell/linkScheme'
 import { takeInstanceLock } from '../shell/singleInstance'
+import { openCostLog } from './costLog'
+import { openDevFlags } from './devFlags'
 import { prepareEnvironment } from './environment'
 import { moveFormerData } from './formerNames'
 import { registerIpc } from './ipc'
@@ -13,9 +15,6 @@ import {
   loadConnection,
   noteClaudeLimits,
   onPlansChanged,
-  openCostLog,
-  openDevFlags,
-  openUsageLog,
   planLimits,
   refreshPlans,
   refreshTeammates,
@@ -37,6 +36,8 @@ import { app, offices } from './state'
 import { readJson } from './store'
 import { startInbox } from './chatInbox'
 import { refreshTeamSpend, startProjectSync } from './teamSync'
+import { tellOfDamagedFiles } from './tellDamage'
+import { openUsageLog } from './usageLog'
 import { syncView } from './viewSync'
 import { createWindow, hiddenWindow, showWindow } from './window'
 
@@ -48,6 +49,7 @@ export const startApp = async (): Promise<void> => {
   if (!(await takeInstanceLock(userDataFolder(), onSecondStart))) return
   quitOnSignals()
   protectOwnFiles()
+  tellOfDamagedFiles()
 
   loadSettings()
   const win = createWindow()
@@ -108,7 +110,7 @@ const loadAccount = (): void => {
 
 const openLogs = (): void => {
   openUsageLog(join(userDataFolder(), 'usage-log.json'))
-  openCostLog(join(userDataFolder(), 'usage'))
+  void openCostLog(join(userDataFolder(), 'usage'))
   openDevFlags(join(userDataFolder(), 'dev-flags.json'))
 }
 

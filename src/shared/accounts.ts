@@ -24,7 +24,20 @@ export type LimitWindow = {
   readonly resetsAt?: string
 }
 
-/** A plan the person is signed in to, and how much of it is left. */
+/** A signed-in plan, as the choice of a plan for a job sees it. */
+export type PlanState = {
+  /** The program that brings it, such as "claude". */
+  readonly runtime: string
+  /** Absent while none were read. */
+  readonly windows?: readonly LimitWindow[]
+  readonly limitsAt?: Timestamp
+  /** The plan is used up until then. */
+  readonly outUntil?: Timestamp
+  /** Counts as nearly used up, for trying that out. */
+  readonly hot?: boolean
+}
+
+/** A signed-in plan and how much of it is left, as the window shows it. */
 export type PlanLimit = {
   readonly runtime: string
   /** As the AI services list names it. */

@@ -280,6 +280,8 @@ export type TeamAction =
   | { readonly type: 'trust_set'; readonly agentId: string; readonly mode: 'always' | 'trust' }
   /** Lets the team's automatic turns go on today. */
   | { readonly type: 'auto_continue' }
+  /** Whether what a folder from elsewhere brings counts: its commands and its agents' permissions. */
+  | { readonly type: 'trust_folder'; readonly trusted: boolean }
 
 /** Notes and handoffs. */
 export type NoteAction =

@@ -6,6 +6,37 @@ export type ConnectionMethod = 'claude' | 'apiKey' | 'bedrock' | 'vertex' | 'fou
 /** The plans beside Claude's that agents can run on, by the runtime that brings them. */
 export type SubscriptionRuntime = 'codex' | 'antigravity'
 
+export type Subscription = {
+  readonly runtime: SubscriptionRuntime
+  readonly provider: string
+  /** The plan's name, as the person knows it. */
+  readonly plan: string
+  /** The words on its sign-in button. */
+  readonly label: string
+  /** The command line by which its own program signs in. */
+  readonly loginCommand: string
+  /** It is connected only where all AI services are, not from the list of subscriptions. */
+  readonly connectOnly?: true
+}
+
+export const SUBSCRIPTIONS: readonly Subscription[] = [
+  {
+    runtime: 'codex',
+    provider: 'OpenAI',
+    plan: 'ChatGPT',
+    label: 'Sign in with OpenAI',
+    loginCommand: 'codex login',
+  },
+  {
+    runtime: 'antigravity',
+    provider: 'Google',
+    plan: 'Google AI',
+    label: 'Sign in with Google',
+    loginCommand: 'agy acp --login',
+    connectOnly: true,
+  },
+]
+
 /** The connection as it is saved; the API key is kept apart from it. */
 export type ConnectionConfig = {
   /** "claude" when absent. */

@@ -1,4 +1,5 @@
 /** What model calls cost: the record that is kept of each, and of how each task ended. */
+import { isRecord } from './shapes'
 import type { Timestamp } from './timestamp'
 
 /** Token counts, by what each token costs. */
@@ -72,3 +73,10 @@ export type OutcomeRecord = RecordBase & {
 }
 
 export type CostRecord = CallRecord | OutcomeRecord
+
+/** Whether something that was saved is such a record, as far as adding up needs it. */
+export const isCostRecord = (saved: unknown): saved is CostRecord =>
+  isRecord(saved) &&
+  typeof saved.at === 'number' &&
+  typeof saved.usd === 'number' &&
+  (saved.kind === 'outcome' || Array.isArray(saved.lines))

@@ -21,6 +21,19 @@ export type BriefParts = BriefSections & { readonly context?: string }
 export const JOB_SIZES = ['small', 'routine', 'hard'] as const
 export type JobSize = (typeof JOB_SIZES)[number]
 
+/** The difficulty that says the same as a size; work from before sizes has only that. */
+const DIFFICULTY_OF_SIZE: Readonly<Record<JobSize, Difficulty>> = {
+  small: 'light',
+  routine: 'standard',
+  hard: 'hard',
+}
+
+export const difficultyOfSize = (size: JobSize | undefined): Difficulty | undefined =>
+  size && DIFFICULTY_OF_SIZE[size]
+
+export const sizeOfDifficulty = (difficulty: Difficulty | undefined): JobSize | undefined =>
+  JOB_SIZES.find(size => DIFFICULTY_OF_SIZE[size] === difficulty)
+
 export const JOB_KINDS = ['work', 'research', 'review', 'plan'] as const
 export type JobKind = (typeof JOB_KINDS)[number]
 

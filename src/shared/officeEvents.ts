@@ -77,8 +77,18 @@ export type Snapshot = {
   readonly modelTable: readonly ModelOutcomes[]
   /** Tasks that the lead hands out start without asking. */
   readonly autoStart?: true
+  /** What the folder brings that counts only once the person trusts it; absent when they do. */
+  readonly folderTrust?: FolderTrust
   /** Goes up when the project's settings change, which is when to read them again. */
   readonly settingsRev: number
+}
+
+/** What the person is asked about a folder from elsewhere. */
+export type FolderTrust = {
+  /** The commands and permissions it brings, a line for each. */
+  readonly brings: readonly string[]
+  /** They said no, and aren't asked again; they can still trust it. */
+  readonly declined: boolean
 }
 
 /** All that the window knows of a task it hasn't loaded: its agent and its status. */

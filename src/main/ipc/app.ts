@@ -1,13 +1,11 @@
 /** The app's own channels: what the window starts from, and its one way to change an office. */
+import type { AppSnapshot } from '../../shared/channels/app'
+import { WrittenJson } from '../../shared/wire'
 import { app, offices } from '../state'
 import { handle, listen } from './channels'
 
 export const registerApp = (): void => {
-  handle('app:snapshot', () => ({
-    projects: app.projects,
-    offices: Object.fromEntries([...offices].map(([id, office]) => [id, office.snapshot()])),
-    version: 'dev',
-  }))
+  handle('app:snapshot', snapshot)
 
   listen('office:act', (projectId, action) => {
     try {
@@ -16,4 +14,21 @@ export const registerApp = (): void => {
       console.error('Action failed', action.type, error)
     }
   })
+}
+
+/**
+ * Taken, written and answered in one step: events that come later then reach the window later. Every renamed or
+ * pinned project asks for all of it again, so each office keeps what it wrote before.
+ */
+const snapshot = (): WrittenJson<AppSnapshot> => {
+  const written = [...offices].flatMap(([id, office]) => {
+    try {
+      return `${JSON.stringify(id)}:${office.snapshotJson()}`
+    } catch (error) {
+      console.error(`Couldn't show ${office.projectName}`, error)
+      return []
+    }
+  })
+  const rest: Omit<AppSnapshot, 'offices'> = { projects: app.projects, version: 'dev' }
+  return new WrittenJson(`{"offices":{${written.join()}},${JSON.stringify(rest).slice(1)}`)
 }

@@ -1,12 +1,16 @@
 /** Registers every request channel, once, before the window opens. */
 import { registerWindow } from '../window'
+import { registerAgentFiles } from './agentFiles'
 import { registerApp } from './app'
+import { registerDev } from './dev'
 import { registerProjects } from './projects'
 import { registerSettings } from './settings'
 
 export const registerIpc = (): void => {
   registerApp()
   registerProjects()
+  registerAgentFiles()
   registerSettings()
+  registerDev()
   registerWindow()
 }

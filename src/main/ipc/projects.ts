@@ -1,8 +1,11 @@
 /** The channels of the project list. */
+import type { ProjectSettings } from '../../shared/projectSettings'
 import type { Runner } from '../../shared/projects'
+import { isRecord } from '../../shared/shapes'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../newProject'
 import { devStop, killTerminal } from '../office/pending'
-import { getProject, replaceProject, saveProjects } from '../projects'
+import { folderOf, getProject, replaceProject, saveProjects } from '../projects'
+import { readSettings } from '../projectSettings'
 import { send } from '../send'
 import { sshHosts } from '../sshHosts'
 import { app, offices } from '../state'
@@ -17,7 +20,16 @@ export const registerProjects = (): void => {
   handle('project:rename', renameProject)
   handle('project:pin', pinProject)
   handle('project:runner', setRunner)
+  handle('project:settings:get', id => offices.get(id)?.getSettings() ?? readSettings(folderOf(id)))
+  handle('project:settings:set', saveSettings)
   handle('ssh:hosts', sshHosts)
+}
+
+const saveSettings = (id: string, settings: ProjectSettings): void => {
+  const office = offices.get(id)
+  if (!office) throw new Error("That project isn't open.")
+  if (!isRecord(settings)) throw new Error("These settings can't be saved.")
+  office.setSettings(settings)
 }
 
 /** Everything on disk stays: the folder, and what the project's office remembers. */

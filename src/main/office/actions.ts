@@ -10,6 +10,7 @@ const HANDLERS: Handlers = {
   send: (office, { agentId, text }) => {
     if (text.trim()) office.sendUserMessage(agentId, text.trim())
   },
+  trust_folder: (office, { trusted }) => office.trustFolder(trusted),
   stop: (office, { agentId }) => office.mustGet(agentId).abort?.abort(),
 }
 

@@ -1,27 +1,104 @@
+/** An agent at work: its queue, its running turn, and what the two remember. None of it is saved. */
 import type { Query } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentConfig, AgentInfo } from '../../shared/agents'
+import type { CardInput } from '../../shared/board'
+import type { Attachment } from '../../shared/chat'
+import type { Effort } from '../../shared/effort'
+import type { Timestamp } from '../../shared/timestamp'
 
-/** An Office's entry for one agent, in memory only. */
+/** An Office's entry for one agent. */
 export type LiveAgent = {
   config: AgentConfig
+  /** What the window sees. A change is a new record, followed by `emitAgent`. */
   info: AgentInfo
   /** What the agent is still to do, next first. */
   queue: QueueItem[]
   /** Its drain loop runs. */
   running: boolean
+
+  /** The turn under way. */
+  turn?: TurnRecord | undefined
   /** Stops the current turn. */
   abort?: AbortController | undefined
   /** The current turn's live session. */
   stream?: Query | undefined
+  /** The turn under way stays out of the chat: what is known so far of the tool call it is writing. */
+  quiet?: { readonly text: string; readonly block?: number } | undefined
+  /** The first answer of the turn under way gets the clarifying header. */
+  clarifying?: boolean | undefined
+
+  /** The plan, model and effort chosen for the next turn. */
+  routed?: RoutedTurn | undefined
+  /** The runtime of the last turn. */
+  lastPlan?: string | undefined
+  /** The plan just refused every model it offers. */
+  refusedPlan?: string | undefined
+  /** Decided during the turn, applied after it. */
+  pendingPark?: Park | undefined
+  /** The task that the person paused by putting another one first. */
+  pausing?: string | undefined
+  /** The queued item whose wait for a plan the chat already tells of. */
+  waitNoted?: QueueItem | undefined
+  /** It stopped at a spending limit, and goes on when that is lifted. */
+  pausedForBudget?: boolean | undefined
 }
 
-/** One entry of an agent's turn queue. */
+/** One entry of an agent's turn queue. It is plain data, so what the person said can wait across a restart. */
 export type QueueItem = {
   /** What the agent is told, before the context is put around it. */
   readonly prompt: string
-  /** Who asked: the person, a card's task, news for a lead, or the app itself. */
-  readonly source: 'user' | 'task' | 'update' | 'system'
+  /** Files sent along; they are read when the turn starts. */
+  readonly attachments?: readonly Attachment[]
+  readonly source: TurnSource
+  readonly taskId?: string
+  /** The parked card whose question this answers. */
+  readonly answersCard?: string
+  /** The card that this turn reviews. */
+  readonly reviewCardId?: string
+  /** Nothing of the turn shows in the chat; the specialists it recommends show in the sidebar. */
+  readonly quiet?: true
+  /** Nothing of the turn shows in the chat; the app reads the reply. */
+  readonly silent?: true
+  /** The channel of the team's chat that gets the reply. */
+  readonly replyTo?: string
+  /** The teammate who drives the agent. */
+  readonly driver?: string
+  /** The person asked for a clarifying answer. */
+  readonly clarify?: true
+  /** Starts a new session instead of resuming the agent's own, */
+  readonly fresh?: true
+  /** which stays the agent's session all the same. */
+  readonly keepSession?: true
+  /** The chat message that waited while the agent was busy. */
+  readonly waitingMessageId?: string
+  /** What the cost log calls the turn. */
+  readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
 }
+
+/** Who asked: the person, a card's task, news for a lead, or the app itself. */
+export type TurnSource = 'user' | 'task' | 'update' | 'system'
 
 /** What a turn gives back: the final reply, or why it failed. */
 export type TurnResult = { readonly ok: boolean; readonly text: string }
+
+/** Why a card stops for the person. */
+export type Park = Omit<CardInput, 'since'>
+
+export type RoutedTurn = { readonly runtime: string; readonly model?: string; readonly effort?: Effort }
+
+/** A turn under way. */
+export type TurnRecord = {
+  /** The first 12 characters of a UUID; names the folder of its undo copies. */
+  readonly id: string
+  readonly taskId?: string
+  /** The card under review. */
+  readonly cardId?: string
+  /** The folder it works in, and the card whose checkout that is. */
+  readonly cwd: string
+  readonly checkoutOf?: string
+  /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
+  readonly files: Map<string, boolean | undefined>
+  ranCommands?: true
+  readonly startedAt: Timestamp
+  readonly runtime: string
+}

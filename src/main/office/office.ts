@@ -1,53 +1,295 @@
 /**
- * One project's team: its agents, their chats and everything that runs them. The class holds the fields;
- * what it does is written in groups of methods, one file per concern.
+ * One project's team at work: its agents, their chats and tasks, the board, and everything that runs them. The
+ * class holds what an office knows; what it does is written in groups of methods, one file per concern, which
+ * reach one another only through the office. docs/office.md says how to add to it.
  */
+import { dirname, join } from 'node:path'
 import type { AgentConfig } from '../../shared/agents'
+import type { ChangelogEntry } from '../../shared/changelog'
 import type { ChatMessage } from '../../shared/chat'
-import type { OfficeEvent } from '../../shared/officeEvents'
+import type { Handoff } from '../../shared/handoffs'
+import type { Note } from '../../shared/notes'
+import type { FolderTrust, OfficeEvent } from '../../shared/officeEvents'
+import type { ProjectSettings } from '../../shared/projectSettings'
+import type { Runner } from '../../shared/projects'
+import type { Sprint } from '../../shared/sprints'
+import type { WorkspaceRules } from '../../shared/teamServer'
+import type { Timestamp } from '../../shared/timestamp'
+import { readChangelog } from '../changelog'
+import { MessageLog } from '../messageLog'
+import { readNotes } from '../noteFiles'
+import { readSettings } from '../projectSettings'
+import { readSprints } from '../sprintsFile'
+import { flushSave, liveFile } from '../store'
+import { watchWorkspace } from '../watchWorkspace'
 import { actionsMethods } from './actions'
-import type { LiveAgent } from './liveAgent'
+import { Cards } from './cards'
+import { chatMethods } from './chat'
+import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
 import { install, type Methods } from './methods'
-import { pendingMethods } from './pending'
-import { stateMethods } from './state'
+import { askOr } from './oneShotCalls'
+import { openingMethods } from './opening'
+import {
+  type AgentBrowser,
+  askAreaNote,
+  askDecide,
+  askEditJudge,
+  askEnding,
+  askHaiku,
+  askSplit,
+  askStatus,
+  closeLibrary,
+  CodeNav,
+  type Library,
+  type McpHost,
+  openLibrary,
+  pendingMethods,
+  type PendingPermission,
+  type Plans,
+  readHandoffs,
+  runShell,
+  type TeamSync,
+} from './pending'
+import { type ProjectState, readState } from './projectState'
+import type { Records } from './records'
+import { savingMethods } from './saving'
+import { settingsMethods } from './settings'
+import { snapshotMethods } from './snapshot'
+import { teamMethods } from './team'
 import { turnsMethods } from './turns'
+import { WrittenFields } from './writtenFields'
 
+/** What waits for its time: each at most once. */
+export type TimerName = 'plan back' | 'limit reset' | 'landing' | 'first drive' | 'drive' | 'team push'
+
+/** What an office is opened with. */
+export type OfficeOptions = {
+  readonly projectId: string
+  readonly projectName: string
+  readonly folder: string
+  /** The project's "state.json". All else that is remembered on this computer lies beside it. */
+  readonly stateFile: string
+  /** Reads the agents from their files; exactly one of them is the project's lead. */
+  readonly loadRoster: () => readonly AgentConfig[]
+  /** Takes everything the office announces, in order. */
+  readonly emit: (event: OfficeEvent) => void
+  /** The browser that the project's agents share. */
+  readonly browser: AgentBrowser
+  readonly mcpHost: McpHost
+  /** The plans that the person is signed in to. Without them every agent stays on its own runtime. */
+  readonly plans?: Plans
+  /** The other computer that the agents run on at that moment, if any. */
+  readonly runner?: () => Runner | undefined
+  /** Whether a team shares the project at that moment. */
+  readonly isShared?: () => boolean
+}
+
+// The groups' methods are part of the type by this interface, and of the class by `install` below.
 export interface Office
   extends
     Methods<typeof pendingMethods>,
-    Methods<typeof stateMethods>,
+    Methods<typeof openingMethods>,
+    Methods<typeof savingMethods>,
+    Methods<typeof settingsMethods>,
+    Methods<typeof teamMethods>,
+    Methods<typeof chatMethods>,
+    Methods<typeof snapshotMethods>,
     Methods<typeof actionsMethods>,
     Methods<typeof turnsMethods> {}
 
-// The groups' methods are part of the type by the interface above and of the class by `install` below.
 export class Office {
-  readonly folder: string
+  readonly projectId: string
   readonly projectName: string
+  readonly folder: string
+  readonly stateFile: string
+  readonly loadRoster: () => readonly AgentConfig[]
   readonly emit: (event: OfficeEvent) => void
-  projectId = ''
-  readonly agents = new Map<string, LiveAgent>()
-  leadId = ''
-  /** Each agent's loaded chat, oldest first. */
-  readonly messages = new Map<string, readonly ChatMessage[]>()
-  disposed = false
+  readonly browser: AgentBrowser
+  readonly mcpHost: McpHost
+  readonly plans: Plans | undefined
+  readonly runner: () => Runner | undefined
+  readonly isShared: () => boolean
 
-  constructor(
-    configs: readonly AgentConfig[],
-    folder: string,
-    projectName: string,
-    emit: (event: OfficeEvent) => void,
-  ) {
-    this.folder = folder
+  // What is saved
+
+  /** What is remembered on this computer. Whoever changes it calls `persist`. */
+  readonly state: ProjectState
+  /** What travels with the project's folder. Only `setSettings` changes the settings. */
+  settings: ProjectSettings
+  readonly board: Cards
+  sprints: readonly Sprint[]
+  /** The latest change first. */
+  notes: readonly Note[]
+  handoffs: readonly Handoff[]
+  /** Oldest first; entries are only ever added. */
+  readonly changelog: ChangelogEntry[]
+  /** The agents' whole chats, and what is loaded of each. */
+  readonly log: MessageLog
+  readonly messages = new Map<string, Records<ChatMessage>>()
+  /** Whether an agent's chat goes back further than what is loaded. */
+  readonly olderMessages = new Map<string, boolean>()
+
+  // The team and its work
+
+  readonly agents = new Map<string, LiveAgent>()
+  /** The project's lead. */
+  leadId = ''
+  /** Goes up with every change of the team, so that a lead hears of each once. */
+  rosterVersion = 0
+  /** The person's name. */
+  me = 'me'
+  /** Steps that wait for the person's leave, by the request's id; folders that agents ask to read. */
+  readonly permissions = new Map<string, PendingPermission>()
+  readonly readAsks = new Map<string, Promise<boolean>>()
+  /** How long card work waits for leave before the card parks. */
+  permissionParkMs = 600_000
+  /** Gets the reply of a turn that the app itself asked for. */
+  readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
+  /** New hires whose starter pack is being written, and since when. */
+  readonly startPending = new Map<string, Timestamp>()
+  /** By card: how often the same step failed, and when each of its runs ended badly, by task. */
+  readonly failures = new Map<string, Map<string, number>>()
+  readonly badRuns = new Map<string, Map<string, Timestamp>>()
+  /** The cards that land now, and those of them to land once more after that. */
+  readonly landing = new Set<string>()
+  readonly landAgain = new Set<string>()
+
+  // Plans and budgets. A plan is named by its runtime, and comes with the time when it can be used again
+
+  readonly limitUntil = new Map<string, Timestamp>()
+  readonly unusablePlans = new Map<string, Timestamp>()
+  /** The models that each plan refused here. */
+  readonly refusedModels = new Map<string, ReadonlySet<string>>()
+  /** The budget stop that was announced last, and the team's caps already warned about. */
+  pausedNote: string | undefined
+  readonly warned = new Set<string>()
+
+  // The team server, while the project syncs with it
+
+  sync: TeamSync | undefined
+  /** The rules of the project's team, its members, and this month's dollars. */
+  workspace: WorkspaceRules | undefined
+  teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
+  teamSpend: { readonly person: number; readonly project: number } | undefined
+
+  // One-shot calls. Tests replace them
+
+  decideAsk = askOr('FAKE_DECIDE', askDecide)
+  endingAsk = askOr('FAKE_ENDING', askEnding)
+  statusAsk = askOr('FAKE_STATUS', askStatus)
+  fleshOutAsk = askOr('FAKE_FLESH_OUT', askHaiku, { afterMs: 700 })
+  splitAsk = askOr('FAKE_SPLIT', askSplit)
+  areaNoteAsk = askOr('FAKE_AREA_NOTE', askAreaNote)
+  editAsk = askOr('FAKE_EDIT_JUDGE', askEditJudge)
+  checkShell = runShell
+
+  // The office itself
+
+  /** The project has closed: nothing new starts, and nothing is written any more. */
+  disposed = false
+  /** No new turn starts, since the app waits to restart. */
+  held = false
+  /** Whether an agent was running when "busy" was last announced. */
+  wasBusy = false
+  /** Goes up with every change of the settings. */
+  settingsRev = 0
+  /** What the folder brings that doesn't count yet. */
+  folderTrust: FolderTrust | undefined
+  /** The last save that had to succeed at once didn't; the person knows. */
+  saveFailed = false
+  /** Cancel what waits for its time, by what it is. */
+  readonly timers = new Map<TimerName, () => void>()
+  readonly codenav = new CodeNav()
+  /** The snapshot as it was last written. */
+  readonly writtenSnapshot = new WrittenFields()
+  readonly writtenChats = new WrittenFields()
+  private readonly library: Library
+  private readonly unwatch: () => void
+
+  constructor(options: OfficeOptions) {
+    const { projectId, projectName, folder, stateFile, loadRoster } = options
+    this.projectId = projectId
     this.projectName = projectName
-    this.emit = emit
-    this.setTeam(configs)
+    this.folder = folder
+    this.stateFile = stateFile
+    this.loadRoster = loadRoster
+    this.emit = options.emit
+    this.browser = options.browser
+    this.mcpHost = options.mcpHost
+    this.plans = options.plans
+    this.runner = options.runner ?? (() => undefined)
+    this.isShared = options.isShared ?? (() => false)
+
+    // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
+    this.askForTrust()
+    const roster = loadRoster()
+    const { state, oldChats, waiting } = readState(stateFile)
+    this.state = state
+    this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))
+    this.moveOldChats(oldChats)
+    this.settings = readSettings(folder)
+    this.board = new Cards(this.readRepairedBoard())
+    this.sprints = readSprints(folder)
+    this.notes = readNotes(folder)
+    this.handoffs = readHandoffs(folder)
+    this.changelog = [...readChangelog(folder)]
+
+    // The others: the window, the projects that read this one's documents, and whoever changes its files.
+    this.library = { name: projectName, notes: () => this.notes }
+    openLibrary(folder, this.library)
+    this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
+    this.soon(() => this.learnMyName())
+
+    // The team, and what has to be put right before it works.
+    this.takeTeam(roster)
+    if (!this.guardBoard(this.readGoodBoard())) this.keepGoodBoard()
+    this.adoptAgentNotes()
+    this.migrateReports()
+    this.dropUntouchedDrafts()
+    this.settleNeeds()
+    this.compact()
+
+    this.goOn(waiting)
   }
 
-  /** The project closes: nothing new starts, and what runs is stopped. */
+  /** The notes that agents and teammates see: all but the person's scratchpads. */
+  get teamNotes(): readonly Note[] {
+    return this.notes.filter(({ individual }) => !individual)
+  }
+
+  /** Where files are kept as they were before an agent's turn. */
+  get checkpointDir(): string {
+    return join(dirname(this.stateFile), 'checkpoints', 'state')
+  }
+
+  /** The project closes: nothing new starts, what runs is stopped, and all is written one last time. */
   dispose(): void {
+    // Asked for while it still can be; the files are written below, as everything then is.
+    this.persist()
     this.disposed = true
-    for (const agent of this.agents.values()) agent.abort?.abort()
+    this.stopPlanner()
+    this.stopAll()
+    this.codenav.stopAll()
+    for (const agent of this.agents.values()) this.stopAcp(agent)
+    this.unwatch()
+    this.sync?.stop()
+    closeLibrary(this.folder, this.library)
+    for (const cancel of this.timers.values()) cancel()
+    this.flushBoard()
+    flushSave(this.stateFile)
+    flushSave(liveFile(this.stateFile))
   }
 }
 
-install(Office, [pendingMethods, stateMethods, actionsMethods, turnsMethods])
+// A later group's method replaces an earlier one's of the same name, so what is pending comes first.
+install(Office, [
+  pendingMethods,
+  openingMethods,
+  savingMethods,
+  settingsMethods,
+  teamMethods,
+  chatMethods,
+  snapshotMethods,
+  actionsMethods,
+  turnsMethods,
+])

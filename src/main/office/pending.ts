@@ -3,13 +3,25 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { AccountLimits, PlanLimit } from '../../shared/accounts'
-import type { AgentConfig } from '../../shared/agents'
+import type { AgentConfig, Trust } from '../../shared/agents'
+import type { BoardCard } from '../../shared/board'
+import type { Area } from '../../shared/business'
+import type { Handoff } from '../../shared/handoffs'
+import type { ModelOutcomes } from '../../shared/ladder'
+import type { Note } from '../../shared/notes'
+import type { Person } from '../../shared/people'
+import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions'
+import type { ProjectProfile } from '../../shared/projectProfile'
+import type { Task } from '../../shared/tasks'
+import type { Timestamp } from '../../shared/timestamp'
+import type { DayTokens } from '../../shared/work'
 import type { NewAgent } from '../../shared/channels/team'
 import type { WindowEvent } from '../../shared/officeEvents'
-import type { Settings } from '../../shared/settings'
 import type { InboxMessage, MonthSpend, TeamMember, TeamState, WorkspaceRules } from '../../shared/teamServer'
 import type { View } from '../../shared/view'
+import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
+import type { SavedAgent } from './projectState'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
@@ -24,26 +36,6 @@ export const runCodexAdapter = (exit: (code: number) => void): void => exit(1)
 
 // The team
 
-/** The project's agents, from their files: until those are read, a lead alone. */
-export const loadTeam = (folder: string, projectName: string): readonly AgentConfig[] => [
-  {
-    id: 'lead',
-    name: 'Lead',
-    role: 'Lead',
-    color: '#7c6cf0',
-    icon: 'preset:lead',
-    orchestrator: true,
-    lead: false,
-    prompt: `You lead the team of the project ${projectName}.`,
-    cwd: folder,
-    file: '',
-  },
-]
-
-/** Makes sure that a project has a team. */
-export const ensureTeam = (_folder: string): void => undefined
-/** Writes a new agent's file and gives the agent's id. */
-export const writeAgent = (_folder: string, agent: NewAgent): string => agent.name.toLowerCase()
 /** The ready-made teams. */
 export const TEMPLATES: readonly { readonly id: string; readonly agents: readonly NewAgent[] }[] = []
 /** The agent that checks finished cards. */
@@ -53,10 +45,51 @@ export const REVIEWER: NewAgent = {
   instructions: '',
 }
 
-// Project settings
+/** The hire that leads a team. */
+export const teamLead = (_roster: readonly AgentConfig[], _area: Area): AgentConfig | undefined => undefined
+/** Whether an agent runs on another program than Claude Code. */
+export const isAcp = ({ runtime }: AgentConfig): boolean => runtime !== undefined && runtime !== 'claude'
+/** What a project is made of, from its saved settings. */
+export const normalizeProfile = (_saved: unknown): ProjectProfile | undefined => undefined
+export const gitUser = async (_folder: string): Promise<string> => 'me'
+export const readHandoffs = (_folder: string): readonly Handoff[] => []
 
-/** Gives a new project its starting settings; those that its folder already has stay. */
-export const seedNewProject = (_folder: string, _projectsAre: Settings['projectsAre']): void => undefined
+/** A project's documents, as the other open projects see them. */
+export type Library = { readonly name: string; readonly notes: () => readonly Note[] }
+export const openLibrary = (_folder: string, _library: Library): void => undefined
+export const closeLibrary = (_folder: string, _library: Library): void => undefined
+
+// Tasks and the steps that wait for leave
+
+/** A step that waits, and what takes the person's answer to the agent. */
+export type PendingPermission = {
+  readonly request: PermissionRequest
+  readonly answer: (answer: PermissionAnswer) => void
+}
+/** The tools that write files. */
+export const WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
+/** The host that a step would open, if it opens a site. */
+export const urlHost = (_toolName: string, _input: PermissionRequest['input']): string | undefined =>
+  undefined
+/** Says above an answer that it is a clarifying one. */
+export const withClarifyHeader = (text: string): string => text
+
+// One-shot model calls
+
+const noAnswer = async (_prompt: string): Promise<string> => ''
+export const askDecide = noAnswer
+export const askEnding = noAnswer
+export const askStatus = noAnswer
+export const askHaiku = noAnswer
+export const askSplit = noAnswer
+export const askAreaNote = noAnswer
+export const askEditJudge = noAnswer
+/** Runs a command line through the person's login shell, in a folder. */
+export const runShell = async (
+  _folder: string,
+  _command: string,
+  _timeoutMs?: number,
+): Promise<{ readonly ok: boolean; readonly output: string }> => ({ ok: true, output: '' })
 
 // AI accounts
 
@@ -67,13 +100,15 @@ export const runtimeFor = (own: string | undefined): string | undefined => own
 export const cancelSignIns = nothing
 export const onPlansChanged = (_listener: () => void): void => undefined
 export const planLimits = (): readonly PlanLimit[] => []
+/** The plans that a project's turns are spread over. */
+export type Plans = {
+  readonly list: () => readonly PlanLimit[]
+  readonly refresh: () => Promise<void>
+  readonly markOut: (runtime: string, until: Timestamp) => void
+  readonly markRefused: (runtime: string, until: Timestamp) => void
+}
 export const noteClaudeLimits = (_limits: AccountLimits | null | undefined): void => undefined
 export const refreshPlans = (_force: boolean): Promise<void> => soon()
-export const openUsageLog = (_file: string): void => undefined
-export const openCostLog = (_folder: string): void => undefined
-export const openDevFlags = (_file: string): void => undefined
-export const flushCostLog = nothing
-export const devMetering = (): boolean => false
 
 // What agents may see and use
 
@@ -81,6 +116,10 @@ export const setContextStore = (_userData: string): void => undefined
 export const setProtectedRoots = (_roots: readonly string[]): void => undefined
 export class McpHost {
   readonly stop = nothing
+}
+/** Finds definitions and references in a project's code, folder by folder. */
+export class CodeNav {
+  readonly stopAll = nothing
 }
 /** A project's own browser, which its agents and the person share. */
 export class AgentBrowser {
@@ -145,19 +184,137 @@ export const recordUsage = (_event: {
 
 /** Operations of the Office; those built since replace them. */
 export const pendingMethods = {
-  /** The manager plans the week and starts what is due. */
-  startDrive(this: Office): void {},
-  setSync(this: Office, _sync: TeamSync | undefined): void {},
-  setTeamMembers(this: Office, _members: readonly TeamMember[]): void {},
-  setWorkspaceRules(this: Office, _rules: WorkspaceRules | undefined): void {},
+  // The board and the notes
+
+  /** Tells the window and the team what changed on the board, and has it saved. */
+  saveBoard(this: Office): void {},
+  /** Brings the board back when its file lost it; true when it did. Without cards given, it keeps those in memory. */
+  guardBoard(this: Office, _kept?: readonly BoardCard[]): boolean {
+    return false
+  },
+  /** Keeps a copy of the board outside the project's folder. */
+  keepGoodBoard(this: Office): void {},
+  /** The cards of that copy. */
+  readGoodBoard(this: Office): readonly BoardCard[] {
+    return []
+  },
+  /** Writes the board now, if a save of it waits. */
+  flushBoard(this: Office): void {},
+  /** Gives notes that an agent made to that agent. */
+  adoptAgentNotes(this: Office): void {},
+  /** Moves agents' reports from the notes to their cards. */
+  migrateReports(this: Office): void {},
+
+  // Tasks
+
+  /** Changes a task, and its card with it. */
+  updateTask(this: Office, task: Task, patch: Partial<Task>): void {
+    const changed = { ...task, ...patch, updatedAt: Date.now() }
+    this.state.tasks.put(changed)
+    this.emit({ type: 'task', task: changed })
+    this.persist()
+  },
+  /** Queues a task for its agent. */
+  startTask(this: Office, _task: Task): void {},
+  /** Stops every agent and empties its queue. */
+  stopAll(this: Office): void {
+    for (const agent of this.agents.values()) agent.abort?.abort()
+  },
+  /** Settles questions to the person whose task has moved on. */
+  settleNeeds(this: Office): void {},
+  /** Wakes what waits for a plan when the first one can be used again. */
+  scheduleLimitReset(this: Office): void {},
+  /** Answers a step that waits for leave. */
+  decidePermission(this: Office, _id: string, _answer: PermissionAnswer): void {},
+  outcomeTable(this: Office): readonly ModelOutcomes[] {
+    return []
+  },
+
+  // Waiting cards
+
+  /** Goes on with the cards whose wait is over. */
+  resumeWaiting(this: Office): void {},
+  /** Marks the cards that wait for something that won't come by itself. */
+  checkWaiters(this: Office): void {},
+  /** Shows on an agent which of its cards wait. */
+  refreshWaiting(this: Office, _agentId: string): void {},
+  /** Removes the cards of drafts that were put on the board and never touched. */
+  dropUntouchedDrafts(this: Office): void {},
+
+  // Sprints, Autopilot and planning
+
+  pumpSprints(this: Office): void {},
+  pumpAutopilot(this: Office): void {},
+  /** Ties cards that a run skipped because of another card to that card, */
+  linkSkips(this: Office): void {},
+  /** and lets them go again once it is done. */
+  recoverSkipped(this: Office): void {},
+  /** Plans the cards again whose planning the last quit cut off. */
+  resumeCardPlans(this: Office): void {},
+  stopPlanner(this: Office): void {},
+  /** What every agent knows of the business. */
+  projectFacts(this: Office): string {
+    return ''
+  },
+
+  // Reviews and landing
+
+  resumeReviews(this: Office): void {},
+  /** Finishes cards whose pull request was merged elsewhere. */
+  async cleanupMergedCards(this: Office): Promise<void> {},
+  /** Lands again what couldn't land. */
+  retryLandings(this: Office, _now?: boolean): void {},
+  /** The project's people, with the team's members. */
+  people(this: Office): readonly Person[] {
+    return this.settings.people
+  },
+
+  // What agents use
+
+  /** Ends the program of an agent that doesn't run on Claude Code. */
+  stopAcp(this: Office, _agent: LiveAgent): void {},
+  async refreshCodemap(this: Office): Promise<void> {},
+
+  // Money
+
+  spendToday(this: Office): number {
+    return 0
+  },
+  tokensToday(this: Office): DayTokens {
+    return { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
+  },
+  /** Whether the person's plan pays, so that there is no daily cap. */
+  dollarCapOff(this: Office): boolean {
+    return false
+  },
+  /** Sets everything that was recorded of the project's costs to zero. */
+  resetCosts(this: Office): void {},
+  /** Goes on with what a budget paused. */
+  resumeAfterBudget(this: Office): void {},
   setTeamSpend(
     this: Office,
     _spend: { readonly person: number; readonly project: number } | undefined,
   ): void {},
+
+  // The team
+
+  /** The manager plans the week and starts what is due. */
+  startDrive(this: Office): void {},
+  /** Whether the team's automatic turns are paused for today, and how many there were. */
+  autoPausedNow(this: Office): boolean {
+    return false
+  },
+  autoToday(this: Office): number {
+    return 0
+  },
+  /** How far a hire's work is trusted. */
+  trustOf(this: Office, _config: AgentConfig, saved: SavedAgent): Trust | undefined {
+    return saved.trust
+  },
+  setSync(this: Office, _sync: TeamSync | undefined): void {},
+  setTeamMembers(this: Office, _members: readonly TeamMember[]): void {},
   /** Says in the lead's chat that the reviewer has no account to be messaged at. */
   reviewerUnreachable(this: Office, _name: string): void {},
   /** Every agent starts a fresh conversation, and its chat says why. */
   resetSessions(this: Office, _reason: string): void {},
-  /** Goes on with what a budget paused. */
-  resumeAfterBudget(this: Office): void {},
 }

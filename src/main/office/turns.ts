@@ -9,19 +9,25 @@ export const turnsMethods = {
   enqueue(this: Office, agent: LiveAgent, item: QueueItem): void {
     if (this.disposed) return
     agent.queue.push(item)
-    if (!agent.running) void this.drain(agent)
+    // What waits behind a turn has to be heard even after a crash.
+    if (agent.running) this.saveLive()
+    else void this.drain(agent)
   },
 
   /** Runs the agent's queued turns until none is left. */
   async drain(this: Office, agent: LiveAgent): Promise<void> {
     agent.running = true
-    for (let item = agent.queue.shift(); item; item = agent.queue.shift()) {
+    while (!this.disposed) {
+      const item = agent.queue.shift()
+      if (!item) break
       this.setStatus(agent, 'working')
+      this.markInFlight(agent.info.id, item)
       await this.runTurn(agent, item).catch((error: unknown) => {
         const stopped = agent.abort?.signal.aborted
         const text = stopped ? 'Stopped.' : `Error: ${error instanceof Error ? error.message : String(error)}`
         this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
       })
+      this.markInFlight(agent.info.id)
     }
     agent.running = false
     agent.abort = undefined
@@ -63,7 +69,10 @@ export const turnsMethods = {
     const agentId = agent.info.id
     switch (message.type) {
       case 'system':
-        if (message.subtype === 'init') agent.info = { ...agent.info, sessionId: message.session_id }
+        if (message.subtype === 'init') {
+          agent.info = { ...agent.info, sessionId: message.session_id }
+          this.saveAgent(agentId, { sessionId: message.session_id })
+        }
         return undefined
       case 'stream_event': {
         const { event } = message

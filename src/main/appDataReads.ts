@@ -1,0 +1,26 @@
+/** Spots shell commands that read the app's own data, for which agents have better tools. */
+
+/** One simple command of a shell line: its words, and the files that its output goes to. */
+type Command = { readonly words: readonly string[]; readonly redirects: readonly string[] }
+
+/**
+ * Whether a shell line, split into its commands, only looks at the app's own data. One that also does something
+ * else doesn't count, because no tool can take its place. `dataFolders` are absolute.
+ */
+export const readsAppData = (commands: readonly Command[], dataFolders: readonly string[]): boolean =>
+  commands.some(({ words }) => words.some(word => dataFolders.some(folder => pointsInto(folder, word)))) &&
+  commands.every(command => command.redirects.length === 0 && READERS.has(programOf(command)))
+
+const pointsInto = (folder: string, word: string) => {
+  const name = lastPart(folder)
+  return word.includes(`${name}/`) || word.endsWith(name) || word.includes(folder)
+}
+
+/** The first word that sets no variable, without its folder. */
+const programOf = ({ words }: Command) => lastPart(words.find(word => !/^\w+=/.test(word)) ?? '')
+
+const lastPart = (path: string) => path.slice(path.search(/[^\\/]*$/))
+
+const READERS = new Set(
+  'cat head tail less more grep rg egrep jq ls find sed awk wc node python3 python'.split(' '),
+)

@@ -1,0 +1,139 @@
+/**
+ * The cost log: a folder that keeps every model call and every task's outcome for good, for analysis outside
+ * the app. The records lie in one file a day; "records.csv" and "summary.csv" show them as tables.
+ */
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { setImmediate as pause } from 'node:timers/promises'
+import { isCostRecord, type CostRecord, type OutcomeRecord } from '../shared/costs'
+import { localDay } from '../shared/localDay'
+import { RECORD_COLUMNS, recordRows } from './costRows'
+import { addToSummary, newSummary, summaryCsv } from './costSummary'
+import { appendLines, appendRecords, readRecords } from './jsonLines'
+import { saveTextSoon, writeText } from './store'
+import { addToTask, outcomeRecord, type Outcome, type TaskCost } from './taskCosts'
+
+let log: CostLog | undefined
+
+/** Opens the log, and completes when all that earlier runs recorded is counted. Nobody has to wait for that. */
+export const openCostLog = (folder: string): Promise<void> => {
+  log = new CostLog(folder)
+  return log.catchUp()
+}
+
+/** Keeps a record. Nothing is kept while no log is open. */
+export const logCost = (record: CostRecord): void => log?.take(record)
+
+/** Keeps how a task ended, with what its calls add up to. */
+export const recordOutcome = (outcome: Outcome): OutcomeRecord => {
+  const record = outcomeRecord({ ...outcome, at: Date.now() }, log?.costOf(outcome))
+  logCost(record)
+  return record
+}
+
+/** Writes what is waiting, because the app quits. */
+export const flushCostLog = (): void => log?.flush()
+
+const APPEND_AFTER_MS = 1000
+const SUMMARY_AFTER_MS = 60_000
+
+const DAY_FILE = /^\d{4}-\d\d-\d\d\.jsonl$/
+
+class CostLog {
+  readonly #folder: string
+  readonly #summary = newSummary()
+  readonly #tasks = new Map<string, TaskCost>()
+  /** What is not on disk yet, oldest first. */
+  #waiting: CostRecord[] = []
+  #timer: NodeJS.Timeout | undefined
+  /** Whether the earlier runs are counted. Until then new records only wait. */
+  #isCaughtUp = false
+  #isQuitting = false
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  async catchUp(): Promise<void> {
+    await this.#readDays().catch((error: unknown) => console.error("Couldn't read the cost log", error))
+    // What a quit wrote meanwhile may have been read or not. The next start counts all of it.
+    if (this.#isQuitting) return
+    this.#isCaughtUp = true
+    for (const record of this.#waiting.splice(0)) {
+      this.take(record.kind === 'outcome' ? outcomeRecord(record, this.costOf(record)) : record)
+    }
+  }
+
+  take(record: CostRecord): void {
+    this.#waiting.push(record)
+    if (!this.#isCaughtUp) return
+    this.#count(record)
+    this.#saveSummary()
+    this.#timer ??= setTimeout(() => this.#append(), APPEND_AFTER_MS)
+  }
+
+  costOf({ taskId }: { readonly taskId?: string }): TaskCost | undefined {
+    return taskId === undefined ? undefined : this.#tasks.get(taskId)
+  }
+
+  flush(): void {
+    this.#isQuitting = true
+    this.#append()
+  }
+
+  async #readDays(): Promise<void> {
+    await pause()
+    mkdirSync(this.#folder, { recursive: true })
+    const days = readdirSync(this.#folder).filter(name => DAY_FILE.test(name))
+    const rows = existsSync(this.#table) ? undefined : [RECORD_COLUMNS.join()]
+    for (const day of days.toSorted()) {
+      for (const record of readRecords(join(this.#folder, day)).filter(isCostRecord)) {
+        this.#count(record)
+        rows?.push(...recordRows(record))
+      }
+      // Years of days take a while, and the app is just starting.
+      await pause()
+      if (this.#isQuitting) return
+    }
+    if (rows) writeText(this.#table, `${rows.join('\n')}\n`)
+    if (days.length) this.#saveSummary()
+  }
+
+  #count(record: CostRecord): void {
+    addToSummary(this.#summary, record)
+    addToTask(this.#tasks, record)
+  }
+
+  #saveSummary(): void {
+    saveTextSoon(join(this.#folder, 'summary.csv'), () => summaryCsv(this.#summary), SUMMARY_AFTER_MS)
+  }
+
+  #append(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const records = this.#waiting.splice(0)
+    if (records.length === 0) return
+    try {
+      for (const [day, ofDay] of byDay(records)) appendRecords(join(this.#folder, `${day}.jsonl`), ofDay)
+      // A table that is missing is made from the day files at the next start.
+      if (existsSync(this.#table)) appendLines(this.#table, records.flatMap(recordRows))
+    } catch (error) {
+      console.error("Couldn't append to the cost log", error)
+    }
+  }
+
+  get #table(): string {
+    return join(this.#folder, 'records.csv')
+  }
+}
+
+const byDay = (records: readonly CostRecord[]): ReadonlyMap<string, readonly CostRecord[]> => {
+  const days = new Map<string, CostRecord[]>()
+  for (const record of records) {
+    const day = localDay(record.at)
+    const ofDay = days.get(day)
+    if (ofDay) ofDay.push(record)
+    else days.set(day, [record])
+  }
+  return days
+}

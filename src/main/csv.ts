@@ -1,0 +1,14 @@
+/** One line of a CSV file, as spreadsheets read it. */
+
+export type Cell = string | number | null | undefined
+
+/** The line for cells that are named by their columns; it has no line end. */
+export const csvRow = <Column extends string>(
+  columns: readonly Column[],
+  cells: Readonly<Partial<Record<Column, Cell>>>,
+): string => columns.map(column => cellText(cells[column])).join()
+
+const cellText = (cell: Cell) => {
+  const text = typeof cell === 'number' ? String(Number(cell.toFixed(6))) : (cell ?? '')
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+}

@@ -1,0 +1,34 @@
+/** Switches for developing the app, kept across starts. */
+import type { DevFlags } from '../shared/channels/dev'
+import { readJson, writeText } from './store'
+
+const DEFAULT_FLAGS: DevFlags = { unlimitedUsage: true }
+
+let file: string | undefined
+let flags = DEFAULT_FLAGS
+
+/** Reads the flags; a missing or damaged file leaves the usual ones. */
+export const openDevFlags = (flagsFile: string): void => {
+  file = flagsFile
+  flags = merge(DEFAULT_FLAGS, readJson(file, {}))
+}
+
+export const devFlags = (): DevFlags => ({ ...flags })
+
+/** Changes some flags. When they can't be written, it fails and the old ones stay. */
+export const setDevFlags = (patch: Partial<DevFlags>): DevFlags => {
+  const next = merge(flags, patch)
+  if (file) writeText(file, JSON.stringify(next, null, 2))
+  flags = next
+  return devFlags()
+}
+
+/** Whether no spending cap may stop anything. */
+export const unlimitedUsage = (): boolean => flags.unlimitedUsage
+
+/** Keeps flags that this version doesn't know. */
+const merge = (before: DevFlags, patch: Readonly<Record<string, unknown>>): DevFlags => ({
+  ...before,
+  ...patch,
+  unlimitedUsage: Boolean(patch.unlimitedUsage ?? before.unlimitedUsage),
+})

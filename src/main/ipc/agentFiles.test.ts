@@ -1,0 +1,80 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../../test/kit/project'
+import type { AgentPatch } from '../../shared/channels/agents'
+import { ADVANCED_ONLY_NOTICE } from '../../shared/view'
+import { setUserDataFolder } from '../../shell/folders'
+import { readAgentFiles, teamDir } from '../agentFiles'
+import { setAppView } from '../appView'
+import { openOffice } from '../openOffice'
+import { app, offices } from '../state'
+import { registerAgentFiles } from './agentFiles'
+import { handlers } from './channels'
+
+registerAgentFiles()
+
+let folder: string
+
+beforeEach(async () => {
+  setUserDataFolder(await temporaryFolder())
+  setAppView('simple')
+  folder = await temporaryFolder()
+  app.projects = [{ id: 'shop', name: 'Shop', folder }]
+  for (const project of app.projects) openOffice(project)
+  ask('team:add', { name: 'Ada', role: 'Engineer', instructions: 'Build.' })
+  return () => offices.get('shop')?.dispose()
+})
+
+const ask = (channel: string, ...args: unknown[]) => handlers.request(channel, ['shop', ...args])
+
+const teamNow = () => [...(offices.get('shop')?.agents.values() ?? [])].map(({ info }) => info.name)
+
+test('the team follows its files', () => {
+  expect(teamNow()).toEqual(['Lead', 'IT', 'Ada'])
+  ask('team:update', 'ada', { name: 'Bo' })
+  expect(teamNow()).toEqual(['Lead', 'IT', 'Bo'])
+  expect(ask('team:files')).toEqual(readAgentFiles(folder))
+  writeFileSync(join(teamDir(folder), 'new.md'), 'Hello')
+  ask('team:delete', 'new')
+  ask('team:delete', 'ada')
+  ask('team:reload')
+  expect(teamNow()).toEqual(['Lead', 'IT'])
+})
+
+test('the Focused view leaves instructions, models and modes alone', () => {
+  const patches: AgentPatch[] = [{ instructions: 'x' }, { model: '' }, { name: 'Bo', permissionMode: 'plan' }]
+  for (const patch of patches) {
+    setAppView('simple')
+    expect(() => ask('team:update', 'ada', patch)).toThrow(ADVANCED_ONLY_NOTICE)
+    setAppView('developer')
+    ask('team:update', 'ada', patch)
+  }
+  expect(readAgentFiles(folder)[0]).toMatchObject({ name: 'Bo', instructions: 'x', permissionMode: 'plan' })
+})
+
+test.each([
+  ['lead', "The main lead can't be deleted."],
+  ['it', "IT can't be let go."],
+  ['gone', 'No agent file for gone'],
+])('the agent "%s" stays', (id, message) => {
+  expect(() => ask('team:delete', id)).toThrow(message)
+  expect(teamNow()).toHaveLength(3)
+})
+
+test('the lead’s chat names a file that can’t be read, once until it is mended', async () => {
+  const file = join(teamDir(folder), 'broken.md')
+  const notes = () =>
+    [...(offices.get('shop')?.messages.get('lead') ?? [])].filter(({ kind }) => kind === 'note').length
+  for (const [text, told] of [
+    ['a: b: c', 1],
+    ['a: b: c', 1],
+    ['a: b', 1],
+    ['a: b: c', 2],
+  ] as const) {
+    writeFileSync(file, `---\n${text}\n---\n`)
+    ask('team:reload')
+    await Promise.resolve()
+    expect(notes()).toBe(told)
+  }
+})

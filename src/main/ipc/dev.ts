@@ -1,0 +1,25 @@
+/** The channels of what model calls cost, and of the switches for developing the app. */
+import { isRecord } from '../../shared/shapes'
+import { devFlags, setDevFlags } from '../devFlags'
+import { offices } from '../state'
+import { resetUsage, usageRecords, usageSummary } from '../usageLog'
+import { handle } from './channels'
+
+export const registerDev = (): void => {
+  handle('costs:records', projectId => usageRecords().filter(record => record.projectId === projectId))
+  handle('dev:usage', usageSummary)
+  handle('dev:flags', devFlags)
+
+  handle('dev:set-flags', patch => {
+    if (!isRecord(patch)) throw new Error("These flags can't be saved.")
+    const flags = setDevFlags(patch)
+    if (flags.unlimitedUsage) for (const office of offices.values()) office.resumeAfterBudget()
+    return flags
+  })
+
+  handle('dev:reset-costs', () => {
+    for (const office of offices.values()) office.resetCosts()
+    resetUsage()
+    return usageSummary()
+  })
+}

@@ -1,0 +1,177 @@
+/** Measures what model calls cost, at this app's own prices, and keeps a record of each. */
+import type { CallRecord, CostLine, Tokens } from '../shared/costs'
+import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../shared/pricing'
+import {
+  FRESH,
+  tokensOf,
+  type ModelTotals,
+  type Reply,
+  type ResultMessage,
+  type SessionMessage,
+  type SessionTotals,
+} from './sessionTotals'
+import { recordUsage } from './usageLog'
+
+/** Whether this build keeps records of what calls cost. All builds do. */
+export const devMetering = (): boolean => true
+
+/** What a call cost, as its record holds it. */
+export type CallCost = Pick<CallRecord, 'lines' | 'usd' | 'reportedUsd' | 'unpriced'>
+
+/** Works out what each turn of a session cost from the messages that it sends. */
+export class SdkMeter {
+  /** The session's totals at the last result. */
+  #seen = FRESH
+  /** The tokens of requests above their model's long-context line that no result has counted yet, by answer. */
+  readonly #long = new Map<string, { readonly model: string; readonly tokens: Tokens }>()
+  /** Every request since the last result, by answer. */
+  #replies = new Map<string, Reply>()
+
+  observe(message: SessionMessage): void {
+    if (message.type === 'result') this.#replies.clear()
+    if (message.type !== 'assistant') return
+    const { id, model, usage } = message.message
+    if (!id || !usage) return
+    this.#replies.set(id, message.message)
+    const long = longTokens(message.message)
+    if (long) this.#long.set(id, { model: pricedAs(model), tokens: long })
+  }
+
+  /** What a turn cost; nothing when its result doesn't say which models it used. */
+  result(message: ResultMessage, from: SessionTotals = this.#seen): CallCost | undefined {
+    const { modelUsage = {}, total_cost_usd: total } = message
+    const models = Object.entries(modelUsage)
+    if (models.length === 0) return undefined
+
+    const hourShare = oneHourShare(message)
+    const lines = models.flatMap(([name, now]): CostLine[] => {
+      const before = from.usage[name]
+      const tokens = tokensSince(before, now, hourShare)
+      const reportedUsd = now.costUSD - (before?.costUSD ?? 0)
+      if (totalTokens(tokens) === 0 && reportedUsd === 0) return []
+      const model = pricedAs(now.canonicalModel ?? name)
+      return [{ model, tokens, usd: costOf(model, tokens, this.#takeLong(model)), reportedUsd }]
+    })
+    this.#seen = { usage: modelUsage, usd: total ?? from.usd }
+    const reported = lines.map(line => line.reportedUsd ?? 0)
+    return {
+      lines,
+      usd: sum(lines.map(line => line.usd ?? line.reportedUsd ?? 0)),
+      reportedUsd: total === undefined ? sum(reported) : total - from.usd,
+      unpriced: lines.some(line => line.usd === null),
+    }
+  }
+
+  /** What a session cost that ended before its result; nothing when no request came back. */
+  unanswered(): CallCost | undefined {
+    if (this.#replies.size === 0) return undefined
+    const models = new Map<string, { readonly tokens: Tokens; readonly long: Tokens }>()
+    for (const reply of this.#replies.values()) {
+      const model = pricedAs(reply.model)
+      const { tokens, long } = models.get(model) ?? { tokens: NO_TOKENS, long: NO_TOKENS }
+      models.set(model, {
+        tokens: addTokens(tokens, tokensOf(reply.usage ?? {})),
+        long: addTokens(long, longTokens(reply) ?? NO_TOKENS),
+      })
+    }
+    this.#replies.clear()
+    const lines = [...models].map(([model, { tokens, long }]) => ({
+      model,
+      tokens,
+      usd: costOf(model, tokens, long),
+    }))
+    return {
+      lines,
+      usd: sum(lines.map(line => line.usd ?? 0)),
+      unpriced: lines.some(line => line.usd === null),
+    }
+  }
+
+  #takeLong(model: string): Tokens {
+    const ofModel = [...this.#long].filter(([, request]) => request.model === model)
+    for (const [id] of ofModel) this.#long.delete(id)
+    return ofModel.map(([, request]) => request.tokens).reduce(addTokens, NO_TOKENS)
+  }
+}
+
+/** The id that a model has in the price list, or else its own. */
+const pricedAs = (model: string) => priceFor(model)?.id ?? (model || 'unknown')
+
+/** A request's tokens when it is above its model's long-context line. */
+const longTokens = ({ model, usage }: Reply): Tokens | undefined => {
+  const tokens = tokensOf(usage ?? {})
+  const line = priceFor(model)?.long?.above ?? Infinity
+  return totalTokens(tokens) - tokens.output > line ? tokens : undefined
+}
+
+const tokensSince = (before: ModelTotals | undefined, now: ModelTotals, hourShare: number): Tokens => {
+  const writes = now.cacheCreationInputTokens - (before?.cacheCreationInputTokens ?? 0)
+  const anHour = now.cacheCreationEphemeral1hInputTokens
+  const cacheWrite1h =
+    anHour === undefined
+      ? Math.round(writes * hourShare)
+      : Math.min(writes, anHour - (before?.cacheCreationEphemeral1hInputTokens ?? 0))
+  return {
+    input: now.inputTokens - (before?.inputTokens ?? 0),
+    output: now.outputTokens - (before?.outputTokens ?? 0),
+    cacheRead: now.cacheReadInputTokens - (before?.cacheReadInputTokens ?? 0),
+    cacheWrite5m: writes - cacheWrite1h,
+    cacheWrite1h,
+  }
+}
+
+/** How much of what a turn wrote to the cache lasts an hour, for sessions whose totals don't say. */
+const oneHourShare = ({ usage }: ResultMessage) => {
+  const { cacheWrite5m, cacheWrite1h } = tokensOf(usage ?? {})
+  return cacheWrite1h && cacheWrite1h / (cacheWrite5m + cacheWrite1h)
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+
+/** What a call cost by the provider's word alone. */
+export const reportedCost = (usd: number): CallCost => ({ lines: [], usd, reportedUsd: usd, unpriced: false })
+
+/**
+ * Passes on the messages of a short session that the app asked for on the side, and records under its name what
+ * it cost, also when it ends without a result. `spent` hears the dollars.
+ */
+export async function* metered<Message extends SessionMessage>(
+  what: string,
+  session: AsyncIterable<Message>,
+  spent?: (usd: number) => void,
+): AsyncGenerator<Message, void> {
+  const meter = new SdkMeter()
+  const call = { kind: 'side', what, runtime: 'claude' } as const
+  let hasResult = false
+  try {
+    for await (const message of session) {
+      if (message.type === 'result') {
+        hasResult = true
+        const { total_cost_usd: usd = 0, num_turns: turns, duration_ms: durationMs } = message
+        spent?.(usd)
+        recordUsage({ ...call, turns, durationMs, ...(meter.result(message) ?? reportedCost(usd)) })
+      }
+      meter.observe(message)
+      yield message
+    }
+  } finally {
+    const cost = hasResult ? undefined : meter.unanswered()
+    if (cost) {
+      spent?.(cost.usd)
+      recordUsage({ ...call, ...cost })
+    }
+  }
+}
+
+/** What a turn cost on another program than Claude Code, which may report dollars of its own. */
+export const acpUsage = (model: string | undefined, tokens: Tokens, reported = 0): CallCost => {
+  const usd = costOf(model ?? '', tokens)
+  const used = totalTokens(tokens) > 0
+  const reportedUsd = reported > 0 ? reported : undefined
+  return {
+    lines: used || reportedUsd ? [{ model: model || 'unknown', tokens, usd, reportedUsd }] : [],
+    usd: usd ?? reportedUsd ?? 0,
+    unpriced: usd === null && used,
+    reportedUsd,
+  }
+}

@@ -1,0 +1,142 @@
+/** What an office does once when it opens, and whenever its project's files change on disk. */
+import type { BoardCard } from '../../shared/board'
+import { repairSections } from '../../shared/briefs'
+import type { ChatMessage } from '../../shared/chat'
+import { isActiveTask } from '../../shared/tasks'
+import { boardFile, boardPath, readBoard, writeBoard } from '../boardFile'
+import { appendArchive, archiveFile, type Compaction, compactTasks } from '../compactTasks'
+import { notesChanged, readNotes } from '../noteFiles'
+import { readSprints, sprintsChanged } from '../sprintsFile'
+import { saving } from '../store'
+import { after } from '../timers'
+import type { Watched } from '../watchWorkspace'
+import type { Office, TimerName } from './office'
+import { gitUser, readHandoffs } from './pending'
+import type { WaitingItem } from './projectState'
+
+export const openingMethods = {
+  /**
+   * Runs a step right after the current one, so that it sees the finished change, and in the order asked for. A
+   * closed office does nothing more.
+   */
+  soon(this: Office, step: () => unknown): void {
+    Promise.resolve()
+      .then(() => (this.disposed ? undefined : step()))
+      .catch((error: unknown) => console.error(`${this.projectName}:`, error))
+  },
+
+  /** Moves chats that an older version kept in the state into their logs. */
+  moveOldChats(this: Office, chats: ReadonlyMap<string, readonly ChatMessage[]>): void {
+    for (const [agentId, messages] of chats) {
+      if (messages.length && !this.log.has(agentId)) this.log.write(agentId, messages)
+    }
+    if (chats.size) this.persist()
+  },
+
+  /** Reads the board, with each card's description and sections in line. */
+  readRepairedBoard(this: Office): readonly BoardCard[] {
+    const cards = readBoard(this.folder)
+    const repaired = cards.map(repairSections)
+    if (repaired.some((card, at) => card !== cards[at])) writeBoard(this.folder, repaired)
+    return repaired
+  },
+
+  /** Asks git for the person's name. */
+  async learnMyName(this: Office): Promise<void> {
+    const name = await gitUser(this.folder)
+    if (this.disposed || name === this.me) return
+    this.me = name
+    this.emitSnapshot()
+  },
+
+  /** Goes on with what the last quit or crash cut off, once the code that opens the project is done. */
+  goOn(this: Office, waiting: readonly WaitingItem[]): void {
+    const turns = this.state.inFlight
+    const active = this.state.tasks.list.filter(({ status }) => isActiveTask(status)).map(({ id }) => id)
+    this.state.inFlight = []
+    if (turns.length || waiting.length || active.length) {
+      this.soon(() => this.resumeInterrupted(turns, waiting, active))
+    }
+    this.soon(() => this.resumeReviews())
+    this.knowLimits()
+    this.soon(() => this.resumeWaiting())
+    this.soon(() => this.checkWaiters())
+    this.linkSkips()
+    this.soon(() => this.recoverSkipped())
+    this.soon(() => this.cleanupMergedCards().finally(() => this.retryLandings(true)))
+    this.soon(() => this.pumpAutopilot())
+    this.soon(() => this.resumeCardPlans())
+    this.soon(() => this.refreshCodemap())
+  },
+
+  /** Keeps the list of tasks short: see `compactTasks`. What can't be put away stays for the next opening. */
+  compact(this: Office): void {
+    const { state } = this
+    const keep = new Set([...this.board, ...state.inFlight].flatMap(({ taskId }) => taskId ?? []))
+    const compacted = (): Compaction =>
+      compactTasks({ tasks: state.tasks.list, taskInbox: state.taskInbox, cards: this.board.list, keep })
+    const changes = ({ tasks, taskInbox }: Compaction): boolean =>
+      tasks.length !== state.tasks.size || taskInbox.length !== state.taskInbox.length
+    // To look through whole chats takes a while, and mostly there is nothing to put away.
+    if (!changes(compacted())) return
+    try {
+      for (const agentId of this.messages.keys()) {
+        for (const taskId of this.log.taskIds(agentId)) keep.add(taskId)
+      }
+      const compaction = compacted()
+      if (!changes(compaction)) return
+      appendArchive(archiveFile(this.stateFile), compaction.archived)
+      state.tasks.replaceAll(compaction.tasks)
+      state.taskInbox = compaction.taskInbox
+      this.persist()
+    } catch (error) {
+      console.error(`Couldn't put away the old tasks of ${this.projectName}`, error)
+    }
+  },
+
+  /** Takes from the cards parked on a usage limit when each plan can be used again. */
+  knowLimits(this: Office): void {
+    for (const { needsInput } of this.board) {
+      if (needsInput?.reason !== 'usage-limit' || !needsInput.resumeAt) continue
+      const { plan = 'claude', resumeAt } = needsInput
+      this.limitUntil.set(plan, Math.max(resumeAt, this.limitUntil.get(plan) ?? 0))
+    }
+    if (this.limitUntil.size) this.scheduleLimitReset()
+  },
+
+  /** Calls back after a time, in the place of what waits under the same name. */
+  setTimer(this: Office, name: TimerName, ms: number, callback: () => void): void {
+    this.timers.get(name)?.()
+    if (this.disposed) return
+    this.timers.set(
+      name,
+      after(ms, () => {
+        this.timers.delete(name)
+        callback()
+      }),
+    )
+  },
+
+  /** Reads what a pull, an editor or a sync changed; what this office wrote itself is no change. */
+  readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
+    const { folder, disposed } = this
+    if (disposed) return
+    if (!saving(boardPath(folder)) && boardFile.changedOutside(folder) && !this.guardBoard()) {
+      this.board.replaceAll(readBoard(folder))
+      this.keepGoodBoard()
+      this.emit({ type: 'board', cards: this.board.list })
+    }
+    if (sprintsChanged(folder)) {
+      this.sprints = readSprints(folder)
+      this.emit({ type: 'sprints', sprints: this.sprints })
+    }
+    if (changed.has('notes') && notesChanged(folder)) {
+      this.notes = readNotes(folder)
+      this.emit({ type: 'notes', notes: this.notes })
+    }
+    if (changed.has('handoffs')) {
+      this.handoffs = readHandoffs(folder)
+      this.emit({ type: 'handoffs', handoffs: this.handoffs })
+    }
+  },
+}

@@ -1,0 +1,109 @@
+/** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
+import { isActiveTask, type Task } from '../../shared/tasks'
+import { errorCode } from '../replaceFile'
+import { liveFile, saveNow, saveSoon, saveTextSoon } from '../store'
+import type { QueueItem } from './liveAgent'
+import type { Office } from './office'
+import {
+  type InFlightTurn,
+  LIVE_TASK_MS,
+  type LiveState,
+  OPEN,
+  stateJson,
+  type WaitingItem,
+} from './projectState'
+
+export const savingMethods = {
+  /** Has the state saved soon. Whoever changes `state` calls this. */
+  persist(this: Office): void {
+    if (this.disposed) return
+    saveTextSoon(this.stateFile, () => stateJson(this.state))
+    saveSoon(liveFile(this.stateFile), () => this.liveState())
+  },
+
+  /** Saves at once what has to survive a crash. A full disk must not end the turn that runs into it. */
+  saveLive(this: Office): void {
+    if (this.disposed) return
+    try {
+      saveNow(liveFile(this.stateFile), this.liveState())
+      this.saveFailed = false
+    } catch (error) {
+      console.error(`Couldn't save the state of ${this.projectName}`, error)
+      if (!this.saveFailed) this.tellProblem(`Work under way can't be saved (${errorCode(error) ?? error}).`)
+      this.saveFailed = true
+    }
+  },
+
+  liveState(this: Office): LiveState {
+    const { inFlight, autopilot, worktrees, tasks } = this.state
+    const recent = Date.now() - LIVE_TASK_MS
+    return {
+      inFlight,
+      waiting: [...this.agents].flatMap(([agentId, { queue }]) =>
+        queue.filter(wasSaid).map(item => ({ agentId, item })),
+      ),
+      autopilot,
+      worktrees: Object.fromEntries(worktrees),
+      tasks: tasks.list.filter(({ status, updatedAt }) => OPEN.has(status) || updatedAt >= recent),
+    }
+  },
+
+  /** Notes on disk that an agent's turn starts, or without a turn that it ended. */
+  markInFlight(this: Office, agentId: string, turn?: Pick<InFlightTurn, 'taskId' | 'source'>): void {
+    const others = this.state.inFlight.filter(entry => entry.agentId !== agentId)
+    this.state.inFlight = turn
+      ? [...others, { agentId, taskId: turn.taskId, source: turn.source, at: Date.now() }]
+      : others
+    this.saveLive()
+  },
+
+  /** Tells the person, in the lead's chat, that something couldn't be read or saved. */
+  tellProblem(this: Office, text: string): void {
+    // The lead isn't known yet while the project opens.
+    this.soon(() => this.addMessage(this.leadId, { kind: 'note', tone: 'error', text }))
+  },
+
+  /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */
+  resumeInterrupted(
+    this: Office,
+    turns: readonly InFlightTurn[],
+    waiting: readonly WaitingItem[],
+    activeTasks: readonly string[],
+  ): void {
+    const { tasks } = this.state
+    const goneOn = new Set<string>()
+    const goOn = (agentId: string, item: QueueItem): void => {
+      const agent = this.agents.get(agentId)
+      if (!agent) return
+      if (item.taskId) goneOn.add(item.taskId)
+      this.enqueue(agent, item)
+    }
+    for (const { agentId, taskId, source } of turns) {
+      if (!this.agents.has(agentId) || (taskId && tasks.get(taskId)?.status !== 'running')) continue
+      this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
+      goOn(agentId, { prompt: RESUME_PROMPT, source, ...(taskId && { taskId }) })
+    }
+    for (const { agentId, item } of waiting) {
+      if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
+    }
+    for (const id of activeTasks) {
+      const task = tasks.get(id)
+      if (!task || !isActive(task) || goneOn.has(id)) continue
+      if (this.agents.has(task.agentId)) this.startTask(task)
+      else this.updateTask(task, { status: 'failed', result: AGENT_GONE })
+    }
+    this.persist()
+  },
+}
+
+/** What an agent hears whose turn was cut off. */
+export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
+
+const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
+const AGENT_GONE = 'Interrupted because the app quit, and its agent is gone.'
+
+const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
+
+/** Whether a queued turn brings what the person said; the rest of a queue is made anew after a restart. */
+const wasSaid = ({ source, answersCard }: QueueItem): boolean =>
+  source === 'user' || answersCard !== undefined

@@ -1,0 +1,145 @@
+/** Who is on the team, what each agent is doing, and how the window learns of it. */
+import type { AgentActivity, AgentConfig, AgentInfo, AgentStatus, StartList } from '../../shared/agents'
+import type { Area } from '../../shared/business'
+import { defaultEffortFor } from '../../shared/effort'
+import { DIFFICULTIES } from '../../shared/ladder'
+import type { LiveAgent } from './liveAgent'
+import type { Office } from './office'
+import { isAcp, teamLead } from './pending'
+import type { SavedAgent } from './projectState'
+
+export const teamMethods = {
+  /** Takes another roster. What changed applies from each agent's next turn; what runs goes on. */
+  setTeam(this: Office, roster: readonly AgentConfig[]): void {
+    this.takeTeam(roster)
+    this.emitSnapshot()
+  },
+
+  /** The same without a word to the window, for an office that it doesn't know yet. */
+  takeTeam(this: Office, roster: readonly AgentConfig[]): void {
+    this.leadId = roster.find(({ orchestrator }) => orchestrator)?.id ?? ''
+    this.rosterVersion += 1
+    for (const config of roster) {
+      this.chatOf(config.id)
+      const agent = this.agents.get(config.id)
+      if (agent && !agent.running && !isAcp(config)) this.stopAcp(agent)
+      const info = this.infoOf(config, agent?.info)
+      if (agent) Object.assign(agent, { config, info })
+      else this.agents.set(config.id, { config, info, queue: [], running: false })
+    }
+    const onTeam = new Set(roster.map(({ id }) => id))
+    for (const [id, { running }] of this.agents) {
+      if (!onTeam.has(id) && !running) this.agents.delete(id)
+    }
+    for (const id of new Set([...this.board].flatMap(card => (card.waiting && card.assignee) || []))) {
+      if (this.agents.has(id)) this.refreshWaiting(id)
+    }
+    this.settleLeads(roster)
+    this.persist()
+  },
+
+  /** Gives every team of the business its lead. */
+  settleLeads(this: Office, roster: readonly AgentConfig[]): void {
+    this.state.areas = this.state.areas.map((area): Area => {
+      const leadId = teamLead(roster, area)?.id
+      return leadId === area.leadId ? area : { ...area, leadId }
+    })
+  },
+
+  /** An agent as the window sees it: what its file says, what is saved of it, and what it was doing before. */
+  infoOf(this: Office, config: AgentConfig, before: AgentInfo | undefined): AgentInfo {
+    const { id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt } = config
+    const saved = this.savedForTeam(config)
+    const { sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start } = saved
+    const shifts = this.state.startShifts.get(id) ?? {}
+    return {
+      ...{ id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt },
+      runtime: config.runtime === 'claude' ? undefined : config.runtime,
+      status: before?.status ?? 'idle',
+      ...{ sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start },
+      model: saved.model,
+      fileModel: config.model,
+      effort: saved.effort,
+      startShifts: DIFFICULTIES.flatMap(difficulty => {
+        const shift = shifts[difficulty]
+        return shift ? { difficulty, ...shift } : []
+      }),
+      permissionMode: saved.permissionMode,
+      defaultPermissionMode: this.capMode(this.modeFor(config)),
+      recommending: before?.recommending,
+      trust: this.trustOf(config, saved),
+    }
+  },
+
+  /** What is saved of an agent, with what each has to have before it works. */
+  savedForTeam(this: Office, config: AgentConfig): SavedAgent {
+    const { agents } = this.state
+    const saved = agents.get(config.id) ?? { costUsd: 0 }
+    const { defaults } = this.settings
+    const effort =
+      saved.effort ??
+      (isAcp(config)
+        ? undefined
+        : (defaults.effort ?? defaultEffortFor(saved.model ?? config.model ?? defaults.model)))
+    const start = saved.start && this.startPending.has(config.id) ? saved.start : cutOffClosed(saved.start)
+    const current = { ...saved, effort, start }
+    agents.set(config.id, current)
+    return current
+  },
+
+  mustGet(this: Office, agentId: string): LiveAgent {
+    const agent = this.agents.get(agentId)
+    if (!agent) throw new Error(`Unknown agent: ${agentId}`)
+    return agent
+  },
+
+  /** Changes what is saved of an agent. */
+  saveAgent(this: Office, agentId: string, patch: Partial<SavedAgent>): void {
+    this.state.agents.set(agentId, { costUsd: 0, ...this.state.agents.get(agentId), ...patch })
+    this.persist()
+  },
+
+  /** Shows an agent as it is now. */
+  emitAgent(this: Office, agent: LiveAgent): void {
+    this.emit({ type: 'agent', agent: agent.info })
+    this.persist()
+  },
+
+  setStatus(this: Office, agent: LiveAgent, status: AgentStatus): void {
+    if (agent.info.status === status) return
+    agent.info = { ...agent.info, status }
+    this.emitAgent(agent)
+  },
+
+  /** Shows what an agent is doing at this moment. */
+  setActivity(this: Office, agent: LiveAgent, kind: AgentActivity['kind'], label: string): void {
+    const { activity } = agent.info
+    if (activity?.kind === kind && activity.label === label) return
+    agent.info = { ...agent.info, activity: { kind, label, since: Date.now() } }
+    this.emit({ type: 'agent', agent: agent.info })
+  },
+
+  /** Shows on its task what an agent is doing. It is never relied on, and gone after a restart. */
+  setStep(this: Office, agent: LiveAgent, step: string): void {
+    const task = this.state.tasks.get(agent.turn?.taskId)
+    if (task?.status !== 'running' || !step || step === task.step) return
+    this.state.tasks.put({ ...task, step })
+    this.emit({ type: 'task', task: { ...task, step } })
+  },
+
+  /** While on, no new turn starts; turning it off goes on with what was queued. */
+  holdTurns(this: Office, on: boolean): void {
+    this.held = on
+    if (on) return
+    for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
+  },
+
+  /** Whether no agent is in the middle of a turn. */
+  idle(this: Office): boolean {
+    return [...this.agents.values()].every(({ running }) => !running)
+  },
+}
+
+/** A getting-started list that was still being written when the app ended will get no more rows. */
+const cutOffClosed = (start: StartList | undefined): StartList | undefined =>
+  start?.preparing ? { items: [], createdAt: start.createdAt, doneAt: Date.now() } : start

@@ -1,0 +1,89 @@
+/**
+ * What a Claude session says it has used. Its figures are running totals by model: they go on over all turns of
+ * the session and over restarts, so a turn's own part is the difference to the result before it.
+ */
+import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { Tokens } from '../shared/costs'
+
+/** The messages of a session, as far as its costs are read from them. */
+export type SessionMessage = AssistantMessage | ResultMessage | { readonly type: OtherType }
+
+type OtherType = Exclude<SDKMessage['type'], 'assistant' | 'result'>
+
+/** An answer of the model comes in several of these, which share its id. */
+type AssistantMessage = { readonly type: 'assistant'; readonly message: Reply }
+
+export type Reply = { readonly id?: string; readonly model: string; readonly usage?: ApiUsage | null }
+
+export type ResultMessage = {
+  readonly type: 'result'
+  /** Of the whole session. */
+  readonly total_cost_usd?: number
+  readonly modelUsage?: Readonly<Record<string, ModelTotals>>
+  /** Of this turn's own requests, without those of helpers that it started. */
+  readonly usage?: ApiUsage
+  readonly num_turns?: number
+  readonly duration_ms?: number
+}
+
+/** Token counts as the service reports them for a request. */
+export type ApiUsage = {
+  readonly input_tokens?: number | null
+  readonly output_tokens?: number | null
+  readonly cache_read_input_tokens?: number | null
+  readonly cache_creation_input_tokens?: number | null
+  readonly cache_creation?: { readonly ephemeral_1h_input_tokens?: number | null } | null
+}
+
+/** What a session used of one model. */
+export type ModelTotals = {
+  readonly inputTokens: number
+  readonly outputTokens: number
+  readonly cacheReadInputTokens: number
+  readonly cacheCreationInputTokens: number
+  /** The cache writes that last an hour, which older versions don't tell apart. */
+  readonly cacheCreationEphemeral1hInputTokens?: number
+  readonly costUSD: number
+  readonly canonicalModel?: string
+}
+
+export type SessionTotals = {
+  /** By the name that the session gives each model. */
+  readonly usage: Readonly<Record<string, ModelTotals>>
+  readonly usd: number
+}
+
+/** The totals of a session that has used nothing. */
+export const FRESH: SessionTotals = { usage: {}, usd: 0 }
+
+export const sessionUsageOf = ({ modelUsage = {}, total_cost_usd = 0 }: ResultMessage): SessionTotals => ({
+  usage: modelUsage,
+  usd: total_cost_usd,
+})
+
+/** What a result counts from: the totals at the session's last result, unless the session has started over. */
+export const countFrom = (before: SessionTotals | undefined, now: SessionTotals): SessionTotals =>
+  before && !hasStartedOver(before, now) ? before : FRESH
+
+/** Running totals only go down when they begin anew. */
+const hasStartedOver = (before: SessionTotals, now: SessionTotals) =>
+  now.usd < before.usd - ROUNDING ||
+  Object.entries(before.usage).some(([model, used]) =>
+    COUNTS.some(count => (now.usage[model]?.[count] ?? -1) < used[count]),
+  )
+
+const ROUNDING = 1e-9
+
+const COUNTS = ['inputTokens', 'outputTokens', 'cacheReadInputTokens', 'cacheCreationInputTokens'] as const
+
+export const tokensOf = (usage: ApiUsage): Tokens => {
+  const writes = usage.cache_creation_input_tokens ?? 0
+  const cacheWrite1h = Math.min(writes, usage.cache_creation?.ephemeral_1h_input_tokens ?? 0)
+  return {
+    input: usage.input_tokens ?? 0,
+    output: usage.output_tokens ?? 0,
+    cacheRead: usage.cache_read_input_tokens ?? 0,
+    cacheWrite5m: writes - cacheWrite1h,
+    cacheWrite1h,
+  }
+}

@@ -1,0 +1,66 @@
+/** The usage log: the latest model calls of all projects, for the breakdown of what they cost. */
+import type { UsageSummary } from '../shared/channels/dev'
+import { paidBy, sidePurpose } from '../shared/costPurpose'
+import { isCostRecord, type CallRecord } from '../shared/costs'
+import { toCredits } from '../shared/pricing'
+import type { Timestamp } from '../shared/timestamp'
+import { logCost } from './costLog'
+import { listJson } from './recordJson'
+import { readJson, saveTextSoon } from './store'
+import { summarizeUsage } from './usageSummary'
+
+const MOST_RECORDS = 20_000
+const SAVE_AFTER_MS = 3000
+
+let file: string | undefined
+/** When measuring began. */
+let since: Timestamp = Date.now()
+/** Oldest first. It grows to twice the limit before the oldest are dropped, so that no record pays for it alone. */
+let records: CallRecord[] = []
+
+export const openUsageLog = (logFile: string): void => {
+  file = logFile
+  const saved: { readonly since?: unknown; readonly records?: unknown } = readJson(file, {})
+  since = typeof saved.since === 'number' && saved.since ? saved.since : Date.now()
+  records = Array.isArray(saved.records) ? saved.records.filter(isCallRecord) : []
+  if (!saved.since) save()
+}
+
+/** A call as it is reported; who pays and what a side call was for follow from its name where they are absent. */
+export type MeteredCall = Omit<CallRecord, 'at' | 'credits' | 'paidBy'> & Partial<Pick<CallRecord, 'paidBy'>>
+
+/** Keeps a call here and in the cost log. */
+export const recordUsage = (call: MeteredCall): void => {
+  const record: CallRecord = {
+    ...call,
+    purpose: call.purpose ?? (call.kind === 'side' ? sidePurpose(call.what) : undefined),
+    paidBy: call.paidBy ?? paidBy(call.kind, call.what),
+    at: Date.now(),
+    credits: toCredits(call.usd),
+  }
+  records.push(record)
+  if (records.length >= 2 * MOST_RECORDS) records = latest()
+  save()
+  logCost(record)
+}
+
+/** Starts measuring anew. The cost log keeps what it has. */
+export const resetUsage = (from: Timestamp = Date.now()): void => {
+  since = from
+  records = []
+  save()
+}
+
+/** The latest calls, oldest first. */
+export const usageRecords = (): readonly CallRecord[] => latest()
+
+/** What the calls since measuring began cost, in all and by whom. */
+export const usageSummary = (): UsageSummary => summarizeUsage(since, latest())
+
+const latest = () => records.slice(-MOST_RECORDS)
+
+const save = () => {
+  if (file) saveTextSoon(file, () => `{"since":${since},"records":${listJson(latest())}}`, SAVE_AFTER_MS)
+}
+
+const isCallRecord = (saved: unknown): saved is CallRecord => isCostRecord(saved) && saved.kind !== 'outcome'

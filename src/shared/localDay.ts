@@ -1,0 +1,8 @@
+import type { Timestamp } from './timestamp'
+
+/** The day of a moment where this computer is, as YYYY-MM-DD. */
+export const localDay = (at: Timestamp): string => {
+  const date = new Date(at)
+  const twoDigits = (part: number) => String(part).padStart(2, '0')
+  return [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-')
+}
