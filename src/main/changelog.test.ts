@@ -22,7 +22,7 @@ test('entries are kept as they were written, whatever stands between them', asyn
   expect(first.id).toMatch(/^[0-9a-f]{8}$/)
   appendFileSync(file, 'null\n{"id":"x"}\n{"id":"cut off')
   const second = appendChangelog(folder, { kind: 'failed', agentId: 'ada', summary: '', costUsd: 0 })
-  expect(readChangelog(folder)).toEqual([{ ...first, title: undefined }, second])
+  expect(readChangelog(folder)).toEqual([first, second])
   expect(readFileSync(file, 'utf8').startsWith(text)).toBe(true)
 })
 
@@ -47,14 +47,17 @@ const entry = (kind: ChangelogEntry['kind'], more: Partial<ChangelogEntry> = {})
   ...more,
 })
 
-test.each([
-  ['note finished review note', 'note finished review note'],
-  ['note finished review note finished failed', 'note note finished failed'],
-  ['note failed migrated review', 'note migrated'],
-])('of %s, a card leaves %s', (kinds, left) => {
-  const entries = kinds.split(' ').map(kind => entry(kind as ChangelogEntry['kind']))
-  const others = entry('finished', { cardId: 'other' })
-  expect(contextFor([...entries, others], 'c').map(({ kind }) => kind)).toEqual(left.split(' '))
+test.each<{ readonly of: readonly ChangelogEntry['kind'][]; readonly left: string }>([
+  { of: ['note', 'finished', 'review', 'note'], left: 'note finished review note' },
+  { of: ['note', 'finished', 'review', 'note', 'finished', 'failed'], left: 'note note finished failed' },
+  { of: ['note', 'failed', 'migrated', 'review'], left: 'note migrated' },
+])('of $of, a card leaves $left', ({ of, left }) => {
+  const entries = [...of.map(kind => entry(kind)), entry('finished', { cardId: 'other' })]
+  expect(
+    contextFor(entries, 'c')
+      .map(({ kind }) => kind)
+      .join(' '),
+  ).toBe(left)
 })
 
 test.each<[ChangelogEntry, string | undefined, string]>([

@@ -1,5 +1,7 @@
+import type * as NodeFs from 'node:fs'
 import {
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -14,6 +16,11 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../test/kit/project'
 import { prune, restore, saveOriginal, saveOriginalContent } from './checkpoints'
+
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof NodeFs>()
+  return { ...fs, copyFileSync: vi.fn(fs.copyFileSync) }
+})
 
 let folder: string
 let project: string
@@ -86,10 +93,25 @@ test('what can’t be kept is left out, and Undo tells what it put back', () => 
   expect(restore(folder, 'unknown', files)).toEqual([])
 })
 
-test('a full disk leaves no half copy behind', () => {
-  writeFileSync(join(project, 'file'), '')
-  expect(saveOriginal(join(project, 'file'), 't1', project)).toBeUndefined()
-  expect(errors).toHaveBeenCalledTimes(1)
+test('a full disk leaves no half copy, neither here nor there', () => {
+  const fill = () =>
+    vi.mocked(copyFileSync).mockImplementationOnce((_, copy) => {
+      writeFileSync(copy, 'ha')
+      throw new Error('ENOSPC')
+    })
+  const files = [{ path: file, existed: true }]
+  writeFileSync(file, 'half')
+  fill()
+  expect(saveOriginal(folder, 't1', file)).toBeUndefined()
+  expect(restore(folder, 't1', files)).toEqual([])
+  expect(saveOriginal(folder, 't2', file)).toBe(true)
+  writeFileSync(file, 'new')
+  fill()
+  expect(restore(folder, 't2', files)).toEqual([])
+  expect(readFileSync(file, 'utf8')).toBe('new')
+  expect(others()).toEqual([])
+  expect(errors).toHaveBeenCalledTimes(2)
+  expect(restore(folder, 't2', files)).toEqual([file])
 })
 
 test('only the turns to keep stay', () => {

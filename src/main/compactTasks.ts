@@ -7,7 +7,7 @@ import { capInbox } from '../shared/inbox'
 import type { InboxItem, Task, TaskStatus } from '../shared/tasks'
 import { appendRecords } from './jsonLines'
 
-export const ARCHIVE_AFTER_DAYS = 30
+const ARCHIVE_AFTER_DAYS = 30
 
 export type TaskLists = {
   readonly tasks: readonly Task[]

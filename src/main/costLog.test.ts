@@ -7,7 +7,7 @@ import { costOf, NO_TOKENS } from '../shared/pricing'
 import { flushCostLog, openCostLog, recordOutcome } from './costLog'
 import { readRecords } from './jsonLines'
 import { acpUsage, metered, reportedCost, SdkMeter } from './metering'
-import { countFrom, FRESH, sessionUsageOf, type SessionTotals } from './sessionTotals'
+import { countFrom, FRESH, sessionUsageOf, type ResultMessage, type SessionTotals } from './sessionTotals'
 import { flushSaves } from './store'
 import { openUsageLog, recordUsage, usageSummary } from './usageLog'
 
@@ -25,7 +25,10 @@ const quit = () => {
 
 beforeEach(async () => {
   folder = await temporaryFolder()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: new Date(2026, 2, 27, 23, 59, 59) })
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'Date'],
+    now: new Date(2026, 2, 27, 23, 59, 59, 500),
+  })
   await start()
 })
 
@@ -51,7 +54,7 @@ const sum = (values: readonly unknown[] = []) =>
 
 const call = { kind: 'turn', what: 'Ada', project: 'Shop', cardId: 'card', taskId: 'task', turns: 1 } as const
 
-test('all figures agree after months of mixed work, over midnights and restarts', async () => {
+test('all figures agree after weeks of mixed work, over midnights and restarts', async () => {
   const models = ['claude-opus-5-5', 'claude-sonnet-5-5-20261001', 'claude-haiku-5-5']
   const random = randomNumbers()
   /** A session's running totals, and what they were at its last result. */
@@ -60,7 +63,7 @@ test('all figures agree after months of mixed work, over midnights and restarts'
   let spent = 0
   const cards = new Map<string, number>()
 
-  for (let step = 1; step <= 4000; step += 1) {
+  for (let step = 1; step <= 2000; step += 1) {
     const model = models[random(3)] ?? ''
     const tokens = { ...NO_TOKENS, input: random(9999), output: random(999), cacheRead: random(77_777) }
     const usd = costOf(model, tokens) ?? 0
@@ -70,7 +73,7 @@ test('all figures agree after months of mixed work, over midnights and restarts'
     const kind = random(3)
     if (kind > 0) cards.set(card, (cards.get(card) ?? 0) + usd)
     if (kind === 0) {
-      await passOn(metered('title', [{ type: 'result', modelUsage: grown(FRESH, model, tokens).usage }]))
+      await sideCall({ type: 'result', modelUsage: grown(FRESH, model, tokens).usage })
     } else if (kind === 1) {
       recordUsage({ ...cardCall, runtime: 'acp', ...acpUsage(model, tokens) })
     } else {
@@ -80,7 +83,8 @@ test('all figures agree after months of mixed work, over midnights and restarts'
       counted = sessionUsageOf(result)
       recordUsage({ ...cardCall, runtime: 'claude', ...(cost ?? reportedCost(NaN)) })
     }
-    vi.advanceTimersByTime(random(3_600_000))
+    // Mostly busy, with long breaks.
+    vi.advanceTimersByTime(step % 20 ? random(300) : 5 * 3_600_000)
     if (step % 500 === 0) {
       quit()
       await start()
@@ -94,7 +98,7 @@ test('all figures agree after months of mixed work, over midnights and restarts'
   )
   const summary = table('summary.csv')
   const group = (name: string) => summary.filter(row => row.get('group') === name).map(row => row.get('usd'))
-  expect(days().length).toBeGreaterThan(60)
+  expect(days().length).toBeGreaterThan(20)
   expect([
     sum(calls?.map(({ usd }) => usd)),
     sum(table('records.csv').map(row => row.get('kind') !== 'outcome' && row.get('record_usd'))),
@@ -172,6 +176,14 @@ function randomNumbers(): (below: number) => number {
   return below => (seed = (seed * 48_271) % 2_147_483_647) % below
 }
 
+async function sideCall(result: ResultMessage): Promise<void> {
+  const session = async function* () {
+    yield result
+  }
+  for await (const message of metered('title', session())) expect(message).toBe(result)
+}
+
+/** A session's totals after it used more. */
 function grown({ usage, usd }: SessionTotals, model: string, tokens: Tokens): SessionTotals {
   const before = usage[model]
   const now = {

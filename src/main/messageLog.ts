@@ -13,6 +13,12 @@ import { errorCode, replaceFile } from './replaceFile'
 /** Some of a chat's messages, oldest first, and whether there are older ones. */
 export type ChatPage = { readonly messages: readonly ChatMessage[]; readonly more: boolean }
 
+/**
+ * The name of an agent's log. Ids that differ only where a file name can't, such as "lead/1" and "lead_1", or on
+ * some systems "Lead" and "lead", have the same one. The roster sees to it that no two agents do.
+ */
+export const logName = (agentId: string): string => agentId.replaceAll(/[^\w.-]/g, '_')
+
 const PAGE_SIZE = 500
 
 /** A log over this size, in bytes, loses its outdated versions each time it has grown by another fifth of it. */
@@ -44,12 +50,8 @@ export class MessageLog {
     this.#tell = tell
   }
 
-  /**
-   * An agent's log. Two ids that differ only where a file name can't, such as "lead/1" and "lead_1", would share
-   * one: the log relies on the roster not to hold both.
-   */
   file(agentId: string): string {
-    return join(this.dir, `${agentId.replaceAll(/[^A-Za-z0-9_.-]/g, '_')}.jsonl`)
+    return join(this.dir, `${logName(agentId)}.jsonl`)
   }
 
   /** Whether an agent has a log. A cleared chat has an empty one. */

@@ -12,7 +12,8 @@ export const readPng = (png: Buffer): Bitmap => {
   const width = png.readUInt32BE(16)
   const height = png.readUInt32BE(20)
   const [depth, kind, , , interlaced] = png.subarray(24, 29)
-  if (depth !== 8 || (kind !== COLOR && kind !== COLOR_AND_ALPHA) || interlaced) throw new Error('Not such a PNG.')
+  if (depth !== 8 || (kind !== COLOR && kind !== COLOR_AND_ALPHA) || interlaced)
+    throw new Error('Not such a PNG.')
   const size = kind === COLOR ? 3 : 4
   const rows = inflateSync(Buffer.concat(imageChunks(png)))
   const data = new Uint8Array(width * height * 4)
@@ -29,7 +30,7 @@ export const readPng = (png: Buffer): Bitmap => {
 
 const imageChunks = (png: Buffer): Buffer[] => {
   const chunks: Buffer[] = []
-  for (let at = 8; at < png.length; ) {
+  for (let at = 8; at < png.length;) {
     const length = png.readUInt32BE(at)
     if (png.toString('latin1', at + 4, at + 8) === 'IDAT') chunks.push(png.subarray(at + 8, at + 8 + length))
     at += length + 12
@@ -38,7 +39,12 @@ const imageChunks = (png: Buffer): Buffer[] => {
 }
 
 /** Each row is stored as the difference to what its filter guesses from the pixels before and above. */
-const unfilter = (filter: number, stored: Uint8Array, above: Uint8Array, size: number): Uint8Array<ArrayBuffer> => {
+const unfilter = (
+  filter: number,
+  stored: Uint8Array,
+  above: Uint8Array,
+  size: number,
+): Uint8Array<ArrayBuffer> => {
   const row = new Uint8Array(stored.length)
   for (let at = 0; at < row.length; at++) {
     const left = row[at - size] ?? 0

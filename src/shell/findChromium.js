@@ -43,11 +43,11 @@ const PROGRAMS = [
 
 /** @type {(platform: NodeJS.Platform, env: Readonly<Record<string, string | undefined>>) => string[]} */
 const placesOn = (platform, env) => {
-  const { delimiter, isAbsolute, join } = platform === 'win32' ? win32 : posix
-  const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
+  const paths = platform === 'win32' ? win32 : posix
+  const folders = (env.PATH ?? '').split(paths.delimiter).filter(folder => paths.isAbsolute(folder))
   /** @type {(names: readonly string[], folders: readonly (string | undefined)[]) => string[]} */
   const each = (names, folders) =>
-    names.flatMap(name => folders.flatMap(folder => (folder ? [join(folder, name)] : [])))
+    names.flatMap(name => folders.flatMap(folder => (folder ? [paths.join(folder, name)] : [])))
 
   if (platform === 'win32') {
     const installed = ['Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe']

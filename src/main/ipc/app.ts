@@ -1,6 +1,6 @@
 /** The app's own channels: what the window starts from, and its one way to change an office. */
 import type { AppSnapshot } from '../../shared/channels/app'
-import { WrittenJson } from '../../shared/wire'
+import { WrittenJson, writeRecord } from '../../shared/wire'
 import { app, offices } from '../state'
 import { handle, listen } from './channels'
 
@@ -21,14 +21,18 @@ export const registerApp = (): void => {
  * pinned project asks for all of it again, so each office keeps what it wrote before.
  */
 const snapshot = (): WrittenJson<AppSnapshot> => {
-  const written = [...offices].flatMap(([id, office]) => {
+  const shown = [...offices].flatMap(([id, office]) => {
     try {
-      return `${JSON.stringify(id)}:${office.snapshotJson()}`
+      return [[id, new WrittenJson(office.snapshotJson())] as const]
     } catch (error) {
       console.error(`Couldn't show ${office.projectName}`, error)
       return []
     }
   })
-  const rest: Omit<AppSnapshot, 'offices'> = { projects: app.projects, version: 'dev' }
-  return new WrittenJson(`{"offices":{${written.join()}},${JSON.stringify(rest).slice(1)}`)
+  const answer: Record<keyof Omit<AppSnapshot, 'dev' | 'selfUpdate'>, unknown> = {
+    projects: app.projects,
+    offices: new WrittenJson(writeRecord(Object.fromEntries(shown))),
+    version: 'dev',
+  }
+  return new WrittenJson(writeRecord(answer))
 }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { OlderTask, Snapshot, TeamBudget } from '../../shared/officeEvents'
 import type { WorkspaceRules } from '../../shared/teamServer'
+import { WrittenJson } from '../../shared/wire'
 import { appView } from '../appView'
 import type { Office } from './office'
 import { OPEN } from './projectState'
@@ -68,8 +69,8 @@ export const snapshotMethods = {
   /** The same as JSON. What didn't change since the last time isn't written again. */
   snapshotJson(this: Office): string {
     const { messages, ...rest } = this.snapshot()
-    const chats = this.writtenChats.write(messages)
-    return `{"messages":${chats},${this.writtenSnapshot.write(rest).slice(1)}`
+    const chats = new WrittenJson(this.writtenChats.write(messages))
+    return this.writtenSnapshot.write({ ...rest, messages: chats })
   },
 
   emitSnapshot(this: Office): void {

@@ -1,20 +1,23 @@
+import { WrittenJson, writeRecord } from '../../shared/wire'
+
 /**
  * Writes a record as JSON again and again, and each time only the fields that changed: those that are another
  * value, or a list or record with other values in it. Deeper down nothing is looked at, since a value that
  * changes there is a new one.
  */
 export class WrittenFields {
-  private readonly fields = new Map<string, { readonly value: unknown; readonly json: string }>()
+  private readonly fields = new Map<string, { readonly value: unknown; readonly json: WrittenJson }>()
 
-  write(record: object): string {
-    const written = Object.entries(record).flatMap(([key, value]: [string, unknown]) => {
-      if (value === undefined) return []
+  write(record: Readonly<Record<string, unknown>>): string {
+    const fields = Object.entries(record).map(([key, value]): [string, unknown] => {
+      if (value === undefined || value instanceof WrittenJson) return [key, value]
       const before = this.fields.get(key)
-      const json = before && isSame(before.value, value) ? before.json : JSON.stringify(value)
+      if (before && isSame(before.value, value)) return [key, before.json]
+      const json = new WrittenJson(JSON.stringify(value))
       this.fields.set(key, { value, json })
-      return `${JSON.stringify(key)}:${json}`
+      return [key, json]
     })
-    return `{${written.join()}}`
+    return writeRecord(Object.fromEntries(fields))
   }
 }
 
