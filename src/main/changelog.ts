@@ -1,8 +1,8 @@
 /** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
-import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../shared/brand'
 import type { ChangelogEntry } from '../shared/changelog'
+import { newId } from '../shared/newId'
 import { isRecord, isText } from '../shared/shapes'
 import { appendRecords, readRecords } from './jsonLines'
 
@@ -21,7 +21,7 @@ export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
  * that, logs it and goes on: a full disk must not keep work from ending.
  */
 export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry => {
-  const added = { id: randomUUID().slice(0, 8), at: Date.now(), ...entry }
+  const added = { id: newId(), at: Date.now(), ...entry }
   appendRecords(changelogFile(folder), [added])
   return added
 }

@@ -101,7 +101,7 @@ test('all figures agree after weeks of mixed work, over midnights and restarts',
   expect(days().length).toBeGreaterThan(20)
   expect([
     sum(calls?.map(({ usd }) => usd)),
-    sum(table('records.csv').map(row => row.get('kind') !== 'outcome' && row.get('record_usd'))),
+    sum(table('records.csv').map(row => row.get('record_usd'))),
     sum(group('project')),
     sum(group('purpose')),
     sum(group('model')),

@@ -3,13 +3,37 @@ import type { CostRecord, Tokens } from '../shared/costs'
 import { csvRow } from './csv'
 
 export const RECORD_COLUMNS = [
-  ...(['at', 'time', 'kind', 'purpose', 'paid_by', 'what', 'project'] as const),
-  ...(['project_id', 'agent_id', 'card_id', 'task_id'] as const),
-  ...(['runtime', 'model_asked', 'effort', 'step', 'turns', 'duration_ms'] as const),
-  ...(['model', 'input', 'output', 'cache_read', 'cache_write', 'line_usd'] as const),
-  ...(['record_usd', 'reported_usd', 'unpriced'] as const),
-  ...(['how', 'reason', 'start_step', 'final_step'] as const),
-]
+  'at',
+  'time',
+  'kind',
+  'purpose',
+  'paid_by',
+  'what',
+  'project',
+  'project_id',
+  'agent_id',
+  'card_id',
+  'task_id',
+  'runtime',
+  'model_asked',
+  'effort',
+  'step',
+  'turns',
+  'duration_ms',
+  'model',
+  'input',
+  'output',
+  'cache_read',
+  'cache_write',
+  'line_usd',
+  'record_usd',
+  'reported_usd',
+  'unpriced',
+  'how',
+  'reason',
+  'start_step',
+  'final_step',
+] as const
 
 /** A record's rows, without line ends. What belongs to the whole call stands on the first, so a column adds up. */
 export const recordRows = (record: CostRecord): readonly string[] => {

@@ -76,10 +76,20 @@ const add = (totals: Totals, call: Pick<Totals, 'turns' | 'tokens' | 'usd'>) => 
 }
 
 export const SUMMARY_COLUMNS = [
-  ...(['group', 'key', 'project', 'calls', 'turns'] as const),
-  ...(['input', 'output', 'cache_read', 'cache_write', 'usd'] as const),
-  ...(['outcome', 'start_step', 'final_step'] as const),
-]
+  'group',
+  'key',
+  'project',
+  'calls',
+  'turns',
+  'input',
+  'output',
+  'cache_read',
+  'cache_write',
+  'usd',
+  'outcome',
+  'start_step',
+  'final_step',
+] as const
 
 /** The whole file; within each table the dearest comes first. */
 export const summaryCsv = (summary: Summary): string => {

@@ -10,6 +10,7 @@ import { readParsed } from './readFile'
 import { listFileText } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
+import { difference } from './versions'
 
 type Entry = { readonly id: string }
 
@@ -41,11 +42,18 @@ export class ListFile<T extends Entry> {
     return join(folder, DATA_FOLDER, this.fileName)
   }
 
-  /** The list as it is on disk; nothing when the file is missing or damaged. */
+  /**
+   * The list as it is on disk; nothing when the file is missing or damaged. A record that is as it was before is
+   * the same object.
+   */
   read(folder: string): readonly T[] | undefined {
     const file = this.path(folder)
     const mark = fileMark(file)
-    const records = this.parse(file)
+    const before = new Map(this.held(file).map(record => [record.id, record]))
+    const records = this.listIn(file)?.map(record => {
+      const known = before.get(record.id)
+      return known && difference(known, record) === 'none' ? known : record
+    })
     this.known.set(file, { mark, records: records ?? [] })
     return records
   }
@@ -94,7 +102,8 @@ export class ListFile<T extends Entry> {
     return saving && saving.markBefore !== ownMark(file) ? saving.records : records
   }
 
-  private parse(file: string): readonly T[] | undefined {
+  /** The list in any file of this form, such as a copy. */
+  listIn(file: string): readonly T[] | undefined {
     let records: readonly T[] | undefined
     readParsed(file, text => {
       const saved: unknown = JSON.parse(text)

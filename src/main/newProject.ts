@@ -1,9 +1,9 @@
 /** Adds projects to the list: folders that the person has, new ones, and the sample. */
-import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, join, resolve, sep } from 'node:path'
 import { PRODUCT_NAME } from '../shared/brand'
 import type { NewProject } from '../shared/channels/projects'
+import { newId } from '../shared/newId'
 import type { Project } from '../shared/projects'
 import { documentsFolder } from '../shell/folders'
 import { openOffice } from './openOffice'
@@ -57,7 +57,7 @@ const add = (folder: string, name: string): Project => {
   seedNewProject(folder, getSettings().projectsAre)
   // A project whose drive was away comes back with its id, and so with its chats and tasks.
   const known = missingProjectAt(folder)
-  const project: Project = { id: randomUUID().slice(0, 8), ...known, name, folder, pinned: true }
+  const project: Project = { id: newId(), ...known, name, folder, pinned: true }
   const before = app.projects
   app.projects = [...before, project]
   try {

@@ -51,6 +51,8 @@ const announce = (projectId: string, event: OfficeEvent): void => {
     case 'busy':
       return keep(projectId, event)
     default:
+      // The window has no use for an office that is still opening, or that has closed.
+      if (!offices.has(projectId)) return
       send('office:event', projectId, event)
       forwardOfficeEvent(projectId, event)
   }

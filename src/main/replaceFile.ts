@@ -4,6 +4,7 @@
  * never half of it. The folder is not flushed: that would only decide which of the two a power cut leaves.
  */
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -14,7 +15,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
@@ -30,6 +31,7 @@ export const replaceFile = (file: string, content: string | Uint8Array, mode?: n
   try {
     rmSync(temporary, { force: true })
     writeFileSync(temporary, content, freshFile(mode ?? present))
+    if (present !== undefined) chmodSync(temporary, mode ?? present) // A new file's mode is cut by the umask.
     patiently(() => takePlace(temporary, file, path, number))
   } catch (error) {
     rmSync(temporary, { force: true })
@@ -39,9 +41,13 @@ export const replaceFile = (file: string, content: string | Uint8Array, mode?: n
 
 /**
  * Replaces a file's text without blocking. Writes of one file may overlap: each lands when it is ready, unless
- * one begun later is already there.
+ * one begun later is already there. `mayReplace` is asked last of all; after a no the file stays as it is.
  */
-export const replaceFileSoon = async (file: string, text: string): Promise<void> => {
+export const replaceFileSoon = async (
+  file: string,
+  text: string,
+  mayReplace: () => boolean = () => true,
+): Promise<void> => {
   const number = nextNumber()
   const { path, mode } = placeOf(file)
   const temporary = `${path}.${number}.tmp`
@@ -51,7 +57,10 @@ export const replaceFileSoon = async (file: string, text: string): Promise<void>
   try {
     await rm(temporary, { force: true })
     await writeFile(temporary, text, freshFile(mode))
-    await patientlySoon(() => takePlace(temporary, file, path, number))
+    if (mode !== undefined) await chmod(temporary, mode)
+    await patientlySoon(() => {
+      if (mayReplace()) takePlace(temporary, file, path, number)
+    })
   } finally {
     await rm(temporary, { force: true })
   }

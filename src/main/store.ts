@@ -41,19 +41,27 @@ export const writeJson = (file: string, value: unknown, mode?: number): void =>
 const inFlight = new Map<string, { readonly text: string }>()
 
 /** Writes a file in the background. Of several writes the last one begun wins; a failure is logged. */
-export const writeTextSoon = async (file: string, text: string): Promise<void> => {
+export const writeTextSoon = async (
+  file: string,
+  text: string,
+  mayReplace?: () => boolean,
+): Promise<void> => {
   const write = { text }
   const isLatest = () => inFlight.get(file) === write
   inFlight.set(file, write)
   try {
-    await replaceFileSoon(file, text)
+    await replaceFileSoon(file, text, mayReplace)
   } catch (error) {
     if (isLatest()) logFailure(file, error)
   }
   if (isLatest()) inFlight.delete(file)
 }
 
-type Save = { readonly produce: () => string; readonly timer: NodeJS.Timeout }
+type Save = {
+  readonly produce: () => string
+  readonly timer: NodeJS.Timeout
+  readonly mayReplace?: (() => boolean) | undefined
+}
 
 /** The saves that wait for their time, one for each file. */
 const waiting = new Map<string, Save>()
@@ -62,11 +70,17 @@ const SAVE_AFTER_MS = 250
 
 /**
  * Saves text a moment from now, made at that time by `produce`. A later request replaces the text, not the
- * time, so a steady stream of changes is still written once per wait.
+ * time, so a steady stream of changes is still written once per wait. A file that others change too is given up
+ * when `mayReplace`, asked right before it is replaced, says no: whoever says so saves again.
  */
-export const saveTextSoon = (file: string, produce: () => string, wait = SAVE_AFTER_MS): void => {
+export const saveTextSoon = (
+  file: string,
+  produce: () => string,
+  wait = SAVE_AFTER_MS,
+  mayReplace?: () => boolean,
+): void => {
   const timer = waiting.get(file)?.timer ?? setTimeout(() => writeWaiting(file), wait)
-  waiting.set(file, { produce, timer })
+  waiting.set(file, { produce, timer, mayReplace })
 }
 
 /** Saves a value as compact JSON a moment from now; a function is called for its value at that time. */
@@ -103,7 +117,7 @@ export const liveFile = (stateFile: string): string => `${stateFile.replace(/\.j
 const writeWaiting = (file: string) => {
   try {
     const save = takeWaiting(file)
-    if (save) void writeTextSoon(file, save.produce())
+    if (save) void writeTextSoon(file, save.produce(), save.mayReplace)
   } catch (error) {
     logFailure(file, error)
   }

@@ -5,8 +5,7 @@ import { isCostRecord, type CallRecord } from '../shared/costs'
 import { toCredits } from '../shared/pricing'
 import type { Timestamp } from '../shared/timestamp'
 import { logCost } from './costLog'
-import { listJson } from './recordJson'
-import { readJson, saveTextSoon } from './store'
+import { readJson, saveSoon } from './store'
 import { summarizeUsage } from './usageSummary'
 
 const MOST_RECORDS = 20_000
@@ -60,7 +59,7 @@ export const usageSummary = (): UsageSummary => summarizeUsage(since, latest())
 const latest = () => records.slice(-MOST_RECORDS)
 
 const save = () => {
-  if (file) saveTextSoon(file, () => `{"since":${since},"records":${listJson(latest())}}`, SAVE_AFTER_MS)
+  if (file) saveSoon(file, () => ({ since, records: latest() }), SAVE_AFTER_MS)
 }
 
 const isCallRecord = (saved: unknown): saved is CallRecord => isCostRecord(saved) && saved.kind !== 'outcome'

@@ -149,6 +149,15 @@ export type PlanningStep = {
   readonly error?: string
 }
 
+/** What each step is called while it runs. */
+export const STEP_LABELS: Readonly<Record<PlanningStep['id'], string>> = {
+  gather: 'Gathering cards',
+  check: 'Checking against done and in-progress work',
+  duplicates: 'Finding duplicates',
+  flesh: 'Fleshing out thin briefs',
+  plan: 'Planning…',
+}
+
 /** Two cards of the plan that say the same. */
 export type PlanMerge = {
   readonly keepId: string

@@ -117,6 +117,14 @@ export type BoardCard = BriefSections &
 /** The fields to change on a card; one that is given without a value is removed. */
 export type CardPatch = Partial<BoardCard>
 
+/** A card in a column, without what only counts in the one it left. */
+export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
+  ...card,
+  column,
+  ...(column !== 'done' && { doneNote: undefined }),
+  ...(column !== 'review' && { landError: undefined, merging: undefined }),
+})
+
 /** What work costs; either figure may be unknown. */
 export type CardCost = { readonly usd?: number; readonly minutes?: number }
 

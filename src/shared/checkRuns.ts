@@ -32,7 +32,7 @@ export const normalizeOutput = (output: string): string =>
 
 /** In this order: what is left of a date would count as an id. */
 const CHANGING: readonly (readonly [pattern: RegExp, name: string])[] = [
-  // oxlint-disable-next-line no-control-regex
+  // oxlint-disable-next-line no-control-regex -- it is the escape character of terminals
   [/\x1B\[[\d;]*[A-Za-z]/g, ''],
   [/\d{4}-\d\d-\d\d[T ][\d:.]+Z?/g, '<time>'],
   [/\b\d{1,2}:\d\d:\d\d(?:\.\d+)?/g, '<time>'],

@@ -1,4 +1,5 @@
 /** Sprints: a goal, the cards planned for it, and what was learned at its end. */
+import type { TodoTarget } from './channels/board'
 import type { Timestamp } from './timestamp'
 
 /** One sprint. The cards on it now are those whose `sprintId` names it. */
@@ -27,6 +28,12 @@ export type Sprint = {
   readonly closedAt?: Timestamp
   readonly retro?: Retro
 }
+
+/** The sprint that a quick to-do lands in; none means the general board. */
+export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): string | undefined =>
+  sprints.find(({ id, status }) =>
+    target.thisSprint ? status === 'active' : id === target.sprintId && status !== 'closed',
+  )?.id
 
 /** How much of a sprint was left at a moment. */
 export type BurndownPoint = {

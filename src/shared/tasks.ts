@@ -27,6 +27,12 @@ export type TaskStatus =
 /** Whether a task has started, or is about to start behind its agent's current work. */
 export const isActiveTask = (status: TaskStatus): boolean => status === 'running' || status === 'queued'
 
+/** The column that a task's status puts its card in. Finished work waits in Review for the person. */
+export const columnForTask = (status: TaskStatus): BoardColumn => {
+  if (status === 'done') return 'review'
+  return isActiveTask(status) || status === 'waiting' || status === 'input' ? 'doing' : 'todo'
+}
+
 /** One piece of work for one agent. Plans are named by the runtime they pay for. */
 export type Task = BriefSections &
   JobTraits & {

@@ -1,6 +1,13 @@
 import type { BoardCard } from '../../shared/board'
 import { Records } from './records'
 
+export type CardChanges = {
+  /** Each card that was put since, with its version from before; a new card has none. */
+  readonly cards: readonly { readonly card: BoardCard; readonly before?: BoardCard | undefined }[]
+  /** Cards came, went or changed places. A board that was just read counts as such. */
+  readonly rearranged: boolean
+}
+
 /**
  * The board's cards, in the order they were added; a card's place in its column is its `order`. They are found
  * by their task too, and it is known which of them changed, so that no step has to look through the whole board.
@@ -8,12 +15,14 @@ import { Records } from './records'
 export class Cards extends Records<BoardCard> {
   /** The ids of the cards that point at each task; nearly always one. */
   private readonly byTask = new Map<string, Set<string>>()
-  private readonly changed = new Set<string>()
-  private membersChanged = false
+  /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
+  private readonly before = new Map<string, BoardCard | undefined>()
+  private rearranged = true
 
   constructor(cards: Iterable<BoardCard> = []) {
     super()
     for (const card of cards) this.put(card)
+    this.before.clear()
   }
 
   /** The card that points at a task; of several, the first. */
@@ -29,9 +38,9 @@ export class Cards extends Records<BoardCard> {
     const before = this.get(card.id)
     if (before === card) return
     if (before) this.unlink(before)
-    else this.membersChanged = true
+    else this.rearranged = true
+    this.keepVersion(card.id, before)
     super.put(card)
-    this.changed.add(card.id)
     if (card.taskId === undefined) return
     const ids = this.byTask.get(card.taskId)
     if (ids) ids.add(card.id)
@@ -42,20 +51,30 @@ export class Cards extends Records<BoardCard> {
     const card = this.get(id)
     if (!card) return false
     this.unlink(card)
-    this.changed.delete(id)
-    this.membersChanged = true
+    this.rearranged = true
+    this.keepVersion(id, card)
     return super.delete(id)
   }
 
-  /** What changed since this was last asked: cards, and whether any came or went. At first all of them came. */
-  takeChanges(): { readonly cards: readonly BoardCard[]; readonly membersChanged: boolean } {
-    const changes = {
-      cards: [...this.changed].flatMap(id => this.get(id) ?? []),
-      membersChanged: this.membersChanged,
+  /** What changed since the last `settle`. */
+  changes(): CardChanges {
+    return {
+      cards: [...this.before].flatMap(([id, before]) => {
+        const card = this.get(id)
+        return card ? { card, before } : []
+      }),
+      rearranged: this.rearranged,
     }
-    this.changed.clear()
-    this.membersChanged = false
-    return changes
+  }
+
+  /** From here on, changes count anew. */
+  settle(): void {
+    this.before.clear()
+    this.rearranged = false
+  }
+
+  private keepVersion(id: string, card: BoardCard | undefined): void {
+    if (!this.before.has(id)) this.before.set(id, card)
   }
 
   private unlink({ id, taskId }: BoardCard): void {

@@ -95,10 +95,27 @@ export type TurnRecord = {
   readonly cardId?: string
   /** The folder it works in, and the card whose checkout that is. */
   readonly cwd: string
-  readonly checkoutOf?: string
+  readonly wtCard?: string
+  readonly startedAt: Timestamp
+  /** The commit that the folder was on. */
+  readonly head?: string
+  readonly runtime: string
+  readonly model?: string
+  readonly effort?: Effort
+  /** The label of the task's step on the model ladder. */
+  readonly step?: string
+  readonly purpose?: string
+  readonly keepSession?: true
+  /** The teammate who drives the agent. */
+  readonly driver?: string
+
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
   ranCommands?: true
-  readonly startedAt: Timestamp
-  readonly runtime: string
+  /** Each tool call as text, by its id. */
+  readonly calls: Map<string, string>
+  /** Some tool call got the work further. */
+  progressed?: true
+  /** The kind of the last error that the model's service reported. */
+  apiError?: string
 }

@@ -5,6 +5,7 @@
  */
 import { dirname, join } from 'node:path'
 import type { AgentConfig } from '../../shared/agents'
+import type { BoardCard } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import type { ChatMessage } from '../../shared/chat'
 import type { Handoff } from '../../shared/handoffs'
@@ -26,6 +27,7 @@ import { actionsMethods } from './actions'
 import { Cards } from './cards'
 import { chatMethods } from './chat'
 import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
+import { lookupMethods } from './lookups'
 import { install, type Methods } from './methods'
 import { askOr } from './oneShotCalls'
 import { openingMethods } from './opening'
@@ -89,6 +91,7 @@ export interface Office
   extends
     Methods<typeof pendingMethods>,
     Methods<typeof openingMethods>,
+    Methods<typeof lookupMethods>,
     Methods<typeof savingMethods>,
     Methods<typeof settingsMethods>,
     Methods<typeof teamMethods>,
@@ -123,6 +126,8 @@ export class Office {
   handoffs: readonly Handoff[]
   /** Oldest first; entries are only ever added. */
   readonly changelog: ChangelogEntry[]
+  /** The entries of each card, as far as `changelogFor` has looked. */
+  readonly changelogIndex = { entries: 0, byCard: new Map<string, ChangelogEntry[]>() }
   /** The agents' whole chats, and what is loaded of each. */
   readonly log: MessageLog
   readonly messages = new Map<string, Records<ChatMessage>>()
@@ -153,6 +158,9 @@ export class Office {
   /** The cards that land now, and those of them to land once more after that. */
   readonly landing = new Set<string>()
   readonly landAgain = new Set<string>()
+  /** Whether a check of the waiting cards is due, and whether cards are being started. */
+  waitCheckQueued = false
+  pumping = false
 
   // Plans and budgets. A plan is named by its runtime, and comes with the time when it can be used again
 
@@ -167,6 +175,10 @@ export class Office {
   // The team server, while the project syncs with it
 
   sync: TeamSync | undefined
+  /** The cards and sprints as the server has them, and the changed cards that still have to go there. */
+  readonly cardSeen = new Map<string, BoardCard>()
+  readonly sprintSeen = new Map<string, Sprint>()
+  readonly pushCards = new Set<string>()
   /** The rules of the project's team, its members, and this month's dollars. */
   workspace: WorkspaceRules | undefined
   teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
@@ -241,7 +253,7 @@ export class Office {
     this.soon(() => this.learnMyName())
 
     // The team, and what has to be put right before it works.
-    this.takeTeam(roster)
+    this.setTeam(roster)
     if (!this.guardBoard(this.readGoodBoard())) this.keepGoodBoard()
     this.adoptAgentNotes()
     this.migrateReports()
@@ -285,6 +297,7 @@ export class Office {
 install(Office, [
   pendingMethods,
   openingMethods,
+  lookupMethods,
   savingMethods,
   settingsMethods,
   teamMethods,

@@ -37,7 +37,13 @@ export const openingMethods = {
   readRepairedBoard(this: Office): readonly BoardCard[] {
     const cards = readBoard(this.folder)
     const repaired = cards.map(repairSections)
-    if (repaired.some((card, at) => card !== cards[at])) writeBoard(this.folder, repaired)
+    if (repaired.some((card, at) => card !== cards[at])) {
+      try {
+        writeBoard(this.folder, repaired)
+      } catch (error) {
+        console.error(`Couldn't save the board of ${this.projectName}`, error) // The next change saves it.
+      }
+    }
     return repaired
   },
 

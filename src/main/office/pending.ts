@@ -236,8 +236,6 @@ export const pendingMethods = {
   resumeWaiting(this: Office): void {},
   /** Marks the cards that wait for something that won't come by itself. */
   checkWaiters(this: Office): void {},
-  /** Shows on an agent which of its cards wait. */
-  refreshWaiting(this: Office, _agentId: string): void {},
   /** Removes the cards of drafts that were put on the board and never touched. */
   dropUntouchedDrafts(this: Office): void {},
 

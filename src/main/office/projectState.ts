@@ -160,8 +160,10 @@ export type OpenedState = {
 }
 
 /** The text of "state.json": all but what only the live file holds. */
-export const stateJson = ({ inFlight: _, autopilot: __, tasks, ...state }: ProjectState): string => {
-  const fields = Object.entries(state).map(([key, value]) => {
+export const stateJson = (state: ProjectState): string => {
+  const { tasks } = state
+  const others = Object.entries(state).filter(([key]) => !['tasks', 'inFlight', 'autopilot'].includes(key))
+  const fields = others.map(([key, value]: [string, unknown]) => {
     const json = JSON.stringify(value instanceof Map ? Object.fromEntries(value) : value)
     return json === undefined ? [] : `${JSON.stringify(key)}:${json}`
   })

@@ -29,7 +29,8 @@ export const savingMethods = {
       this.saveFailed = false
     } catch (error) {
       console.error(`Couldn't save the state of ${this.projectName}`, error)
-      if (!this.saveFailed) this.tellProblem(`Work under way can't be saved (${errorCode(error) ?? error}).`)
+      if (!this.saveFailed)
+        this.tellProblem(`Work under way can't be saved (${String(errorCode(error) ?? error)}).`)
       this.saveFailed = true
     }
   },

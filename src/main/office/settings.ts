@@ -108,7 +108,7 @@ export const settingsMethods = {
    */
   releasePermissions(this: Office, agent: LiveAgent, mode: PermissionMode): void {
     const everything = mode === 'bypassPermissions'
-    for (const { request } of [...this.permissions.values()]) {
+    for (const { request } of this.permissions.values()) {
       const { id, agentId, toolName, input, risk } = request
       if (agentId !== agent.config.id || toolName === 'AskUserQuestion') continue
       const allowed = urlHost(toolName, input)

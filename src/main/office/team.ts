@@ -11,12 +11,6 @@ import type { SavedAgent } from './projectState'
 export const teamMethods = {
   /** Takes another roster. What changed applies from each agent's next turn; what runs goes on. */
   setTeam(this: Office, roster: readonly AgentConfig[]): void {
-    this.takeTeam(roster)
-    this.emitSnapshot()
-  },
-
-  /** The same without a word to the window, for an office that it doesn't know yet. */
-  takeTeam(this: Office, roster: readonly AgentConfig[]): void {
     this.leadId = roster.find(({ orchestrator }) => orchestrator)?.id ?? ''
     this.rosterVersion += 1
     for (const config of roster) {
@@ -31,11 +25,9 @@ export const teamMethods = {
     for (const [id, { running }] of this.agents) {
       if (!onTeam.has(id) && !running) this.agents.delete(id)
     }
-    for (const id of new Set([...this.board].flatMap(card => (card.waiting && card.assignee) || []))) {
-      if (this.agents.has(id)) this.refreshWaiting(id)
-    }
     this.settleLeads(roster)
     this.persist()
+    this.emitSnapshot()
   },
 
   /** Gives every team of the business its lead. */
@@ -48,27 +40,28 @@ export const teamMethods = {
 
   /** An agent as the window sees it: what its file says, what is saved of it, and what it was doing before. */
   infoOf(this: Office, config: AgentConfig, before: AgentInfo | undefined): AgentInfo {
-    const { id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt } = config
     const saved = this.savedForTeam(config)
-    const { sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start } = saved
-    const shifts = this.state.startShifts.get(id) ?? {}
+    const shifts = this.state.startShifts.get(config.id) ?? {}
     return {
-      ...{ id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt },
-      runtime: config.runtime === 'claude' ? undefined : config.runtime,
+      ...identityOf(config),
+      ...shownOf(saved),
       status: before?.status ?? 'idle',
-      ...{ sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start },
-      model: saved.model,
+      recommending: before?.recommending,
+      waiting: this.waitingCards(config.id),
       fileModel: config.model,
-      effort: saved.effort,
       startShifts: DIFFICULTIES.flatMap(difficulty => {
         const shift = shifts[difficulty]
         return shift ? { difficulty, ...shift } : []
       }),
-      permissionMode: saved.permissionMode,
       defaultPermissionMode: this.capMode(this.modeFor(config)),
-      recommending: before?.recommending,
       trust: this.trustOf(config, saved),
     }
+  },
+
+  /** The agent's cards that wait on other work; nothing when there are none. */
+  waitingCards(this: Office, agentId: string): AgentInfo['waiting'] {
+    const cards = this.board.list.filter(({ assignee, waiting }) => waiting && assignee === agentId)
+    return cards.length ? cards.map(({ id }) => id) : undefined
   },
 
   /** What is saved of an agent, with what each has to have before it works. */
@@ -138,6 +131,32 @@ export const teamMethods = {
   idle(this: Office): boolean {
     return [...this.agents.values()].every(({ running }) => !running)
   },
+}
+
+/** Who an agent is, without what only its turns need. */
+const identityOf = (config: AgentConfig) => {
+  const { id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt } = config
+  const runtime = config.runtime === 'claude' ? undefined : config.runtime
+  return { id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt, runtime }
+}
+
+/** What the window shows of what is saved of an agent. */
+const shownOf = (saved: SavedAgent) => {
+  const { sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start } = saved
+  const { model, effort, permissionMode } = saved
+  return {
+    sessionId,
+    costUsd,
+    context,
+    connectors,
+    lastActiveAt,
+    slashCommands,
+    lessons,
+    start,
+    model,
+    effort,
+    permissionMode,
+  }
 }
 
 /** A getting-started list that was still being written when the app ended will get no more rows. */

@@ -1,0 +1,56 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../test/kit/project'
+import { NO_TOKENS } from '../shared/pricing'
+import { openDevFlags, setDevFlags, unlimitedUsage } from './devFlags'
+import { reportedCost } from './metering'
+import { flushSaves, writeText } from './store'
+import { openUsageLog, recordUsage, resetUsage, usageRecords, usageSummary } from './usageLog'
+
+test('keeps the latest 20,000 calls, across a restart', async () => {
+  const file = join(await temporaryFolder(), 'usage-log.json')
+  openUsageLog(file)
+  for (let usd = 0; usd <= 40_000; usd += 1) recordUsage({ kind: 'turn', what: 'Ada', ...reportedCost(usd) })
+  flushSaves()
+  openUsageLog(file)
+  expect(usageRecords()).toHaveLength(20_000)
+  expect([usageRecords()[0]?.usd, usageRecords().at(-1)?.usd]).toEqual([20_001, 40_000])
+})
+
+test('breaks down what calls cost', () => {
+  resetUsage(1)
+  const line = (model: string, usd: number | null) => ({ model, tokens: { ...NO_TOKENS, input: 10 }, usd })
+  const turn = { kind: 'turn', what: 'Ada', agentId: 'ada', project: 'Shop', runtime: 'claude' } as const
+  recordUsage({ ...turn, lines: [line('claude-opus-5-5', 1)], usd: 1, reportedUsd: 2 })
+  recordUsage({ ...turn, lines: [line('claude-opus-5-5', 2), line('odd', null)], usd: 5, reportedUsd: 5 })
+  recordUsage({ kind: 'side', what: 'title', lines: [], usd: 3 })
+
+  const { since, total, byModel, byAgent, side, deltaPct, recent } = usageSummary()
+  expect({ since, deltaPct, recent: recent.map(({ what }) => what) }).toEqual({
+    since: 1,
+    deltaPct: -50,
+    recent: ['title', 'Ada', 'Ada'],
+  })
+  expect(total).toMatchObject({ usd: 9, credits: 9_000_000, reportedUsd: 7, count: 3, unpricedTokens: 10 })
+  expect(
+    [...byModel, ...byAgent, ...side].map(row => [row.key, row.label, row.usd, row.tokens.input]),
+  ).toEqual([
+    ['claude-opus-5-5', 'Opus 5.5', 3, 20],
+    ['odd', 'odd', 0, 10],
+    ['Shop:ada', 'Ada (Shop)', 6, 30],
+    ['title', 'title', 3, 0],
+  ])
+})
+
+test('spending caps are lifted until somebody wants them', async () => {
+  const file = join(await temporaryFolder(), 'dev-flags.json')
+  openDevFlags(file)
+  expect(unlimitedUsage()).toBe(true)
+  writeText(file, '{"unlimitedUsage":true,"later":1}')
+  openDevFlags(file)
+  setDevFlags({ unlimitedUsage: false })
+  expect(readFileSync(file, 'utf8')).toBe('{\n  "unlimitedUsage": false,\n  "later": 1\n}')
+  openDevFlags(file)
+  expect(unlimitedUsage()).toBe(false)
+})

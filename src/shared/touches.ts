@@ -1,0 +1,114 @@
+/**
+ * Touches: the paths that a card says it will change. From them alone it follows which cards may run side by side
+ * and who holds a file. An entry that ends in "/" is a folder and stands for all that is in it.
+ */
+import type { BoardCard } from './board'
+
+/** Files that many cards touch and that merge badly, in every project. */
+const HOT_FILES = [
+  'package.json',
+  'package-lock.json',
+  'npm-shrinkwrap.json',
+  'yarn.lock',
+  'pnpm-lock.yaml',
+  'bun.lock',
+  'bun.lockb',
+  'Cargo.lock',
+  'poetry.lock',
+  'uv.lock',
+  'Pipfile.lock',
+  'Gemfile.lock',
+  'composer.lock',
+  'go.sum',
+] as const
+
+/** These change together, so any of them counts as "package.json". */
+const LOCK_FAMILY: ReadonlySet<string> = new Set(HOT_FILES.slice(0, 7))
+
+/** The end-to-end tests, which one card at a time may touch. */
+const E2E = 'tests/e2e/'
+
+/** What two cards share, in words; or that one of them lists no files, and so has to run alone. */
+export type Overlap = { readonly on: string } | { readonly unknown: true }
+
+export type OverlapOptions = {
+  /** The project's own hot files. */
+  readonly hot?: readonly string[] | undefined
+  /** Whose Touches often miss: their files count as the folders they are in. */
+  readonly cautious?: { readonly a?: boolean; readonly b?: boolean }
+}
+
+/** Whether two cards' Touches overlap, and on what. */
+export const overlap = (
+  a: readonly string[] | undefined,
+  b: readonly string[] | undefined,
+  { hot, cautious }: OverlapOptions = {},
+): Overlap | undefined => {
+  const ours = workAreas(a, cautious?.a)
+  const theirs = workAreas(b, cautious?.b)
+  if (!ours.length || !theirs.length) return { unknown: true }
+
+  for (const x of ours) {
+    const y = theirs.find(other => meets(x, other))
+    if (y !== undefined) return { on: isFolder(x) && !isFolder(y) ? y : x }
+  }
+  const hotEntries = workAreas(hotFiles(hot))
+  const folder = hotEntries.find(
+    entry => isFolder(entry) && [ours, theirs].every(paths => paths.some(path => meets(path, entry))),
+  )
+  if (folder !== undefined) return { on: folder }
+
+  const hotNames = new Set(hotEntries.filter(entry => !isFolder(entry)).map(nameOf))
+  const ourNames = new Set(ours.filter(path => !isFolder(path)).map(nameOf))
+  const name = theirs
+    .filter(path => !isFolder(path))
+    .map(nameOf)
+    .find(each => ourNames.has(each) && hotNames.has(each))
+  if (name !== undefined) return { on: name }
+
+  const testsToo = [ours, theirs].every(paths => paths.some(path => path.startsWith(E2E)))
+  return testsToo ? { on: 'the e2e tests' } : undefined
+}
+
+export const hotFiles = (own: readonly string[] = []): readonly string[] => [
+  ...new Set([...HOT_FILES, ...own]),
+]
+
+/** The files a running card keeps others from: its Touches, and what it claimed since. */
+export const claimsOf = ({ files = [], claims = [] }: BoardCard): readonly string[] => [
+  ...new Set([...files, ...claims]),
+]
+
+/** The running card that holds a file, apart from the asking one and those that run in one task with it. */
+export const holderOf = (
+  file: string,
+  cards: readonly BoardCard[],
+  askingId: string,
+  hot?: readonly string[],
+): BoardCard | undefined => {
+  const head = cards.find(({ id }) => id === askingId)?.bundledWith ?? askingId
+  return cards.find(card => {
+    if (card.column !== 'doing' || [askingId, head].includes(card.id) || card.bundledWith === head) return false
+    const shared = overlap([file], claimsOf(card), { hot })
+    return shared !== undefined && 'on' in shared
+  })
+}
+
+/** Touches as they are compared: clean, each once. */
+const workAreas = (files: readonly string[] = [], asFolders = false): readonly string[] => {
+  const paths = files.map(file => file.trim().replace(/^\.\//, '').replace(/\*+$/, '')).filter(Boolean)
+  return [...new Set(asFolders ? paths.map(folderOf) : paths)]
+}
+
+const isFolder = (path: string): boolean => path.endsWith('/')
+
+/** A path's folder; a folder is its own, and a file at the top has none. */
+const folderOf = (path: string): string => path.slice(0, path.lastIndexOf('/') + 1) || path
+
+const meets = (a: string, b: string): boolean =>
+  a === b || (isFolder(a) && b.startsWith(a)) || (isFolder(b) && a.startsWith(b))
+
+const nameOf = (path: string): string => {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return LOCK_FAMILY.has(name) ? 'package.json' : name
+}
