@@ -1,5 +1,8 @@
-/** Builds what changed. */
-import { buildChanged } from './build/buildChanged.js'
+/** Builds what changed. Where nothing did, the bundler isn't even loaded. */
+import { changedParts } from './build/parts.js'
 import { stop } from './stop.js'
 
-await buildChanged().catch(error => stop(error.message))
+if (changedParts().length) {
+  const { buildChanged } = await import('./build/buildChanged.js')
+  await buildChanged().catch(error => stop(error.message))
+}

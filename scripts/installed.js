@@ -8,12 +8,21 @@ import { stop } from './stop.js'
  * systems are in the lock file but never installed.
  */
 export const hasPackages = () => {
-  const installed = readPackages('node_modules/.package-lock.json')
-  const locked = readPackages('package-lock.json')
-  return Object.entries(locked).every(([path, { version, optional, devOptional }]) =>
-    path in installed ? installed[path]?.version === version : path === '' || optional || devOptional,
+  const installed = readJson('node_modules/.package-lock.json')?.packages ?? {}
+  const { '': project, ...packages } = readJson('package-lock.json')?.packages ?? {}
+  const { dependencies, devDependencies } = readJson('package.json')
+  return (
+    isPartOf(dependencies, project?.dependencies) &&
+    isPartOf(devDependencies, project?.devDependencies) &&
+    Object.entries(packages).every(([path, { version, optional, devOptional }]) =>
+      path in installed ? installed[path].version === version : optional || devOptional,
+    )
   )
 }
+
+/** @type {(wanted?: Record<string, string>, locked?: Record<string, string>) => boolean} */
+const isPartOf = (wanted = {}, locked = {}) =>
+  Object.entries(wanted).every(([name, range]) => locked[name] === range)
 
 export const hasChromium = () => {
   try {
@@ -23,13 +32,11 @@ export const hasChromium = () => {
   }
 }
 
-/** @typedef {{ version: string, optional?: boolean, devOptional?: boolean }} LockedPackage */
-
-/** @type {(file: string) => Record<string, LockedPackage>} */
-const readPackages = file => {
+/** @param {string} file */
+const readJson = file => {
   try {
-    return JSON.parse(readFileSync(new URL(`../${file}`, import.meta.url), 'utf8')).packages
+    return JSON.parse(readFileSync(new URL(`../${file}`, import.meta.url), 'utf8'))
   } catch {
-    return {} // Nothing installed yet.
+    return undefined // Not there yet, or cut off; npm writes it anew.
   }
 }

@@ -6,11 +6,11 @@ import { join } from 'node:path'
 
 /**
  * Runs the work while no other command of this folder runs any, so that two of them never install or build at the
- * same time. Whoever works listens on a socket; others connect to it and wait for the connection to end, which the
- * system sees to even when the worker is killed.
+ * same time. Whoever works listens on a socket; the others connect to it and wait for the connection to end, which
+ * the system sees to even when the worker is killed.
  *
  * @template Result
- * @param {() => Promise<Result>} work
+ * @param {() => Promise<Result> | Result} work
  */
 export const oneAtATime = async work => {
   let finish = await begin()
@@ -26,14 +26,18 @@ export const oneAtATime = async work => {
   }
 }
 
-const NAME = `halvo-${createHash('sha256')
+const folderHash = createHash('sha256')
   .update(import.meta.url)
   .digest('hex')
-  .slice(0, 16)}`
+const NAME = `halvo-${folderHash.slice(0, 16)}`
 
-/** Linux and Windows have names for sockets that vanish with their process; elsewhere a file stays behind. */
-const VANISHING = { linux: `\0${NAME}`, win32: `\\\\.\\pipe\\${NAME}` }[String(process.platform)]
-const SOCKET = VANISHING ?? join(tmpdir(), NAME)
+/**
+ * Sockets whose names vanish with their process. Elsewhere the name is a file, which a killed worker leaves behind.
+ *
+ * @type {Partial<Record<NodeJS.Platform, string>>}
+ */
+const VANISHING = { linux: `\0${NAME}`, win32: `\\\\.\\pipe\\${NAME}` }
+const SOCKET = VANISHING[process.platform] ?? join(tmpdir(), NAME)
 
 /**
  * Takes the socket and gives the function that frees it; nothing while another process has it.
@@ -45,9 +49,7 @@ const begin = () =>
     /** @type {Set<import('node:net').Socket>} */
     const waiting = new Set()
     const server = createServer(socket => waiting.add(socket.on('error', () => undefined)))
-    server.once('error', error =>
-      'code' in error && error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
-    )
+    server.once('error', error => (codeOf(error) === 'EADDRINUSE' ? resolve(undefined) : reject(error)))
     server.listen(SOCKET, () =>
       resolve(() => {
         server.close()
@@ -61,7 +63,11 @@ const othersEnd = () =>
   new Promise(resolve => {
     const socket = connect(SOCKET)
     socket.once('error', error => {
-      if (!VANISHING && 'code' in error && error.code === 'ECONNREFUSED') rmSync(SOCKET, { force: true })
+      const leftBehind = codeOf(error) === 'ECONNREFUSED' && !(process.platform in VANISHING)
+      if (leftBehind) rmSync(SOCKET, { force: true })
     })
     socket.once('close', () => resolve())
   })
+
+/** @param {Error} error */
+const codeOf = error => ('code' in error ? error.code : undefined)

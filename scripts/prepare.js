@@ -11,11 +11,22 @@ export const setUp = () => {
     stop(`Halvo needs Node 20.19 or newer; this is ${process.versions.node}.`)
   }
   if (!hasPackages() || !hasChromium()) runScript('setUp.js')
+  // An app under development hands these on to its agents, and so to the commands they run.
+  delete process.env.WINDOW_DEV_URL
+  delete process.env.DORVU_DEV_RESTART
 }
 
 /** The bundler works in a process of its own, so that the app doesn't carry it along. */
 export const build = () => {
   if (changedParts().length) runScript('build.js')
+}
+
+/** Where the system has no place for a window, the app does without one to be seen. */
+export const hideWithoutDisplay = () => {
+  const { DISPLAY, WAYLAND_DISPLAY, HIDDEN_WINDOW } = process.env
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || HIDDEN_WINDOW === '1') return
+  console.log('There is no display, so the window stays hidden.')
+  process.env.HIDDEN_WINDOW = '1'
 }
 
 /** @param {string} name */

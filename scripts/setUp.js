@@ -11,11 +11,12 @@ import { oneAtATime } from './oneAtATime.js'
 import { stop } from './stop.js'
 
 const installPackages = () => {
-  console.log('Installing the packages.')
+  console.log('Installing the packages. This takes a moment.')
   // Npm leaves packages out when its settings or NODE_ENV say so; the build needs all of them.
   const all = '--include=dev --include=optional'
-  if (run(`npm ci ${all}`)) return
-  console.log("Trying again without the lock file's word.")
+  // Refusing the lock file, npm prints pages of help. If something else is wrong, the second try tells.
+  if (run(`npm ci ${all}`, 'ignore')) return
+  console.log('That failed, maybe over the lock file. Trying again without insisting on it.')
   if (!run(`npm install ${all}`)) stop("The packages couldn't be installed. What npm says above tells why.")
 }
 
@@ -39,8 +40,9 @@ const isDebian = () => {
 
 const PROJECT = fileURLToPath(new URL('..', import.meta.url))
 
-/** @param {string} command */
-const run = command => spawnSync(command, { cwd: PROJECT, shell: true, stdio: 'inherit' }).status === 0
+/** @type {(command: string, errors?: 'inherit' | 'ignore') => boolean} */
+const run = (command, errors = 'inherit') =>
+  spawnSync(command, { cwd: PROJECT, shell: true, stdio: ['inherit', 'inherit', errors] }).status === 0
 
 await oneAtATime(async () => {
   if (!hasPackages()) installPackages()

@@ -1,11 +1,14 @@
 /** `npm start`: gets the app ready and becomes its engine. */
-import { build, setUp } from './prepare.js'
+import { fileURLToPath } from 'node:url'
+import { endWithNpm } from './endWithNpm.js'
+import { build, hideWithoutDisplay, setUp } from './prepare.js'
 
 setUp()
 build()
-if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-  console.log('There is no display, so the window stays hidden.')
-  process.env.HIDDEN_WINDOW = '1'
-}
+hideWithoutDisplay()
+endWithNpm()
 process.setSourceMapsEnabled(true)
-await import(new URL('../out/main/index.js', import.meta.url).href)
+const engine = new URL('../out/main/index.js', import.meta.url)
+// As if the engine had been started directly: some of its tasks it does in further processes of itself.
+process.argv[1] = fileURLToPath(engine)
+await import(engine.href)

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { oneAtATime } from '../oneAtATime.js'
@@ -8,10 +8,12 @@ import { changedParts, noteBuild, PROJECT } from './parts.js'
 /**
  * Builds the parts that changed since they were last built, and gives their names. A part that can't be built
  * doesn't keep the others from it.
+ *
+ * @param {readonly import('./parts.js').Part[]} [among]
  */
-export const buildChanged = () =>
+export const buildChanged = among =>
   oneAtATime(async () => {
-    const parts = changedParts()
+    const parts = changedParts(among)
     const results = await Promise.allSettled(parts.map(part => noteBuild(part, BUILD[part])))
     const failures = results.flatMap(result => (result.status === 'rejected' ? [result.reason.message] : []))
     if (failures.length) throw new Error(failures.join('\n\n'))
@@ -34,8 +36,9 @@ const KEPT_MS = 7 * 24 * 60 * 60 * 1000
  * @param {string} folder
  */
 const removeOldChunks = folder => {
-  for (const name of readdirSync(join(PROJECT, folder))) {
-    const file = join(PROJECT, folder, name)
+  const path = join(PROJECT, folder)
+  for (const name of existsSync(path) ? readdirSync(path) : []) {
+    const file = join(path, name)
     if (Date.now() - statSync(file).mtimeMs > KEPT_MS) rmSync(file)
   }
 }

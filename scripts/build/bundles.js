@@ -5,8 +5,8 @@ import { contentPolicy } from './contentPolicy.js'
 import { leanPackages } from './leanPackages.js'
 import { PROJECT } from './parts.js'
 
-/** Packages that look for files beside their own and so can't be bundled. */
-const STAY_ON_DISK = ['@anthropic-ai/claude-agent-sdk']
+/** Packages that can't be bundled: those with native code or with other files that they look for beside their own. */
+const STAY_ON_DISK = ['@anthropic-ai/claude-agent-sdk', '@napi-rs/keyring']
 
 /** @satisfies {import('vite').InlineConfig} */
 const common = {

@@ -21,10 +21,11 @@ const COMMON = ['scripts/build', 'package-lock.json']
 
 /** @typedef {keyof typeof PARTS} Part */
 
-/** @type {() => Part[]} */
-export const changedParts = () => PART_NAMES.filter(part => readStamp(part) !== fingerprint(part))
+/** @type {readonly Part[]} */
+const ALL = ['engine', 'window', 'bridge']
 
-const PART_NAMES = /** @type {Part[]} */ (Object.keys(PARTS))
+/** @type {(among?: readonly Part[]) => Part[]} */
+export const changedParts = (among = ALL) => among.filter(part => readStamp(part) !== fingerprint(part))
 
 /**
  * Runs a part's build and notes what it was built from: as it was before, since files may change meanwhile. Until
@@ -56,8 +57,9 @@ const readStamp = part => {
 const fingerprint = part => {
   const hash = createHash('sha256')
   for (const path of [...PARTS[part].sources, ...COMMON].flatMap(filesIn).toSorted()) {
-    const { size, mtimeMs } = statSync(path)
-    hash.update(`${path} ${size} ${mtimeMs}\n`)
+    // Editors make and remove files all the time, maybe just now.
+    const file = statSync(path, { throwIfNoEntry: false })
+    if (file) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`)
   }
   // The build writes these into the code.
   for (const name of Object.keys(process.env).toSorted()) {

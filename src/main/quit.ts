@@ -1,6 +1,6 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
 import { endAgentProcesses } from './agentProcesses'
-import { flushCostLog } from './costLog'
+import { flushCostLog } from './accounts/costLog'
 import {
   cancelSignIns,
   stopAllPreviews,

@@ -31,7 +31,7 @@ export const startProjectSync = async (project: Project): Promise<void> => {
     return backUpProject(project, office)
   }
   try {
-    office.setSync(await startSync(share.remoteId, office))
+    office.setSync(await startSync(share.remoteId, office.syncTarget()))
     office.setTeamMembers(await teamMembers(share.teamId).catch(() => []))
   } catch (error) {
     console.error(`Couldn't sync ${project.name}`, error)
@@ -50,7 +50,7 @@ export const backUpProject = async (project: Project, office: Office): Promise<v
     const remoteId = await personalProject(project.name, project.backup?.remoteId)
     if (remoteId !== project.backup?.remoteId)
       replaceProject({ ...getProject(project.id), backup: { remoteId } })
-    office.setSync(await startSync(remoteId, office))
+    office.setSync(await startSync(remoteId, office.syncTarget()))
   } catch (error) {
     console.error(`Couldn't back up ${project.name}`, error)
   }

@@ -65,16 +65,22 @@ test.each<[PermissionMode, readonly string[]]>([
   expect(await project.read('a.txt')).toBe('a')
 })
 
-test('a failure of the service is tried again, or ends the turn with its reason', async () => {
+test('what fails for a moment is tried again', async () => {
   const model = await scriptedModel()
   model.replies(failure(529), 'Half of it', cut, 'All of it.')
-  model.replies(failure(400, 'The prompt is odd.'))
-  model.on(/capital of France/, 'Paris.')
 
-  const retried = await turn('One')
-  expect(retried).toContainEqual(expect.objectContaining({ subtype: 'api_retry', error: 'overloaded' }))
-  expect(retried.at(-1)).toMatchObject({ is_error: false, result: 'All of it.' })
-  expect((await turn('Two')).at(-1)).toMatchObject({
+  const messages = await turn('Go on.')
+
+  expect(messages).toContainEqual(expect.objectContaining({ subtype: 'api_retry', error: 'overloaded' }))
+  expect(messages.at(-1)).toMatchObject({ is_error: false, result: 'All of it.' })
+})
+
+test('what fails for good ends the turn with its reason, and the next turn has its own script', async () => {
+  const model = await scriptedModel()
+  model.on(/capital of France/, 'Paris.')
+  model.replies(failure(400, 'The prompt is odd.'))
+
+  expect((await turn('Odd.')).at(-1)).toMatchObject({
     is_error: true,
     result: 'API Error: 400 The prompt is odd.',
   })

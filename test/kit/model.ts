@@ -26,7 +26,7 @@ export { cut, failure, hold, slowly, thinking, tool, usage } from './modelScript
 export type { ModelRequest } from './modelRequest'
 
 export type ScriptedModel = {
-  /** Scripts the next turn that no rule answers. */
+  /** Scripts the next turn that no rule answers. With several agents at work, rules tell them apart. */
   replies(...script: Script): void
   /** Scripts every turn that begins with such words or such a request. The newest rule counts. */
   on(asked: RegExp | ((request: ModelRequest) => boolean), ...script: Script): void
@@ -123,8 +123,8 @@ export async function scriptedModel(): Promise<ScriptedModel> {
     ANTHROPIC_API_KEY: 'sk-scripted-model',
     CLAUDE_CONFIG_DIR: await temporaryFolder(),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    // Claude Code never skips permissions for root, unless it knows that it can do no harm. Here it runs only what
-    // a test has written down.
+    // Claude Code refuses to skip permissions for root unless it is told that it runs in a sandbox. Here it does only
+    // what a test has written down.
     ...(process.getuid?.() === 0 ? { IS_SANDBOX: '1' } : {}),
   }
   setEnvironment(own)

@@ -47,7 +47,7 @@ export async function sendAnswer(
       send(event)
     }
     if (end?.does === 'cut') {
-      // What was said before the cut still arrives.
+      // What was said before goes out first.
       response.write('\n', () => response.destroy())
       return
     }

@@ -7,7 +7,7 @@ export type ModelRequest = {
   readonly system: string
   /** What came since the model spoke last: the person's words, or the results of the calls it made. */
   readonly text: string
-  /** The names of the tools it may call. */
+  /** The names of the tools it has at hand. It can call others too, which Claude Code lists in a message. */
   readonly tools: readonly string[]
   /** The request as it was sent. */
   readonly body: MessagesRequest
@@ -65,12 +65,16 @@ export async function readRequest(incoming: IncomingMessage): Promise<ReceivedRe
 
 type Messages = MessagesRequest['messages']
 
-/** Claude Code repeats a request that failed, or keeps what it has of a broken answer and asks for the rest. */
+/**
+ * Names an attempt by how often the model has spoken and what it was told since. Claude Code repeats a request that
+ * failed, with other reminders if need be, or keeps what it has of a broken answer and asks for the rest.
+ */
 function attemptOf(messages: Messages): string {
   const words = wordsOf(newsIn(messages))
-  const answers = lastAnswer(messages)
-  const resumes = answers >= 0 && words.includes('Your response above was cut off mid-stream')
-  return resumes ? attemptOf(messages.slice(0, answers)) : `${answers} ${words}`
+  if (words.includes('Your response above was cut off mid-stream')) {
+    return attemptOf(messages.slice(0, lastAnswer(messages)))
+  }
+  return `${messages.filter(({ role }) => role === 'assistant').length} ${words}`
 }
 
 /** What came since the model spoke last. */

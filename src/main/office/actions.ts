@@ -12,6 +12,21 @@ const HANDLERS: Handlers = {
   },
   trust_folder: (office, { trusted }) => office.trustFolder(trusted),
   stop: (office, { agentId }) => office.mustGet(agentId).abort?.abort(),
+  turn_undo: (office, { turnId }) => office.undoTurn(turnId),
+
+  card_save: (office, { card }) => {
+    const { column, ...rest } = card
+    const before = office.board.get(card.id)
+    const isMoving = before !== undefined && column !== undefined && column !== before.column
+    office.editFinished(isMoving ? rest : card)
+    if (isMoving) office.userMoveCard(before.id, column)
+    office.pumpSprints()
+  },
+  card_move: (office, { id, column, beforeId }) => office.userMoveCard(id, column, beforeId),
+  card_delete: (office, { id }) => office.deleteCard(id),
+
+  note_save: (office, { note }) => void office.saveNote(note),
+  note_delete: (office, { id }) => office.deleteNote(id),
 }
 
 export const actionsMethods = {

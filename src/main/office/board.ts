@@ -30,9 +30,19 @@ export const boardMethods = {
     if (rearranged) this.emit({ type: 'board', cards: this.board.list })
     else if (cards.length) this.emit({ type: 'cards', cards })
     this.notifyMyReviews()
-    const active = this.sprints.filter(({ status }) => status === 'active')
-    if (active.map(sprint => this.sampleBurndown(sprint)).includes(true)) this.saveSprints()
+    this.sampleBurndowns()
     this.flushSoon()
+  },
+
+  /** Adds to the burndown of every active sprint. A point that can't be saved must not stop what changed a card. */
+  sampleBurndowns(this: Office): void {
+    const active = this.sprints.filter(({ status }) => status === 'active')
+    if (!active.map(sprint => this.sampleBurndown(sprint)).includes(true)) return
+    try {
+      this.saveSprints()
+    } catch (error) {
+      console.error(`Couldn't save the sprints of ${this.projectName}`, error)
+    }
   },
 
   /** Gives the cards that changed since this was last asked, with new time stamps, and marks them for the team. */

@@ -2,7 +2,7 @@
 import type { BoardCard, WorkNote } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import { newId } from '../../shared/newId'
-import { type Note, type SharedDoc } from '../../shared/notes'
+import type { Note, SharedDoc } from '../../shared/notes'
 import { appendChangelog } from '../changelog'
 import { deleteNote, noteFile, writeNote } from '../noteFiles'
 import { writeSprints } from '../sprintsFile'
@@ -61,13 +61,14 @@ export const notesMethods = {
     note: Pick<WorkNote, 'title' | 'body'> & { readonly id?: string },
     by: string,
   ): WorkNote {
+    const card = this.board.get(cardId)
+    if (!card) throw new Error("That card isn't on the board any more.")
     const { id = newId(), title, body } = note
-    const notes = this.board.get(cardId)?.workNotes ?? []
-    const before = notes.find(other => other.id === id)
+    const before = card.workNotes?.find(other => other.id === id)
     const saved: WorkNote = before
       ? { ...before, title, body, updatedAt: Date.now() }
       : { id, title, body, by, at: Date.now() }
-    this.saveCard({ id: cardId, workNotes: withNote(notes, saved) })
+    this.saveCard({ id: cardId, workNotes: withWorkNote(card.workNotes, saved) })
     return saved
   },
 
@@ -119,7 +120,7 @@ export const notesMethods = {
 }
 
 /** A card's notes with one of them added, or in the place of the one with its id. */
-export const withNote = (notes: readonly WorkNote[], note: WorkNote): readonly WorkNote[] =>
+export const withWorkNote = (notes: readonly WorkNote[] = [], note: WorkNote): readonly WorkNote[] =>
   notes.some(({ id }) => id === note.id)
     ? notes.map(other => (other.id === note.id ? note : other))
     : [...notes, note]

@@ -24,12 +24,15 @@ import { readSprints } from '../sprintsFile'
 import { flushSave, liveFile } from '../store'
 import { watchWorkspace } from '../watchWorkspace'
 import { actionsMethods } from './actions'
+import { boardMethods } from './board'
+import { cardMethods } from './cardChanges'
 import { Cards } from './cards'
 import { chatMethods } from './chat'
 import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
 import { lookupMethods } from './lookups'
 import { install, type Methods } from './methods'
 import { askOr } from './oneShotCalls'
+import { notesMethods } from './notes'
 import { openingMethods } from './opening'
 import {
   type AgentBrowser,
@@ -50,15 +53,17 @@ import {
   type Plans,
   readHandoffs,
   runShell,
-  type TeamSync,
 } from './pending'
 import { type ProjectState, readState } from './projectState'
 import type { Records } from './records'
 import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
+import { sharingMethods, type TeamSync } from './sharing'
 import { snapshotMethods } from './snapshot'
 import { teamMethods } from './team'
+import { tidyNotesMethods } from './tidyNotes'
 import { turnsMethods } from './turns'
+import { undoMethods } from './undo'
 import { WrittenFields } from './writtenFields'
 
 /** What waits for its time: each at most once. */
@@ -96,6 +101,12 @@ export interface Office
     Methods<typeof settingsMethods>,
     Methods<typeof teamMethods>,
     Methods<typeof chatMethods>,
+    Methods<typeof boardMethods>,
+    Methods<typeof cardMethods>,
+    Methods<typeof notesMethods>,
+    Methods<typeof tidyNotesMethods>,
+    Methods<typeof sharingMethods>,
+    Methods<typeof undoMethods>,
     Methods<typeof snapshotMethods>,
     Methods<typeof actionsMethods>,
     Methods<typeof turnsMethods> {}
@@ -175,6 +186,9 @@ export class Office {
   // The team server, while the project syncs with it
 
   sync: TeamSync | undefined
+  /** The cards that changed here and haven't gone up yet, and each sprint as it went up or came last. */
+  readonly pushCards = new Set<string>()
+  readonly sprintsSeen: Map<string, Sprint>
   /** The cards and sprints as the server has them, and the changed cards that still have to go there. */
   readonly cardSeen = new Map<string, BoardCard>()
   readonly sprintSeen = new Map<string, Sprint>()
@@ -242,6 +256,7 @@ export class Office {
     this.settings = readSettings(folder)
     this.board = new Cards(this.readRepairedBoard())
     this.sprints = readSprints(folder)
+    this.sprintsSeen = new Map(this.sprints.map(sprint => [sprint.id, sprint]))
     this.notes = readNotes(folder)
     this.handoffs = readHandoffs(folder)
     this.changelog = [...readChangelog(folder)]
@@ -254,7 +269,7 @@ export class Office {
 
     // The team, and what has to be put right before it works.
     this.setTeam(roster)
-    if (!this.guardBoard(this.readGoodBoard())) this.keepGoodBoard()
+    this.compareWithGoodBoard()
     this.adoptAgentNotes()
     this.migrateReports()
     this.dropUntouchedDrafts()
@@ -302,6 +317,12 @@ install(Office, [
   settingsMethods,
   teamMethods,
   chatMethods,
+  boardMethods,
+  cardMethods,
+  notesMethods,
+  tidyNotesMethods,
+  sharingMethods,
+  undoMethods,
   snapshotMethods,
   actionsMethods,
   turnsMethods,

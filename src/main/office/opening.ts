@@ -3,7 +3,7 @@ import type { BoardCard } from '../../shared/board'
 import { repairSections } from '../../shared/briefs'
 import type { ChatMessage } from '../../shared/chat'
 import { isActiveTask } from '../../shared/tasks'
-import { boardFile, boardPath, readBoard, writeBoard } from '../boardFile'
+import { boardPath, readBoard, writeBoard } from '../boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../compactTasks'
 import { notesChanged, readNotes } from '../noteFiles'
 import { readSprints, sprintsChanged } from '../sprintsFile'
@@ -127,11 +127,8 @@ export const openingMethods = {
   readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
     const { folder, disposed } = this
     if (disposed) return
-    if (!saving(boardPath(folder)) && boardFile.changedOutside(folder) && !this.guardBoard()) {
-      this.board.replaceAll(readBoard(folder))
-      this.keepGoodBoard()
-      this.emit({ type: 'board', cards: this.board.list })
-    }
+    // A save that waits takes in such changes itself.
+    if (!saving(boardPath(folder))) this.takeInBoard()
     if (sprintsChanged(folder)) {
       this.sprints = readSprints(folder)
       this.emit({ type: 'sprints', sprints: this.sprints })

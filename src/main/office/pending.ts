@@ -4,14 +4,15 @@
  */
 import type { AccountLimits, PlanLimit } from '../../shared/accounts'
 import type { AgentConfig, Trust } from '../../shared/agents'
-import type { BoardCard } from '../../shared/board'
+import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
 import type { Area } from '../../shared/business'
 import type { Handoff } from '../../shared/handoffs'
 import type { ModelOutcomes } from '../../shared/ladder'
-import type { Note } from '../../shared/notes'
+import type { Note, SharedDoc } from '../../shared/notes'
 import type { Person } from '../../shared/people'
 import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions'
 import type { ProjectProfile } from '../../shared/projectProfile'
+import type { Sprint } from '../../shared/sprints'
 import type { Task } from '../../shared/tasks'
 import type { Timestamp } from '../../shared/timestamp'
 import type { DayTokens } from '../../shared/work'
@@ -22,6 +23,7 @@ import type { View } from '../../shared/view'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
 import type { SavedAgent } from './projectState'
+import type { SyncTarget, TeamSync } from './sharing'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
@@ -58,6 +60,8 @@ export const readHandoffs = (_folder: string): readonly Handoff[] => []
 export type Library = { readonly name: string; readonly notes: () => readonly Note[] }
 export const openLibrary = (_folder: string, _library: Library): void => undefined
 export const closeLibrary = (_folder: string, _library: Library): void => undefined
+/** The documents that the other open projects share. */
+export const workspaceDocs = (_folder: string): readonly SharedDoc[] => []
 
 // Tasks and the steps that wait for leave
 
@@ -147,8 +151,6 @@ export const stopLanguageServers = nothing
 // The team server
 
 const SIGNED_OUT: TeamState = { server: '', signedIn: false, teams: [] }
-/** Keeps a project's board, notes and sprints and those on the server together, until it is stopped. */
-export type TeamSync = { readonly userId: string; readonly stop: () => void }
 export const teamState = async (): Promise<TeamState> => SIGNED_OUT
 export const myId = async (): Promise<string | undefined> => undefined
 export const isSignedIn = async (): Promise<boolean> => false
@@ -167,9 +169,9 @@ export const openDm = async (_teamId: string, _userId: string): Promise<string> 
 export const teamMembers = async (_teamId: string): Promise<readonly TeamMember[]> => []
 export const personalProject = async (_name: string, remoteId: string | undefined): Promise<string> =>
   remoteId ?? ''
-export const startSync = async (_remoteId: string, _office: Office): Promise<TeamSync> => ({
-  userId: '',
+export const startSync = async (_remoteId: string, _target: SyncTarget): Promise<TeamSync> => ({
   stop: nothing,
+  push: soon,
 })
 export const workspaceRules = async (_teamId: string): Promise<WorkspaceRules | undefined> => undefined
 export const watchRules = (_teamId: string, _onChange: () => void): (() => void) => nothing
@@ -184,26 +186,24 @@ export const recordUsage = (_event: {
 
 /** Operations of the Office; those built since replace them. */
 export const pendingMethods = {
-  // The board and the notes
+  // The board
 
-  /** Tells the window and the team what changed on the board, and has it saved. */
-  saveBoard(this: Office): void {},
-  /** Brings the board back when its file lost it; true when it did. Without cards given, it keeps those in memory. */
-  guardBoard(this: Office, _kept?: readonly BoardCard[]): boolean {
+  /** Keeps the list of To do cards that the Autopilot run doesn't cover. */
+  refreshNewCards(this: Office): void {},
+  /** Writes down, for the agents, which files the running cards hold. */
+  writeClaims(this: Office): void {},
+  /** Adds a point to a sprint's burndown when one is due; true when it did. */
+  sampleBurndown(this: Office, _sprint: Sprint): boolean {
     return false
   },
-  /** Keeps a copy of the board outside the project's folder. */
-  keepGoodBoard(this: Office): void {},
-  /** The cards of that copy. */
-  readGoodBoard(this: Office): readonly BoardCard[] {
-    return []
+  /** Saves the person's edit of a card, and checks whether one of a finished card asks for new work. */
+  editFinished(this: Office, patch: CardPatch): void {
+    this.saveCard(patch)
   },
-  /** Writes the board now, if a save of it waits. */
-  flushBoard(this: Office): void {},
-  /** Gives notes that an agent made to that agent. */
-  adoptAgentNotes(this: Office): void {},
-  /** Moves agents' reports from the notes to their cards. */
-  migrateReports(this: Office): void {},
+  /** The person moves a card, which may start, stop or land its work. */
+  userMoveCard(this: Office, cardId: string, column: BoardColumn, beforeId?: string): void {
+    this.moveCard(cardId, column, beforeId)
+  },
 
   // Tasks
 
@@ -212,6 +212,15 @@ export const pendingMethods = {
     const changed = { ...task, ...patch, updatedAt: Date.now() }
     this.state.tasks.put(changed)
     this.emit({ type: 'task', task: changed })
+    this.persist()
+  },
+  /** Has a task that hasn't started follow its card's new brief. */
+  reviseBrief(this: Office, _card: BoardCard, _patch: CardPatch): void {},
+  /** Settles what a task asked of the person, with what became of it. */
+  resolveNeeds(this: Office, _taskId: string, _outcome: string): void {},
+  /** Tells an agent something at the start of its next turn. */
+  note(this: Office, agentId: string, text: string): void {
+    this.state.inbox.set(agentId, [...(this.state.inbox.get(agentId) ?? []), text])
     this.persist()
   },
   /** Queues a task for its agent. */
@@ -258,6 +267,8 @@ export const pendingMethods = {
   // Reviews and landing
 
   resumeReviews(this: Office): void {},
+  /** Tells the signed-in person of cards that just came to them for review. */
+  notifyMyReviews(this: Office): void {},
   /** Finishes cards whose pull request was merged elsewhere. */
   async cleanupMergedCards(this: Office): Promise<void> {},
   /** Lands again what couldn't land. */
@@ -309,7 +320,6 @@ export const pendingMethods = {
   trustOf(this: Office, _config: AgentConfig, saved: SavedAgent): Trust | undefined {
     return saved.trust
   },
-  setSync(this: Office, _sync: TeamSync | undefined): void {},
   setTeamMembers(this: Office, _members: readonly TeamMember[]): void {},
   /** Says in the lead's chat that the reviewer has no account to be messaged at. */
   reviewerUnreachable(this: Office, _name: string): void {},

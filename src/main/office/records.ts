@@ -26,7 +26,7 @@ export class Records<T extends { readonly id: string }> implements Iterable<T> {
   /** Puts other records in the place of all. */
   replaceAll(records: Iterable<T>): void {
     const next = [...records]
-    for (const id of [...this.byId.keys()]) this.delete(id)
+    for (const id of this.byId.keys()) this.delete(id)
     for (const record of next) this.put(record)
   }
 

@@ -1,11 +1,11 @@
 /** The usage log: the latest model calls of all projects, for the breakdown of what they cost. */
-import type { UsageSummary } from '../shared/channels/dev'
-import { paidBy, sidePurpose } from '../shared/costPurpose'
-import { isCostRecord, type CallRecord } from '../shared/costs'
-import { toCredits } from '../shared/pricing'
-import type { Timestamp } from '../shared/timestamp'
+import type { UsageSummary } from '../../shared/channels/dev'
+import { paidBy, sidePurpose } from '../../shared/costPurpose'
+import { isCostRecord, type CallRecord } from '../../shared/costs'
+import { toCredits } from '../../shared/pricing'
+import type { Timestamp } from '../../shared/timestamp'
 import { logCost } from './costLog'
-import { readJson, saveSoon } from './store'
+import { readJson, saveSoon } from '../store'
 import { summarizeUsage } from './usageSummary'
 
 const MOST_RECORDS = 20_000

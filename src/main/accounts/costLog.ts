@@ -5,12 +5,12 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as pause } from 'node:timers/promises'
-import { isCostRecord, type CostRecord, type OutcomeRecord } from '../shared/costs'
-import { localDay } from '../shared/localDay'
+import { isCostRecord, type CostRecord, type OutcomeRecord } from '../../shared/costs'
+import { localDay } from '../../shared/localDay'
 import { RECORD_COLUMNS, recordRows } from './costRows'
 import { addToSummary, newSummary, summaryCsv } from './costSummary'
-import { appendLines, appendRecords, readRecords } from './jsonLines'
-import { saveTextSoon, writeText } from './store'
+import { appendLines, appendRecords, readRecords } from '../jsonLines'
+import { saveTextSoon, writeText } from '../store'
 import { addToTask, outcomeRecord, type Outcome, type TaskCost } from './taskCosts'
 
 let log: CostLog | undefined

@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { copyFileSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../test/kit/project'
+
+test('commands work one after the other, even when the first is killed at work', async () => {
+  const folder = await temporaryFolder()
+  const log = join(folder, 'log')
+  // A copy has turns of its own: the test doesn't wait for commands of this folder.
+  const copy = join(folder, 'oneAtATime.mjs')
+  copyFileSync(new URL('oneAtATime.js', import.meta.url), copy)
+  const script = `
+    import { appendFileSync, existsSync } from 'node:fs'
+    import { setTimeout as wait } from 'node:timers/promises'
+    import { oneAtATime } from ${JSON.stringify(pathToFileURL(copy).href)}
+    const log = ${JSON.stringify(log)}
+    await oneAtATime(async () => {
+      const isFirst = !existsSync(log)
+      appendFileSync(log, 'begins ')
+      await wait(200)
+      if (isFirst) process.kill(process.pid, 'SIGKILL')
+      appendFileSync(log, 'ends ')
+    })
+  `
+  const commands = Array.from({ length: 4 }, () =>
+    spawn(process.execPath, ['--input-type=module', '-e', script]),
+  )
+  await Promise.all(commands.map(command => once(command, 'exit')))
+  expect(readFileSync(log, 'utf8')).toBe('begins begins ends begins ends begins ends ')
+})

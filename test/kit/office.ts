@@ -1,0 +1,55 @@
+/**
+ * A project's office without the rest of the app.
+ *
+ *     const { office, events, reopen } = await openOffice(await temporaryProject())
+ *     office.addMessage('lead', { kind: 'note', text: 'Hello' })
+ *     expect(events.at(-1)?.type).toBe('message')
+ *     const again = await reopen()                  // as after a quit
+ */
+import { join } from 'node:path'
+import { endAgentProcesses } from '../../src/main/agentProcesses'
+import { Office } from '../../src/main/office/office'
+import { AgentBrowser, McpHost } from '../../src/main/office/pending'
+import { flushSaves } from '../../src/main/store'
+import { loadTeam } from '../../src/main/loadTeam'
+import type { OfficeEvent } from '../../src/shared/officeEvents'
+import { atEnd } from './cleanup'
+import { temporaryFolder } from './project'
+
+export type OpenedOffice = {
+  readonly office: Office
+  /** Everything it announced, in order. */
+  readonly events: readonly OfficeEvent[]
+  /** Where the app keeps what it remembers of the project. */
+  readonly userData: string
+  /** Ends this office as a quit does and opens the project again. */
+  readonly reopen: () => Promise<OpenedOffice>
+}
+
+/** Opens a project's office until the test ends. */
+export async function openOffice({ folder }: { readonly folder: string }): Promise<OpenedOffice> {
+  const userData = await temporaryFolder()
+  return open(folder, userData)
+}
+
+function open(folder: string, userData: string): OpenedOffice {
+  const events: OfficeEvent[] = []
+  const office = new Office({
+    projectId: 'project',
+    projectName: 'Project',
+    folder,
+    stateFile: join(userData, 'state.json'),
+    loadRoster: () => loadTeam(folder, 'Project').agents,
+    emit: event => events.push(event),
+    browser: new AgentBrowser(() => undefined),
+    mcpHost: new McpHost(),
+  })
+  atEnd(() => office.dispose())
+  const reopen = async (): Promise<OpenedOffice> => {
+    flushSaves()
+    office.disposed = true
+    await endAgentProcesses()
+    return open(folder, userData)
+  }
+  return { office, events, userData, reopen }
+}

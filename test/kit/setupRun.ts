@@ -1,0 +1,11 @@
+/** Runs once around all tests: whatever they put into the temporary folder goes when the last has ended. */
+import { mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+export default async function setupRun(): Promise<() => Promise<void>> {
+  const folder = await mkdtemp(join(await realpath(tmpdir()), 'halvo-'))
+  process.env.TMPDIR = folder
+  // Programs that were just told to end may still be writing.
+  return () => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+}
