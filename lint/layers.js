@@ -61,13 +61,14 @@ const imports = {
   },
 }
 
-/** Files outside the shell that start programs on disk and must know the system for it. */
-const KNOWS_PROGRAMS = ['src/main/platform.ts']
+/** What lies outside the shell, finds and starts programs on disk, and must know the system for it. */
+const KNOWS_PROGRAMS = ['src/main/platform.ts', 'src/main/runtimes/']
 
 const platform = {
   create(context) {
     const from = projectPath(context.filename)
-    if (!from || from.startsWith('src/shell/') || KNOWS_PROGRAMS.includes(from)) return {}
+    if (!from || from.startsWith('src/shell/') || KNOWS_PROGRAMS.some(path => from.startsWith(path)))
+      return {}
     return {
       MemberExpression(node) {
         if (node.object.name === 'process' && node.property.name === 'platform') {

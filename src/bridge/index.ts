@@ -8,6 +8,7 @@ import { connectionApi } from './connection'
 import { desktopApi } from './desktop'
 import { documentsApi } from './documents'
 import { editorApi } from './editor'
+import { closeEarlierPages, embeddedPages } from './embeddedPages'
 import { gitApi } from './git'
 import { libraryApi } from './library'
 import { keepPageInPlace } from './page'
@@ -31,9 +32,11 @@ const bridge = {
   ...previewApi,
   ...setupApi,
   ...desktopApi,
+  embeddedPages,
 }
 
 export type Bridge = typeof bridge
 
 Object.defineProperty(globalThis, 'app', { value: Object.freeze(bridge), enumerable: true })
 keepPageInPlace()
+closeEarlierPages()

@@ -72,6 +72,7 @@ const BAD: readonly TaskStatus[] = ['failed', 'superseded']
 
 /** Runs by the same agent of the same card. Those without a known card are in no group. */
 const groupsByCard = (runs: readonly Task[], cards: NonNullable<Options['cards']>): readonly Task[][] => {
+  if (!runs.length) return [] // As mostly, and the board may be long.
   // Early runs don't name their card; a title that two cards of an agent share leads to neither.
   const byTitle = new Map<string, string | undefined>()
   for (const { id, assignee, title } of cards) {

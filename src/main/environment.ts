@@ -1,18 +1,19 @@
 /** What the engine's child processes find: variables from files, and the PATH of the person's own shell. */
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { parseEnv } from 'node:util'
 import { PACKAGED } from '../shared/build'
-import { appFolder, homeFolder, userDataFolder } from '../shell/folders'
+import { appFolder, userDataFolder } from '../shell/folders'
 import { loginShell } from './platform'
+import { addInstallDirsToPath } from './runtimes/installFolders'
 
 export const prepareEnvironment = (): void => {
   loadEnvFile(join(appFolder(), '.env'))
   loadEnvFile(join(userDataFolder(), '.env'))
   // A packaged app starts with the desktop's short PATH, which lacks what the person installed.
   if (PACKAGED) takePathOfShell()
-  addToPath(join(homeFolder(), '.local', 'bin'))
+  addInstallDirsToPath()
 }
 
 /** Sets what the file names and nobody has set yet. */
@@ -42,9 +43,4 @@ const takePathOfShell = (): void => {
   } catch {
     // The app goes on with the PATH it was given.
   }
-}
-
-const addToPath = (folder: string): void => {
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
-  if (!folders.includes(folder)) process.env.PATH = [...folders, folder].join(delimiter)
 }

@@ -97,6 +97,13 @@ export class ListFile<T extends Entry> {
     if (existsSync(folder)) writeText(this.path(folder), this.text(folder, records))
   }
 
+  /** A mark of the file while it holds exactly this list, by which a later start sees that it still does. */
+  markOf(folder: string, records: readonly T[]): string | undefined {
+    const held = this.held(this.path(folder))
+    const isHeld = held.length === records.length && held.every((record, at) => record === records[at])
+    return isHeld && !this.changedOutside(folder) ? fileMark(this.path(folder)) : undefined
+  }
+
   private held(file: string): readonly T[] {
     const { records, saving } = this.known.get(file) ?? { records: [] }
     return saving && saving.markBefore !== ownMark(file) ? saving.records : records

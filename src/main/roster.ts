@@ -2,9 +2,9 @@
 import { relative } from 'node:path'
 import type { AgentConfig } from '../shared/agents'
 import type { Project } from '../shared/projects'
+import { runtimeFor } from './accounts/connection'
 import { agentsWithoutUntrusted } from './folderTrust'
 import { loadTeam, type Team } from './loadTeam'
-import { runtimeFor } from './office/pending'
 import { getProject } from './projects'
 import { offices } from './state'
 

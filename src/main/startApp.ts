@@ -5,14 +5,13 @@ import { commandLine } from '../shell/commandLine'
 import { resourcesFolder, userDataFolder } from '../shell/folders'
 import { registerLinkScheme } from '../shell/linkScheme'
 import { takeInstanceLock } from '../shell/singleInstance'
+import { hasPlanLimits, loadConnection } from './accounts/connection'
 import { openCostLog } from './accounts/costLog'
 import { openDevFlags } from './accounts/devFlags'
 import { prepareEnvironment } from './environment'
 import { moveFormerData } from './formerNames'
 import { registerIpc } from './ipc'
 import {
-  hasPlanLimits,
-  loadConnection,
   noteClaudeLimits,
   onPlansChanged,
   planLimits,
@@ -56,6 +55,7 @@ export const startApp = async (): Promise<void> => {
   // Bringing up the empty window takes longest, so the rest of the start happens meanwhile.
   win.launch().catch(endWithoutWindow)
 
+  await loadConnection()
   loadAccount()
   openLogs()
   loadProjects()
@@ -97,7 +97,6 @@ const endWithoutWindow = (error: unknown): void => {
 }
 
 const loadAccount = (): void => {
-  loadConnection()
   app.account = { ...app.account, ...readJson(accountFile(), {}) }
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
   onPlansChanged(() => {

@@ -37,6 +37,12 @@ export const app: AppState = {
 /** The office of each open project, by the project's id. */
 export const offices = new Map<string, Office>()
 
+export const officeOf = (projectId: string): Office => {
+  const office = offices.get(projectId)
+  if (!office) throw new Error("That project isn't open.")
+  return office
+}
+
 /** The team-chat channels that the window shows right now. */
 export const viewingChannels = new Set<string>()
 

@@ -22,5 +22,4 @@ export const difference = <Entry extends object>(before: Entry | undefined, afte
 export const stamped = <Entry extends { readonly updatedAt?: Timestamp }>(
   before: Entry | undefined,
   after: Entry,
-): Entry =>
-  (after.updatedAt ?? 0) > (before?.updatedAt ?? 0) ? after : { ...after, updatedAt: Date.now() }
+): Entry => ((after.updatedAt ?? 0) > (before?.updatedAt ?? 0) ? after : { ...after, updatedAt: Date.now() })

@@ -30,6 +30,7 @@ export const briefFrom = ({
 
 /** Reads a brief's parts back. A text without a Problem, Solution or Done when is no brief but plain text. */
 export const partsFromBrief = (text: string): BriefParts | undefined => {
+  if (!text.includes('##')) return undefined // Nearly all texts of a long board.
   const { sections } = cutAtHeadings(text)
   const latest = (heading: string) => sections.findLast(section => section.heading === heading)?.body
   const touches = sections

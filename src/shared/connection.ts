@@ -3,6 +3,19 @@
 /** How Claude is reached: the person's plan, an API key, or an account with a cloud provider. */
 export type ConnectionMethod = 'claude' | 'apiKey' | 'bedrock' | 'vertex' | 'foundry' | 'anthropicAws'
 
+/** The ways to reach Claude, as people know them. */
+export const PROVIDER_LABEL: Readonly<Record<ConnectionMethod, string>> = {
+  claude: 'Claude account',
+  apiKey: 'API key',
+  bedrock: 'Amazon Bedrock',
+  vertex: 'Google Vertex AI',
+  foundry: 'Microsoft Foundry',
+  anthropicAws: 'Claude Platform on AWS',
+}
+
+export const isConnectionMethod = (value: unknown): value is ConnectionMethod =>
+  typeof value === 'string' && Object.hasOwn(PROVIDER_LABEL, value)
+
 /** The plans beside Claude's that agents can run on, by the runtime that brings them. */
 export type SubscriptionRuntime = 'codex' | 'antigravity'
 
@@ -36,6 +49,10 @@ export const SUBSCRIPTIONS: readonly Subscription[] = [
     connectOnly: true,
   },
 ]
+
+/** Whether a runtime comes with a subscription of its own. */
+export const isSubscription = (runtime: string | null | undefined): runtime is SubscriptionRuntime =>
+  SUBSCRIPTIONS.some(subscription => subscription.runtime === runtime)
 
 /** The connection as it is saved; the API key is kept apart from it. */
 export type ConnectionConfig = {
@@ -75,3 +92,7 @@ export type ConnectionStatus = {
   /** The second line, such as the account's e-mail address or what is missing. */
   readonly detail?: string
 }
+
+/** Whether agents have anything to run on. */
+export const readyToRun = ({ keyRequired, connected, subscription }: ConnectionStatus): boolean =>
+  !keyRequired || connected || isSubscription(subscription)

@@ -1,3 +1,10 @@
 /** The first `length` characters of a text, without half an emoji at the end: not every program takes one. */
 export const cutText = (text: string, length: number): string =>
   text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
+
+/** A long text's first characters, and how many more there are. */
+export const clip = (text: string, longest: number): string => {
+  if (text.length <= longest) return text
+  const start = cutText(text, longest)
+  return `${start}\n… (${text.length - start.length} more characters)`
+}

@@ -1,6 +1,7 @@
 /** What the page and the desktop shell tell each other, beside the app's own channels on the same socket. */
+import type { PageEvents, PageOneWays, PageRequests } from './embeddedPages'
 
-export type DesktopRequests = {
+export type DesktopRequests = PageRequests & {
   /** Where a dropped or picked file lies, by the key under which the page holds it; null when nowhere. */
   'desktop:file-path': (key: string) => string | null
   /** The folders in a folder, for the page's own folder dialog; null lists the person's home folder. */
@@ -9,7 +10,7 @@ export type DesktopRequests = {
   'desktop:make-folder': (parent: string, name: string) => string
 }
 
-export type DesktopOneWays = {
+export type DesktopOneWays = PageOneWays & {
   /** The page wanted to open or go to another address. */
   'desktop:open': (address: string) => void
   /** The window gained or lost the person's attention. */
@@ -19,7 +20,7 @@ export type DesktopOneWays = {
   'desktop:folder-picked': (id: number, path: string | null) => void
 }
 
-export type DesktopEvents = {
+export type DesktopEvents = PageEvents & {
   'desktop:notify': (id: number, title: string, body: string, silent: boolean) => void
   /** The page is to have the person choose a folder: this system has no dialog of its own for it. */
   'desktop:pick-folder': (id: number, title: string) => void

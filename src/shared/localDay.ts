@@ -6,3 +6,9 @@ export const localDay = (at: Timestamp): string => {
   const twoDigits = (part: number) => String(part).padStart(2, '0')
   return [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-')
 }
+
+/** Today, by which a day's spending is counted. */
+export const today = (): string => localDay(Date.now())
+
+/** This month, as YYYY-MM. */
+export const month = (): string => today().slice(0, 7)

@@ -24,6 +24,10 @@ export const runtimeOfService = (service: string): string | undefined =>
 /** The runtime of an agent that names this one, or none. */
 export const asRuntime = (runtime: string | undefined): string => runtime ?? CLAUDE
 
+/** Whether an agent runs on another program than Claude Code. */
+export const isAcp = ({ runtime }: { readonly runtime?: string }): boolean =>
+  Boolean(runtime) && runtime !== CLAUDE
+
 /** A plan's name as the person knows it. */
 export const planName = (runtime: string | undefined): string =>
   asRuntime(runtime) === CLAUDE

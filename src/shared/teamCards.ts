@@ -2,7 +2,21 @@
 import { type BoardCard, inColumn } from './board'
 import { sectionsFollowDescription } from './briefs'
 
-/** The fields that travel beside the ones every card has. All others stay on the computer they were set on. */
+const COLUMNS = [
+  'id',
+  'title',
+  'description',
+  'column',
+  'order',
+  'assignee',
+  'taskId',
+  'noteIds',
+  'createdBy',
+  'createdAt',
+  'updatedAt',
+] as const satisfies readonly (keyof BoardCard)[]
+
+/** What travels beside the fields that have a place of their own on the server. All else stays where it was set. */
 export const CARD_EXTRAS = [
   'sprintId',
   'reviewer',
@@ -27,13 +41,8 @@ export const CARD_EXTRAS = [
  */
 export const cardFromTeam = (local: BoardCard | undefined, remote: BoardCard): BoardCard => {
   if (!local) return sectionsFollowDescription(remote)
-  const { id, title, description, order, assignee, taskId, noteIds, createdBy, createdAt, updatedAt } = remote
-  const extras = Object.fromEntries(CARD_EXTRAS.map(field => [field, remote[field]]))
-  const card: BoardCard = {
-    ...inColumn(local, remote.column),
-    ...{ id, title, description, order, assignee, taskId, noteIds, createdBy, createdAt, updatedAt },
-    ...extras,
-  }
-  if (description === local.description) return card
+  const travelled = Object.fromEntries([...COLUMNS, ...CARD_EXTRAS].map(field => [field, remote[field]]))
+  const card: BoardCard = { ...inColumn(local, remote.column), ...travelled }
+  if (card.description === local.description) return card
   return sectionsFollowDescription({ ...card, problem: undefined, solution: undefined })
 }

@@ -88,7 +88,8 @@ export const holderOf = (
 ): BoardCard | undefined => {
   const head = cards.find(({ id }) => id === askingId)?.bundledWith ?? askingId
   return cards.find(card => {
-    if (card.column !== 'doing' || [askingId, head].includes(card.id) || card.bundledWith === head) return false
+    if (card.column !== 'doing' || [askingId, head].includes(card.id) || card.bundledWith === head)
+      return false
     const shared = overlap([file], claimsOf(card), { hot })
     return shared !== undefined && 'on' in shared
   })

@@ -6,6 +6,7 @@
  * bytes, an absent value in a list (JSON would make it null), and long texts (a text of several attached
  * files could pass the longest string an engine can hold).
  */
+import { commaSeparated } from './commaSeparated'
 
 /** JSON that was written earlier; it goes into a message as it is. */
 export class WrittenJson<T = unknown> {
@@ -69,19 +70,16 @@ const asMessage = (value: unknown): unknown[] => {
 /** A list may hold JSON written earlier at its top level; deeper down it is never looked for. */
 const stringify = (message: readonly unknown[]): string =>
   message.some(part => part instanceof WrittenJson)
-    ? `[${message.map(jsonOf).reduce(followedBy)}]`
+    ? `[${commaSeparated(message.map(jsonOf))}]`
     : JSON.stringify(message)
 
 /** A record as JSON; its values may be written already. */
 export const writeRecord = (record: Readonly<Record<string, unknown>>): string => {
   const fields = Object.entries(record).filter(([, value]) => value !== undefined)
-  return `{${fields.map(([key, value]) => `${JSON.stringify(key)}:${jsonOf(value)}`).reduce(followedBy, '')}}`
+  return `{${commaSeparated(fields.map(([key, value]) => `${JSON.stringify(key)}:${jsonOf(value)}`))}}`
 }
 
 const jsonOf = (value: unknown): string => (value instanceof WrittenJson ? value.json : JSON.stringify(value))
-
-/** Adding two strings shares their text; joining a list of them would copy it, which is slow for megabytes. */
-const followedBy = (json: string, next: string): string => (json ? `${json},${next}` : next)
 
 /** The message without what JSON can't carry; null stands in its place. Only what changes is copied. */
 const liftFrom = (

@@ -3,26 +3,13 @@
  * plain events; nothing outside this folder knows what it runs on.
  */
 import { EventEmitter } from 'node:events'
-import { join } from 'node:path'
-import type { Browser, CDPSession, Page, Protocol, Target } from 'puppeteer-core'
-import { PRODUCT_ID } from '../shared/brand'
-import { PACKAGED } from '../shared/build'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Browser, Protocol } from 'puppeteer-core'
 import { HELD_FILES, type DesktopEvents, type WindowState } from '../shared/desktop'
-import { startChromium } from './chromium'
-import { switchValue } from './commandLine'
 import { listFolders, makeFolder, pickInSystemDialog } from './dialogs'
-import { serveFileScheme } from './fileScheme'
-import { userDataFolder } from './folders'
 import { openAddress } from './open'
-import {
-  startWindowServer,
-  WINDOW_HOST,
-  WINDOW_ORIGIN,
-  type Handlers,
-  type WindowServer,
-} from './windowServer'
-
-export type Appearance = 'system' | 'light' | 'dark'
+import { openWindow, showAppearance, type Appearance, type OpenWindow, type WindowLook } from './openWindow'
+import { startWindowServer, WINDOW_ORIGIN, type Handlers, type WindowServer } from './windowServer'
 
 export type Bounds = {
   readonly x: number
@@ -31,15 +18,7 @@ export type Bounds = {
   readonly height: number
 }
 
-export type WindowOptions = {
-  readonly title: string
-  readonly width: number
-  readonly height: number
-  /** The grounds before the page's first paint. */
-  readonly background: { readonly light: string; readonly dark: string }
-  readonly appearance: Appearance
-  /** Nothing shows, takes focus or sounds. */
-  readonly hidden: boolean
+export type WindowOptions = WindowLook & {
   readonly page: { readonly folder: string; readonly developmentUrl?: string | undefined }
   /** The page's channels. */
   readonly handlers: Handlers
@@ -64,6 +43,13 @@ export type Notice = {
   readonly onClick: () => void
 }
 
+const UNSEEN: WindowState = { focused: false, visible: false }
+
+const CLOSE_MS = 5000
+
+/** What the browser says of a load that a newer one has replaced. */
+const ANOTHER_LOAD = 'net::ERR_ABORTED'
+
 /**
  * `launch` brings up the empty window, which takes longest, while the engine is still getting ready; `load`
  * shows the page in it. After "gone", `load` brings back whatever is missing.
@@ -72,8 +58,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   readonly #options: WindowOptions
   #appearance: Appearance
   #server: Promise<WindowServer> | undefined
-  #opened: Promise<Opened> | undefined
-  #state: WindowState = { focused: false, visible: false }
+  #opened: Promise<OpenWindow> | undefined
+  #state = UNSEEN
   readonly #notices = new Map<number, Notice>()
   #lastNotice = 0
   /** What to do with the folder that the person chooses in the page's own dialog, by the question's id. */
@@ -95,7 +81,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     return this.#state.visible
   }
 
-  launch(): Promise<Opened> {
+  launch(): Promise<OpenWindow> {
     this.#server ??= this.#serve()
     this.#opened ??= this.#open(this.#server)
     return this.#opened
@@ -103,8 +89,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   /** Resolves when the page has begun to show. */
   async load(): Promise<void> {
-    const { page } = await this.launch()
-    await page.goto(WINDOW_ORIGIN, { waitUntil: 'domcontentloaded' })
+    const opening = this.launch()
+    try {
+      const { session } = await opening
+      const { errorText } = await session.send('Page.navigate', { url: WINDOW_ORIGIN })
+      if (errorText && errorText !== ANOTHER_LOAD)
+        throw new Error(`The window's page can't load: ${errorText}`)
+    } catch (error) {
+      // A browser that ended meanwhile is told of by "gone", and whoever hears that loads anew.
+      if (this.#opened === opening) throw error
+    }
   }
 
   /** Sends an event to the page. Without a page it is dropped: a page starts from a snapshot. */
@@ -114,7 +108,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   setAppearance(appearance: Appearance): void {
     this.#appearance = appearance
-    void this.#opened?.then(({ session }) => emulate(session, appearance)).catch(ignoreClosed)
+    void this.#opened?.then(({ session }) => showAppearance(session, appearance)).catch(ignoreClosed)
   }
 
   /** Shows a system notification; without a page there is none. */
@@ -133,11 +127,12 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     })
   }
 
-  /** Restores the window and brings it in front of other apps; some systems only flash it. */
+  /** Brings the window in front of other apps, also from being minimised; some systems only flash it. */
   async focus(): Promise<void> {
-    const { page } = await this.launch()
-    await this.#setWindow({ windowState: 'normal' })
-    await page.bringToFront()
+    const { session } = await this.launch()
+    const { bounds } = await session.send('Browser.getWindowForTarget')
+    if (bounds.windowState === 'minimized') await this.restore()
+    await session.send('Page.bringToFront')
   }
 
   async minimize(): Promise<void> {
@@ -166,76 +161,43 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   /** Runs an expression in the page and gives its plain value. */
   async evaluate(expression: string): Promise<unknown> {
-    const { page } = await this.launch()
-    return await page.evaluate(expression)
+    const { session } = await this.launch()
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression,
+      returnByValue: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
   }
 
-  /** Ends the window for good, without "closed". */
+  /** Ends the window for good, without "closed". A browser that takes too long is left to end with the engine. */
   async close(): Promise<void> {
     this.removeAllListeners()
-    const opened = await this.#opened?.catch(() => undefined)
-    await opened?.browser.close().catch(ignoreClosed)
+    const ended = this.#opened?.then(({ browser }) => browser.close()).catch(ignoreClosed)
+    await Promise.race([ended, wait(CLOSE_MS)])
     ;(await this.#server)?.close()
   }
 
-  async #open(serving: Promise<WindowServer>): Promise<Opened> {
+  async #open(serving: Promise<WindowServer>): Promise<OpenWindow> {
+    const look = { ...this.#options, appearance: this.#appearance }
     const server = await serving
-    const { hidden, width, height } = this.#options
-    const port = switchValue('--remote-debugging-port')
-    const browser = await startChromium({
-      profile: join(userDataFolder(), 'window'),
-      hidden,
-      args: [
-        `--app=data:text/html,${encodeURIComponent(this.#ground())}`,
-        `--window-size=${width},${height}`,
-        `--class=${PRODUCT_ID}`,
-        `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`,
-        // Hides the browser's own bar about the switch above.
-        '--test-type',
-        ...(port && !PACKAGED ? [`--remote-debugging-port=${port}`] : []),
-      ],
+    const opened = await openWindow(look, server, look.fileFor, browser => this.#watchEnd(browser))
+    opened.session.on('Inspector.targetCrashed', () => this.emit('gone', 'crashed'))
+    return opened
+  }
+
+  #watchEnd(browser: Browser): void {
+    const ended = new Promise<[code: number | null, signal: NodeJS.Signals | null]>(resolve => {
+      browser.process()?.once('exit', (code, signal) => resolve([code, signal]))
     })
-    browser.process()?.once('exit', (code, signal) => this.#ended(code, signal))
-    const target = await browser.waitForTarget(isPage, { timeout: 0 })
-    const page = await target.page()
-    if (!page) throw new Error('The window has no page.')
-    const session = await page.createCDPSession()
-    closeStrayPages(browser, target)
-    page.on('error', () => this.emit('gone', 'crashed'))
-    // Where a browser goes on without a window, the closed page is the closed window.
-    page.once('close', () => void browser.close().catch(ignoreClosed))
-    await Promise.all([
-      session.send('Network.setCookie', {
-        ...server.cookie,
-        url: WINDOW_ORIGIN,
-        httpOnly: true,
-        sameSite: 'Strict',
-      }),
-      session.send('Browser.grantPermissions', { permissions: ['notifications'], origin: WINDOW_ORIGIN }),
-      serveFileScheme(session, this.#options.fileFor),
-      emulate(session, this.#appearance),
-    ])
-    return { browser, page, session }
-  }
-
-  /** What stands in the window until the page comes: nothing but its ground. */
-  #ground(): string {
-    const { title, background } = this.#options
-    const ground = (color: string): string => `html{background:${color}}`
-    const { light, dark } = background
-    const styles = {
-      light: ground(light),
-      dark: ground(dark),
-      system: `${ground(light)}@media(prefers-color-scheme:dark){${ground(dark)}}`,
-    }
-    return `<title>${title}</title><style>${styles[this.#appearance]}</style>`
-  }
-
-  #ended(code: number | null, signal: NodeJS.Signals | null): void {
-    this.#opened = undefined
-    this.#state = { focused: false, visible: false }
-    if (code === 0) this.emit('closed')
-    else this.emit('gone', signal ?? `exit code ${code}`)
+    browser.once('disconnected', () => {
+      this.#opened = undefined
+      this.#state = UNSEEN
+      void ended.then(([code, signal]) => {
+        if (code === 0) this.emit('closed')
+        else this.emit('gone', signal ?? `exit code ${code}`)
+      })
+    })
   }
 
   async #serve(): Promise<WindowServer> {
@@ -308,28 +270,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     const { windowId } = await session.send('Browser.getWindowForTarget')
     await session.send('Browser.setWindowBounds', { windowId, bounds })
   }
-}
-
-type Opened = { readonly browser: Browser; readonly page: Page; readonly session: CDPSession }
-
-const isPage = (target: Target): boolean => target.type() === 'page'
-
-/** The page's media query follows, as it would follow the system's own change. */
-const emulate = async (session: CDPSession, appearance: Appearance): Promise<void> => {
-  const value = appearance === 'system' ? '' : appearance
-  await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
-}
-
-/** The app has one window. A page that opens all the same is closed, and its address leaves the app. */
-const closeStrayPages = (browser: Browser, own: Target): void => {
-  browser.on('targetcreated', target => {
-    if (target === own || !isPage(target)) return
-    openAddress(target.url())
-    void target
-      .page()
-      .then(page => page?.close())
-      .catch(ignoreClosed)
-  })
 }
 
 /** A window that closes meanwhile takes its commands with it. */

@@ -1,6 +1,6 @@
 /** Starts the person's own Chromium over a pipe and gives its driver. Nothing outside this folder knows of it. */
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'puppeteer-core'
@@ -71,26 +71,32 @@ export const startChromium = async ({ profile, hidden, args }: ChromiumStart): P
 const leftoverGone = async (profile: string): Promise<void> => {
   const since = Date.now()
   for (let owner = ownerOf(profile); owner !== undefined; owner = ownerOf(profile)) {
-    if (Date.now() - since > LEFTOVER_MS) {
-      process.kill(owner, 'SIGKILL')
-      return
-    }
+    if (Date.now() - since > LEFTOVER_MS) process.kill(owner, 'SIGKILL')
     await wait(50)
   }
+  // A killed browser leaves its lock. Once this computer's name has changed, it would seem to be another one's.
+  rmSync(lockOf(profile), { force: true })
 }
 
-/** The living browser that holds a profile, which Chromium notes in a link named "host-process". */
+/** The living browser that holds a profile. */
 const ownerOf = (profile: string): number | undefined => {
   try {
-    const owner = Number(/-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock')))?.[1])
+    const owner = Number(/-(\d+)$/.exec(readlinkSync(lockOf(profile)))?.[1])
     process.kill(owner, 0)
     // The number of a browser that is long gone may be another program's by now.
-    const running = execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(owner)], { encoding: 'utf8' })
-    return running.includes(profile) ? owner : undefined
+    return commandOf(owner).includes(profile) ? owner : undefined
   } catch {
     return undefined
   }
 }
+
+/** A link that leads nowhere but is named after who holds the profile: "host-process". */
+const lockOf = (profile: string): string => join(profile, 'SingletonLock')
+
+const commandOf = (id: number): string =>
+  process.platform === 'linux'
+    ? readFileSync(`/proc/${id}/cmdline`, 'utf8')
+    : execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(id)], { encoding: 'utf8' })
 
 /** Without this the browser offers to save the API key that the person types as a password of its own. */
 const neverOfferPasswords = (profile: string): void => {

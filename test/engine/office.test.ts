@@ -107,6 +107,21 @@ test('after a crash the newest version of each task counts', async () => {
   expect(state.tasks.get('a')?.step).toBeUndefined()
 })
 
+test('chats from an older state file move into their logs', async () => {
+  const opened = await openOffice(await temporaryProject())
+  const { office, userData } = opened
+  office.addMessage('it', { kind: 'note', text: 'Newer' })
+  flushSaves()
+  const old = [{ id: 'm1', at: 1, kind: 'note', text: 'Old' }]
+  await writeFile(join(userData, 'state.json'), JSON.stringify({ messages: { lead: old, it: old } }))
+
+  const again = await opened.reopen()
+  expect(textsOf(again)).toEqual(['Old'])
+  expect(textsOf(again, 'it')).toEqual(['Newer'])
+  flushSaves()
+  expect(JSON.parse(await readFile(join(userData, 'state.json'), 'utf8'))).toMatchObject({ messages: {} })
+})
+
 test('a closed office writes nothing more', async () => {
   const { office, userData } = await openOffice(await temporaryProject())
   office.addMessage('lead', { kind: 'note', text: 'Before' })

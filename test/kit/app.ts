@@ -40,7 +40,8 @@ type Options = {
   readonly args?: readonly string[]
 }
 
-const START_MS = 15_000
+/** On a busy computer every start of a browser takes seconds. */
+const START_MS = 30_000
 const END_MS = 10_000
 
 /** Starts the app with data of its own, until the test ends. */

@@ -14,6 +14,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
+import { loadConnection } from '../../src/main/accounts/connection'
 import { atEnd, setEnvironment } from './cleanup'
 import { refuse, sendAnswer, sendJson } from './modelAnswer'
 import { readRequest } from './modelRequest'
@@ -128,6 +129,7 @@ export async function scriptedModel(): Promise<ScriptedModel> {
     ...(process.getuid?.() === 0 ? { IS_SANDBOX: '1' } : {}),
   }
   setEnvironment(own)
+  await loadConnection() // This process's own agents take the key, too.
 
   return {
     requests,

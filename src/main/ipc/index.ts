@@ -2,6 +2,7 @@
 import { registerWindow } from '../window'
 import { registerAgentFiles } from './agentFiles'
 import { registerApp } from './app'
+import { registerBoard } from './board'
 import { registerDev } from './dev'
 import { registerProjects } from './projects'
 import { registerSettings } from './settings'
@@ -10,6 +11,7 @@ export const registerIpc = (): void => {
   registerApp()
   registerProjects()
   registerAgentFiles()
+  registerBoard()
   registerSettings()
   registerDev()
   registerWindow()

@@ -8,7 +8,7 @@ import { folderOf, getProject, replaceProject, saveProjects } from '../projects'
 import { readSettings } from '../projectSettings'
 import { send } from '../send'
 import { sshHosts } from '../sshHosts'
-import { app, offices } from '../state'
+import { app, officeOf, offices } from '../state'
 import { handle } from './channels'
 
 export const registerProjects = (): void => {
@@ -26,8 +26,7 @@ export const registerProjects = (): void => {
 }
 
 const saveSettings = (id: string, settings: ProjectSettings): void => {
-  const office = offices.get(id)
-  if (!office) throw new Error("That project isn't open.")
+  const office = officeOf(id)
   if (!isRecord(settings)) throw new Error("These settings can't be saved.")
   office.setSettings(settings)
 }

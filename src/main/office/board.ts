@@ -9,6 +9,7 @@ import type { BoardCard } from '../../shared/board'
 import { DATA_FOLDER } from '../../shared/brand'
 import { boardFile, boardPath, writeBoard } from '../boardFile'
 import { listFileText } from '../recordJson'
+import { fileMark } from '../replaceFile'
 import { flushSave, saveTextSoon, writeTextSoon } from '../store'
 import type { Office } from './office'
 import { difference, stamped } from '../versions'
@@ -122,6 +123,8 @@ export const boardMethods = {
 
   /** At opening: brings the board back when the folder lost it since the copy was made, or renews the copy. */
   compareWithGoodBoard(this: Office): void {
+    const { boardMark } = this.state
+    if (boardMark && boardMark === fileMark(boardPath(this.folder))) return // Nobody touched it.
     const [file, copy] = [boardPath(this.folder), this.goodBoardFile()]
     if (existsSync(file) && existsSync(copy) && readFileSync(file).equals(readFileSync(copy))) return
     if (!this.guardBoard(boardFile.listIn(copy) ?? [])) this.keepGoodBoard()
@@ -131,13 +134,14 @@ export const boardMethods = {
    * Brings the board back when its file is gone, damaged, or lost most of its cards, and tells the person. Gives
    * whether it did. Without cards given, those in memory are kept.
    */
-  guardBoard(this: Office, kept: readonly BoardCard[] = this.board.list): boolean {
+  guardBoard(this: Office, given?: readonly BoardCard[]): boolean {
+    const kept = given ?? this.board.list
     const file = boardPath(this.folder)
     const found = boardFile.listIn(file)?.length
     if (!existsSync(this.folder) || !isLost(kept.length, found)) return false
     this.board.replaceAll(kept)
     this.board.settle()
-    this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found) })
+    this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found ?? 0) })
     this.emit({ type: 'board', cards: this.board.list })
     this.emit({
       type: 'attention',
@@ -150,7 +154,7 @@ export const boardMethods = {
   },
 
   /** Writes the board in the place of what a checkout or a sync left of it, and gives what the person reads. */
-  bringBackBoard(this: Office, found = 0): string {
+  bringBackBoard(this: Office, found: number): string {
     const file = boardPath(this.folder)
     const kept = `I kept the ${this.board.size} cards I had`
     const why = 'likely from a git stash, checkout or sync'

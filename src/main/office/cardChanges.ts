@@ -41,7 +41,9 @@ export const cardMethods = {
     const at = others.findIndex(({ id }) => id === beforeId)
     const moved = { ...inColumn(card, column), updatedAt: Date.now() }
     const inOrder = others.toSpliced(at < 0 ? others.length : at, 0, moved)
-    const changed = inOrder.flatMap((each, order) => (each === moved || each.order !== order ? { ...each, order } : []))
+    const changed = inOrder.flatMap((each, order) =>
+      each === moved || each.order !== order ? { ...each, order } : [],
+    )
     for (const each of changed) this.board.put(each)
     this.settleCleared(card, moved)
     this.saveBoard()
@@ -107,7 +109,10 @@ export const cardMethods = {
 
   /** The place after the last card of a column. */
   nextOrder(this: Office, column: BoardColumn = 'todo'): number {
-    return this.board.list.reduce((next, card) => (card.column === column ? Math.max(next, card.order + 1) : next), 0)
+    return this.board.list.reduce(
+      (next, card) => (card.column === column ? Math.max(next, card.order + 1) : next),
+      0,
+    )
   },
 
   /** Settles what a finished card still asked of the person once that is gone from the card. */

@@ -9,21 +9,34 @@ export const newCard = (
   patch: CardPatch,
   { id, createdBy, order }: Pick<BoardCard, 'id' | 'order'> & { readonly createdBy: string },
 ): BoardCard => {
-  const { assignee, taskId, parentId, blockedBy, issueUrl, sprintId, reviewer, estimate } = patch
-  const { problem, solution, doneWhen, files, scope, size, kind, sensitive, stakes } = patch
+  const { title, description = '', column = 'todo', noteIds = [] } = patch
   const now = Date.now()
   const card: BoardCard = {
     id,
-    title: patch.title?.trim() || 'Untitled',
-    description: patch.description ?? '',
-    ...{ problem, solution, doneWhen, files, scope },
-    column: patch.column ?? 'todo',
+    title: title?.trim() || 'Untitled',
+    description,
+    problem: patch.problem,
+    solution: patch.solution,
+    doneWhen: patch.doneWhen,
+    files: patch.files,
+    scope: patch.scope,
+    column,
     order,
-    noteIds: patch.noteIds ?? [],
-    difficulty: patch.difficulty ?? difficultyOfSize(size),
-    ...{ assignee, taskId, parentId, blockedBy, issueUrl, sprintId, reviewer, estimate },
-    ...{ size, kind, sensitive: sensitive || undefined, stakes },
+    sprintId: patch.sprintId,
+    parentId: patch.parentId,
+    blockedBy: patch.blockedBy,
+    assignee: patch.assignee,
+    reviewer: patch.reviewer,
     createdBy,
+    difficulty: patch.difficulty ?? difficultyOfSize(patch.size),
+    size: patch.size,
+    kind: patch.kind,
+    sensitive: patch.sensitive || undefined,
+    stakes: patch.stakes,
+    estimate: patch.estimate,
+    issueUrl: patch.issueUrl,
+    taskId: patch.taskId,
+    noteIds,
     createdAt: now,
     updatedAt: now,
   }
@@ -67,6 +80,6 @@ export const todoCard = (summary: GeneratedCard, note: string): CardPatch => {
 
 const SECTIONS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
-const NEEDED: ReadonlySet<string> = new Set([
-  ...['id', 'title', 'description', 'column', 'order', 'noteIds', 'createdAt', 'updatedAt'],
-])
+const NEEDED: ReadonlySet<string> = new Set(
+  'id title description column order noteIds createdAt updatedAt'.split(' '),
+)

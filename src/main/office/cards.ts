@@ -4,7 +4,7 @@ import { Records } from './records'
 export type CardChanges = {
   /** Each card that was put since, with its version from before; a new card has none. */
   readonly cards: readonly { readonly card: BoardCard; readonly before?: BoardCard | undefined }[]
-  /** Cards came, went or changed places. A board that was just read counts as such. */
+  /** Cards came, went or changed places. Those of a new board have just come. */
   readonly rearranged: boolean
 }
 
@@ -17,7 +17,7 @@ export class Cards extends Records<BoardCard> {
   private readonly byTask = new Map<string, Set<string>>()
   /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
   private readonly before = new Map<string, BoardCard | undefined>()
-  private rearranged = true
+  private rearranged = false
 
   constructor(cards: Iterable<BoardCard> = []) {
     super()

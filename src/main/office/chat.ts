@@ -1,8 +1,8 @@
 /** The agents' chats: what is loaded of them, and how messages come and change. */
 import { randomUUID } from 'node:crypto'
 import type { ChatMessage, NewMessage } from '../../shared/chat'
+import { withClarifyHeader } from '../../shared/clarify'
 import type { Office } from './office'
-import { withClarifyHeader } from './pending'
 import { Records } from './records'
 
 export const chatMethods = {

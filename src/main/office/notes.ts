@@ -45,7 +45,9 @@ export const notesMethods = {
   putNote(this: Office, note: Note): void {
     if (!this.disposed) writeNote(this.folder, note)
     const isNew = !this.notes.some(({ id }) => id === note.id)
-    this.notes = isNew ? [note, ...this.notes] : this.notes.map(other => (other.id === note.id ? note : other))
+    this.notes = isNew
+      ? [note, ...this.notes]
+      : this.notes.map(other => (other.id === note.id ? note : other))
   },
 
   /** Removes a note and its file. */
@@ -74,7 +76,10 @@ export const notesMethods = {
 
   /** Whether a note was made with the document tools. */
   isDeliverable(this: Office, { id, kind }: Note): boolean {
-    return kind === 'document' || this.state.outputs.some(({ tool, docId }) => tool === 'doc_create' && docId === id)
+    return (
+      kind === 'document' ||
+      this.state.outputs.some(({ tool, docId }) => tool === 'doc_create' && docId === id)
+    )
   },
 
   /** The documents that the other open projects share, which this one may only read. */
@@ -102,10 +107,10 @@ export const notesMethods = {
   /** Stamps the sprints that changed, sends them to the team, and writes them all. Fails when that can't be done. */
   saveSprints(this: Office): void {
     this.sprints = this.sprints.map(sprint => {
-      const before = this.sprintsSeen.get(sprint.id)
+      const before = this.sprintSeen.get(sprint.id)
       if (difference(before, sprint) !== 'content') return sprint
       const changed = stamped(before, sprint)
-      this.sprintsSeen.set(sprint.id, changed)
+      this.sprintSeen.set(sprint.id, changed)
       this.push({ sprint: changed })
       return changed
     })
@@ -144,7 +149,9 @@ const newNote = (patch: Partial<Note>, by: string, sharing: 'private' | 'workspa
     updatedBy: by,
     createdBy: by,
     visibility: patch.visibility ?? (sharing === 'workspace' ? 'workspace' : 'project'),
-    ...{ ownerId, source, kind },
+    ownerId,
+    source,
+    kind,
     individual: individual || undefined,
     team: team || undefined,
   }

@@ -5,7 +5,6 @@
  */
 import { dirname, join } from 'node:path'
 import type { AgentConfig } from '../../shared/agents'
-import type { BoardCard } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import type { ChatMessage } from '../../shared/chat'
 import type { Handoff } from '../../shared/handoffs'
@@ -186,13 +185,9 @@ export class Office {
   // The team server, while the project syncs with it
 
   sync: TeamSync | undefined
-  /** The cards that changed here and haven't gone up yet, and each sprint as it went up or came last. */
+  /** The changed cards that still have to go there, and each sprint as it went up or came last. */
   readonly pushCards = new Set<string>()
-  readonly sprintsSeen: Map<string, Sprint>
-  /** The cards and sprints as the server has them, and the changed cards that still have to go there. */
-  readonly cardSeen = new Map<string, BoardCard>()
   readonly sprintSeen = new Map<string, Sprint>()
-  readonly pushCards = new Set<string>()
   /** The rules of the project's team, its members, and this month's dollars. */
   workspace: WorkspaceRules | undefined
   teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
@@ -256,7 +251,7 @@ export class Office {
     this.settings = readSettings(folder)
     this.board = new Cards(this.readRepairedBoard())
     this.sprints = readSprints(folder)
-    this.sprintsSeen = new Map(this.sprints.map(sprint => [sprint.id, sprint]))
+    for (const sprint of this.sprints) this.sprintSeen.set(sprint.id, sprint)
     this.notes = readNotes(folder)
     this.handoffs = readHandoffs(folder)
     this.changelog = [...readChangelog(folder)]

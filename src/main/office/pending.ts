@@ -5,7 +5,6 @@
 import type { AccountLimits, PlanLimit } from '../../shared/accounts'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
-import type { Area } from '../../shared/business'
 import type { Handoff } from '../../shared/handoffs'
 import type { ModelOutcomes } from '../../shared/ladder'
 import type { Note, SharedDoc } from '../../shared/notes'
@@ -47,10 +46,6 @@ export const REVIEWER: NewAgent = {
   instructions: '',
 }
 
-/** The hire that leads a team. */
-export const teamLead = (_roster: readonly AgentConfig[], _area: Area): AgentConfig | undefined => undefined
-/** Whether an agent runs on another program than Claude Code. */
-export const isAcp = ({ runtime }: AgentConfig): boolean => runtime !== undefined && runtime !== 'claude'
 /** What a project is made of, from its saved settings. */
 export const normalizeProfile = (_saved: unknown): ProjectProfile | undefined => undefined
 export const gitUser = async (_folder: string): Promise<string> => 'me'
@@ -70,13 +65,6 @@ export type PendingPermission = {
   readonly request: PermissionRequest
   readonly answer: (answer: PermissionAnswer) => void
 }
-/** The tools that write files. */
-export const WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
-/** The host that a step would open, if it opens a site. */
-export const urlHost = (_toolName: string, _input: PermissionRequest['input']): string | undefined =>
-  undefined
-/** Says above an answer that it is a clarifying one. */
-export const withClarifyHeader = (text: string): string => text
 
 // One-shot model calls
 
@@ -97,10 +85,8 @@ export const runShell = async (
 
 // AI accounts
 
-export const loadConnection = nothing
-export const hasPlanLimits = (): boolean => true
-/** The runtime of an agent whose file names this one, or none. */
-export const runtimeFor = (own: string | undefined): string | undefined => own
+/** Says where Google's program keeps what it needs for the app. */
+export const setAntigravityRoot = (_userData: string): void => undefined
 export const cancelSignIns = nothing
 export const onPlansChanged = (_listener: () => void): void => undefined
 export const planLimits = (): readonly PlanLimit[] => []

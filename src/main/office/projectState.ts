@@ -14,6 +14,7 @@ import type { InboxItem, Task, TaskStatus } from '../../shared/tasks'
 import type { Timestamp } from '../../shared/timestamp'
 import type { CommandEntry, DayTokens, OutputEntry, TurnChanges, WorktreeRecord } from '../../shared/work'
 import { isRecord } from '../../shared/shapes'
+import { WrittenJson, writeRecord } from '../../shared/wire'
 import { listJson } from '../recordJson'
 import { liveFile, readJson } from '../store'
 import type { QueueItem, TurnSource } from './liveAgent'
@@ -40,6 +41,8 @@ export type ProjectState = {
   turns: readonly TurnChanges[]
   commands: readonly CommandEntry[]
   outputs: readonly OutputEntry[]
+  /** The board's file as it was when it held the whole board. */
+  boardMark?: string | undefined
   /** The cards already announced since they last went into Review. */
   reviewAsked: readonly string[]
 
@@ -160,14 +163,15 @@ export type OpenedState = {
 }
 
 /** The text of "state.json": all but what only the live file holds. */
-export const stateJson = (state: ProjectState): string => {
-  const { tasks } = state
-  const others = Object.entries(state).filter(([key]) => !['tasks', 'inFlight', 'autopilot'].includes(key))
-  const fields = others.map(([key, value]: [string, unknown]) => {
-    const json = JSON.stringify(value instanceof Map ? Object.fromEntries(value) : value)
-    return json === undefined ? [] : `${JSON.stringify(key)}:${json}`
+export const stateJson = ({ tasks, ...state }: ProjectState): string => {
+  const fields = Object.entries(state)
+    .filter(([key]) => key !== 'inFlight' && key !== 'autopilot')
+    .map(([key, value]: [string, unknown]) => [key, value instanceof Map ? Object.fromEntries(value) : value])
+  return writeRecord({
+    messages: {},
+    ...Object.fromEntries(fields),
+    tasks: new WrittenJson(listJson(tasks)),
   })
-  return `{"messages":{},"tasks":${listJson(tasks)},${fields.flat().join()}}`
 }
 
 /** What "state.json" may hold; any of it may be missing. */

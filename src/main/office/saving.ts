@@ -1,5 +1,6 @@
 /** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
 import { isActiveTask, type Task } from '../../shared/tasks'
+import { boardFile } from '../boardFile'
 import { errorCode } from '../replaceFile'
 import { liveFile, saveNow, saveSoon, saveTextSoon } from '../store'
 import type { QueueItem } from './liveAgent'
@@ -17,7 +18,10 @@ export const savingMethods = {
   /** Has the state saved soon. Whoever changes `state` calls this. */
   persist(this: Office): void {
     if (this.disposed) return
-    saveTextSoon(this.stateFile, () => stateJson(this.state))
+    saveTextSoon(this.stateFile, () => {
+      this.state.boardMark = boardFile.markOf(this.folder, this.board.list)
+      return stateJson(this.state)
+    })
     saveSoon(liveFile(this.stateFile), () => this.liveState())
   },
 
@@ -29,12 +33,13 @@ export const savingMethods = {
       this.saveFailed = false
     } catch (error) {
       console.error(`Couldn't save the state of ${this.projectName}`, error)
-      if (!this.saveFailed)
-        this.tellProblem(`Work under way can't be saved (${String(errorCode(error) ?? error)}).`)
+      const reason = String(errorCode(error) ?? error)
+      if (!this.saveFailed) this.tellProblem(`Work under way can't be saved (${reason}).`)
       this.saveFailed = true
     }
   },
 
+  /** What the live file holds at this moment. */
   liveState(this: Office): LiveState {
     const { inFlight, autopilot, worktrees, tasks } = this.state
     const recent = Date.now() - LIVE_TASK_MS

@@ -5,12 +5,13 @@ import { toPeople } from '../../shared/people'
 import type { PermissionMode } from '../../shared/permissions'
 import type { ProjectSettings, ResolvedProjectSettings } from '../../shared/projectSettings'
 import type { WorkspaceRules } from '../../shared/teamServer'
+import { WRITE_TOOLS } from '../../shared/tools'
+import { urlHost } from '../../shared/webHosts'
 import { setTrusted, settingsToSave, trustQuestion } from '../folderTrust'
 import { loadTeam } from '../loadTeam'
 import { readOwnSettings, readSettings, writeSettings } from '../projectSettings'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
-import { urlHost, WRITE_TOOLS } from './pending'
 
 export const settingsMethods = {
   /** The settings with what follows from the project's team. */

@@ -94,7 +94,7 @@ export const sharingMethods = {
       ...this.sprints.map(sprint => remote.get(sprint.id) ?? sprint),
       ...sprints.filter(({ id }) => !here.has(id)),
     ]
-    for (const sprint of sprints) this.sprintsSeen.set(sprint.id, sprint)
+    for (const sprint of sprints) this.sprintSeen.set(sprint.id, sprint)
     this.writeSprints()
     this.pumpSprints()
   },

@@ -3,9 +3,10 @@ import type { AgentActivity, AgentConfig, AgentInfo, AgentStatus, StartList } fr
 import type { Area } from '../../shared/business'
 import { defaultEffortFor } from '../../shared/effort'
 import { DIFFICULTIES } from '../../shared/ladder'
+import { isAcp } from '../../shared/plans'
+import { teamLead } from '../../shared/teamOrder'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
-import { isAcp, teamLead } from './pending'
 import type { SavedAgent } from './projectState'
 
 export const teamMethods = {

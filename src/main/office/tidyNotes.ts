@@ -54,7 +54,10 @@ export const tidyNotesMethods = {
     const entry: Omit<ChangelogEntry, 'id' | 'at'> = {
       kind: 'migrated',
       agentId: authorOf(report),
-      ...{ cardId, taskId, cardTitle, sprintId },
+      cardId,
+      taskId,
+      cardTitle,
+      sprintId,
       title: report.title,
       summary: report.body.trim(),
     }
@@ -73,7 +76,8 @@ const attempt = (office: Office, step: () => void): void => {
   }
 }
 
-const authorOf = ({ ownerId, createdBy, updatedBy }: Note): string => ownerId ?? createdBy ?? updatedBy ?? 'me'
+const authorOf = ({ ownerId, createdBy, updatedBy }: Note): string =>
+  ownerId ?? createdBy ?? updatedBy ?? 'me'
 
 const withReport = (card: BoardCard, report: Note): BoardCard => ({
   ...card,

@@ -9,15 +9,15 @@ export const turnsMethods = {
   enqueue(this: Office, agent: LiveAgent, item: QueueItem): void {
     if (this.disposed) return
     agent.queue.push(item)
-    // What waits behind a turn has to be heard even after a crash.
-    if (agent.running) this.saveLive()
-    else void this.drain(agent)
+    // What the person said has to be heard even after a restart.
+    this.persist()
+    if (!agent.running) void this.drain(agent)
   },
 
   /** Runs the agent's queued turns until none is left. */
   async drain(this: Office, agent: LiveAgent): Promise<void> {
     agent.running = true
-    while (!this.disposed) {
+    while (!this.disposed && !this.held) {
       const item = agent.queue.shift()
       if (!item) break
       this.setStatus(agent, 'working')

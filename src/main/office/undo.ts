@@ -5,21 +5,25 @@ import { prune, restore, saveOriginal } from '../checkpoints'
 import type { LiveAgent, TurnRecord } from './liveAgent'
 import type { Office } from './office'
 
+type EditingTurn = Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'ranCommands'>
+
 /** How many turns can be undone. */
 const TURNS_KEPT = 100
 
 export const undoMethods = {
   /** Keeps a file before a turn first edits it. */
-  rememberOriginal(this: Office, turn: TurnRecord, path: string): void {
+  rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
     if (!turn.files.has(path)) turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
   },
 
   /** Records a turn that ended, so that its changes can be undone. */
-  recordTurn(this: Office, agent: LiveAgent, turn: TurnRecord): void {
+  recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
     if (!turn.files.size) return
     const { id, taskId, ranCommands } = turn
     const agentId = agent.info.id
-    const files = [...turn.files].flatMap(([path, existed]) => (existed === undefined ? [] : { path, existed }))
+    const files = [...turn.files].flatMap(([path, existed]) =>
+      existed === undefined ? [] : { path, existed },
+    )
     const changes: TurnChanges = { id, agentId, taskId, at: Date.now(), files, ranCommands }
     this.state.turns = [...this.state.turns, changes].slice(-TURNS_KEPT)
     // Other agents' turns go on, and aren't listed yet.

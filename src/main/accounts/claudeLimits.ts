@@ -1,0 +1,61 @@
+/** What Claude says of the person's plan: how much of it is used, and when a limit that was hit starts over. */
+import type { SDKControlGetUsageResponse } from '@anthropic-ai/claude-agent-sdk'
+import type { AccountLimits, LimitWindow } from '../../shared/accounts'
+import type { Timestamp } from '../../shared/timestamp'
+
+/** The limits in a session's answer on its usage; nothing when it has none, as with an API key. */
+export const planLimits = (
+  { rate_limits_available: available, rate_limits: limits, subscription_type: plan }: UsageAnswer,
+  now: Timestamp = Date.now(),
+): AccountLimits | undefined => {
+  if (!available || !limits) return undefined
+  const windows = WINDOWS.flatMap(([id, label]) => windowOf(id, label, limits[id]))
+  const ofModels = (limits.model_scoped ?? []).flatMap(limit =>
+    windowOf(`model:${limit.display_name}`, `Weekly (${limit.display_name})`, limit),
+  )
+  return { subscription: plan ?? undefined, windows: [...windows, ...ofModels], at: now }
+}
+
+type UsageAnswer = Pick<
+  SDKControlGetUsageResponse,
+  'rate_limits_available' | 'rate_limits' | 'subscription_type'
+>
+
+const WINDOWS = [
+  ['five_hour', '5-hour'],
+  ['seven_day', 'Weekly'],
+  ['seven_day_opus', 'Weekly (Opus)'],
+  ['seven_day_sonnet', 'Weekly (Sonnet)'],
+  ['seven_day_oauth_apps', 'Weekly (apps)'],
+] as const
+
+const windowOf = (
+  id: string,
+  label: string,
+  used: { readonly utilization: number | null; readonly resets_at: string | null } | null | undefined,
+): readonly LimitWindow[] =>
+  used && used.utilization !== null
+    ? [{ id, label, utilization: used.utilization, resetsAt: used.resets_at ?? undefined }]
+    : []
+
+const HOUR = 3_600_000
+
+/** When the usage limit that an error text tells of starts over; nothing when it tells of none. */
+export const usageLimitReset = (text: string, now: Timestamp = Date.now()): Timestamp | undefined => {
+  if (!/(?:usage|session|weekly|daily|\d-hour)\s+limit|limit (?:reached|hit)/i.test(text)) return undefined
+  const time = /\|(\d{10,13})\b/.exec(text)?.[1]
+  if (time) return time.length > 10 ? Number(time) : Number(time) * 1000
+  const clock = /\b(?:resets?|try again)\s+(?:at\s+)?(\d{1,2})(?::(\d\d))?\s*([ap]m)?/i.exec(text)
+  return clock ? nextTime(clock, now) : now + HOUR
+}
+
+/** The next time that a clock shows this. */
+const nextTime = ([, hour, minutes = '0', half]: readonly string[], now: Timestamp): Timestamp => {
+  const shown = Number(hour)
+  const isAfternoon = half?.toLowerCase() === 'pm'
+  const hours = half ? (shown % 12) + (isAfternoon ? 12 : 0) : shown % 24
+  const time = new Date(now)
+  time.setHours(hours, Number(minutes), 0, 0)
+  if (time.getTime() <= now) time.setDate(time.getDate() + 1)
+  return time.getTime()
+}

@@ -1,0 +1,34 @@
+/** Which Claude Code runs for the connection: the person's own on their plan, the agent SDK's for all else. */
+import { PRODUCT_NAME } from '../../shared/brand'
+import { claudeBinaryPath, installedClaude, usualClaude } from '../runtimes/claudeCode'
+import { runProgram } from '../runtimes/runProgram'
+import { apiKey } from './apiKey'
+import { connectionMethod, requiresApiKey, sdkEnv, usesPlanRoute } from './connection'
+
+/** The program for the agent SDK, which knows its own: nothing stands for that. */
+export const claudeExecutable = (): string | undefined =>
+  usesPlanRoute() ? (installedClaude() ?? usualClaude()) : undefined
+
+/** Why agents can't run now, as a sentence for the person; nothing when they can. */
+export const connectionProblem = (): string | undefined => {
+  if (usesPlanRoute() && !installedClaude(sdkEnv())) {
+    return `${PRODUCT_NAME} runs on the Claude Code installed on this Mac, and it isn't installed. Install it in Settings → Connection, then try again.`
+  }
+  if (requiresApiKey() && connectionMethod() === 'apiKey' && !apiKey()) {
+    return 'Add your API key in Settings → Connection, then try again.'
+  }
+  return undefined
+}
+
+/** The program for Claude Code's own commands, such as its sign-in. */
+export const planBinary = (): string | undefined =>
+  usesPlanRoute() ? installedClaude(sdkEnv()) : claudeBinaryPath()
+
+const COMMAND_MS = 15_000
+
+/** Runs one of Claude Code's own commands and gives what it printed. */
+export const runClaude = async (args: readonly string[], limitMs = COMMAND_MS): Promise<string> => {
+  const file = planBinary()
+  if (!file) throw new Error("Couldn't find the Claude Code binary.")
+  return runProgram({ file, args }, { env: sdkEnv(), limitMs })
+}

@@ -1,0 +1,71 @@
+/** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
+import { PRODUCT_NAME } from '../../shared/brand'
+import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
+import { claudeVersion, compareVersions, installedClaude } from '../runtimes/claudeCode'
+import { probeClaude } from '../runtimes/claudeProbe'
+import { CLAUDE_INSTALL_COMMAND } from '../runtimes/installers'
+import { runClaude } from './claudeProgram'
+import { getConfig, sdkEnv } from './connection'
+import { RowCache } from './rowCache'
+import { testConnection } from './testConnection'
+
+const OLDEST = '2.1.280'
+
+/** Asks Claude Code itself. It never fails; trouble is a state, too. */
+export const checkClaude = async (): Promise<ServiceRow> => {
+  const env = sdkEnv()
+  const program = installedClaude(env)
+  if (!program) return row('notInstalled')
+  const version = await claudeVersion(program, env)
+  if (!version) {
+    const message = "Claude Code is installed but doesn't start. Update it, or reinstall it."
+    return row('problem', { message })
+  }
+  if (compareVersions(version, OLDEST) < 0) {
+    const message = `Your Claude Code (${version}) is too old for ${PRODUCT_NAME}. Update it to continue.`
+    return row('outdated', { version, message })
+  }
+
+  const probe = await probeClaude(program, env)
+  if (probe.kind === 'signedOut') return row('signedOut', { version })
+  if (probe.kind === 'problem') return row('problem', { version, message: probe.message })
+  const failure = probe.kind === 'unclear' ? await requestFailure() : undefined
+  if (failure === undefined) return row('connected', { version, plan: probe.plan, detail: probe.email })
+  if (isAboutSignIn(failure)) {
+    const message = 'Your Claude sign-in has expired or was revoked. Sign in again.'
+    return row('signedOut', { version, message })
+  }
+  const message = 'Claude Code is signed in, but a test request failed. Try again in a moment.'
+  return row('problem', { version, message })
+}
+
+const row = (state: ServiceState, rest?: Partial<ServiceRow>): ServiceRow => ({
+  id: 'claude',
+  supported: true,
+  installCommand: CLAUDE_INSTALL_COMMAND,
+  state,
+  ...rest,
+})
+
+/** Why a real request doesn't get through; nothing when it does. */
+const requestFailure = () =>
+  testConnection().then(
+    () => undefined,
+    (error: unknown) => String(error),
+  )
+
+const isAboutSignIn = (failure: string) =>
+  /authenticat|401|log ?in|sign ?in|token|expired|revoked|credential|oauth/i.test(failure)
+
+// A change of the connection is another record, so that an answer from before it doesn't count.
+const cache = new RowCache(checkClaude, () => [process.env.PATH, process.env.CLAUDE_CONFIG_DIR, getConfig()])
+
+export const claudeRow = (force?: boolean): Promise<ServiceRow> => cache.row(force)
+
+export const forgetClaudeCheck = (): void => cache.forget()
+
+/** Has Claude Code sign out. The app itself keeps nothing of a sign-in. */
+export const claudeLogout = async (): Promise<void> => {
+  await runClaude(['auth', 'logout'])
+  forgetClaudeCheck()
+}

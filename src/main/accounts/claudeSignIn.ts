@@ -1,0 +1,70 @@
+/** Signing in to Claude. It makes the person's plan the connection, and at most one sign-in runs. */
+import type { SignInLink } from '../../shared/channels/connection'
+import { openAddress } from '../../shell/open'
+import { openInTerminal, quoteArg } from '../platform'
+import { installedClaude } from '../runtimes/claudeCode'
+import { type SignInSession, startClaudeLogin } from '../runtimes/claudeLogin'
+import { withInstallDirs } from '../runtimes/installFolders'
+import { planBinary } from './claudeProgram'
+import { claudeRow, forgetClaudeCheck } from './claudeRow'
+import { getConfig, saveConfig, sdkEnv } from './connection'
+
+/** How a sign-in ended: the person is signed in, or a sentence says why not. */
+export type SignInEnd = { readonly ok: true } | { readonly ok: false; readonly message: string }
+
+let running: SignInSession | undefined
+
+/** Gives the link to open as soon as there is one. The sign-in goes on, and `onEnd` hears how it ended. */
+export const startClaudeSignIn = async (onEnd: (end: SignInEnd) => void): Promise<SignInLink> => {
+  const program = installedClaude(sdkEnv())
+  if (!program) throw new Error("Claude Code isn't installed yet.")
+  void cancelClaudeSignIn()
+  saveConfig({ ...getConfig(), method: 'claude' })
+  const session = startClaudeLogin(program, withInstallDirs(sdkEnv()))
+  running = session
+  void endOf(session).then(onEnd)
+  return session.link
+}
+
+const endOf = async (session: SignInSession): Promise<SignInEnd> => {
+  const failure = await session.done.then(
+    () => undefined,
+    (error: Error) => error.message,
+  )
+  if (running === session) running = undefined // A newer one may have taken its place.
+  forgetClaudeCheck()
+  if (failure) return { ok: false, message: failure }
+  const { state, message } = await claudeRow(true)
+  if (state === 'connected') return { ok: true }
+  const unconfirmed = "Claude Code finished, but it isn't signed in. Start sign-in again."
+  return { ok: false, message: message ?? unconfirmed }
+}
+
+/** Passes a pasted code on to the sign-in that runs. */
+export const submitClaudeCode = (pasted: string): void => {
+  if (!running) throw new Error("Sign-in isn't running. Start it again.")
+  running.submitCode(pasted)
+}
+
+/** Ends the sign-in that runs, if any; its end is told as a failure. */
+export const cancelClaudeSignIn = async (): Promise<void> => {
+  const session = running
+  running = undefined
+  await session?.cancel()
+}
+
+/** Signs in by the person's browser, from its start to its end. */
+export const claudeLogin = async (billing: string): Promise<void> => {
+  if (billing !== 'claudeai') throw new Error('Sign in with your Claude plan.')
+  const end = await new Promise<SignInEnd>((resolve, reject) => {
+    startClaudeSignIn(resolve).then(({ url }) => openAddress(url), reject)
+  })
+  if (!end.ok) throw new Error(end.message)
+}
+
+/** For when a browser can't be opened from here: Claude Code's sign-in in a terminal, which nothing waits for. */
+export const claudeLoginInTerminal = (): void => {
+  const program = planBinary()
+  if (!program) throw new Error("Couldn't find the Claude Code binary.")
+  openInTerminal(`${quoteArg(program)} auth login`)
+}

@@ -1,0 +1,111 @@
+/**
+ * How Claude is reached: one connection, for every project. A change counts from the next Claude Code on; one that
+ * runs keeps the environment that it was started with.
+ */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  type ConnectionConfig,
+  type ConnectionMethod,
+  isConnectionMethod,
+  isSubscription,
+  type SubscriptionRuntime,
+} from '../../shared/connection'
+import { userDataFolder } from '../../shell/folders'
+import { setAntigravityRoot } from '../office/pending'
+import type { Environment } from '../runtimes/installFolders'
+import { readJson, writeJson } from '../store'
+import { apiKey, checkApiKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
+import { claudeEnvironment } from './claudeEnvironment'
+
+let config: ConnectionConfig = {}
+
+/** The connection in force. Every change makes it another record. */
+export const getConfig = (): ConnectionConfig => config
+
+export const connectionMethod = (): ConnectionMethod => config.method ?? 'claude'
+
+const configFile = () => join(userDataFolder(), 'connection.json')
+
+let keyRead = Promise.resolve()
+
+/**
+ * Reads the connection at the start of the app. Nobody has to wait for a keychain that may want its password first,
+ * unless the connection needs the key.
+ */
+export const loadConnection = async (): Promise<void> => {
+  setAntigravityRoot(userDataFolder())
+  const saved: ConnectionConfig = readJson(configFile(), {})
+  config = isConnectionMethod(saved.method) ? saved : { ...saved, method: 'claude' }
+  const isNew = !existsSync(configFile())
+  const needsKey = requiresApiKey() || (isNew && Boolean(process.env.ANTHROPIC_API_KEY))
+  if (connectionMethod() === 'claude' && needsKey) config = { ...config, method: 'apiKey' }
+  keyRead = loadApiKey()
+  if (connectionMethod() === 'apiKey') await keyRead
+}
+
+/** Completes when the stored key was read, if there is one. */
+export const keyLoaded = (): Promise<void> => keyRead
+
+/** Puts a connection in force, as it is. */
+export const saveConfig = (next: ConnectionConfig): void => {
+  if (requiresApiKey() && (next.method ?? 'claude') === 'claude') {
+    throw new Error('This build uses your own Anthropic API key.')
+  }
+  // More variables may hold the key of a cloud account.
+  writeJson(configFile(), next, 0o600)
+  config = next
+}
+
+/** Checks an API key, keeps it and connects by it; null forgets the stored one. */
+export const setApiKey = async (key: string | null): Promise<void> => {
+  await keyRead
+  if (key === null) return forgetApiKey()
+  const trimmed = key.trim()
+  await checkApiKey(trimmed, sdkEnv().ANTHROPIC_BASE_URL)
+  await keepApiKey(trimmed)
+  saveConfig({ ...config, method: 'apiKey' })
+}
+
+/** Sets what agents without a runtime of their own run on; null is Claude. */
+export const setDefaultRuntime = (runtime: SubscriptionRuntime | null): void => {
+  if (runtime !== null && !isSubscription(runtime)) throw new Error(`No subscription for ${String(runtime)}.`)
+  const { defaultRuntime: _, ...others } = config
+  saveConfig({ ...others, ...(runtime && { defaultRuntime: runtime }) })
+}
+
+/** The runtime of an agent whose file names this one, or none; nothing for Claude. */
+export const runtimeFor = (
+  own: string | undefined,
+  defaultRuntime: string | undefined = config.defaultRuntime,
+): string | undefined => own ?? (isSubscription(defaultRuntime) ? defaultRuntime : undefined)
+
+/** Whether Claude runs on the person's own plan, through the Claude Code that they installed. */
+export const usesPlanRoute = (): boolean => connectionMethod() === 'claude'
+
+/** Whether this build may be used with an API key or a cloud account only. */
+export const requiresApiKey = (): boolean => process.env.FORCE_API_KEY === '1'
+
+/** Whether what Claude reports of plan limits can matter. */
+export const hasPlanLimits = (): boolean => usesPlanRoute() || !requiresApiKey()
+
+/** The most dollars that one turn may spend; none on a plan, which isn't billed by use. */
+export const turnBudget = (): number | undefined =>
+  usesPlanRoute() ? undefined : config.maxTurnUsd || undefined
+
+/** The environment of every Claude Code that the app starts. */
+export const sdkEnv = (): Environment =>
+  claudeEnvironment({ config, apiKey: apiKey(), keyRequired: requiresApiKey() })
+
+/** A Claude account's own connectors, which a short call has no use for but would send along with each request. */
+const NO_CONNECTORS = { ENABLE_CLAUDEAI_MCP_SERVERS: 'false' }
+
+/** For the short calls that the app makes on the side, and for the planners. */
+export const sideEnv = (): Environment => ({ ...sdkEnv(), ...NO_CONNECTORS })
+
+/** For work on cards. Its requests follow each other in seconds, and a cache that lasts longer costs more. */
+export const taskEnv = (): Environment => ({
+  ...NO_CONNECTORS,
+  CLAUDE_CODE_PROMPT_CACHE_TTL: '5m',
+  ...sdkEnv(),
+})

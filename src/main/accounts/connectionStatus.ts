@@ -1,0 +1,58 @@
+/** The connection as the settings show it: what it is, and whether agents can run on it now. */
+import {
+  type ConnectionConfig,
+  type ConnectionMethod,
+  type ConnectionStatus,
+  isSubscription,
+  PROVIDER_LABEL,
+} from '../../shared/connection'
+import { apiKey, mask, storedApiKey } from './apiKey'
+import { claudeRow } from './claudeRow'
+import { connectionMethod, getConfig, keyLoaded, requiresApiKey } from './connection'
+
+/** On the person's plan it asks Claude Code, which may take a while. */
+export const connectionStatus = async (): Promise<ConnectionStatus> => {
+  await keyLoaded()
+  const method = connectionMethod()
+  const config = getConfig()
+  const key = method === 'apiKey' ? apiKey() : storedApiKey()
+  return {
+    method,
+    billedPerToken: method !== 'claude',
+    apiKeyHint: key && mask(key),
+    keyRequired: requiresApiKey(),
+    subscription: isSubscription(config.defaultRuntime) ? config.defaultRuntime : undefined,
+    ...(method === 'claude' ? await ofPlan() : method === 'apiKey' ? ofKey(key) : ofCloud(method, config)),
+  }
+}
+
+type Standing = Pick<ConnectionStatus, 'connected' | 'label' | 'detail'>
+
+const ofPlan = async (): Promise<Standing & Partial<ConnectionStatus>> => {
+  const { state, plan = '', detail, message } = await claudeRow()
+  return state === 'connected'
+    ? { connected: true, label: plan, detail, billedPerToken: plan === 'Claude Console' }
+    : { connected: false, label: 'Not signed in', detail: message }
+}
+
+const ofKey = (key: string | undefined): Standing => ({
+  connected: key !== undefined,
+  label: PROVIDER_LABEL.apiKey,
+  detail: key === undefined ? 'No key saved' : mask(key),
+})
+
+type Cloud = Exclude<ConnectionMethod, 'claude' | 'apiKey'>
+
+const ofCloud = (method: Cloud, config: ConnectionConfig): Standing => {
+  const connected = NEEDED[method].every(setting => config[setting])
+  const place = config.region || config.resource || config.projectId || ''
+  return { connected, label: PROVIDER_LABEL[method], detail: connected ? place : 'Finish setting it up' }
+}
+
+/** The settings without which an account with a cloud provider can't be reached. */
+const NEEDED: Readonly<Record<Cloud, readonly (keyof ConnectionConfig)[]>> = {
+  bedrock: ['region'],
+  vertex: ['projectId', 'region'],
+  foundry: ['resource'],
+  anthropicAws: ['workspaceId'],
+}

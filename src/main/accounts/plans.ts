@@ -1,0 +1,186 @@
+/**
+ * What is known of the person's plans: whether they are signed in, how much of each is used, and until when one takes
+ * no work. All projects share it, and nothing of it is saved. A plan is named by its runtime.
+ */
+import { setTimeout as pause } from 'node:timers/promises'
+import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts'
+import { PACKAGED } from '../../shared/build'
+import type { ServiceRow } from '../../shared/channels/connection'
+import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/plans'
+import type { Timestamp } from '../../shared/timestamp'
+import { serviceRow } from '../office/pending'
+import { after } from '../timers'
+import { claudeRow } from './claudeRow'
+import { usesPlanRoute } from './connection'
+import { connectionStatus } from './connectionStatus'
+
+type Plan = {
+  readonly signedIn: boolean
+  /** When the sign-in was last looked at; 0 for never. */
+  readonly checkedAt: Timestamp
+  readonly windows?: readonly LimitWindow[]
+  /** When the windows were read. */
+  readonly at?: Timestamp
+}
+
+/** In the order in which they were first met. */
+const seen = new Map<string, Plan>()
+/** The plans that are used up, and those that refused every model they offer. */
+const outUntil = new Map<string, Timestamp>()
+const refusedUntil = new Map<string, Timestamp>()
+
+let notify = (): void => undefined
+
+/** Sets the one listener that hears of every change. */
+export const onPlansChanged = (listener: () => void): void => {
+  notify = listener
+}
+
+/** The signed-in plans, as the choice of a plan for a job sees them. */
+export const planStates = (now = Date.now()): readonly PlanState[] => {
+  clearOut(now)
+  const modes = testHot()
+  return [...seen].flatMap(([runtime, { signedIn, windows, at }]) => {
+    if (!signedIn) return []
+    const mode = modes.get(runtime)
+    const out = Math.max(outUntil.get(runtime) ?? 0, mode === 'out' ? now + HOUR_MS : 0)
+    return {
+      runtime,
+      ...(windows && { windows, limitsAt: at }),
+      ...(out > now && { outUntil: out }),
+      ...(mode === 'hot' && { hot: true }),
+    }
+  })
+}
+
+/** The signed-in plans, as the window shows them. */
+export const planLimits = (now = Date.now()): readonly PlanLimit[] =>
+  planStates(now).flatMap(({ runtime, windows = [], limitsAt, outUntil }) => {
+    const service = serviceOfRuntime(runtime)
+    const refused = refusedUntil.get(runtime) ?? 0
+    if (!service) return []
+    return { runtime, service, windows, at: limitsAt, outUntil, ...(refused > now && { refusedUntil: refused }) }
+  })
+
+// What is learned of them
+
+/** Takes Claude's limits over from a turn, which is the only one to read them. */
+export const noteClaudeLimits = (limits: AccountLimits | null | undefined): void => {
+  if (!limits || limits.service) return // Another service's may stand in the window's header.
+  const { signedIn = true, checkedAt = 0 } = seen.get(CLAUDE) ?? {}
+  seen.set(CLAUDE, { signedIn, checkedAt, windows: limits.windows, at: limits.at })
+  notify()
+}
+
+/** Claude's limits as a turn last reported them. */
+export const claudeWindows = (): readonly LimitWindow[] | undefined => seen.get(CLAUDE)?.windows
+
+/** Takes over what a check of the AI services found. Claude's row says nothing of its limits. */
+export const notePlanRows = (rows: readonly ServiceRow[]): void => {
+  const now = Date.now()
+  for (const { id, state, plan = '', limits, agentsNeed } of rows) {
+    const runtime = runtimeOfService(id)
+    if (!runtime || runtime === CLAUDE) continue
+    // Some accounts are billed by use, which is no plan.
+    const signedIn = state === 'connected' && !agentsNeed && !/api key|codex account/i.test(plan)
+    seen.set(runtime, { signedIn, checkedAt: now, ...(limits && { windows: limits, at: now }) })
+  }
+  notify()
+}
+
+/** A plan is used up: no project gives it work until then. */
+export const markOut = (runtime: string, until: Timestamp): void => {
+  if (until <= (outUntil.get(runtime) ?? 0)) return
+  outUntil.set(runtime, until)
+  notify()
+}
+
+/** A plan refused every model that it offers. */
+export const markRefused = (runtime: string, until: Timestamp): void => {
+  if (until <= (refusedUntil.get(runtime) ?? 0)) return
+  refusedUntil.set(runtime, until)
+  notify()
+  after(until - Date.now() + 1000, () => notify(), { keepAlive: false })
+}
+
+/** Forgets the plans that are no longer used up. */
+export const clearOut = (now = Date.now()): void => {
+  const back = [...outUntil].filter(([, until]) => until <= now)
+  for (const [runtime] of back) outUntil.delete(runtime)
+  if (back.length) notify()
+}
+
+// Reading them again
+
+const HOUR_MS = 3_600_000
+const FRESH_MS = 600_000
+
+let reading: Promise<void> | undefined
+
+/** Reads again what is old, or everything. Whoever asks during a read gets that one. */
+export const refreshPlans = (force = false): Promise<void> => {
+  const isDue = force || !seen.has(CLAUDE) || [...seen.keys()].some(isOld)
+  if (!isDue) return Promise.resolve()
+  reading ??= readPlans(force).finally(() => {
+    reading = undefined
+  })
+  return reading
+}
+
+const isOld = (runtime: string) => {
+  const { at, checkedAt = 0 } = seen.get(runtime) ?? {}
+  // Claude's windows come from turns, and say nothing of when its sign-in was looked at.
+  return Date.now() - ((runtime !== CLAUDE && at) || checkedAt) > FRESH_MS
+}
+
+const readPlans = async (force: boolean) => {
+  await readClaudePlan()
+  const rows = await Promise.allSettled([
+    serviceRow('chatgpt', force || isOld('codex')),
+    serviceRow('google', force || isOld('antigravity')),
+  ])
+  notePlanRows(rows.flatMap(row => (row.status === 'fulfilled' ? row.value : [])))
+}
+
+/** Looks whether Claude can be used, which it can by any kind of connection that works. */
+export const readClaudePlan = async (): Promise<void> => {
+  const status = await connectionStatus().catch(() => undefined)
+  const plan = seen.get(CLAUDE)
+  // A Claude Code that doesn't answer in time says nothing of its sign-in.
+  const hasNoAnswer = usesPlanRoute() && (await claudeRow()).state === 'problem'
+  const signedIn = hasNoAnswer ? plan?.signedIn : Boolean(status?.connected)
+  if (signedIn === undefined) return
+  seen.set(CLAUDE, { ...plan, signedIn, checkedAt: Date.now() })
+  notify()
+}
+
+// For the offices
+
+type TestMode = 'hot' | 'out' | 'limit'
+
+/** What to try out on a run from source, by plan, such as "claude:limit,codex". */
+export const testHot = (): ReadonlyMap<string, TestMode> => {
+  const parts = PACKAGED ? [] : (process.env.HALVO_TEST_HOT ?? '').toLowerCase().split(',')
+  return new Map(
+    parts.flatMap(part => {
+      const [runtime, mode] = part.trim().split(':')
+      return runtime ? [[runtime, mode === 'out' || mode === 'limit' ? mode : 'hot'] as const] : []
+    }),
+  )
+}
+
+const LONGEST_WAIT_MS = 5000
+
+/** The plans that a project's turns are spread over. */
+export const officePlans = {
+  list: () => planStates(),
+  /** A turn doesn't wait long for it: it goes by what is known then. */
+  refresh: async (): Promise<void> => {
+    await Promise.race([refreshPlans(), pause(LONGEST_WAIT_MS, undefined, { ref: false })])
+  },
+  markOut,
+  markRefused,
+  testMode: (runtime: string): TestMode | undefined => testHot().get(runtime),
+} as const
+
+export type Plans = typeof officePlans

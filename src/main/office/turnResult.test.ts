@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import { endingOf, type Run, type RunEnd } from './turnResult'
+
+const NOON = new Date(2025, 2, 1, 12).getTime()
+const HOUR = 3_600_000
+
+const replied = (result: string, is_error = false): RunEnd => ({ subtype: 'success', result, is_error })
+const ended = (subtype: 'error_max_turns' | 'error_max_budget_usd', ...errors: string[]): RunEnd => ({
+  subtype,
+  errors,
+  is_error: true,
+})
+
+const task = { maxTurns: 60, budget: { usd: 5, of: 'task' } } as const
+
+test.each<[string, RunEnd, Run, string | undefined]>([
+  ['a failed request, which calls itself a success', replied('API Error: 400 odd', true), {}, undefined],
+  ['a refused model', replied("There's an issue with the selected model (x).", true), {}, undefined],
+  [
+    'an overloaded service',
+    replied('API Error: 529', true),
+    { apiError: 'overloaded' },
+    "Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
+  ],
+  ['a bad key', replied('Invalid API key · Fix it', true), { apiError: 'rate_limit' }, undefined],
+  [
+    'a budget in a chat',
+    ended('error_max_budget_usd', 'Reached maximum budget ($1)'),
+    {},
+    'Turn ended: error_max_budget_usd (Reached maximum budget ($1))',
+  ],
+])('%s is one error, with its reason', (_, message, run, text) => {
+  const said = text ?? ('result' in message ? message.result : '')
+  expect(endingOf(message, run)).toEqual({ result: { ok: false, text: said }, note: said })
+})
+
+test('a reply is a success, whatever went wrong on the way', () => {
+  expect(endingOf(replied('Done.'), { apiError: 'overloaded', limitUntil: NOON })).toEqual({
+    result: { ok: true, text: 'Done.' },
+  })
+})
+
+test.each<[string, RunEnd, Run, string, string | undefined]>([
+  [
+    'turns',
+    ended('error_max_turns', 'Reached maximum number of turns (60)'),
+    { task },
+    'It used its 60 turns. Carry on gives it 60 more.',
+    undefined,
+  ],
+  [
+    'budget',
+    ended('error_max_budget_usd'),
+    { task },
+    'It reached its $5.00 budget. Retry gives it another $5.00; or raise the budget in project settings first.',
+    'Stopped: this task passed its $5.00 budget. Raise it in project settings, or split the card.',
+  ],
+  [
+    'budget',
+    ended('error_max_budget_usd'),
+    { task: { maxTurns: 60, budget: { usd: 2, of: 'turn' } } },
+    "It reached the $2.00 limit of one turn. Retry gives it another $2.00; or raise the limit in the connection's settings first.",
+    "Stopped: this turn passed its $2.00 limit. Raise it in the connection's settings, or split the card.",
+  ],
+])('a task that is out of %s stops with a question', (reason, message, run, question, note) => {
+  const ending = endingOf(message, run)
+  expect(ending).toMatchObject({ result: { ok: false }, park: { reason, question } })
+  expect(ending.note).toBe(note)
+})
+
+test('a used-up plan is known until when, by the session’s own word before that of its text', () => {
+  const message = replied("You've hit your weekly limit · resets Dec 31, 4:02am", true)
+  const ending = { result: { ok: false, text: "You've hit your weekly limit · resets Dec 31, 4:02am" } }
+  expect(endingOf(message, {}, NOON)).toEqual({ ...ending, limitUntil: NOON + HOUR })
+  expect(endingOf(message, { limitUntil: NOON + 48 * HOUR }, NOON)).toEqual({
+    ...ending,
+    limitUntil: NOON + 48 * HOUR,
+  })
+})

@@ -1,0 +1,87 @@
+/** Runs the vendors' own one-line installers. */
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { homeFolder } from '../../shell/folders'
+import { endGroup, inOwnGroup } from '../platform'
+import { claudeVersion, installedClaude } from './claudeCode'
+import { addInstallDirsToPath, type Environment, toolsHome, withInstallDirs } from './installFolders'
+
+const INSTALL_TIMEOUT_MS = 900_000
+
+type Install = {
+  /** A line for the shell. */
+  readonly command: string
+  readonly env: Environment
+  /** The product's name, for messages. */
+  readonly label: string
+  /** Hears every second how many have passed. */
+  readonly onTick: (seconds: number) => void
+  readonly limitMs?: number
+  readonly folder?: string
+}
+
+/** Runs an installer to its end, without input. Whether the program then works is the caller's to check. */
+export const runInstaller = async ({
+  command,
+  env,
+  label,
+  onTick,
+  limitMs = INSTALL_TIMEOUT_MS,
+  folder = toolsHome(),
+}: Install): Promise<void> => {
+  const start = Date.now()
+  // Such a line pipes a download into a shell. Without the option, only how that shell ended would count, and it
+  // ends well when nothing came.
+  const child = spawn('bash', ['-o', 'pipefail', '-c', command], {
+    ...inOwnGroup(),
+    cwd: folder,
+    env,
+    stdio: 'ignore',
+  })
+  const ticker = setInterval(() => onTick(Math.round((Date.now() - start) / 1000)), 1000)
+  let late = false
+  const limit = setTimeout(() => {
+    late = true
+    void endGroup(child)
+  }, limitMs)
+  try {
+    const [code] = await once(child, 'exit')
+    if (late) throw new Error(`The ${label} installer took too long and was stopped.`)
+    if (code !== 0) {
+      throw new Error(`The ${label} installer didn't finish. Check your internet connection and try again.`)
+    }
+  } finally {
+    clearInterval(ticker)
+    clearTimeout(limit)
+  }
+}
+
+/** Also shown to the person, who may run it themselves. */
+export const CLAUDE_INSTALL_COMMAND = 'curl -fsSL https://claude.ai/install.sh | bash'
+
+const DOWNLOAD_PAGE = 'https://claude.com/product/claude-code'
+
+/** Installs Claude Code, unless there is one that works, and gives the program. */
+export const installClaude = async (env: Environment, onTick: Install['onTick']): Promise<string> => {
+  const found = await workingClaude(env)
+  if (found) return found
+  if (process.platform === 'win32') {
+    throw new Error(`Install Claude Code from ${DOWNLOAD_PAGE}, then press Check again.`)
+  }
+  await runInstaller({
+    command: CLAUDE_INSTALL_COMMAND,
+    env: withInstallDirs(env),
+    label: 'Claude Code',
+    onTick,
+    folder: homeFolder(),
+  })
+  addInstallDirsToPath()
+  const installed = await workingClaude(env)
+  if (!installed) throw new Error("Claude Code was installed but doesn't start.")
+  return installed
+}
+
+const workingClaude = async (env: Environment) => {
+  const program = installedClaude(env)
+  return program && (await claudeVersion(program, withInstallDirs(env))) ? program : undefined
+}

@@ -1,0 +1,31 @@
+/** Errors of the model's provider that end a turn. */
+
+/** What the person reads once the runtime gave up, by the kind of error. */
+export const API_ERROR_TEXT: ReadonlyMap<string, string> = new Map([
+  [
+    'rate_limit',
+    "Anthropic's rate limit stopped this turn after 5 tries. Wait a minute or two, then ask again.",
+  ],
+  [
+    'overloaded',
+    "Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
+  ],
+  ['server_error', "Anthropic's servers kept failing, 5 tries in a row. Ask again in a few minutes."],
+])
+
+/** Whether only the account can put an error right, so that trying again won't help. */
+export const accountProblem = (error: string | undefined): boolean => ACCOUNT.test(error ?? '')
+
+const ACCOUNT = new RegExp(
+  [
+    'not logged in',
+    'please run /login',
+    'invalid (?:x-)?api[ -]key',
+    'authentication[ _]error',
+    'oauth token (?:has )?expired',
+    'unauthori[sz]ed',
+    'add your api key',
+    'credit balance is too low',
+  ].join('|'),
+  'i',
+)

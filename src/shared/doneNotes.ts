@@ -1,0 +1,12 @@
+/** What is said of finished jobs. */
+import type { BoardCard } from './board'
+
+/** Of one that the owner took although it never passed its check. */
+export const NOT_CHECKED_NOTE = 'Done · not checked'
+
+/** Of one that neither the checker nor the manager could get passed. */
+export const REVIEW_GAVE_UP = "Your checker and manager couldn't get this ready."
+
+/** Of any other, with what its worker wasn't sure about. */
+export const doneNoteFor = ({ unsure }: Pick<BoardCard, 'unsure'>, worker: string | undefined): string =>
+  unsure?.trim() ? `Done · ${worker ?? 'The hire'} wasn't sure about ${unsure}` : 'Done'

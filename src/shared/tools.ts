@@ -1,0 +1,33 @@
+/** The tools agents use, by the names the runtime gives them. */
+
+/** What every agent may use without asking. */
+export const SAFE_TOOLS: readonly string[] = [
+  'Read',
+  'Glob',
+  'Grep',
+  'WebSearch',
+  'TodoWrite',
+  'mcp__browser__browser_back',
+  'mcp__browser__browser_read_page',
+  'mcp__browser__browser_screenshot',
+]
+
+/** What writes files. */
+export const WRITE_TOOLS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
+
+/** What keeps an agent going and says nothing to people. */
+export const HIDDEN_TOOL = /^(?:mcp__office__|ToolSearch$|TodoWrite$)/
+
+/** A tool server's tool, taken apart; nothing for the runtime's own tools. */
+export const serverTool = (
+  name: string,
+): { readonly server: string; readonly action: string } | undefined => {
+  const end = name.indexOf('__', PREFIX.length + 1)
+  if (!name.startsWith(PREFIX) || end < 0) return undefined
+  return { server: name.slice(PREFIX.length, end), action: name.slice(end + 2) }
+}
+
+const PREFIX = 'mcp__'
+
+/** A tool's name without its server. */
+export const shortTool = (name: string): string => serverTool(name)?.action ?? name

@@ -1,0 +1,13 @@
+/** What the app itself says to agents in their turns. */
+
+/** Goes with a message to the lead that asks for several things at once. */
+export const LONG_REQUEST_NOTE =
+  '[App] This message has several separate things to do. Follow "Long requests": answer its questions in your reply, then one plan_sprint with the work grouped by shared files or area, decisions answered or made a "Decide:" card, and after set between dependent cards.'
+
+/** Resumes a task that was paused so that another could run first. */
+export const PAUSE_RESUME_PROMPT =
+  'The user paused this task to run another one first; that one is finished now. Continue where you left off.'
+
+/** Answers a shell command that reads the app's own data. */
+export const APP_DATA_HINT =
+  "That's the app's own data. Use the tools instead: board_list (filters, or id / taskId for one card in full), list_tasks (status, agent, each task's card and column), notes_search and notes_read. They're cheaper, and they show what the app shows."

@@ -1,0 +1,22 @@
+/** The sites that agents' steps go to, as the browser reads their addresses. */
+import { isText } from './shapes'
+
+const VISITS = new Set(['WebFetch', 'mcp__browser__browser_navigate'])
+
+/** The host that a step visits; nothing when it visits none. */
+export const urlHost = (toolName: string, input: Readonly<Record<string, unknown>>): string | undefined =>
+  VISITS.has(toolName) && isText(input.url)
+    ? webAddress(input.url)?.hostname.toLowerCase() || undefined
+    : undefined
+
+/** An address taken apart; one without a scheme is a web page's. */
+export const webAddress = (address: string): URL | undefined => {
+  const text = address.trim()
+  // A name before a port is no scheme: "shop.example:8080".
+  const url = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `https://${text}`
+  return URL.canParse(url) ? new URL(url) : undefined
+}
+
+/** Whether a host is this computer. */
+export const isThisComputer = (host: string): boolean =>
+  /^(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)

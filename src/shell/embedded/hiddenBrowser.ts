@@ -1,0 +1,169 @@
+/**
+ * A second Chromium without a window: the browser session of one project. Whatever its pages keep (cookies,
+ * sign-ins, caches) lies in its profile folder and stays in that project.
+ */
+import { EventEmitter, once } from 'node:events'
+import type { CDPSession, Connection } from 'puppeteer-core'
+import type { Copied } from '../../shared/embeddedPages'
+import { startChromium } from '../chromium'
+import { CLIPBOARD_ORIGIN, HiddenClipboard } from './clipboard'
+
+export type HiddenBrowserStart = {
+  readonly profile: string
+  readonly userAgent: string
+  /** Its pages make no sound. */
+  readonly silent: boolean
+}
+
+type Events = {
+  /** A page asked for a window of its own, to show this address in it. */
+  popup: [opener: string, address: string]
+  /** A page copied something. Heard from the first time on that the clipboard was asked for. */
+  copied: [copied: Copied]
+  /** Also when the whole browser ended. */
+  pageClosed: [id: string]
+  /** It ended, by itself or because it was closed. */
+  gone: []
+}
+
+export class HiddenBrowser extends EventEmitter<Events> {
+  readonly #session: CDPSession
+  readonly #connection: Connection
+  readonly #pages = new Set<string>()
+  #clipboard: Promise<HiddenClipboard> | undefined
+
+  private constructor(session: CDPSession, connection: Connection) {
+    super()
+    this.#session = session
+    this.#connection = connection
+  }
+
+  static async start({ profile, userAgent, silent }: HiddenBrowserStart): Promise<HiddenBrowser> {
+    const browser = await startChromium({
+      profile,
+      hidden: false, // That would also take away scroll bars and sound.
+      args: [
+        '--headless=new',
+        '--no-startup-window',
+        // Many sites refuse a browser that says it shows nothing. This one is shown.
+        `--user-agent=${userAgent.replace('Headless', '')}`,
+        '--deny-permission-prompts',
+        // A page may ask for a window at any time: it gets none, see `#takeOver`.
+        '--disable-popup-blocking',
+        // A page that comes back out of this cache is lost to the driver.
+        '--disable-back-forward-cache',
+        ...(silent ? ['--mute-audio'] : []),
+      ],
+    })
+    const session = await browser.target().createCDPSession()
+    const connection = session.connection()
+    if (!connection) throw new Error('The browser ended while it started.')
+    const started = new HiddenBrowser(session, connection)
+    browser.once('disconnected', () => started.#ended())
+    await started.#prepare()
+    return started
+  }
+
+  /** Opens a blank page that sleeps until something shows or uses it. */
+  async openPage(): Promise<{ readonly id: string; readonly session: CDPSession }> {
+    const { targetId } = await this.#session.send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+      background: true,
+      windowState: 'minimized',
+    })
+    this.#pages.add(targetId)
+    return { id: targetId, session: await this.attach(targetId) }
+  }
+
+  /** A connection of its own to a page. */
+  async attach(pageId: string): Promise<CDPSession> {
+    const { sessionId } = await this.#session.send('Target.attachToTarget', {
+      targetId: pageId,
+      flatten: true,
+    })
+    return this.#find(sessionId)
+  }
+
+  async detach(session: CDPSession): Promise<void> {
+    await this.#session.send('Target.detachFromTarget', { sessionId: session.id() })
+  }
+
+  async closePage(pageId: string): Promise<void> {
+    await this.#session.send('Target.closeTarget', { targetId: pageId })
+  }
+
+  /** What its pages copy and paste. */
+  clipboard(): Promise<HiddenClipboard> {
+    this.#clipboard ??= this.#openClipboard()
+    return this.#clipboard
+  }
+
+  /** Ends it, with all it keeps written to disk. */
+  async close(): Promise<void> {
+    const gone = once(this, 'gone')
+    await this.#session.send('Browser.close').catch(ignoreClosed)
+    await gone
+  }
+
+  async #prepare(): Promise<void> {
+    // Else the driver takes hold of every new page and lets it load.
+    await this.#connection.send('Target.setAutoAttach', {
+      autoAttach: false,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+    })
+    this.#session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
+      const session = this.#find(sessionId)
+      const ready = openerId ? this.#takeOver(session, targetId, openerId) : Promise.resolve()
+      void ready.then(() => session.send('Runtime.runIfWaitingForDebugger')).catch(ignoreClosed)
+    })
+    this.#session.on('Target.targetDestroyed', ({ targetId }) => this.#closed(targetId))
+    await Promise.all([
+      this.#session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      this.#session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+      this.#session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
+    ])
+  }
+
+  /** Closes a new window before it sends its first request, and passes on where that would have gone. */
+  async #takeOver(popup: CDPSession, id: string, opener: string): Promise<void> {
+    popup.once('Fetch.requestPaused', ({ request }) => {
+      void this.closePage(id).catch(ignoreClosed)
+      this.emit('popup', opener, request.url)
+    })
+    await popup.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  }
+
+  #closed(pageId: string): void {
+    if (this.#pages.delete(pageId)) this.emit('pageClosed', pageId)
+  }
+
+  #ended(): void {
+    for (const id of this.#pages) this.#closed(id)
+    this.emit('gone')
+  }
+
+  async #openClipboard(): Promise<HiddenClipboard> {
+    await this.#session.send('Browser.grantPermissions', {
+      origin: CLIPBOARD_ORIGIN,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+    })
+    const { session } = await this.openPage()
+    return await HiddenClipboard.open(session, copied => this.emit('copied', copied))
+  }
+
+  #find(sessionId: string): CDPSession {
+    const session = this.#connection.session(sessionId)
+    if (!session) throw new Error('The page was closed.')
+    return session
+  }
+}
+
+/** A page that closes meanwhile takes its commands with it. */
+export const ignoreClosed = (): void => undefined

@@ -1,0 +1,354 @@
+/** A page of another site: driven by the engine, and shown and used through the window, both at once. */
+import { EventEmitter, once } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { CDPSession, Protocol } from 'puppeteer-core'
+import type { PageCommand, PageInput, PageNews, PageState } from '../../shared/embeddedPages'
+import { type HiddenBrowser, ignoreClosed } from './hiddenBrowser'
+import { type DirectInput, PASTE, sendInput } from './input'
+import { listenInside, type Told } from './inside'
+import { PagePicture } from './picture'
+
+/** A page that loads for longer counts as loaded: it shows what it has. */
+const LOAD_MS = 30_000
+
+const SCRIPT_MS = 30_000
+
+const CAPTURE_MS = 10_000
+
+/** How long a page that isn't shown stays awake after the engine used it. */
+const AWAKE_MS = 30_000
+
+type Events = {
+  /** It went to another document. */
+  navigated: []
+  /** Its address changed, but not its document. */
+  navigatedWithin: []
+  /** It finished loading. */
+  loaded: []
+  titled: []
+  closed: []
+}
+
+type Parts = {
+  readonly id: string
+  readonly partition: string
+  readonly session: CDPSession
+  readonly browser: HiddenBrowser
+  /** Tells the window. */
+  readonly tell: (news: PageNews) => void
+}
+
+/** Only what lies on the web is opened: nothing of this computer, and nothing of the browser itself. */
+export const mayOpen = (address: string): boolean => /^(https?:|about:blank)/i.test(address)
+
+export class EmbeddedPage extends EventEmitter<Events> {
+  readonly id: string
+  /** The browser session that it lives in. */
+  readonly partition: string
+  readonly #session: CDPSession
+  readonly #browser: HiddenBrowser
+  readonly #tell: (news: PageNews) => void
+  readonly #picture: PagePicture
+  readonly #closing = new AbortController()
+  #state: PageState = {
+    address: 'about:blank',
+    title: '',
+    loading: false,
+    canGoBack: false,
+    canGoForward: false,
+  }
+  #cursor = ''
+  #asks = false
+  /** How many scripts of the engine are running. */
+  #scripts = 0
+  #awake = false
+  /** Runs while the engine used the page lately. */
+  #used: NodeJS.Timeout | undefined
+  /** What the person types reaches the page in order, even behind a paste, which takes longer. */
+  #input: Promise<void> = Promise.resolve()
+
+  constructor({ id, partition, session, browser, tell }: Parts) {
+    super()
+    this.id = id
+    this.partition = partition
+    this.#session = session
+    this.#browser = browser
+    this.#tell = tell
+    this.#picture = new PagePicture(session, tell)
+  }
+
+  get address(): string {
+    return this.#state.address
+  }
+
+  get title(): string {
+    return this.#state.title
+  }
+
+  get canGoBack(): boolean {
+    return this.#state.canGoBack
+  }
+
+  get closed(): boolean {
+    return this.#closing.signal.aborted
+  }
+
+  /** Called once, before anything loads. */
+  async prepare(): Promise<void> {
+    const session = this.#session
+    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame))
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.id) this.#navigatedWithin(url)
+    })
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === this.id) this.#change({ loading: true })
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.id) void this.#stopped().catch(ignoreClosed)
+    })
+    session.on('Page.domContentEventFired', () => this.#tell({ type: 'ready' }))
+    session.on('Page.javascriptDialogOpening', dialog => this.#ask(dialog))
+    session.on('Page.javascriptDialogClosed', () => this.#answered())
+    await Promise.all([listenInside(session, told => this.#told(told)), this.#picture.resize()])
+  }
+
+  /** Resolves when the page has loaded, and fails with the browser's own words when it can't be reached. */
+  async load(address: string): Promise<void> {
+    if (!mayOpen(address)) throw new Error('Only web pages can be opened here.')
+    this.#wake()
+    this.#refuse()
+    const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
+    if (errorText) throw new Error(errorText)
+    // Without a loader it was a place on the same page.
+    if (!loaderId) return
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(LOAD_MS)])
+    await once(this, 'loaded', { signal }).catch(ignoreClosed)
+  }
+
+  /** Goes to the page before, if there is one, without waiting until it has loaded. */
+  async back(): Promise<void> {
+    await this.#step(-1)
+  }
+
+  async forward(): Promise<void> {
+    await this.#step(1)
+  }
+
+  async reload(): Promise<void> {
+    this.#refuse()
+    await this.#session.send('Page.reload')
+  }
+
+  async stop(): Promise<void> {
+    await this.#session.send('Page.stopLoading')
+  }
+
+  /**
+   * Runs a script in the page, as if the person had just clicked, and gives its plain result; a promise is waited
+   * for. What the page asks meanwhile is refused, for nobody would answer it.
+   */
+  async run(script: string, limitMs = SCRIPT_MS): Promise<unknown> {
+    this.#wake()
+    this.#scripts++
+    this.#refuse()
+    try {
+      const { result, exceptionDetails: failure } = await within(
+        limitMs,
+        this.#session.send('Runtime.evaluate', {
+          expression: script,
+          awaitPromise: true,
+          returnByValue: true,
+          userGesture: true,
+          timeout: limitMs,
+        }),
+      )
+      if (failure) throw new Error(failure.exception?.description?.split('\n')[0] ?? failure.text)
+      return result.value as unknown
+    } finally {
+      this.#scripts--
+    }
+  }
+
+  /** A JPEG of what is visible of the page, in the screen's pixels, and no wider than `maxWidth`. */
+  async capture({ maxWidth, quality }: { maxWidth: number; quality: number }): Promise<Buffer> {
+    // A page that slept still shows what it drew before.
+    await this.run(`new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))`)
+    const session = await this.#browser.attach(this.id)
+    try {
+      const frame = new Promise<Protocol.Page.ScreencastFrameEvent>(resolve => {
+        session.once('Page.screencastFrame', resolve)
+      })
+      await session.send('Page.startScreencast', { format: 'jpeg', quality, maxWidth })
+      return Buffer.from((await within(CAPTURE_MS, frame)).data, 'base64')
+    } finally {
+      void this.#browser.detach(session).catch(ignoreClosed)
+    }
+  }
+
+  /** Goes where a script of the page wanted to open a window, with no more rights than that script had. */
+  async follow(address: string): Promise<void> {
+    if (mayOpen(address)) await this.run(`location.assign(${JSON.stringify(address)})`)
+  }
+
+  /** Forgets everything that this page and the others of its browser session have stored. */
+  async clearSession(): Promise<void> {
+    await this.#session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
+    await this.#session.send('Network.clearBrowserCache')
+  }
+
+  async close(): Promise<void> {
+    this.gone()
+    await this.#browser.closePage(this.id).catch(ignoreClosed)
+  }
+
+  /** The page is no more, whoever ended it. */
+  gone(): void {
+    if (this.closed) return
+    this.#closing.abort()
+    clearTimeout(this.#used)
+    this.emit('closed')
+  }
+
+  /** Does what the person asks of the page through the window. */
+  async heed(command: PageCommand): Promise<void> {
+    switch (command.type) {
+      case 'load':
+        return await this.load(command.address)
+      case 'back':
+      case 'forward':
+      case 'reload':
+      case 'stop':
+      case 'close':
+        return await this[command.type]()
+      case 'view':
+        await this.#picture.show(command)
+        return this.#sleepOrWake()
+      case 'drawn':
+        return await this.#picture.drawn(command.cast)
+      case 'answer':
+        return await this.#answer(command.accept, command.text)
+      default:
+        this.#enter(command)
+    }
+  }
+
+  #enter(input: PageInput): void {
+    const send = (direct: DirectInput): void => void sendInput(this.#session, direct).catch(ignoreClosed)
+    this.#input = this.#input
+      .then(async () => {
+        // A press may copy something, so the clipboard is watched from then on.
+        const clipboard =
+          input.type === 'mouse' && input.action !== 'press' ? undefined : this.#browser.clipboard()
+        if (input.type !== 'paste') return send(input)
+        await (await clipboard)?.write(input.copied)
+        for (const press of PASTE) send(press)
+      })
+      .catch(ignoreClosed)
+  }
+
+  #navigated({ parentId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
+    if (parentId) return
+    this.#change({ address: unreachableUrl ?? url + urlFragment, title: '' })
+    this.emit('navigated')
+  }
+
+  #navigatedWithin(address: string): void {
+    this.#change({ address })
+    this.emit('navigatedWithin')
+    void this.#readHistory().catch(ignoreClosed)
+  }
+
+  async #stopped(): Promise<void> {
+    await this.#readHistory()
+    this.#change({ loading: false })
+    this.emit('loaded')
+  }
+
+  async #readHistory(): Promise<void> {
+    const { entries, currentIndex } = await this.#session.send('Page.getNavigationHistory')
+    this.#change({ canGoBack: currentIndex > FIRST_ENTRY, canGoForward: currentIndex < entries.length - 1 })
+  }
+
+  async #step(by: 1 | -1): Promise<void> {
+    this.#wake()
+    this.#refuse()
+    const { entries, currentIndex } = await this.#session.send('Page.getNavigationHistory')
+    const entry = entries[currentIndex + by]
+    if (!entry || currentIndex + by < FIRST_ENTRY) return
+    await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  #told({ cursor, title }: Told): void {
+    if (title !== undefined && title !== this.title) {
+      this.#change({ title })
+      this.emit('titled')
+    }
+    if (cursor === undefined || cursor === this.#cursor) return
+    this.#cursor = cursor
+    this.#tell({ type: 'cursor', cursor })
+  }
+
+  #change(change: Partial<PageState>): void {
+    this.#state = { ...this.#state, ...change }
+    this.#tell({ type: 'state', ...this.#state })
+  }
+
+  /**
+   * The page stands still until its question is answered. The person answers in the window; without anyone who
+   * could, the answer is no. A page that asks whether to leave it is left.
+   */
+  #ask({ type, message, defaultPrompt: suggestion = '' }: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    this.#asks = true
+    if (type === 'beforeunload') void this.#answer(true)
+    else if (!this.#picture.shown || this.#scripts) this.#refuse()
+    else this.#tell({ type: 'question', question: { kind: type, message, suggestion } })
+  }
+
+  #refuse(): void {
+    if (this.#asks) void this.#answer(false)
+  }
+
+  async #answer(accept: boolean, promptText?: string): Promise<void> {
+    await this.#session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(ignoreClosed)
+  }
+
+  #answered(): void {
+    this.#asks = false
+    this.#tell({ type: 'question', question: undefined })
+  }
+
+  /** The engine uses the page, and will probably do so again soon. */
+  #wake(): void {
+    clearTimeout(this.#used)
+    this.#used = setTimeout(() => {
+      this.#used = undefined
+      this.#sleepOrWake()
+    }, AWAKE_MS)
+    this.#used.unref()
+    this.#sleepOrWake()
+  }
+
+  /** A page in a minimised window does next to nothing, unless it is made to believe that it has the focus. */
+  #sleepOrWake(): void {
+    const awake = this.#picture.shown || this.#used !== undefined
+    if (awake === this.#awake) return
+    this.#awake = awake
+    if (!awake) this.#refuse()
+    void this.#session.send('Emulation.setFocusEmulationEnabled', { enabled: awake }).catch(ignoreClosed)
+  }
+}
+
+/** Every page starts blank, and there is no way back to that. */
+const FIRST_ENTRY = 1
+
+const within = async <Result>(limitMs: number, work: Promise<Result>): Promise<Result> => {
+  const done = new AbortController()
+  const late = wait(limitMs, undefined, { signal: done.signal }).then(() => {
+    throw new Error("The page didn't answer in time.")
+  })
+  try {
+    return await Promise.race([work, late])
+  } finally {
+    done.abort()
+  }
+}

@@ -1,0 +1,79 @@
+/** The page as the window shows it: its size, and pictures of it whenever something on it changes. */
+import type { CDPSession } from 'puppeteer-core'
+import type { PageNews, PageView } from '../../shared/embeddedPages'
+
+/** High enough for small text; frames get much larger above it. */
+const QUALITY = 90
+
+/** So many frames are sent ahead of the window's answers. What changes then gets no frame at all. */
+const AHEAD = 3
+
+const FIRST_VIEW: PageView = { shown: false, width: 1280, height: 800, scale: 1 }
+
+export class PagePicture {
+  readonly #session: CDPSession
+  #view = FIRST_VIEW
+  /** The number of the current run of frames, and how many of them the window has yet to draw. */
+  #cast = 0
+  #waiting = 0
+  #missed = false
+
+  constructor(session: CDPSession, tell: (news: PageNews) => void) {
+    this.#session = session
+    session.on('Page.screencastFrame', ({ data, sessionId: cast }) => {
+      if (cast !== this.#cast) this.#waiting = 0
+      this.#cast = cast
+      this.#waiting++
+      if (this.#waiting >= AHEAD) this.#missed = true
+      tell({ type: 'frame', image: Buffer.from(data, 'base64'), cast })
+    })
+  }
+
+  get shown(): boolean {
+    return this.#view.shown
+  }
+
+  async resize(): Promise<void> {
+    const { width, height, scale } = this.#view
+    // Frames are as large as what is visible, which by itself would leave the scale out.
+    await Promise.all([
+      this.#session.send('Emulation.setVisibleSize', {
+        width: Math.round(width * scale),
+        height: Math.round(height * scale),
+      }),
+      this.#session.send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height,
+        deviceScaleFactor: scale,
+        mobile: false,
+        dontSetVisibleSize: true,
+      }),
+    ])
+  }
+
+  async show(view: PageView): Promise<void> {
+    const before = this.#view
+    this.#view = view
+    if (view.width !== before.width || view.height !== before.height || view.scale !== before.scale) {
+      await this.resize()
+    }
+    if (view.shown === before.shown) return
+    if (view.shown) await this.#start()
+    else await this.#session.send('Page.stopScreencast')
+  }
+
+  /** The window has drawn a frame, and the browser may send another. */
+  async drawn(cast: number): Promise<void> {
+    if (cast !== this.#cast) return
+    this.#waiting--
+    await this.#session.send('Page.screencastFrameAck', { sessionId: cast })
+    if (this.#waiting > 0 || !this.#missed) return
+    // The last change may be among those without a frame. Starting again sends the page as it is now.
+    this.#missed = false
+    if (this.shown) await this.#start()
+  }
+
+  async #start(): Promise<void> {
+    await this.#session.send('Page.startScreencast', { format: 'jpeg', quality: QUALITY })
+  }
+}

@@ -1,0 +1,111 @@
+/** Opens the browser that is the app's window, and makes its one page ready for the app. */
+import { join } from 'node:path'
+import type { Browser, CDPSession, Target } from 'puppeteer-core'
+import { PRODUCT_ID } from '../shared/brand'
+import { PACKAGED } from '../shared/build'
+import { startChromium } from './chromium'
+import { switchValue } from './commandLine'
+import { serveFileScheme } from './fileScheme'
+import { userDataFolder } from './folders'
+import { openAddress } from './open'
+import { WINDOW_HOST, WINDOW_ORIGIN, type WindowServer } from './windowServer'
+
+export type Appearance = 'system' | 'light' | 'dark'
+
+export type WindowLook = {
+  readonly title: string
+  readonly width: number
+  readonly height: number
+  /** The grounds before the page's first paint. */
+  readonly background: { readonly light: string; readonly dark: string }
+  readonly appearance: Appearance
+  /** Nothing shows, takes focus or sounds. */
+  readonly hidden: boolean
+}
+
+export type OpenWindow = {
+  readonly browser: Browser
+  /** The way to give the page orders. */
+  readonly session: CDPSession
+}
+
+/**
+ * Resolves with an empty window in the colour of its ground. `onStarted` is given the browser as soon as there is
+ * one: from then on it can end by itself.
+ */
+export const openWindow = async (
+  look: WindowLook,
+  server: WindowServer,
+  fileFor: (address: string) => string | undefined,
+  onStarted: (browser: Browser) => void,
+): Promise<OpenWindow> => {
+  const port = switchValue('--remote-debugging-port')
+  const browser = await startChromium({
+    profile: join(userDataFolder(), 'window'),
+    hidden: look.hidden,
+    args: [
+      `--app=data:text/html,${encodeURIComponent(emptyPage(look))}`,
+      `--window-size=${look.width},${look.height}`,
+      // The desktop finds the app's name and icon by this.
+      `--class=${PRODUCT_ID}`,
+      `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`,
+      // Hides the browser's own bar about the switch above.
+      '--test-type',
+      ...(port && !PACKAGED ? [`--remote-debugging-port=${port}`] : []),
+    ],
+  })
+  onStarted(browser)
+  const ended = new AbortController()
+  browser.once('disconnected', () => ended.abort())
+  const target = await browser.waitForTarget(isPage, { timeout: 0, signal: ended.signal })
+  keepOnePage(browser, target)
+  const session = await target.createCDPSession()
+  await Promise.all([
+    session.send('Inspector.enable'),
+    session.send('Network.setCookie', {
+      ...server.cookie,
+      url: WINDOW_ORIGIN,
+      httpOnly: true,
+      sameSite: 'Strict',
+    }),
+    session.send('Browser.grantPermissions', { permissions: ['notifications'], origin: WINDOW_ORIGIN }),
+    serveFileScheme(session, fileFor),
+    showAppearance(session, look.appearance),
+  ])
+  return { browser, session }
+}
+
+/** The page's media query follows, as it would follow the system's own change. */
+export const showAppearance = async (session: CDPSession, appearance: Appearance): Promise<void> => {
+  const value = appearance === 'system' ? '' : appearance
+  await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
+}
+
+const emptyPage = ({ title, background, appearance }: WindowLook): string => {
+  const ground = (color: string): string => `html{background:${color}}`
+  const { light, dark } = background
+  const styles = {
+    light: ground(light),
+    dark: ground(dark),
+    system: `${ground(light)}@media(prefers-color-scheme:dark){${ground(dark)}}`,
+  }
+  return `<title>${title}</title><style>${styles[appearance]}</style>`
+}
+
+const isPage = (target: Target): boolean => target.type() === 'page'
+
+/** Another page that opens all the same is closed, and its address leaves the app. The app ends with its own. */
+const keepOnePage = (browser: Browser, own: Target): void => {
+  const ignoreClosed = (): void => undefined
+  browser.on('targetcreated', target => {
+    if (target === own || !isPage(target)) return
+    openAddress(target.url())
+    void target
+      .page()
+      .then(page => page?.close())
+      .catch(ignoreClosed)
+  })
+  browser.on('targetdestroyed', target => {
+    if (target === own) void browser.close().catch(ignoreClosed)
+  })
+}

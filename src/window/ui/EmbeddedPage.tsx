@@ -1,0 +1,180 @@
+import type { KeyboardEvent, Ref } from 'react'
+import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
+import type { Copied, PageNews, PageQuestion, PageState } from '../../shared/embeddedPages'
+import { api } from '../app/api'
+import { Button } from './Button'
+import { Empty } from './Empty'
+import { inputHandlers, listenToWheel } from './pageInput'
+import { PageLink } from './pageLink'
+import { drawFrame, watchView } from './pageView'
+import { TextField } from './TextField'
+import './EmbeddedPage.css'
+
+export type EmbeddedPageProps = {
+  /** The browser session that it lives in: `browserPartition` of an open project. */
+  readonly partition: string
+  /** Its first address. */
+  readonly start?: string
+  /** Its spoken name. */
+  readonly label: string
+  readonly ref?: Ref<EmbeddedPageControls>
+  /** Each time a document is ready in it, with the id by which the engine knows the page. */
+  readonly onReady?: (id: string) => void
+  /** Whenever its address, title or history may have changed, even if they didn't. */
+  readonly onChange?: (state: PageState) => void
+  /** The key presses that the app keeps for itself. All others go to the page, Tab too. */
+  readonly keepsKey?: (press: KeyboardEvent) => boolean
+}
+
+export type EmbeddedPageControls = {
+  readonly load: (address: string) => void
+  readonly back: () => void
+  readonly forward: () => void
+  readonly reload: () => void
+  readonly stop: () => void
+}
+
+/**
+ * A page of another site. It runs in a browser of its own; here are pictures of it, and what the person does over
+ * them goes to the page. It fills the element around it, and goes on without pictures while nobody can see it.
+ */
+export const EmbeddedPage = ({
+  partition,
+  start,
+  label,
+  ref,
+  onReady,
+  onChange,
+  keepsKey = () => false,
+}: EmbeddedPageProps) => {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const surface = useRef<HTMLTextAreaElement>(null)
+  /** Another one opens the page anew. */
+  const [link, setLink] = useState(() => new PageLink())
+  const [problem, setProblem] = useState<string>()
+  const [state, setState] = useState<PageState>()
+  const [question, setQuestion] = useState<PageQuestion>()
+
+  const hear = useEffectEvent((news: PageNews, id: string): void => {
+    switch (news.type) {
+      case 'ready':
+        return onReady?.(id)
+      case 'state':
+        setState(news)
+        return onChange?.(news)
+      case 'frame': {
+        const drawn = canvas.current ? drawFrame(canvas.current, news.image) : Promise.resolve()
+        return void drawn.finally(() => link.tell({ type: 'drawn', cast: news.cast }))
+      }
+      case 'cursor':
+        return surface.current?.style.setProperty('cursor', news.cursor)
+      case 'copied':
+        return surface.current === document.activeElement ? void writeClipboard(news.copied) : undefined
+      case 'question':
+        return setQuestion(news.question)
+      case 'closed':
+        return setProblem('The page ended unexpectedly.')
+    }
+  })
+
+  const open = useEffectEvent(() => link.open(partition, state?.address ?? start, hear, setProblem))
+
+  useEffect(() => {
+    if (!surface.current) return
+    const ends = [
+      open(),
+      watchView(surface.current, view => link.tell({ type: 'view', ...view })),
+      listenToWheel(surface.current, link.tell),
+    ]
+    return () => {
+      for (const end of ends) end()
+    }
+  }, [link])
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      load: address => link.tell({ type: 'load', address }),
+      back: () => link.tell({ type: 'back' }),
+      forward: () => link.tell({ type: 'forward' }),
+      reload: () => link.tell({ type: 'reload' }),
+      stop: () => link.tell({ type: 'stop' }),
+    }),
+    [link],
+  )
+
+  const answer = (accept: boolean, text?: string): void => {
+    link.tell({ type: 'answer', accept, ...(text !== undefined && { text }) })
+    surface.current?.focus()
+  }
+
+  const openAgain = (): void => {
+    setProblem(undefined)
+    setQuestion(undefined)
+    setLink(new PageLink())
+  }
+
+  return (
+    <div className="embedded-page">
+      <canvas ref={canvas} />
+      <textarea
+        ref={surface}
+        aria-label={state?.title ? `${label}: ${state.title}` : label}
+        spellCheck={false}
+        autoComplete="off"
+        {...inputHandlers({ send: link.tell, keepsKey })}
+      />
+      {question && <Question {...question} from={state?.address} onAnswer={answer} />}
+      {problem && (
+        <Empty icon="warning" title={problem}>
+          <Button onClick={openAgain}>Open again</Button>
+        </Empty>
+      )}
+    </div>
+  )
+}
+
+type QuestionProps = PageQuestion & {
+  /** The address of the page that asks. */
+  readonly from: string | undefined
+  readonly onAnswer: (accept: boolean, text?: string) => void
+}
+
+/** What a page's script asks. It names the site, for its words could be taken for the app's own. */
+const Question = ({ kind, message, suggestion, from, onAnswer }: QuestionProps) => {
+  const form = useRef<HTMLFormElement>(null)
+  const [text, setText] = useState(suggestion)
+  const title = `${(from && new URL(from).host) || 'This page'} says`
+  useEffect(() => {
+    // Not while the person types elsewhere in the app.
+    const usesPage = form.current?.parentElement?.contains(document.activeElement)
+    if (usesPage) form.current?.querySelector<HTMLElement>('input, [type=submit]')?.focus()
+  }, [])
+  return (
+    <form
+      ref={form}
+      className="embedded-page-question"
+      role="alertdialog"
+      aria-label={title}
+      onSubmit={event => {
+        event.preventDefault()
+        onAnswer(true, kind === 'prompt' ? text : undefined)
+      }}
+    >
+      <h3>{title}</h3>
+      <p className="read">{message}</p>
+      {kind === 'prompt' && <TextField aria-label={message} value={text} onChange={setText} />}
+      <footer>
+        {kind !== 'alert' && <Button onClick={() => onAnswer(false)}>Cancel</Button>}
+        <Button type="submit" kind="primary">
+          OK
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+const writeClipboard = async ({ text, html }: Copied): Promise<void> => {
+  const item = new ClipboardItem({ 'text/plain': text, ...(html && { 'text/html': html }) })
+  await navigator.clipboard.write([item])
+}

@@ -1,0 +1,41 @@
+/**
+ * A web site on this computer, for as long as the test.
+ *
+ *     const site = await startSite({ '/': '<h1>Hello</h1>' })
+ *     await page.load(site.address)
+ *     expect(site.requests).toEqual(['GET /'])
+ */
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { atEnd } from './cleanup'
+
+export type Site = {
+  /** Without a path. */
+  readonly address: string
+  /** The same site under another name, which makes it a foreign one to browsers. */
+  readonly otherAddress: string
+  /** What was asked of it, oldest first, as method and path. */
+  readonly requests: readonly string[]
+}
+
+/** Serves HTML texts by their paths. Queries don't matter. */
+export async function startSite(pages: Readonly<Record<string, string>>): Promise<Site> {
+  const requests: string[] = []
+  const server = createServer((request, answer) => {
+    const { method = '', url = '' } = request
+    if (url === '/favicon.ico') return void answer.writeHead(404).end()
+    requests.push(`${method} ${url}`)
+    const page = pages[url.split('?')[0] ?? '']
+    answer.writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
+    answer.end(page ?? 'Not found')
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  atEnd(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const { port } = server.address() as AddressInfo
+  return { address: `http://127.0.0.1:${port}`, otherAddress: `http://localhost:${port}`, requests }
+}
