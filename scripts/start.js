@@ -1,4 +1,5 @@
-/** `npm start`: gets the app ready and becomes its engine. */
+#!/usr/bin/env node
+/** `npm start`, and `halvo` where it is installed: gets the app ready and becomes its engine. */
 import { fileURLToPath } from 'node:url'
 import { endWithNpm } from './endWithNpm.js'
 import { build, hideWithoutDisplay, setUp } from './prepare.js'

@@ -50,14 +50,26 @@ const ignoreStrayDrops = (): void => {
   }
 }
 
-/** What stays with the browser: editing text, zoom and reloading the page. */
-const BROWSER_KEYS = /^([acvxyzr0=+-]|insert|delete|backspace|home|end|arrow.*)$/i
+const ON_MAC = navigator.platform.startsWith('Mac')
+
+/** What stays with the browser and the system when Ctrl is held, or Cmd on a Mac: editing text, zoom, reloading. */
+const LEFT_KEYS = ON_MAC
+  ? /^([acvxyzr0=+-]|[hmq`]|delete|backspace|home|end|arrow.*)$/i
+  : /^([acvxyzr0=+-]|insert|delete|backspace|home|end|arrow.*)$/i
+
+/** With Shift it is less: "c" would open the developer tools. */
+const LEFT_KEYS_WITH_SHIFT = /^([vzr+_]|home|end|arrow.*)$/i
+
+const opensWindow = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean => {
+  // Ctrl and Alt together type characters on many keyboards.
+  const combination = ON_MAC ? metaKey : ctrlKey && !altKey
+  if (combination) return !(shiftKey ? LEFT_KEYS_WITH_SHIFT : LEFT_KEYS).test(key)
+  return /^F(1|3|6|7|10|11|12)$/.test(key) || (altKey && key === 'Home') || (shiftKey && key === 'Escape')
+}
 
 const keepKeysFromBrowser = (): void => {
   addLast('keydown', event => {
-    const combination = event.ctrlKey || event.metaKey
-    const opensWindow = combination ? !BROWSER_KEYS.test(event.key) : /^F(1|3|6|7|10|11|12)$/.test(event.key)
-    if (opensWindow) event.preventDefault()
+    if (opensWindow(event)) event.preventDefault()
   })
   addLast('contextmenu', event => {
     const editable =

@@ -62,7 +62,7 @@ let lastRequest = 0
 let early: (string | Blob)[] | undefined = []
 
 const send = (id: number, channel: string, args: readonly unknown[]): void => {
-  const encoded = encode([id, channel, ...args])
+  const encoded = encode([id, channel, ...args], true)
   const message = typeof encoded === 'string' ? encoded : new Blob([...encoded])
   if (early) early.push(message)
   else socket.send(message)

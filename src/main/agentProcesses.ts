@@ -5,12 +5,21 @@ import { endGroup, inOwnGroup } from './platform'
 
 const running = new Set<ChildProcess>()
 
-/** Starts Claude Code for the agent SDK. */
-export const startClaudeCode = ({ command, args, cwd, env, signal }: SpawnOptions): SpawnedProcess => {
-  const options = { cwd, env, signal, ...inOwnGroup({ file: command, args }) }
-  const child = spawn(command, args, { ...options, stdio: ['pipe', 'pipe', 'ignore'] })
+/** Starts Claude Code for the agent SDK, which ends it by the signal. `complain` gets what it prints as errors. */
+export const startClaudeCode = (
+  { command, args, cwd, env, signal }: SpawnOptions,
+  complain: (text: string) => void = () => undefined,
+): SpawnedProcess => {
+  const child = spawn(command, args, { cwd, env, ...inOwnGroup({ file: command, args }) })
+  // Ended alone, it would leave behind what it started.
+  const end = (): void => void endGroup(child)
   running.add(child)
-  child.once('exit', () => running.delete(child))
+  signal.addEventListener('abort', end, { once: true })
+  child.once('exit', () => {
+    running.delete(child)
+    signal.removeEventListener('abort', end)
+  })
+  child.stderr.setEncoding('utf8').on('data', complain)
   return child
 }
 

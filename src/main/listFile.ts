@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { DATA_FOLDER } from '../shared/brand'
 import { isRecord } from '../shared/shapes'
 import { readParsed } from './readFile'
-import { listFileText } from './recordJson'
+import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
 import { difference } from './versions'
@@ -46,10 +46,9 @@ export class ListFile<T extends Entry> {
    * The list as it is on disk; nothing when the file is missing or damaged. A record that is as it was before is
    * the same object.
    */
-  read(folder: string): readonly T[] | undefined {
+  read(folder: string, before: ReadonlyMap<string, T> = new Map()): readonly T[] | undefined {
     const file = this.path(folder)
     const mark = fileMark(file)
-    const before = new Map(this.held(file).map(record => [record.id, record]))
     const records = this.listIn(file)?.map(record => {
       const known = before.get(record.id)
       return known && difference(known, record) === 'none' ? known : record
@@ -72,7 +71,7 @@ export class ListFile<T extends Entry> {
   merge(folder: string, mine: readonly T[]): readonly T[] {
     const file = this.path(folder)
     const before = new Map(this.held(file).map(record => [record.id, record]))
-    const theirs = this.read(folder)
+    const theirs = this.read(folder, before)
     if (!theirs) return mine
     const changedHere = new Map(
       mine.filter(record => before.get(record.id) !== record).map(record => [record.id, record]),
@@ -84,17 +83,17 @@ export class ListFile<T extends Entry> {
     return [...merged, ...[...changedHere.values()].filter(({ id }) => !there.has(id))]
   }
 
-  /** The text to put into the file now, in the place of what it holds. */
-  text(folder: string, records: readonly T[]): string {
+  /** What to put into the file now, in the place of what it holds. */
+  content(folder: string, records: readonly T[]): Uint8Array {
     const file = this.path(folder)
     const saving = { records, markBefore: ownMark(file) }
     this.known.set(file, { mark: this.known.get(file)?.mark, records: this.held(file), saving })
-    return listFileText(this.listName, records)
+    return listFileContent(this.listName, records)
   }
 
   /** Writes the list now. A project whose folder is gone stays gone. */
   write(folder: string, records: readonly T[]): void {
-    if (existsSync(folder)) writeText(this.path(folder), this.text(folder, records))
+    if (existsSync(folder)) writeText(this.path(folder), this.content(folder, records))
   }
 
   /** A mark of the file while it holds exactly this list, by which a later start sees that it still does. */

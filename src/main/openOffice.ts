@@ -1,21 +1,16 @@
 /** Turns a listed project into a live office, and decides what becomes of everything it announces. */
-import { writeJson } from './store'
 import type { EngineEvent, OfficeEvent } from '../shared/officeEvents'
 import type { Project } from '../shared/projects'
+import { markOut, noteClaudeLimits, plans } from './accounts/plans'
 import { attentionGate, handleAttention } from './attention'
 import { migrateDataFolder } from './formerNames'
 import { Office } from './office/office'
-import {
-  AgentBrowser,
-  forwardOfficeEvent,
-  noteClaudeLimits,
-  postMessage,
-  recordUsage,
-} from './office/pending'
+import { AgentBrowser, forwardOfficeEvent, postMessage, recordUsage } from './office/pending'
 import { accountFile, stateFile } from './dataDir'
 import { teamOf } from './roster'
 import { send } from './send'
 import { app, mcpHost, offices } from './state'
+import { writeJson } from './store'
 import { refreshTeamSpend, requestReview } from './teamSync'
 
 /** Opens a project: from now on its agents can work, and the window hears of it. */
@@ -32,9 +27,12 @@ export const openOffice = (project: Project): void => {
     emit: event => announce(id, event),
     browser: new AgentBrowser(() => send('browser:show', id)),
     mcpHost,
+    plans,
     runner: () => listed().runner,
     isShared: () => listed().share !== undefined,
   })
+  // What hit a plan's limit here counts in every project.
+  for (const [runtime, until] of office.limitUntil) markOut(runtime, until)
   offices.set(id, office)
   office.startDrive()
 }

@@ -1,8 +1,9 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
 import { endAgentProcesses } from './agentProcesses'
+import { cancelClaudeSignIn } from './accounts/claudeSignIn'
 import { flushCostLog } from './accounts/costLog'
 import {
-  cancelSignIns,
+  cancelServiceSignIn,
   stopAllPreviews,
   stopAllTerminals,
   stopDevServers,
@@ -19,9 +20,9 @@ export const quit = async (exitCode = 0): Promise<void> => {
   quitting = true
   stopDevServers()
   stopAllPreviews()
-  cancelSignIns()
+  const signInsEnded = [cancelClaudeSignIn(), cancelServiceSignIn()]
   save()
-  await Promise.all([app.win?.close(), stopAllTerminals()])
+  await Promise.all([app.win?.close(), stopAllTerminals(), ...signInsEnded])
   stopLanguageServers()
   mcpHost.stop()
   app.selfUpdater?.stop()

@@ -45,7 +45,7 @@ export const replaceFile = (file: string, content: string | Uint8Array, mode?: n
  */
 export const replaceFileSoon = async (
   file: string,
-  text: string,
+  text: string | Uint8Array,
   mayReplace: () => boolean = () => true,
 ): Promise<void> => {
   const number = nextNumber()

@@ -8,14 +8,11 @@ import { takeInstanceLock } from '../shell/singleInstance'
 import { hasPlanLimits, loadConnection } from './accounts/connection'
 import { openCostLog } from './accounts/costLog'
 import { openDevFlags } from './accounts/devFlags'
+import { noteClaudeLimits, onPlansChanged, planLimits, refreshPlans } from './accounts/plans'
 import { prepareEnvironment } from './environment'
 import { moveFormerData } from './formerNames'
 import { registerIpc } from './ipc'
 import {
-  noteClaudeLimits,
-  onPlansChanged,
-  planLimits,
-  refreshPlans,
   refreshTeammates,
   setContextStore,
   setProtectedRoots,
@@ -102,6 +99,7 @@ const loadAccount = (): void => {
   onPlansChanged(() => {
     app.account = { ...app.account, plans: planLimits() }
     send('account:changed', app.account)
+    for (const office of offices.values()) office.noticePlans()
   })
   noteClaudeLimits(app.account.limits)
   void refreshPlans(true).catch(() => undefined) // The next turn reads them again.

@@ -24,11 +24,14 @@ export const readJson = <T>(file: string, fallback: T): T =>
 
 const shape = (value: unknown) => (Array.isArray(value) ? 'list' : value === null ? 'null' : typeof value)
 
+/** A file's text, which may be encoded already. */
+export type Content = string | Uint8Array
+
 /**
  * Writes a file at once, whole or not at all. `mode` is for secrets: 0o600 lets only their owner read them;
  * without it an existing file keeps its mode.
  */
-export const writeText = (file: string, text: string, mode?: number): void => {
+export const writeText = (file: string, text: Content, mode?: number): void => {
   replaceFile(file, text, mode)
   inFlight.delete(file)
 }
@@ -38,12 +41,12 @@ export const writeJson = (file: string, value: unknown, mode?: number): void =>
   writeText(file, JSON.stringify(value), mode)
 
 /** The latest background write of each file, until it has ended. */
-const inFlight = new Map<string, { readonly text: string }>()
+const inFlight = new Map<string, { readonly text: Content }>()
 
 /** Writes a file in the background. Of several writes the last one begun wins; a failure is logged. */
 export const writeTextSoon = async (
   file: string,
-  text: string,
+  text: Content,
   mayReplace?: () => boolean,
 ): Promise<void> => {
   const write = { text }
@@ -58,7 +61,7 @@ export const writeTextSoon = async (
 }
 
 type Save = {
-  readonly produce: () => string
+  readonly produce: () => Content
   readonly timer: NodeJS.Timeout
   readonly mayReplace?: (() => boolean) | undefined
 }
@@ -75,7 +78,7 @@ const SAVE_AFTER_MS = 250
  */
 export const saveTextSoon = (
   file: string,
-  produce: () => string,
+  produce: () => Content,
   wait = SAVE_AFTER_MS,
   mayReplace?: () => boolean,
 ): void => {

@@ -8,10 +8,10 @@ export type Difference = 'none' | 'stamps' | 'content'
 const STAMPS: ReadonlySet<string> = new Set(['updatedAt', 'startedAt'])
 
 export const difference = <Entry extends object>(before: Entry | undefined, after: Entry): Difference => {
-  if (before === after) return 'none'
   if (!before) return 'content'
+  if (before === after || JSON.stringify(before) === JSON.stringify(after)) return 'none'
   const [old, now] = [new Map(Object.entries(before)), new Map(Object.entries(after))]
-  const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
+  const changed = [...old.keys(), ...now.keys()].filter(
     field => !isDeepStrictEqual(old.get(field), now.get(field)),
   )
   if (!changed.length) return 'none'

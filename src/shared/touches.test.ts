@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { BoardCard } from './board'
+import { card } from '../../test/kit/card'
 import { holderOf, overlap } from './touches'
 
 test.each([
@@ -26,24 +26,13 @@ test('a card whose Touches often miss counts with the folders of its files', () 
 })
 
 test('a file is held by the running card that touches or claimed it, outside the asking card’s bundle', () => {
-  const card = (id: string, rest: Partial<BoardCard>): BoardCard => ({
-    id,
-    title: id,
-    description: '',
-    column: 'doing',
-    order: 0,
-    noteIds: [],
-    createdAt: 1,
-    updatedAt: 1,
-    ...rest,
-  })
   const cards = [
-    card('waits', { column: 'todo', files: ['a.ts'] }),
-    card('no files', {}),
-    card('head', { files: ['a.ts'] }),
-    card('asks', { bundledWith: 'head', files: ['a.ts'] }),
-    card('beside', { bundledWith: 'head', files: ['a.ts'] }),
-    card('other', { files: ['b.ts'], claims: ['a.ts'] }),
+    card('waits', { files: ['a.ts'] }),
+    card('no files', { column: 'doing' }),
+    card('head', { column: 'doing', files: ['a.ts'] }),
+    card('asks', { column: 'doing', bundledWith: 'head', files: ['a.ts'] }),
+    card('beside', { column: 'doing', bundledWith: 'head', files: ['a.ts'] }),
+    card('other', { column: 'doing', files: ['b.ts'], claims: ['a.ts'] }),
   ]
   expect(holderOf('a.ts', cards, 'asks')?.id).toBe('other')
   expect(holderOf('a.ts', cards, 'head')?.id).toBe('other')

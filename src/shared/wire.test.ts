@@ -15,6 +15,13 @@ it.each([
   expect(passOn(message)).toStrictEqual(message)
 })
 
+it('keeps the fields that a change removes, when asked to', () => {
+  const message = [0, 'office:act', 'p', { type: 'card_save', card: { id: 'c', assignee: undefined } }]
+  const sent = encode(message, true)
+  expect(typeof sent === 'string' || decode(Buffer.concat(sent))).toStrictEqual(message)
+  expect(encode(message)).toBe(JSON.stringify(message))
+})
+
 it('leaves what it sends as it was', () => {
   const message = Object.freeze([Object.freeze({ data: new Uint8Array([1]) }), undefined])
   expect(passOn(message)).toStrictEqual([...message])

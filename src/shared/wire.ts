@@ -32,10 +32,14 @@ const LONG_TEXT = 1_000_000
 /** A message ready for the socket: text, or the pieces of a binary message in order. */
 export type Encoded = string | readonly Uint8Array<ArrayBuffer>[]
 
-export const encode = (message: readonly unknown[]): Encoded => {
+/**
+ * Fields without a value are left out, as JSON does. The window has them kept: in a change that it asks for, such a
+ * field is one to remove.
+ */
+export const encode = (message: readonly unknown[], keepsAbsentFields = false): Encoded => {
   const lifted: Lifted[] = []
   const pieces: Uint8Array<ArrayBuffer>[] = []
-  const plain = liftFrom(message, lifted, pieces)
+  const plain = liftFrom(message, lifted, pieces, keepsAbsentFields)
   const json = stringify(plain)
   if (!lifted.length) return json
   const head = new TextEncoder().encode(`[${json},${JSON.stringify(lifted)}]`)
@@ -86,6 +90,7 @@ const liftFrom = (
   message: readonly unknown[],
   lifted: Lifted[],
   pieces: Uint8Array<ArrayBuffer>[],
+  keepsAbsentFields: boolean,
 ): readonly unknown[] => {
   const path: Key[] = []
   const take = (kind: Lifted['kind'], piece: Uint8Array<ArrayBuffer>): null => {
@@ -115,7 +120,8 @@ const liftFrom = (
     let copy: Record<string, unknown> | undefined
     for (const key of Object.keys(record)) {
       path.push(key)
-      const next = visit(record[key])
+      const isAbsent = keepsAbsentFields && record[key] === undefined
+      const next = isAbsent ? take('absent', new Uint8Array()) : visit(record[key])
       path.pop()
       if (!Object.is(next, record[key])) (copy ??= { ...record })[key] = next
     }

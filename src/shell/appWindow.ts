@@ -43,7 +43,7 @@ export type Notice = {
   readonly onClick: () => void
 }
 
-const UNSEEN: WindowState = { focused: false, visible: false }
+const NEW: WindowState = { focused: false, visible: true }
 
 const CLOSE_MS = 5000
 
@@ -59,7 +59,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   #appearance: Appearance
   #server: Promise<WindowServer> | undefined
   #opened: Promise<OpenWindow> | undefined
-  #state = UNSEEN
+  #state = NEW
   readonly #notices = new Map<number, Notice>()
   #lastNotice = 0
   /** What to do with the folder that the person chooses in the page's own dialog, by the question's id. */
@@ -149,8 +149,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     return { x: bounds.left ?? 0, y: bounds.top ?? 0, width: bounds.width ?? 0, height: bounds.height ?? 0 }
   }
 
+  /** Does nothing to a window that fills the screen or is minimised. */
   async setBounds({ x, y, width, height }: Bounds): Promise<void> {
-    await this.#setWindow({ left: x, top: y, width, height })
+    const { session } = await this.launch()
+    const { bounds } = await session.send('Browser.getWindowForTarget')
+    if (bounds.windowState === 'normal') await this.#setWindow({ left: x, top: y, width, height })
   }
 
   /** A picture of the page as it would be drawn now, as PNG. */
@@ -192,7 +195,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     })
     browser.once('disconnected', () => {
       this.#opened = undefined
-      this.#state = UNSEEN
+      this.#state = NEW
       void ended.then(([code, signal]) => {
         if (code === 0) this.emit('closed')
         else this.emit('gone', signal ?? `exit code ${code}`)

@@ -10,7 +10,7 @@ import { findChromium } from './findChromium'
 const START_MS = 120_000
 
 /** How long an earlier browser of the same profile may take to end by itself. */
-const LEFTOVER_MS = 5000
+const LEFTOVER_MS = 3000
 
 /** What every browser the app starts has in common; each caller adds what its own needs. */
 const COMMON = [

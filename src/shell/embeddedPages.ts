@@ -97,7 +97,7 @@ export class EmbeddedPages {
     await page.prepare()
     if (window !== this.#window) await page.close()
     // What goes wrong now stands on the page itself.
-    else if (address !== BLANK) void page.load(address).catch(ignoreClosed)
+    else void page.load(address).catch(ignoreClosed)
     return id
   }
 

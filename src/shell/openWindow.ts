@@ -60,6 +60,10 @@ export const openWindow = async (
   const target = await browser.waitForTarget(isPage, { timeout: 0, signal: ended.signal })
   keepOnePage(browser, target)
   const session = await target.createCDPSession()
+  // No way may lead back from the app to the empty page.
+  browser.on('targetchanged', () => {
+    session.send('Page.resetNavigationHistory').catch(ignoreClosed)
+  })
   await Promise.all([
     session.send('Inspector.enable'),
     session.send('Network.setCookie', {
@@ -68,7 +72,10 @@ export const openWindow = async (
       httpOnly: true,
       sameSite: 'Strict',
     }),
-    session.send('Browser.grantPermissions', { permissions: ['notifications'], origin: WINDOW_ORIGIN }),
+    session.send('Browser.grantPermissions', {
+      permissions: ['notifications', 'clipboardSanitizedWrite'],
+      origin: WINDOW_ORIGIN,
+    }),
     serveFileScheme(session, fileFor),
     showAppearance(session, look.appearance),
   ])
@@ -96,7 +103,6 @@ const isPage = (target: Target): boolean => target.type() === 'page'
 
 /** Another page that opens all the same is closed, and its address leaves the app. The app ends with its own. */
 const keepOnePage = (browser: Browser, own: Target): void => {
-  const ignoreClosed = (): void => undefined
   browser.on('targetcreated', target => {
     if (target === own || !isPage(target)) return
     openAddress(target.url())
@@ -109,3 +115,6 @@ const keepOnePage = (browser: Browser, own: Target): void => {
     if (target === own) void browser.close().catch(ignoreClosed)
   })
 }
+
+/** A window that closes meanwhile takes its commands with it. */
+const ignoreClosed = (): void => undefined

@@ -11,10 +11,10 @@ import { PRODUCT_NAME } from '../shared/brand'
 /** Whether the system keeps secrets now. It may ask the person to unlock its keychain first. */
 export const canKeepSecrets = async (): Promise<boolean> => (await systemKey()) !== undefined
 
-/** Gives the bytes to store. Fails where the system keeps no secrets. */
+/** Gives the bytes to store. Where the system keeps no secrets, it fails with a sentence for the person. */
 export const encrypt = async (text: string): Promise<Buffer> => {
   const key = await systemKey()
-  if (!key) throw new Error("The system's keychain isn't available.")
+  if (!key) throw new Error(noSecureStorage())
   const start = randomBytes(START_BYTES)
   const cipher = createCipheriv(CIPHER, key, start)
   const hidden = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
@@ -35,6 +35,15 @@ export const decrypt = async (bytes: Uint8Array): Promise<string | undefined> =>
   } catch {
     return undefined // Damaged, or written with a key that the keychain has lost since.
   }
+}
+
+/** Why a key wasn't saved. */
+export const noSecureStorage = (platform: NodeJS.Platform = process.platform): string => {
+  if (platform === 'linux') {
+    return "No system keyring is running (GNOME Keyring or KWallet), so the key wasn't saved. Install or unlock one, then try again."
+  }
+  const store = platform === 'win32' ? 'Windows (DPAPI)' : 'the macOS Keychain'
+  return `Secure storage (${store}) isn't available, so the key wasn't saved.`
 }
 
 const CIPHER = 'aes-256-gcm'
@@ -68,10 +77,16 @@ const systemKey = (): Promise<Buffer | undefined> => {
 
 const askKeychain = async (): Promise<Buffer> => {
   const keyring = createRequire(import.meta.url).resolve('@napi-rs/keyring')
-  const { stdout } = await promisify(execFile)(process.execPath, ['-e', READ_KEY, keyring, PRODUCT_NAME], {
+  const answer = promisify(execFile)(process.execPath, ['-e', READ_KEY, keyring, PRODUCT_NAME], {
     timeout: ANSWER_MS,
     killSignal: 'SIGKILL',
     windowsHide: true,
   })
-  return Buffer.from(stdout, 'hex')
+  const end = (): boolean => answer.child.kill('SIGKILL')
+  process.once('exit', end)
+  try {
+    return Buffer.from((await answer).stdout, 'hex')
+  } finally {
+    process.off('exit', end)
+  }
 }

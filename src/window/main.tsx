@@ -5,9 +5,16 @@ import { api } from './app/api'
 import { App } from './app/App'
 import { moveLegacyKeys } from './app/local'
 import { watchRepaint } from './app/repaintWatch'
+import { ViewProvider } from './app/view'
 
 moveLegacyKeys()
 watchRepaint(api.checkPainted)
 
 const root = document.getElementById('root')
-if (root) createRoot(root).render(<App />)
+if (root) {
+  createRoot(root).render(
+    <ViewProvider>
+      <App />
+    </ViewProvider>,
+  )
+}

@@ -7,22 +7,11 @@ import { isLost } from '../../src/main/office/board'
 import { flushSaves } from '../../src/main/store'
 import type { BoardCard } from '../../src/shared/board'
 import type { OfficeEvent } from '../../src/shared/officeEvents'
+import { card } from '../kit/card'
 import { openOffice, type OpenedOffice } from '../kit/office'
 import { temporaryProject, type TemporaryProject } from '../kit/project'
 
 const BOARD = '.halvo/board.json'
-
-const card = (id: string, rest: Partial<BoardCard> = {}): BoardCard => ({
-  id,
-  title: id,
-  description: '',
-  column: 'todo',
-  order: 0,
-  noteIds: [],
-  createdAt: 1,
-  updatedAt: 1,
-  ...rest,
-})
 
 const boardOf = (...cards: readonly BoardCard[]): string => `${JSON.stringify({ cards }, null, 2)}\n`
 const someCards = (count: number): readonly BoardCard[] =>

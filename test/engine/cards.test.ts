@@ -91,8 +91,13 @@ test('a moved card takes its place, and leaves behind what only counted in its o
 test('a finished task says where its card is', async () => {
   const office = await emptyOffice()
   const task: Task = {
-    ...{ id: 't', agentId: 'lead', title: 't', brief: '', status: 'done' },
-    ...{ createdAt: 1, updatedAt: 1 },
+    id: 't',
+    agentId: 'lead',
+    title: 't',
+    brief: '',
+    status: 'done',
+    createdAt: 1,
+    updatedAt: 1,
   }
   office.state.tasks.put(task)
   office.saveCard({ id: 'c', taskId: 't' })
@@ -175,7 +180,10 @@ test('a quick to-do lands in the sprint that was picked', async () => {
   const add = (target: Parameters<typeof office.addTodo>[1]): BoardCard =>
     office.addTodo(todoCard({ title: ' ', brief: ' ', files: [] }, note), target)
   expect(add({ thisSprint: true })).toMatchObject({
-    ...{ title: 'Fix the login page', description: note, column: 'todo', sprintId: undefined },
+    title: 'Fix the login page',
+    description: note,
+    column: 'todo',
+    sprintId: undefined,
   })
   const sprint = { goal: '', createdAt: 1, cardIds: [], burndown: [] }
   office.sprints = [

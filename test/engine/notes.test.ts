@@ -2,16 +2,11 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../src/main/boardFile'
 import { notesDir, writeNote } from '../../src/main/noteFiles'
-import type { BoardCard } from '../../src/shared/board'
 import type { Note } from '../../src/shared/notes'
 import type { Sprint } from '../../src/shared/sprints'
+import { card } from '../kit/card'
 import { openOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
-
-const card = (id: string, rest: Partial<BoardCard> = {}): BoardCard => ({
-  ...{ id, title: id, description: '', column: 'todo', order: 0, noteIds: [], createdAt: 1, updatedAt: 1 },
-  ...rest,
-})
 
 test('a note is written, tied to its cards and shown', async () => {
   const { office, events } = await openOffice(await temporaryProject())
@@ -57,7 +52,13 @@ test('agents leave notes on cards, and rewrite their own', async () => {
 
 describe('when a project opens', () => {
   const note = (id: string, rest: Partial<Note> = {}): Note => ({
-    ...{ id, title: id, body: `\n${id}\n`, cardIds: [], createdAt: 5, updatedAt: 6, updatedBy: 'lead' },
+    id,
+    title: id,
+    body: `\n${id}\n`,
+    cardIds: [],
+    createdAt: 5,
+    updatedAt: 6,
+    updatedBy: 'lead',
     ...rest,
   })
 
@@ -67,7 +68,7 @@ describe('when a project opens', () => {
       card('done', {
         column: 'done',
         noteIds: ['report', 'doc'],
-        workNotes: [{ ...{ id: 'report', title: '', body: '', by: '', at: 1 } }],
+        workNotes: [{ id: 'report', title: '', body: '', by: '', at: 1 }],
       }),
       card('todo', { noteIds: ['report'] }),
     ])
@@ -82,8 +83,8 @@ describe('when a project opens', () => {
 
     const opened = await openOffice(project)
     const { office } = opened
-    const kinds = office.notes.map(({ id, ownerId, team }) => [id, ownerId, team]).toSorted()
-    expect(kinds).toEqual([
+    const kinds = office.notes.map(({ id, ownerId, team }) => [id, ownerId, team])
+    expect(kinds.toSorted((a, b) => String(a).localeCompare(String(b)))).toEqual([
       ['doc', 'lead', undefined],
       ['mine', undefined, undefined],
       ['orphan', 'lead', true],

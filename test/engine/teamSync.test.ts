@@ -18,7 +18,14 @@ const fromServer = (
   { id, title, description, column, order }: BoardCard,
   rest: Partial<BoardCard>,
 ): BoardCard => ({
-  ...{ id, title, description, column, order, noteIds: [], createdAt: 1, updatedAt: 9_999_999_999_999 },
+  id,
+  title,
+  description,
+  column,
+  order,
+  noteIds: [],
+  createdAt: 1,
+  updatedAt: 9_999_999_999_999,
   ...rest,
 })
 
@@ -47,7 +54,6 @@ test('changed cards go up once: single saves at once, the rest together', async 
   office.saveCard({ id: 'c', title: 'Signed out' })
   const next = recordingSync()
   office.setSync(next.sync)
-  office.saveBoard()
   await vi.waitFor(() => expect(next.sent).toMatchObject([{ cards: [{ title: 'Signed out' }] }]))
 })
 
@@ -70,8 +76,14 @@ test('a teammate’s change of a card leaves what never travels', async () => {
   })
   expect(events.at(-1)).toMatchObject({ type: 'board', cards: [{ id }, { id: 'new', problem: 'Old' }] })
   expect(office.board.get(id)).toMatchObject({
-    ...{ title: 'Typo', doneWhen: 'x', problem: 'Old', sensitive: true, needsInput, branch: undefined },
-    ...{ workNotes: [{ id: 'n' }], updatedAt: 9_999_999_999_999 },
+    title: 'Typo',
+    doneWhen: 'x',
+    problem: 'Old',
+    sensitive: true,
+    needsInput,
+    branch: undefined,
+    workNotes: [{ id: 'n' }],
+    updatedAt: 9_999_999_999_999,
   })
   office.applyRemote({
     cards: [fromServer(card, { description: '## Problem\n\nTheirs\n\n## Solution\n\nNew' })],
@@ -101,8 +113,14 @@ test('a card that waits for a teammate’s goes on when that one is done', async
 test('notes and sprints come in, and a private scratchpad stays private', async () => {
   const { office, events } = await openOffice(await temporaryProject())
   const remote = (id: string): Note => ({
-    ...{ id, title: 'Theirs', body: 'Theirs', cardIds: [], createdAt: 9, updatedAt: 9 },
-    ...{ updatedBy: 'teammate:u', visibility: 'project' },
+    id,
+    title: 'Theirs',
+    body: 'Theirs',
+    cardIds: [],
+    createdAt: 9,
+    updatedAt: 9,
+    updatedBy: 'teammate:u',
+    visibility: 'project',
   })
   const doc = office.saveNote({ kind: 'document', ownerId: 'lead', visibility: 'workspace' }, 'lead')
   const shared = office.saveNote({ title: 'Mine' })
@@ -117,8 +135,14 @@ test('notes and sprints come in, and a private scratchpad stays private', async 
     { id: 'new', title: 'Theirs' },
     { id: mine.id, title: 'Mine', individual: true },
     {
-      ...{ id: doc.id, title: 'Theirs', createdAt: doc.createdAt, createdBy: 'lead' },
-      ...{ kind: 'document', ownerId: 'lead', visibility: 'workspace', updatedBy: 'teammate:u' },
+      id: doc.id,
+      title: 'Theirs',
+      createdAt: doc.createdAt,
+      createdBy: 'lead',
+      kind: 'document',
+      ownerId: 'lead',
+      visibility: 'workspace',
+      updatedBy: 'teammate:u',
     },
   ])
   office.applyRemote({ deleteNote: 'new' })

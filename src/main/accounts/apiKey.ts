@@ -22,7 +22,12 @@ const keyFile = () => join(userDataFolder(), 'api-key.bin')
 
 /** Reads the stored key. The system may ask the person to unlock its keychain first. */
 export const loadApiKey = async (): Promise<void> => {
-  stored = existsSync(keyFile()) ? await decrypt(readFileSync(keyFile())) : undefined
+  stored = undefined
+  try {
+    if (existsSync(keyFile())) stored = await decrypt(readFileSync(keyFile()))
+  } catch {
+    // A key that can't be read is none, and the settings say so.
+  }
 }
 
 /** Keeps a key. Fails where the system keeps no secrets. */

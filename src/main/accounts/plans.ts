@@ -2,7 +2,6 @@
  * What is known of the person's plans: whether they are signed in, how much of each is used, and until when one takes
  * no work. All projects share it, and nothing of it is saved. A plan is named by its runtime.
  */
-import { setTimeout as pause } from 'node:timers/promises'
 import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts'
 import { PACKAGED } from '../../shared/build'
 import type { ServiceRow } from '../../shared/channels/connection'
@@ -59,7 +58,14 @@ export const planLimits = (now = Date.now()): readonly PlanLimit[] =>
     const service = serviceOfRuntime(runtime)
     const refused = refusedUntil.get(runtime) ?? 0
     if (!service) return []
-    return { runtime, service, windows, at: limitsAt, outUntil, ...(refused > now && { refusedUntil: refused }) }
+    return {
+      runtime,
+      service,
+      windows,
+      at: limitsAt,
+      outUntil,
+      ...(refused > now && { refusedUntil: refused }),
+    }
   })
 
 // What is learned of them
@@ -104,7 +110,7 @@ export const markRefused = (runtime: string, until: Timestamp): void => {
 }
 
 /** Forgets the plans that are no longer used up. */
-export const clearOut = (now = Date.now()): void => {
+const clearOut = (now: Timestamp) => {
   const back = [...outUntil].filter(([, until]) => until <= now)
   for (const [runtime] of back) outUntil.delete(runtime)
   if (back.length) notify()
@@ -144,11 +150,14 @@ const readPlans = async (force: boolean) => {
 
 /** Looks whether Claude can be used, which it can by any kind of connection that works. */
 export const readClaudePlan = async (): Promise<void> => {
-  const status = await connectionStatus().catch(() => undefined)
+  const connected = await connectionStatus().then(
+    status => status.connected,
+    () => false,
+  )
+  // A Claude Code that doesn't answer says nothing of its sign-in.
+  const isUnknown = !connected && usesPlanRoute() && (await claudeRow()).state === 'problem'
   const plan = seen.get(CLAUDE)
-  // A Claude Code that doesn't answer in time says nothing of its sign-in.
-  const hasNoAnswer = usesPlanRoute() && (await claudeRow()).state === 'problem'
-  const signedIn = hasNoAnswer ? plan?.signedIn : Boolean(status?.connected)
+  const signedIn = isUnknown ? plan?.signedIn : connected
   if (signedIn === undefined) return
   seen.set(CLAUDE, { ...plan, signedIn, checkedAt: Date.now() })
   notify()
@@ -156,10 +165,11 @@ export const readClaudePlan = async (): Promise<void> => {
 
 // For the offices
 
-type TestMode = 'hot' | 'out' | 'limit'
+/** What is to be tried out with a plan. */
+export type TestMode = 'hot' | 'out' | 'limit'
 
 /** What to try out on a run from source, by plan, such as "claude:limit,codex". */
-export const testHot = (): ReadonlyMap<string, TestMode> => {
+const testHot = (): ReadonlyMap<string, TestMode> => {
   const parts = PACKAGED ? [] : (process.env.HALVO_TEST_HOT ?? '').toLowerCase().split(',')
   return new Map(
     parts.flatMap(part => {
@@ -169,18 +179,25 @@ export const testHot = (): ReadonlyMap<string, TestMode> => {
   )
 }
 
-const LONGEST_WAIT_MS = 5000
-
 /** The plans that a project's turns are spread over. */
-export const officePlans = {
+export type Plans = {
+  readonly list: () => readonly PlanState[]
+  readonly refresh: () => Promise<void>
+  readonly markOut: (runtime: string, until: Timestamp) => void
+  readonly markRefused: (runtime: string, until: Timestamp) => void
+  readonly testMode: (runtime: string) => TestMode | undefined
+}
+
+export const plans: Plans = {
   list: () => planStates(),
-  /** A turn doesn't wait long for it: it goes by what is known then. */
-  refresh: async (): Promise<void> => {
-    await Promise.race([refreshPlans(), pause(LONGEST_WAIT_MS, undefined, { ref: false })])
-  },
+  refresh: () => Promise.race([refreshPlans(), longestWait()]),
   markOut,
   markRefused,
-  testMode: (runtime: string): TestMode | undefined => testHot().get(runtime),
-} as const
+  testMode: runtime => testHot().get(runtime),
+}
 
-export type Plans = typeof officePlans
+/** To ask a service's program can take a minute. A turn goes by what is known before that. */
+const longestWait = () =>
+  new Promise<void>(resolve => {
+    after(5000, resolve, { keepAlive: false })
+  })

@@ -3,6 +3,7 @@ import { registerWindow } from '../window'
 import { registerAgentFiles } from './agentFiles'
 import { registerApp } from './app'
 import { registerBoard } from './board'
+import { registerConnection } from './connection'
 import { registerDev } from './dev'
 import { registerProjects } from './projects'
 import { registerSettings } from './settings'
@@ -13,6 +14,7 @@ export const registerIpc = (): void => {
   registerAgentFiles()
   registerBoard()
   registerSettings()
+  registerConnection()
   registerDev()
   registerWindow()
 }

@@ -36,11 +36,4 @@ export const actionsMethods = {
     const handler = HANDLERS[action.type] as ((office: Office, action: OfficeAction) => void) | undefined
     handler?.(this, action)
   },
-
-  /** The person writes to an agent: the message stands in the chat and a turn is queued. */
-  sendUserMessage(this: Office, agentId: string, text: string): void {
-    const agent = this.mustGet(agentId)
-    this.addMessage(agentId, { kind: 'user', text })
-    this.enqueue(agent, { prompt: text, source: 'user' })
-  },
 }

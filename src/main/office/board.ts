@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import type { BoardCard } from '../../shared/board'
 import { DATA_FOLDER } from '../../shared/brand'
 import { boardFile, boardPath, writeBoard } from '../boardFile'
-import { listFileText } from '../recordJson'
+import { listFileContent } from '../recordJson'
 import { fileMark } from '../replaceFile'
 import { flushSave, saveTextSoon, writeTextSoon } from '../store'
 import type { Office } from './office'
@@ -66,7 +66,7 @@ export const boardMethods = {
   },
 
   writeBoardSoon(this: Office): void {
-    const write = (): string => {
+    const write = (): Uint8Array => {
       if (!existsSync(this.folder)) throw new Error("The project's folder is gone.")
       this.takeInBoard()
       return this.boardText()
@@ -80,9 +80,9 @@ export const boardMethods = {
     saveTextSoon(boardPath(this.folder), write, BOARD_SAVE_MS, isUntouched)
   },
 
-  /** The text for the board's file. The copy outside the folder gets it too. */
-  boardText(this: Office): string {
-    const text = boardFile.text(this.folder, this.board.list)
+  /** What the board's file is to hold now. The copy outside the folder gets it too. */
+  boardText(this: Office): Uint8Array {
+    const text = boardFile.content(this.folder, this.board.list)
     this.keepGoodBoard(text)
     return text
   },
@@ -116,9 +116,9 @@ export const boardMethods = {
   },
 
   /** Keeps a copy of the board outside the project's folder, but never of an empty one. */
-  keepGoodBoard(this: Office, text?: string): void {
+  keepGoodBoard(this: Office, text?: Uint8Array): void {
     if (!this.board.size) return
-    void writeTextSoon(this.goodBoardFile(), text ?? listFileText('cards', this.board.list))
+    void writeTextSoon(this.goodBoardFile(), text ?? listFileContent('cards', this.board.list))
   },
 
   /** At opening: brings the board back when the folder lost it since the copy was made, or renews the copy. */

@@ -17,12 +17,12 @@ export class Cards extends Records<BoardCard> {
   private readonly byTask = new Map<string, Set<string>>()
   /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
   private readonly before = new Map<string, BoardCard | undefined>()
-  private rearranged = false
+  private rearranged: boolean
 
   constructor(cards: Iterable<BoardCard> = []) {
-    super()
-    for (const card of cards) this.put(card)
-    this.before.clear()
+    super(cards)
+    for (const card of this) this.link(card)
+    this.rearranged = this.size > 0
   }
 
   /** The card that points at a task; of several, the first. */
@@ -41,10 +41,7 @@ export class Cards extends Records<BoardCard> {
     else this.rearranged = true
     this.keepVersion(card.id, before)
     super.put(card)
-    if (card.taskId === undefined) return
-    const ids = this.byTask.get(card.taskId)
-    if (ids) ids.add(card.id)
-    else this.byTask.set(card.taskId, new Set([card.id]))
+    this.link(card)
   }
 
   override delete(id: string): boolean {
@@ -75,6 +72,13 @@ export class Cards extends Records<BoardCard> {
 
   private keepVersion(id: string, card: BoardCard | undefined): void {
     if (!this.before.has(id)) this.before.set(id, card)
+  }
+
+  private link({ id, taskId }: BoardCard): void {
+    if (taskId === undefined) return
+    const ids = this.byTask.get(taskId)
+    if (ids) ids.add(id)
+    else this.byTask.set(taskId, new Set([id]))
   }
 
   private unlink({ id, taskId }: BoardCard): void {

@@ -5,6 +5,8 @@ import type { CardInput } from '../../shared/board'
 import type { Attachment } from '../../shared/chat'
 import type { Effort } from '../../shared/effort'
 import type { Timestamp } from '../../shared/timestamp'
+import type { SdkMeter } from '../accounts/metering'
+import type { TurnInput } from './turnInput'
 
 /** An Office's entry for one agent. */
 export type LiveAgent = {
@@ -106,8 +108,13 @@ export type TurnRecord = {
   readonly step?: string
   readonly purpose?: string
   readonly keepSession?: true
+  /** Takes what the person adds while the turn runs; absent when they can't, as in a review. */
+  readonly input?: TurnInput
   /** The teammate who drives the agent. */
   readonly driver?: string
+  readonly meter?: SdkMeter
+  /** The dollars that it may spend. */
+  readonly capUsd?: number
 
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
@@ -117,5 +124,7 @@ export type TurnRecord = {
   /** Some tool call got the work further. */
   progressed?: true
   /** The kind of the last error that the model's service reported. */
-  apiError?: string
+  apiError?: string | undefined
+  /** The plan is used up until then, as Claude Code said. */
+  limitUntil?: Timestamp | undefined
 }

@@ -15,6 +15,7 @@ import type { Runner } from '../../shared/projects'
 import type { Sprint } from '../../shared/sprints'
 import type { WorkspaceRules } from '../../shared/teamServer'
 import type { Timestamp } from '../../shared/timestamp'
+import type { Plans } from '../accounts/plans'
 import { readChangelog } from '../changelog'
 import { MessageLog } from '../messageLog'
 import { readNotes } from '../noteFiles'
@@ -49,7 +50,6 @@ import {
   openLibrary,
   pendingMethods,
   type PendingPermission,
-  type Plans,
   readHandoffs,
   runShell,
 } from './pending'
@@ -176,6 +176,13 @@ export class Office {
 
   readonly limitUntil = new Map<string, Timestamp>()
   readonly unusablePlans = new Map<string, Timestamp>()
+  /** Tasks that have left every plan there is, and until when they wait. */
+  readonly strandedUntil = new Map<string, Timestamp>()
+  /** When the queues that wait for a plan go on, and how many plans there were when that was last looked at. */
+  wakeTime: Timestamp | undefined
+  knownPlans = 0
+  /** Tasks whose plan has run out once for a test. */
+  readonly testLimited = new Set<string>()
   /** The models that each plan refused here. */
   readonly refusedModels = new Map<string, ReadonlySet<string>>()
   /** The budget stop that was announced last, and the team's caps already warned about. */

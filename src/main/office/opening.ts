@@ -1,4 +1,5 @@
 /** What an office does once when it opens, and whenever its project's files change on disk. */
+import { existsSync } from 'node:fs'
 import type { BoardCard } from '../../shared/board'
 import { repairSections } from '../../shared/briefs'
 import type { ChatMessage } from '../../shared/chat'
@@ -126,7 +127,7 @@ export const openingMethods = {
   /** Reads what a pull, an editor or a sync changed; what this office wrote itself is no change. */
   readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
     const { folder, disposed } = this
-    if (disposed) return
+    if (disposed || !existsSync(folder)) return
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
     if (sprintsChanged(folder)) {

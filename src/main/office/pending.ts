@@ -2,27 +2,33 @@
  * Neutral stand-ins for what others call and nobody has built yet, each under its true name and type.
  * Whoever builds the real one deletes the entry here.
  */
-import type { AccountLimits, PlanLimit } from '../../shared/accounts'
+import type { McpSdkServerConfigWithInstance, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
+import type { Attachment } from '../../shared/chat'
 import type { Handoff } from '../../shared/handoffs'
 import type { ModelOutcomes } from '../../shared/ladder'
 import type { Note, SharedDoc } from '../../shared/notes'
 import type { Person } from '../../shared/people'
 import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions'
 import type { ProjectProfile } from '../../shared/projectProfile'
+import type { Runner } from '../../shared/projects'
 import type { Sprint } from '../../shared/sprints'
 import type { Task } from '../../shared/tasks'
 import type { Timestamp } from '../../shared/timestamp'
 import type { DayTokens } from '../../shared/work'
+import type { ServiceRow } from '../../shared/channels/connection'
 import type { NewAgent } from '../../shared/channels/team'
 import type { WindowEvent } from '../../shared/officeEvents'
 import type { InboxMessage, MonthSpend, TeamMember, TeamState, WorkspaceRules } from '../../shared/teamServer'
 import type { View } from '../../shared/view'
-import type { LiveAgent } from './liveAgent'
+import type { LiveAgent, Park, QueueItem, TurnRecord, TurnResult } from './liveAgent'
 import type { Office } from './office'
 import type { SavedAgent } from './projectState'
 import type { SyncTarget, TeamSync } from './sharing'
+import type { Content } from './turnInput'
+
+type ToolServer = McpSdkServerConfigWithInstance
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
@@ -66,6 +72,26 @@ export type PendingPermission = {
   readonly answer: (answer: PermissionAnswer) => void
 }
 
+/** What an agent is told by a message and the files that came with it. */
+export const userContent = (prompt: string, _files: readonly Attachment[] | undefined): Content => prompt
+/** The commit that a folder is on. */
+export const headOf = async (_folder: string): Promise<string | undefined> => undefined
+/** Judges each step of a turn before it runs, and asks the person where it must. */
+export const stepChecks = (
+  _office: Office,
+  _agent: LiveAgent,
+  _turn: TurnRecord,
+): Pick<Options, 'hooks' | 'canUseTool'> => ({})
+/** What an agent is told that goes on with a job on another plan. */
+export const planHandoff = ({
+  brief,
+}: {
+  readonly title: string
+  readonly brief: string
+  readonly changedFiles: readonly string[]
+  readonly lastReply?: string | undefined
+}): string => brief
+
 // One-shot model calls
 
 const noAnswer = async (_prompt: string): Promise<string> => ''
@@ -87,18 +113,15 @@ export const runShell = async (
 
 /** Says where Google's program keeps what it needs for the app. */
 export const setAntigravityRoot = (_userData: string): void => undefined
-export const cancelSignIns = nothing
-export const onPlansChanged = (_listener: () => void): void => undefined
-export const planLimits = (): readonly PlanLimit[] => []
-/** The plans that a project's turns are spread over. */
-export type Plans = {
-  readonly list: () => readonly PlanLimit[]
-  readonly refresh: () => Promise<void>
-  readonly markOut: (runtime: string, until: Timestamp) => void
-  readonly markRefused: (runtime: string, until: Timestamp) => void
-}
-export const noteClaudeLimits = (_limits: AccountLimits | null | undefined): void => undefined
-export const refreshPlans = (_force: boolean): Promise<void> => soon()
+/** Where ChatGPT or Google stands in the list of AI services; with `force` its program is asked anew. */
+export const serviceRow = async (id: 'chatgpt' | 'google', _force?: boolean): Promise<ServiceRow> => ({
+  id,
+  supported: true,
+  installCommand: '',
+  state: 'notInstalled',
+})
+/** Ends the sign-in to ChatGPT or Google that runs, if any. */
+export const cancelServiceSignIn = soon
 
 // What agents may see and use
 
@@ -111,12 +134,22 @@ export class McpHost {
 export class CodeNav {
   readonly stopAll = nothing
 }
+/** The tools by which an agent finds its way in the code of some folders. */
+export const createCodenavServer = (
+  _codenav: CodeNav,
+  _folder: string,
+  _others: readonly string[],
+): ToolServer | undefined => undefined
+/** Starts Claude Code on another computer. */
+export const sshSpawner = (_runner: Runner): Options['spawnClaudeCodeProcess'] => undefined
 /** A project's own browser, which its agents and the person share. */
 export class AgentBrowser {
   readonly requestShow: () => void
   constructor(requestShow: () => void) {
     this.requestShow = requestShow
   }
+  /** An agent no longer uses the browser, nor waits for it. */
+  release(_owner: string): void {}
 }
 
 // The app's own updates
@@ -200,6 +233,52 @@ export const pendingMethods = {
     this.emit({ type: 'task', task: changed })
     this.persist()
   },
+  /** Ends a task's run. */
+  async finishTask(this: Office, taskId: string, { ok, text }: TurnResult): Promise<void> {
+    const task = this.taskById(taskId)
+    if (task) this.updateTask(task, { status: ok ? 'done' : 'failed', result: text })
+  },
+  /** Stops a task for the person, with a question on its card. */
+  parkInput(this: Office, taskId: string, { question }: Park): void {
+    const task = this.taskById(taskId)
+    if (task) this.updateTask(task, { status: 'input', result: question })
+  },
+  /** Takes the turns of tasks off all queues and parks the tasks. */
+  parkQueued(this: Office, _picks: (taskId: string) => boolean, _why: string): void {},
+  /** The question of a job whose plan is used up. */
+  limitPark(this: Office, plan: string): Park {
+    return { reason: 'usage-limit', question: 'The usage limit is reached.', plan }
+  },
+  /** Parks a task that waits for files which another card holds; gives whether it did. */
+  claimPark(this: Office, _taskId: string): boolean {
+    return false
+  },
+  /** The question with which a task stops that gets nowhere. */
+  runaway(this: Office, _taskId: string): Park | undefined {
+    return undefined
+  },
+  /** Gives a task another block of turns, and with `queue` its next turn. */
+  carryOn(this: Office, _task: Task, _options: { readonly queue: boolean }): void {},
+  /** Puts a task on its first step of the model ladder. */
+  startStep(this: Office, _agent: LiveAgent, _taskId: string): void {},
+  /** The model turns that are left of a task's block. */
+  turnsLeft(this: Office, _taskId: string): number {
+    return this.settings.maxTurns
+  },
+  /** Judges what a turn did for its task. */
+  async noteProgress(this: Office, _turn: TurnRecord): Promise<void> {},
+  /** Judges by a tool's result whether its agent runs in circles, */
+  countFailure(this: Office, _agent: LiveAgent, _id: string, _failed: boolean, _output: string): void {},
+  /** and whether it gets on. */
+  noteCall(this: Office, _agent: LiveAgent, _id: string, _failed: boolean, _output: string): void {},
+  /** The files that a task's turns changed. */
+  changedBy(this: Office, _taskId: string): readonly string[] | undefined {
+    return undefined
+  },
+  /** A plan is used up until then: its turns stop. */
+  hitUsageLimit(this: Office, until: Timestamp, runtime: string): void {
+    this.limitUntil.set(runtime, Math.max(until, this.limitUntil.get(runtime) ?? 0))
+  },
   /** Has a task that hasn't started follow its card's new brief. */
   reviseBrief(this: Office, _card: BoardCard, _patch: CardPatch): void {},
   /** Settles what a task asked of the person, with what became of it. */
@@ -238,6 +317,11 @@ export const pendingMethods = {
 
   pumpSprints(this: Office): void {},
   pumpAutopilot(this: Office): void {},
+  /** Stops the Autopilot run, or a card's sprint, when it has spent what it may. */
+  checkAutopilotCap(this: Office): void {},
+  checkSprintBudget(this: Office, _cardId: string): void {},
+  /** Goes on with a run that paused because the person was signed out. */
+  signedInAgain(this: Office): void {},
   /** Ties cards that a run skipped because of another card to that card, */
   linkSkips(this: Office): void {},
   /** and lets them go again once it is done. */
@@ -253,6 +337,12 @@ export const pendingMethods = {
   // Reviews and landing
 
   resumeReviews(this: Office): void {},
+  /** Takes the verdict of a review. */
+  async finishReview(this: Office, _cardId: string, _agent: LiveAgent, _result: TurnResult): Promise<void> {},
+  /** The card in whose checkout a task works. */
+  worktreeCardFor(this: Office, _taskId: string): string | undefined {
+    return undefined
+  },
   /** Tells the signed-in person of cards that just came to them for review. */
   notifyMyReviews(this: Office): void {},
   /** Finishes cards whose pull request was merged elsewhere. */
@@ -266,12 +356,52 @@ export const pendingMethods = {
 
   // What agents use
 
+  /** An agent's whole instructions. */
+  systemPromptFor(this: Office, { prompt }: AgentConfig): string {
+    return prompt
+  },
+  /** A queued turn's prompt, with what its agent has to know around it. */
+  withContext(this: Office, _agent: LiveAgent, { prompt }: QueueItem): string {
+    return prompt
+  },
+  /** Drafts what a specialist knows of its area, once. */
+  ensureAreaNote(this: Office, _agent: LiveAgent): Promise<void> | undefined {
+    return undefined
+  },
+  createWorkspaceServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
+    return undefined
+  },
+  createOfficeServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
+    return undefined
+  },
+  createBrowserServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
+    return undefined
+  },
+  /** The name under which an agent holds the project's browser. */
+  browserOwner(this: Office, { config }: LiveAgent): string {
+    return `${this.folder}#${config.id}`
+  },
+  /** Runs a turn on another program than Claude Code. */
+  async runAcpTurn(this: Office, agent: LiveAgent, _prompt: string, _item: QueueItem): Promise<TurnResult> {
+    throw new Error(`${agent.info.name} runs on a program that this version can't start yet.`)
+  },
   /** Ends the program of an agent that doesn't run on Claude Code. */
   stopAcp(this: Office, _agent: LiveAgent): void {},
   async refreshCodemap(this: Office): Promise<void> {},
 
   // Money
 
+  /** The limit that stops all work now. */
+  budgetStop(
+    this: Office,
+  ): { readonly key: string; readonly text: string; readonly short: string } | undefined {
+    return undefined
+  },
+  /** The most dollars that a turn may spend. */
+  turnCap(this: Office, _item: QueueItem): number | undefined {
+    return undefined
+  },
+  countTokens(this: Office, _used: DayTokens): void {},
   spendToday(this: Office): number {
     return 0
   },
@@ -293,6 +423,18 @@ export const pendingMethods = {
 
   // The team
 
+  /** Whether an agent leads the project or a team. */
+  isLead(this: Office, { config }: LiveAgent): boolean {
+    return config.orchestrator || config.lead
+  },
+  /** Whether a new hire's jobs wait until it has got started, */
+  startHolds(this: Office, _agent: LiveAgent): boolean {
+    return false
+  },
+  /** which its chat then says. */
+  noteStartWait(this: Office, _agent: LiveAgent, _taskId: string): void {},
+  /** Marks the tools that new hires asked for and that are connected now. */
+  syncStartTools(this: Office): void {},
   /** The manager plans the week and starts what is due. */
   startDrive(this: Office): void {},
   /** Whether the team's automatic turns are paused for today, and how many there were. */

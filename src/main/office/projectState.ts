@@ -15,6 +15,7 @@ import type { Timestamp } from '../../shared/timestamp'
 import type { CommandEntry, DayTokens, OutputEntry, TurnChanges, WorktreeRecord } from '../../shared/work'
 import { isRecord } from '../../shared/shapes'
 import { WrittenJson, writeRecord } from '../../shared/wire'
+import type { SessionTotals } from '../accounts/sessionTotals'
 import { listJson } from '../recordJson'
 import { liveFile, readJson } from '../store'
 import type { QueueItem, TurnSource } from './liveAgent'
@@ -49,6 +50,8 @@ export type ProjectState = {
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>
   readonly tokens: Map<string, DayTokens>
+  /** What each Claude session had used at its last result, the latest session last. */
+  readonly sessionUsage: Map<string, SessionTotals>
   /** By agent: the difficulties whose starting model was moved. */
   readonly startShifts: Map<string, Readonly<Partial<Record<Difficulty, Omit<StartShift, 'difficulty'>>>>>
   /** By agent: its finished cards that named the files they touch, and those that changed others. */
@@ -144,6 +147,7 @@ export const readState = (stateFile: string): OpenedState => {
     reviewAsked: listOf(saved.reviewAsked),
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),
+    sessionUsage: mapOf(saved.sessionUsage),
     startShifts: mapOf(saved.startShifts),
     touchStats: mapOf(saved.touchStats),
     areas: listOf(saved.areas),

@@ -33,8 +33,8 @@ export const routingMethods = {
   /** The same for reviews, where the built-in checker counts like any agent. */
   reviewRoutable(this: Office, { config, info }: LiveAgent): boolean {
     const { fileRuntime, command, model } = config
-    const chosen = fileRuntime ?? command ?? model ?? info.model ?? this.settings.defaults.model
-    return this.plans !== undefined && !chosen
+    const chosen = [fileRuntime, command, model, info.model, this.settings.defaults.model]
+    return this.plans !== undefined && !chosen.some(Boolean)
   },
 
   /** The signed-in plans, each out at least as long as this project found it to be. */
@@ -78,8 +78,7 @@ export const routingMethods = {
     const isManager = this.isLead(agent)
     return {
       kind: task?.kind ?? card?.kind ?? 'work',
-      size:
-        task?.size ?? card?.size ?? sizeOfDifficulty(task?.difficulty ?? card?.difficulty) ?? 'routine',
+      size: task?.size ?? card?.size ?? sizeOfDifficulty(task?.difficulty ?? card?.difficulty) ?? 'routine',
       ...(isManager && { isManager }),
       ...(exclude.size && { exclude: [...exclude] }),
       ...(!task && !isManager && { prefer: agent.lastPlan }),
@@ -193,7 +192,9 @@ export const routingMethods = {
       return `${planName(plan)} couldn't take this job on your plan`
     }
     const until = this.planOutUntil(plan, now)
-    return until ? `${planName(plan)} is used up until ${clock(until)}` : `${planName(plan)} is used up for now`
+    return until
+      ? `${planName(plan)} is used up until ${clock(until)}`
+      : `${planName(plan)} is used up for now`
   },
 
   /** The plan that refused every model is left out for an hour. Gives whether another one takes the turn. */

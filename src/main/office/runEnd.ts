@@ -55,9 +55,7 @@ export const runEndMethods = {
       answerOf(stream.getContextUsage({ detail: 'summary' })),
       answerOf(stream.supportedModels()),
       hasPlanLimits()
-        ? answerOf(
-            stream.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({ skipBehaviors: true }),
-          )
+        ? answerOf(stream.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({ skipBehaviors: true }))
         : undefined,
     ])
     if (models.length || usage) {

@@ -45,8 +45,8 @@ export const savingMethods = {
     const recent = Date.now() - LIVE_TASK_MS
     return {
       inFlight,
-      waiting: [...this.agents].flatMap(([agentId, { queue }]) =>
-        queue.filter(wasSaid).map(item => ({ agentId, item })),
+      waiting: [...this.agents].flatMap(([agentId, { queue, turn }]) =>
+        [...(turn?.input?.unread ?? []), ...queue.filter(wasSaid)].map(item => ({ agentId, item })),
       ),
       autopilot,
       worktrees: Object.fromEntries(worktrees),

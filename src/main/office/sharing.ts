@@ -54,11 +54,12 @@ export const sharingMethods = {
     }
   },
 
-  /** Takes another sync, or none. What changed since the last one goes up with the next cards. */
+  /** Takes another sync, or none. Cards that changed without one, or while this one started, go up now. */
   setSync(this: Office, sync: TeamSync | undefined): void {
     this.sync?.stop()
     this.sync = sync
     this.notifyMyReviews()
+    this.flushSoon()
   },
 
   /** Sends one change up at once. One that fails isn't tried again: the next start of the sync makes up for it. */

@@ -124,8 +124,7 @@ export const teamMethods = {
   /** While on, no new turn starts; turning it off goes on with what was queued. */
   holdTurns(this: Office, on: boolean): void {
     this.held = on
-    if (on) return
-    for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
+    if (!on) this.wakeQueues()
   },
 
   /** Whether no agent is in the middle of a turn. */

@@ -8,10 +8,10 @@ export type Content = SDKUserMessage['message']['content']
 
 /** The messages of one turn, as the agent SDK reads them. The turn can't end before this is closed. */
 export class TurnInput implements AsyncIterable<SDKUserMessage> {
-  readonly #waiting: SDKUserMessage[]
+  #waiting: readonly SDKUserMessage[]
   /** What was added meanwhile, by message, and whether the agent has read it. */
   readonly #added = new Map<string, { readonly item: QueueItem; readonly read: boolean }>()
-  #isOpen = true
+  #state: 'open' | 'stopping' | 'closed' = 'open'
   #wake = (): void => undefined
 
   constructor(prompt: Content) {
@@ -20,14 +20,14 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
 
   /** Whether something can still be added. */
   get isOpen(): boolean {
-    return this.#isOpen
+    return this.#state === 'open'
   }
 
   /** Adds a message that reaches the agent at its next step. */
   add(item: QueueItem, content: Content): void {
     const uuid = randomUUID()
     this.#added.set(uuid, { item, read: false })
-    this.#waiting.push({ ...messageOf(content), uuid, priority: 'next' })
+    this.#waiting = [...this.#waiting, { ...messageOf(content), uuid, priority: 'next' }]
     this.#wake()
   }
 
@@ -42,16 +42,27 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
     return [...this.#added.values()].flatMap(({ item, read }) => (read ? [] : item))
   }
 
-  /** Nothing more comes. What was added still runs. */
+  /** The turn is being stopped: what wasn't handed over yet never will be. */
+  stop(): void {
+    this.#state = 'stopping'
+    this.#waiting = []
+  }
+
+  /** Nothing more comes. What was handed over still runs. */
   close(): void {
-    this.#isOpen = false
+    this.#state = 'closed'
     this.#wake()
   }
 
   async *[Symbol.asyncIterator](): AsyncGenerator<SDKUserMessage, void> {
     for (;;) {
-      for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) yield next
-      if (!this.#isOpen) return
+      const [next, ...others] = this.#waiting
+      if (next) {
+        this.#waiting = others
+        yield next
+        continue
+      }
+      if (this.#state === 'closed') return
       await new Promise<void>(resolve => {
         this.#wake = resolve
       })

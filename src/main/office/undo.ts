@@ -18,7 +18,7 @@ export const undoMethods = {
 
   /** Records a turn that ended, so that its changes can be undone. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
-    if (!turn.files.size) return
+    if (!turn.files.size || this.disposed) return
     const { id, taskId, ranCommands } = turn
     const agentId = agent.info.id
     const files = [...turn.files].flatMap(([path, existed]) =>

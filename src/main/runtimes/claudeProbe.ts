@@ -23,7 +23,10 @@ export const probeClaude = async (program: string, env: Environment): Promise<Cl
     const { query } = await import('@anthropic-ai/claude-agent-sdk')
     // No message ever comes: the session lasts until it is stopped.
     const noPrompt = { next: async () => ({ done: true, value: await stopped }) as const }
-    const session = query({ prompt: { [Symbol.asyncIterator]: () => noPrompt }, options: probeOptions(program, env, stop) })
+    const session = query({
+      prompt: { [Symbol.asyncIterator]: () => noPrompt },
+      options: probeOptions(program, env, stop),
+    })
     const start = await Promise.race([session.initializationResult(), stopped])
     if (!start) return { kind: 'problem', message: 'Claude Code took too long to answer.' }
 

@@ -25,16 +25,16 @@ export class HiddenClipboard {
       void session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders })
     })
     session.on('Runtime.bindingCalled', ({ payload }) => onCopy(JSON.parse(payload) as Copied))
-    const loaded = new Promise(resolve => session.once('Page.loadEventFired', resolve))
     await Promise.all([
       session.send('Page.enable'),
       session.send('Fetch.enable'),
       session.send('Runtime.addBinding', { name: 'tell' }),
       // Only a page that has the focus may read and write.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-      session.send('Page.navigate', { url: CLIPBOARD_ORIGIN }),
-      loaded,
     ])
+    const loaded = new Promise(resolve => session.once('Page.loadEventFired', resolve))
+    await session.send('Page.navigate', { url: CLIPBOARD_ORIGIN })
+    await loaded
     await session.send('Runtime.evaluate', { expression: SCRIPT })
     return new HiddenClipboard(session)
   }

@@ -30,6 +30,19 @@ export const putTask = (tasks: readonly Task[], task: Task): readonly Task[] => 
   return list
 }
 
+/** Finds the tasks of a list by their ids, without a look at each. */
+export const tasksById = (tasks: readonly Task[]): { readonly get: (id: string) => Task | undefined } => ({
+  get: id => {
+    let index = indexes.get(tasks)
+    if (!index || (index.latest !== tasks && placeIn(tasks, index, id) === undefined)) {
+      index = indexTasks(tasks)
+      indexes.set(tasks, index)
+    }
+    const place = placeIn(tasks, index, id)
+    return place === undefined ? undefined : tasks[place]
+  },
+})
+
 /** An index of this list alone. */
 export const indexTasks = (tasks: readonly Task[]): TaskIndex => ({
   at: new Map(tasks.map((task, place) => [task.id, place])),

@@ -1,7 +1,6 @@
 import type { KeyboardEvent, Ref } from 'react'
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
 import type { Copied, PageNews, PageQuestion, PageState } from '../../shared/embeddedPages'
-import { api } from '../app/api'
 import { Button } from './Button'
 import { Empty } from './Empty'
 import { inputHandlers, listenToWheel } from './pageInput'

@@ -2,6 +2,7 @@
 import type {
   ClipboardEvent,
   CompositionEvent,
+  FocusEvent,
   FormEvent,
   KeyboardEvent,
   MouseEvent,
@@ -46,9 +47,11 @@ export const inputHandlers = ({ send, keepsKey }: Options) => {
       const surface = event.currentTarget
       // Input methods open their lists at the caret, so it stands where the person last pressed.
       surface.style.padding = `${event.nativeEvent.offsetY}px 0 0 ${event.nativeEvent.offsetX}px`
+      surface.dataset.pressed = ''
       surface.focus({ preventScroll: true })
       mouse('press', event)
     },
+    onBlur: (event: FocusEvent<Surface>) => delete event.currentTarget.dataset.pressed,
     onMouseUp: (event: MouseEvent) => mouse('release', event),
     onMouseMove: (event: MouseEvent) => mouse('move', event),
     onMouseLeave: (event: MouseEvent) => {

@@ -11,24 +11,31 @@ export class PageLink {
     else api.embeddedPages.tell(this.#id, command)
   }
 
-  /** Opens the page, once. Gives back what closes it. */
+  /** Opens the page. Gives back what closes it. */
   open(
     partition: string,
     address: string | undefined,
     hear: (news: PageNews, id: string) => void,
     onFailure: (reason: string) => void,
   ): () => void {
+    let closed = false
     const forget = api.embeddedPages.hear((id, news) => {
       if (id === this.#id) hear(news, id)
     })
-    const opening = api.embeddedPages.open(partition, address).then(id => {
+    const opened = (id: string): void => {
+      if (closed) return api.embeddedPages.tell(id, { type: 'close' })
       this.#id = id
       for (const command of this.#early.splice(0)) this.tell(command)
-    })
-    opening.catch((error: unknown) => onFailure(error instanceof Error ? error.message : String(error)))
+    }
+    api.embeddedPages
+      .open(partition, address)
+      .then(opened, (error: unknown) => onFailure(error instanceof Error ? error.message : String(error)))
     return () => {
+      closed = true
       forget()
-      this.tell({ type: 'close' })
+      if (this.#id !== undefined) this.tell({ type: 'close' })
+      this.#id = undefined
+      this.#early = []
     }
   }
 }

@@ -1,0 +1,22 @@
+/** A project's office without the rest of the app. */
+import { join } from 'node:path'
+import { loadTeam } from '../src/main/loadTeam'
+import { Office } from '../src/main/office/office'
+import { AgentBrowser, McpHost } from '../src/main/office/pending'
+import type { OfficeEvent } from '../src/shared/officeEvents'
+
+export const openOffice = (
+  folder: string,
+  userData: string,
+  emit: (event: OfficeEvent) => void = () => undefined,
+): Office =>
+  new Office({
+    projectId: 'bench',
+    projectName: 'Bench',
+    folder,
+    stateFile: join(userData, 'state.json'),
+    loadRoster: () => loadTeam(folder, 'Bench').agents,
+    emit,
+    browser: new AgentBrowser(() => undefined),
+    mcpHost: new McpHost(),
+  })

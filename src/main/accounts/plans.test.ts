@@ -1,0 +1,156 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { setEnvironment } from '../../../test/kit/cleanup'
+import type { ServiceRow } from '../../shared/channels/connection'
+import { serviceRow } from '../office/pending'
+import { claudeRow } from './claudeRow'
+import { connectionStatus } from './connectionStatus'
+import type * as Plans from './plans'
+
+vi.mock('./connectionStatus', () => ({ connectionStatus: vi.fn() }))
+vi.mock('./claudeRow', () => ({ claudeRow: vi.fn() }))
+vi.mock('../office/pending', () => ({ serviceRow: vi.fn(), setAntigravityRoot: vi.fn() }))
+
+const NOW = Date.UTC(2026, 0, 5, 12)
+const MINUTE = 60_000
+
+const row = (id: ServiceRow['id'], rest: Partial<ServiceRow>): ServiceRow => ({
+  id,
+  supported: true,
+  installCommand: '',
+  state: 'connected',
+  ...rest,
+})
+const window = (id: string) => ({ id, label: id, utilization: 10 })
+
+/** What the next look at the services finds. */
+const find = ({
+  claude = true,
+  chatgpt = {},
+  google = { state: 'signedOut' },
+}: {
+  readonly claude?: boolean | 'no answer'
+  readonly chatgpt?: Partial<ServiceRow>
+  readonly google?: Partial<ServiceRow> | 'nothing'
+} = {}): void => {
+  vi.mocked(connectionStatus).mockResolvedValue({
+    method: 'claude',
+    billedPerToken: false,
+    keyRequired: false,
+    connected: claude === true,
+    label: '',
+  })
+  vi.mocked(claudeRow).mockResolvedValue(
+    row('claude', { state: claude === 'no answer' ? 'problem' : 'signedOut' }),
+  )
+  vi.mocked(serviceRow).mockImplementation(async id => {
+    if (id === 'chatgpt') return row(id, chatgpt)
+    if (google === 'nothing') throw new Error('No answer')
+    return row(id, google)
+  })
+}
+
+let plans: typeof Plans
+let changes: number
+
+const signedIn = (): readonly string[] => plans.planStates().map(({ runtime }) => runtime)
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: NOW })
+  vi.resetModules()
+  vi.clearAllMocks()
+  plans = await import('./plans')
+  changes = 0
+  plans.onPlansChanged(() => {
+    changes += 1
+  })
+  find()
+  return () => vi.useRealTimers()
+})
+
+test('a look at the services tells which plans can take work', async () => {
+  await plans.refreshPlans()
+  expect(signedIn()).toEqual(['claude', 'codex'])
+  find({ chatgpt: { plan: 'OpenAI API key' }, google: { limits: [window('gemini-5h')] } })
+  await plans.refreshPlans(true)
+  expect(plans.planStates()).toEqual([
+    { runtime: 'claude' },
+    { runtime: 'antigravity', windows: [window('gemini-5h')], limitsAt: NOW },
+  ])
+  find({ claude: false, chatgpt: { agentsNeed: 'An update' }, google: 'nothing' })
+  await plans.refreshPlans(true)
+  expect(signedIn()).toEqual(['antigravity'])
+})
+
+test('a Claude Code that doesn’t answer leaves the sign-in as it was', async () => {
+  find({ claude: 'no answer' })
+  await plans.refreshPlans()
+  expect(signedIn()).toEqual(['codex'])
+  for (const claude of [true, 'no answer'] as const) {
+    find({ claude })
+    await plans.refreshPlans(true)
+    expect(signedIn()).toContain('claude')
+  }
+})
+
+test('plans are read when they are old, and once for all who ask meanwhile', async () => {
+  await Promise.all([plans.refreshPlans(), plans.refreshPlans(true)])
+  vi.setSystemTime(NOW + 10 * MINUTE)
+  await plans.refreshPlans()
+  expect(serviceRow).toHaveBeenCalledTimes(2)
+  vi.setSystemTime(NOW + 11 * MINUTE)
+  await plans.refreshPlans()
+  expect(serviceRow).toHaveBeenCalledTimes(4)
+  expect(serviceRow).toHaveBeenLastCalledWith('google', true)
+})
+
+test('a turn waits five seconds for it at most', async () => {
+  vi.mocked(connectionStatus).mockReturnValue(new Promise(() => undefined))
+  const waited = plans.plans.refresh()
+  await vi.advanceTimersByTimeAsync(5000)
+  await waited
+})
+
+test('Claude’s limits come from turns and outlast a look at its sign-in', async () => {
+  plans.noteClaudeLimits({ windows: [window('gpt')], at: NOW, service: 'chatgpt' })
+  plans.noteClaudeLimits(null)
+  expect(changes).toBe(0)
+  plans.noteClaudeLimits({ windows: [window('five_hour')], at: NOW - 1 })
+  await plans.refreshPlans()
+  expect(plans.planLimits()[0]).toEqual({
+    runtime: 'claude',
+    service: 'claude',
+    windows: [window('five_hour')],
+    at: NOW - 1,
+  })
+})
+
+test('a plan that is used up or refuses comes back by itself, and the window hears of it', async () => {
+  await plans.refreshPlans()
+  changes = 0
+  plans.markOut('claude', NOW + 2 * MINUTE)
+  plans.markOut('claude', NOW + MINUTE)
+  plans.markRefused('codex', NOW + 40 * 24 * 60 * MINUTE)
+  expect(changes).toBe(2)
+  expect(plans.planLimits()).toMatchObject([
+    { runtime: 'claude', outUntil: NOW + 2 * MINUTE },
+    { runtime: 'codex', refusedUntil: NOW + 40 * 24 * 60 * MINUTE },
+  ])
+  vi.setSystemTime(NOW + 2 * MINUTE)
+  expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex' }])
+  expect(changes).toBe(3)
+  vi.advanceTimersByTime(40 * 24 * 60 * MINUTE + 1000)
+  expect(changes).toBe(4)
+  expect(plans.planLimits()[1]).not.toHaveProperty('refusedUntil')
+})
+
+test('the switch for trying out full plans', async () => {
+  setEnvironment({ HALVO_TEST_HOT: ' Claude:out,, codex,antigravity:LIMIT' })
+  await plans.refreshPlans()
+  for (const now of [NOW, NOW + 90 * MINUTE]) {
+    expect(plans.planStates(now)).toEqual([
+      { runtime: 'claude', outUntil: now + 60 * MINUTE },
+      { runtime: 'codex', hot: true },
+    ])
+  }
+  expect(plans.plans.testMode('antigravity')).toBe('limit')
+})

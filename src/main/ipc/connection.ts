@@ -1,0 +1,58 @@
+/** The channels of how Claude is reached, and of what is known of the person's plans. */
+import { type ConnectionStatus, isConnectionMethod } from '../../shared/connection'
+import { isRecord } from '../../shared/shapes'
+import { claudeLogout } from '../accounts/claudeRow'
+import { claudeLogin, claudeLoginInTerminal } from '../accounts/claudeSignIn'
+import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'
+import { connectionStatus } from '../accounts/connectionStatus'
+import { readClaudePlan } from '../accounts/plans'
+import { testConnection } from '../accounts/testConnection'
+import { reloadTeam } from '../roster'
+import { send } from '../send'
+import { app, offices } from '../state'
+import { handle } from './channels'
+
+export const registerConnection = (): void => {
+  handle('account:get', () => app.account)
+  handle('connection:get', async () => ({ config: getConfig(), status: await connectionStatus() }))
+  handle('connection:test', testConnection)
+  handle('connection:loginTerminal', claudeLoginInTerminal)
+
+  handle('connection:set', config => {
+    if (!isRecord(config) || !isConnectionMethod(config.method ?? 'claude')) {
+      throw new Error("This connection can't be saved.")
+    }
+    saveConfig(config)
+    return announceConnection()
+  })
+
+  handle('connection:apiKey', async key => {
+    await setApiKey(key)
+    return announceConnection()
+  })
+
+  handle('connection:defaultRuntime', runtime => {
+    setDefaultRuntime(runtime)
+    for (const projectId of offices.keys()) reloadTeam(projectId)
+    return announceConnection()
+  })
+
+  handle('connection:login', async billing => {
+    await claudeLogin(billing)
+    return announceConnection()
+  })
+
+  handle('connection:logout', async () => {
+    await claudeLogout()
+    return announceConnection()
+  })
+}
+
+/** Tells everyone how the connection stands now: what waited for it goes on. */
+const announceConnection = async (): Promise<ConnectionStatus> => {
+  const status = await connectionStatus()
+  send('connection:changed', status)
+  await readClaudePlan()
+  for (const office of offices.values()) office.signedInAgain()
+  return status
+}

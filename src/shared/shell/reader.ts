@@ -1,0 +1,309 @@
+import { commandWords, isAssignment } from './commandWords'
+import { cdTarget, type ShellPlace } from './paths'
+import type { SimpleCommand } from './shellCommands'
+import { type Closer, TOO_LONG, WordReader } from './wordReader'
+
+/** A command while it is read. */
+type Draft = {
+  readonly words: string[]
+  readonly redirects: string[]
+  inputs?: string[]
+  heredoc?: string
+  cwd?: string
+  piped?: readonly SimpleCommand[]
+  inserted?: SimpleCommand[]
+}
+
+const newDraft = (): Draft => ({ words: [], redirects: [] })
+
+/** Commands that share an input: a line, what stands in brackets, or the body of a loop or a condition. */
+type Block = {
+  readonly outer?: Block
+  readonly isCase?: boolean
+  readonly input: readonly SimpleCommand[] | undefined
+  /** What comes in to the current part of a pipeline, and where on the list that part begins. */
+  piped: readonly SimpleCommand[] | undefined
+  start: number
+}
+
+/** A heredoc whose body follows the line. */
+type Heredoc = {
+  readonly command: Draft
+  readonly tag: string
+  /** Tabs before the end tag don't count. */
+  readonly tabs: boolean
+  /** The shell puts nothing into the body. */
+  readonly literal: boolean
+}
+
+const LONGEST = 200_000
+const MOST_COMMANDS = 1000
+
+/** Reads a line into its simple commands. */
+export class ShellReader extends WordReader {
+  private place: ShellPlace | undefined
+  private readonly list: SimpleCommand[] = []
+  private command = newDraft()
+  private block: Block = { input: undefined, piped: undefined, start: 0 }
+  private heredocs: Heredoc[] = []
+
+  constructor(line: string, place: ShellPlace | undefined) {
+    super(line)
+    this.place = place
+  }
+
+  read(): readonly SimpleCommand[] {
+    // Shells drop zero characters, which makes other words of what stands around them.
+    if (this.text.includes('\0')) this.unmatched(0)
+    else if (this.text.length > LONGEST) this.stop(TOO_LONG)
+    else this.commands('', undefined)
+    const { unread } = this
+    if (unread) this.list.push({ words: [unread.text], redirects: [], unreadable: unread.why })
+    return this.list
+  }
+
+  /** Reads commands up to what closes them. A "cd" among them moves only these. */
+  private commands(closer: Closer, input: readonly SimpleCommand[] | undefined): void {
+    const { command, block, heredocs, place, at } = this
+    this.command = newDraft()
+    this.block = { input, piped: input, start: this.list.length }
+    this.heredocs = []
+    while (this.at < this.text.length && this.text[this.at] !== closer) this.next()
+    this.endCommand()
+    if (this.block.outer || (closer && this.at >= this.text.length)) this.unmatched(at)
+    this.at += closer.length
+    this.heredocs = [...heredocs, ...this.heredocs]
+    this.command = command
+    this.block = block
+    this.place = place
+  }
+
+  protected override insertedCommands(sign: string, closer: Closer): void {
+    const { command } = this
+    const start = this.list.length
+    this.commands(closer, sign === '>' ? [command] : this.block.piped)
+    if (sign !== '>') (command.inserted ??= []).push(...this.list.slice(start))
+  }
+
+  /** Reads one word, or the sign between two. */
+  private next(): void {
+    switch (this.text[this.at]) {
+      case ' ':
+      case '\t':
+        this.at += 1
+        return
+      case '#':
+        this.skips(/[^\n]*/y)
+        return
+      case '\n':
+        this.at += 1
+        this.endPipeline()
+        return this.heredocBodies()
+      case ';': {
+        const endsCase = this.skips(/;;&?|;&/y)
+        if (!endsCase) this.at += 1
+        this.endPipeline()
+        if (endsCase && this.block.isCase) this.casePattern()
+        return
+      }
+      case '|':
+        if (this.skips(/\|\|/y)) return this.endPipeline()
+        this.skips(/\|&?/y)
+        return this.pipe()
+      case '&':
+        if (this.sees(/&>/y)) return this.redirect()
+        this.skips(/&&?/y)
+        return this.endPipeline()
+      case '<':
+      case '>':
+        return this.sees(/.\(/y) ? this.nextWord() : this.redirect()
+      case '(':
+        return this.openBracket()
+      case ')':
+        this.unmatched(this.at)
+        this.at += 1
+        return
+      default:
+        return this.nextWord()
+    }
+  }
+
+  /** Puts the command at hand on the list. */
+  private endCommand(): void {
+    const { command, place } = this
+    this.command = newDraft()
+    const hasFiles = command.redirects.length > 0 || command.inputs || command.heredoc !== undefined
+    if (hasFiles && command.words.every(isAssignment)) command.words.push('cat')
+    if (!command.words.length) return
+    if (this.block.piped) command.piped = this.block.piped
+    if (place) command.cwd = place.folder
+    this.list.push(command)
+    if (this.list.length >= MOST_COMMANDS) this.stop(TOO_LONG)
+    if (!place) return
+    const [program, ...args] = commandWords(command.words)
+    if (program === 'cd' || program === 'pushd') this.place = { ...place, folder: cdTarget(place, args) }
+  }
+
+  private endPipeline(): void {
+    this.endCommand()
+    // After a pipe, the line may end before the next command.
+    if (this.list.length > this.block.start) this.startPart(this.block.input)
+  }
+
+  private pipe(): void {
+    this.endCommand()
+    this.startPart(this.list.slice(this.block.start))
+  }
+
+  private startPart(piped: readonly SimpleCommand[] | undefined): void {
+    this.block.piped = piped
+    this.block.start = this.list.length
+  }
+
+  private openBracket(): void {
+    const { words } = this.command
+    if (this.skips(/\([ \t]*\)/y)) {
+      // The name of a function. Its commands are judged where they stand.
+      if (words.length === 1) words.length = 0
+    } else if (!words.length && this.skips(/\(\(/y)) this.deeper(() => this.calculation())
+    else {
+      this.endCommand()
+      this.at += 1
+      this.deeper(() => this.commands(')', this.block.piped))
+    }
+  }
+
+  private nextWord(): void {
+    const from = this.at
+    const word = this.word()
+    const isBare = word === this.text.slice(from, this.at)
+    if (isBare && !this.command.words.length && this.keyword(word)) return
+    // The number of an open file, as in "2>".
+    if (isBare && /^\d+$/.test(word) && this.sees(/[<>]/y)) return
+    this.command.words.push(word)
+  }
+
+  /** Takes a word by which the shell joins commands. */
+  private keyword(word: string): boolean {
+    switch (word) {
+      case 'then':
+      case 'elif':
+      case 'else':
+      case 'do':
+      case '!':
+      case 'coproc':
+        return true
+      case 'time':
+        this.skips(/[ \t]+-p(?=[ \t])/y)
+        return true
+      case 'function':
+        this.skips(/[ \t]+[^\s;&|<>()]+/y)
+        return true
+      case 'if':
+      case 'while':
+      case 'until':
+      case '{':
+        this.openBlock()
+        return true
+      case 'fi':
+      case 'done':
+      case 'esac':
+      case '}':
+        if (this.block.outer) this.block = this.block.outer
+        else this.unmatched(this.at - word.length)
+        return true
+      case 'for':
+      case 'select':
+        this.openBlock()
+        if (this.skips(/[ \t]*\(\(/y)) this.calculation()
+        else if (this.skips(/[ \t]+\w+(?:\s+in(?!\S))?/y)) this.command.words.push('echo')
+        return true
+      case 'case':
+        this.openBlock(true)
+        this.skips(/[ \t]+/y)
+        this.command.words.push('echo', this.word())
+        this.skips(/\s+in(?!\S)/y)
+        this.endCommand()
+        this.casePattern()
+        return true
+      case '[[':
+        this.test()
+        return true
+      default:
+        return false
+    }
+  }
+
+  private openBlock(isCase = false): void {
+    const { block } = this
+    this.block = { outer: block, isCase, input: block.piped, piped: block.piped, start: this.list.length }
+  }
+
+  /** Passes over the patterns before a case's next commands. */
+  private casePattern(): void {
+    this.skips(/(?:\s|#[^\n]*)+/y)
+    if (this.sees(/esac(?![^\s;&|<>()])/y)) return
+    this.skips(/\(/y)
+    this.brackets()
+  }
+
+  /** Reads a test in double brackets, in which no sign joins commands or names a file. */
+  private test(): void {
+    const from = this.at
+    const { words } = this.command
+    words.push('[')
+    while (this.at < this.text.length) {
+      if (this.skips(/[\s()<>|&;]+/y)) continue
+      words.push(this.word())
+      if (words.at(-1) === ']]') return
+    }
+    this.unmatched(from)
+  }
+
+  private redirect(): void {
+    const { command } = this
+    const sign = this.take(/&?>>?(?:[|&]|!(?=[ \t]))?|<<<|<<-?|<[>&]?/y)
+    // Another name for an open file, as in "2>&1", "<&3" and ">&-".
+    if (sign.endsWith('&') && this.skips(/\d+-?|-/y)) return
+    this.skips(/(?:[ \t]|\\\n)+/y)
+    const from = this.at
+    const word = this.word()
+    if (this.at === from || sign === '<&') return
+    if (sign === '<<<') command.heredoc = word
+    else if (sign === '<') (command.inputs ??= []).push(word)
+    else if (sign === '<<' || sign === '<<-') {
+      const literal = word !== this.text.slice(from, this.at)
+      this.heredocs.push({ command, tag: word, tabs: sign === '<<-', literal })
+      command.heredoc = ''
+    } else command.redirects.push(word)
+  }
+
+  /** Reads the bodies of the heredocs that the last line began. They are data, but for what the shell puts in. */
+  private heredocBodies(): void {
+    for (const { command, tag, tabs, literal } of this.heredocs.splice(0)) {
+      const body = this.heredocBody(tag, tabs)
+      command.heredoc = body
+      if (literal) continue
+      const here = this.command
+      this.command = command
+      this.within(body, () => this.quoted(''))
+      this.command = here
+    }
+  }
+
+  private heredocBody(tag: string, tabs: boolean): string {
+    const from = this.at
+    while (this.at < this.text.length) {
+      const start = this.at
+      if (tabs) this.take(/\t+/y)
+      const line = this.take(/[^\n]*/y)
+      // The end tag may share its line with the bracket that closes the command.
+      const isLast = line === tag || (this.depth > 0 && line.startsWith(`${tag})`))
+      this.at += 1
+      if (!isLast) continue
+      if (line !== tag) this.at -= 1 + line.length - tag.length
+      return this.text.slice(from, Math.max(from, start - 1))
+    }
+    return this.text.slice(from)
+  }
+}

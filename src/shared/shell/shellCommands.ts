@@ -1,0 +1,42 @@
+/**
+ * Shell lines, taken apart without running them: every check of an agent's command works on these records. A line
+ * is read the way the shell would, with its loops, conditions, functions and all it runs on the way in `$( )`.
+ */
+import type { ShellPlace } from './paths'
+import { ShellReader } from './reader'
+
+/** One program that a line runs, or something the shell does itself. */
+export type SimpleCommand = {
+  /**
+   * As the program gets them, without quotes and escapes, after the variables set for it. What the shell puts in
+   * only as the line runs stays as written: `$file`, `$(date)`, `*.csv`. There is always at least one word.
+   */
+  readonly words: readonly string[]
+  /** The files its output goes to. */
+  readonly redirects: readonly string[]
+  /** The files it reads its input from. */
+  readonly inputs?: readonly string[]
+  /** The text that stands in the line as its input. */
+  readonly heredoc?: string
+  /** The folder it runs in, when the line's own is known. */
+  readonly cwd?: string
+  /** The commands whose output comes in through a pipe; those before them are in their own `piped`. */
+  readonly piped?: readonly SimpleCommand[]
+  /** The commands whose output is put into its words or its heredoc. They are on the list as well. */
+  readonly inserted?: readonly SimpleCommand[]
+  /**
+   * Set on the last record alone, when some of the line couldn't be read; the text that was left is its only word.
+   * Says why, as a sentence about the program: "it's too long to read through". Such a line is never harmless.
+   */
+  readonly unreadable?: string
+}
+
+/**
+ * The simple commands of a line, in the order in which they end. Never throws, and takes a few milliseconds at most.
+ *
+ * What the shell does itself is put down as the program that would do the same, so that checks need to know programs
+ * only: `[[` is `[`, the list of a `for` and the word of a `case` are an `echo`, and files without a command, as in
+ * `> notes.txt` or `done < names.txt`, belong to a `cat`.
+ */
+export const shellCommands = (line: string, place?: ShellPlace): readonly SimpleCommand[] =>
+  new ShellReader(line, place).read()

@@ -1,0 +1,94 @@
+import type { Root, RootContent } from 'mdast'
+import { memo, useMemo, useState } from 'react'
+import { CodeBlock, looksLikePath, MaybeFileCode, MaybeFileLink } from '../pending'
+import { Guard } from '../ui/Guard'
+import '../ui/Checkbox.css'
+import { CardLink } from './CardLink'
+import type { MarkdownComponents } from './draw'
+import { drawNode } from './draw'
+import type { Definitions, Parsed } from './parse'
+import { parseMarkdown, parseMore } from './parse'
+import { Picture } from './Picture'
+import type { TreeTransform } from './useCardLinks'
+import { useCardLinkPlugins } from './useCardLinks'
+import { visibleText } from './visibleText'
+import './Markdown.css'
+
+/** How the window draws the Markdown of agents. */
+export const MD_COMPONENTS: MarkdownComponents = {
+  a: MaybeFileLink,
+  pre: CodeBlock,
+  img: Picture,
+  code: ({ children: text }) =>
+    !text.includes('\n') && looksLikePath(text) ? <MaybeFileCode text={text} /> : <code>{text}</code>,
+}
+
+/** For screens that draw the rest in their own way. */
+export const cardLinkComponent: Pick<MarkdownComponents, 'card-link'> = {
+  'card-link': ({ 'data-card': cardId, 'data-compact': compact }) => (
+    <CardLink cardId={cardId} compact={compact === '1'} />
+  ),
+}
+
+export const CARD_LINK_COMPONENTS: MarkdownComponents = { ...MD_COMPONENTS, ...cardLinkComponent }
+
+type MarkdownProps = {
+  readonly text: string
+  /** The text is still being written, and this is what there is of it. */
+  readonly growing?: boolean
+}
+
+/**
+ * A text in Markdown, with links to cards and files. One that can't be drawn, or would take seconds to read, shows as
+ * it was written.
+ */
+export const Markdown = ({ text: written, growing = false }: MarkdownProps) => {
+  const text = visibleText(written)
+  return (
+    <Guard resetKey={text} instead={<PlainText text={text} />}>
+      {growing ? <GrowingText text={text} /> : <FinishedText text={text} />}
+    </Guard>
+  )
+}
+
+const PlainText = ({ text }: { readonly text: string }) => <div className="md md-source">{text}</div>
+
+const FinishedText = memo(({ text }: { readonly text: string }) => {
+  const parsed = useMemo(() => parseMarkdown(text), [text])
+  return parsed ? <Blocks {...parsed} /> : <PlainText text={text} />
+})
+
+/** Parses only the end of its text again, and draws only the blocks that changed. */
+const GrowingText = ({ text }: { readonly text: string }) => {
+  const [latest, setLatest] = useState<Growth>(() => ({ text, parsed: parseMore(undefined, text) }))
+  if (latest.text !== text) setLatest({ text, parsed: parseMore(latest.parsed, text) })
+  return latest.parsed ? <Blocks {...latest.parsed} /> : <PlainText text={text} />
+}
+
+type Growth = { readonly text: string; readonly parsed: Parsed | undefined }
+
+const Blocks = ({ blocks, definitions }: Parsed) => {
+  const { plugins, on } = useCardLinkPlugins()
+  const components = on ? CARD_LINK_COMPONENTS : MD_COMPONENTS
+  return (
+    <div className="md">
+      {blocks.map((block, at) => (
+        // oxlint-disable-next-line react/no-array-index-key -- text only grows at its end
+        <Block key={at} {...{ block, definitions, plugins, components }} />
+      ))}
+    </div>
+  )
+}
+
+type BlockProps = {
+  readonly block: RootContent
+  readonly definitions: Definitions
+  readonly plugins: readonly TreeTransform[]
+  readonly components: MarkdownComponents
+}
+
+const Block = memo(({ block, definitions, plugins, components }: BlockProps) => {
+  const root: Root = { type: 'root', children: [block] }
+  const tree = plugins.reduce((tree, transform) => transform(tree), root)
+  return tree.children.map(node => drawNode(node, { components, definitions }))
+})

@@ -1,0 +1,58 @@
+import { useContext, useState } from 'react'
+import { OfficeContext } from '../app/officeContext'
+import { Button } from '../ui/Button'
+import { openImageFrom } from '../ui/images'
+import { pictureSource } from './addresses'
+
+/** The web addresses that the person asked for. They stay in sight until the window closes. */
+const askedFor = new Set<string>()
+
+type PictureProps = {
+  /** As it stands in the text. */
+  readonly src: string
+  readonly alt: string
+}
+
+/**
+ * A picture in a text; a click opens it in the viewer. One on the web waits for the person's word, because an agent
+ * could send out what it knows in the address.
+ */
+export const Picture = ({ src: written, alt }: PictureProps) => {
+  const { folder } = useContext(OfficeContext)
+  const source = pictureSource(written, folder)
+  const [, setAsked] = useState(false)
+  const [missing, setMissing] = useState<string>()
+  if (!source || missing === source.src) return alt || written
+  const { src } = source
+
+  if (source.from === 'web' && !askedFor.has(src)) {
+    const show = (): void => {
+      askedFor.add(src)
+      setAsked(true)
+    }
+    return (
+      <Button size="small" icon="eye" className="md-web-picture" tip={src} onClick={show}>
+        {alt ? `Show “${alt}” from ${source.host}` : `Show the picture from ${source.host}`}
+      </Button>
+    )
+  }
+  return (
+    <button
+      type="button"
+      className="md-picture"
+      aria-label={alt || 'Open image'}
+      onClick={({ currentTarget }) => {
+        const image = currentTarget.querySelector('img')
+        if (image) openImageFrom(image)
+      }}
+    >
+      <img
+        src={src}
+        alt={alt}
+        referrerPolicy="no-referrer"
+        data-path={source.from === 'here' ? source.path : undefined}
+        onError={() => setMissing(src)}
+      />
+    </button>
+  )
+}

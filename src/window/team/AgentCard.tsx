@@ -1,0 +1,74 @@
+import type { ReactNode } from 'react'
+import type { AgentInfo } from '../../shared/agents'
+import type { ChatMessage } from '../../shared/chat'
+import type { Task } from '../../shared/tasks'
+import { shortTool } from '../../shared/tools'
+import type { OfficeState } from '../app/officeState'
+import { duration, timeAgo } from '../ui/format'
+import { agentFacts } from './agentFacts'
+import { agentState } from './agentState'
+import { Avatar } from './Avatar'
+import { StatusBadge } from './StatusBadge'
+import './AgentCard.css'
+
+type AgentCardProps = {
+  readonly agent: AgentInfo
+  readonly messages: readonly ChatMessage[]
+  readonly tasks: readonly Task[]
+  readonly olderTasks?: OfficeState['olderTasks']
+  readonly typing?: boolean
+}
+
+const LONGEST_QUOTE = 160
+
+/** What an agent is doing and has done, for the hover card of its row. */
+export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentCardProps) => {
+  const { lastReply, lastTool, turns, current, done } = agentFacts(agent, messages, tasks, olderTasks)
+  const { detail } = agentState(agent, typing)
+  const counts = [
+    `${turns} turns`,
+    `${done} tasks done`,
+    agent.context && `${Math.round(agent.context.percentage)}% context`,
+    `$${agent.costUsd.toFixed(2)}`,
+  ]
+  return (
+    <div className="agent-card">
+      <header>
+        <Avatar agent={agent} size={28} />
+        <div className="agent-card-who">
+          <strong className="clip">{agent.name}</strong>
+          <span className="clip muted">{agent.role}</span>
+        </div>
+        <StatusBadge agent={agent} typing={typing} />
+      </header>
+      <dl>
+        {detail && agent.status !== 'idle' && (
+          <Fact label="Doing">
+            {[detail, agent.activity && duration(Date.now() - agent.activity.since)]
+              .filter(Boolean)
+              .join(' · ')}
+          </Fact>
+        )}
+        {current && <Fact label="Task">{current.title}</Fact>}
+        <Fact label="Last reply">{lastReply ? timeAgo(lastReply.at) : 'none yet'}</Fact>
+        {lastReply && <dd className="agent-card-quote">{quote(lastReply.text)}</dd>}
+        {lastTool && <Fact label="Last tool">{`${shortTool(lastTool.name)} · ${timeAgo(lastTool.at)}`}</Fact>}
+      </dl>
+      <footer className="muted small num">
+        {counts.filter(Boolean).map(count => (
+          <span key={count}>{count}</span>
+        ))}
+      </footer>
+    </div>
+  )
+}
+
+const Fact = ({ label, children }: { readonly label: string; readonly children: ReactNode }) => (
+  <>
+    <dt>{label}</dt>
+    <dd className="clip">{children}</dd>
+  </>
+)
+
+/** The beginning of a reply without its Markdown. */
+const quote = (text: string): string => text.replaceAll(/[#*`_>]/g, '').slice(0, LONGEST_QUOTE)

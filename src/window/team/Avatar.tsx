@@ -1,0 +1,56 @@
+import { useView } from '../app/view'
+import { AvatarShape } from '../ui/AvatarShape'
+import { AgentIcon, KEPT_ICONS } from './agentIcons'
+import { avatarHue } from './avatarHue'
+
+/** What an avatar needs to know of its agent, or of someone who isn't hired yet. */
+export type Portrayed = {
+  readonly id?: string
+  readonly name: string
+  readonly role?: string
+  readonly color?: string
+  readonly icon?: string
+}
+
+type AvatarProps = {
+  readonly agent: Portrayed
+  /** In pixels. */
+  readonly size?: number
+}
+
+/**
+ * An agent's avatar. The Advanced view shows the colour and picture chosen for the agent. The Focused view shows a
+ * letter in a hue of the agent's own, and pictures only for the few that everybody has.
+ */
+export const Avatar = ({ agent, size = 32 }: AvatarProps) =>
+  useView() === 'simple' ? <FocusedAvatar {...{ agent, size }} /> : <AdvancedAvatar {...{ agent, size }} />
+
+const FocusedAvatar = ({ agent, size }: Required<AvatarProps>) => {
+  const hue = `var(--avatar-${avatarHue(agent.id ?? agent.name)}`
+  const letter = firstLetter(agent.name.trim()) || firstLetter(agent.role?.trim() ?? '') || '?'
+  return (
+    <AvatarShape
+      size={size}
+      color={`${hue})`}
+      ink={`${hue}-ink)`}
+      letterSize={size <= SMALL ? SMALL_LETTER : size * 0.44}
+    >
+      {agent.icon && KEPT_ICONS.has(agent.icon) ? <AgentIcon icon={agent.icon} size={size} /> : letter}
+    </AvatarShape>
+  )
+}
+
+const AdvancedAvatar = ({ agent, size }: Required<AvatarProps>) => (
+  <AvatarShape size={size} color={agent.color || 'var(--avatar-none)'} ink="#fff">
+    {agent.icon ? <AgentIcon icon={agent.icon} size={size} /> : firstLetter(agent.name)}
+  </AvatarShape>
+)
+
+const SMALL = 24
+const SMALL_LETTER = 11
+
+/** The first whole character, which may be an emoji. */
+const firstLetter = (name: string): string =>
+  letters.segment(name)[Symbol.iterator]().next().value?.segment.toUpperCase() ?? ''
+
+const letters = new Intl.Segmenter()

@@ -1,0 +1,38 @@
+/** What an agent's hover card tells of its work so far. */
+import type { AssistantMessage, ChatMessage, ToolMessage } from '../../shared/chat'
+import type { Task } from '../../shared/tasks'
+import type { Timestamp } from '../../shared/timestamp'
+import type { OfficeState } from '../app/officeState'
+
+export type AgentFacts = {
+  readonly lastReply?: AssistantMessage
+  readonly lastTool?: ToolMessage
+  readonly lastUserAt?: Timestamp
+  /** How often the person wrote to it. */
+  readonly turns: number
+  /** The task it works on. */
+  readonly current?: Task
+  /** How many tasks it has finished. */
+  readonly done: number
+}
+
+export const agentFacts = (
+  agent: { readonly id: string },
+  messages: readonly ChatMessage[],
+  tasks: readonly Task[],
+  olderTasks: OfficeState['olderTasks'] = {},
+): AgentFacts => {
+  const asked = messages.filter(message => message.kind === 'user')
+  const own = tasks.filter(task => task.agentId === agent.id)
+  const older = Object.values(olderTasks).filter(
+    ([agentId, status]) => agentId === agent.id && status === 'done',
+  )
+  return {
+    lastReply: messages.findLast(message => message.kind === 'assistant'),
+    lastTool: messages.findLast(message => message.kind === 'tool'),
+    lastUserAt: asked.at(-1)?.at,
+    turns: asked.length,
+    current: own.find(({ status }) => status === 'running'),
+    done: own.filter(({ status }) => status === 'done').length + older.length,
+  }
+}

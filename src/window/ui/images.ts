@@ -1,0 +1,63 @@
+/** The pictures open in the window's one viewer, and how screens open them. */
+import { useSyncExternalStore } from 'react'
+import { filePath } from '../../shared/fileUrl'
+
+export type ViewerItem = {
+  readonly src: string
+  /** The file behind it, when there is one on this computer. */
+  readonly path?: string
+  readonly name: string
+}
+
+type OpenImages = { readonly items: readonly ViewerItem[]; readonly index: number }
+
+/** The names of files that show as pictures. */
+export const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|svg|bmp|ico|avif)$/i
+
+let open: OpenImages | undefined
+const watchers = new Set<() => void>()
+
+const setOpen = (next: OpenImages | undefined): void => {
+  open = next
+  for (const watcher of watchers) watcher()
+}
+
+/** The open pictures and which of them shows; nothing while the viewer is closed. */
+export const useOpenImages = (): OpenImages | undefined => useSyncExternalStore(watch, () => open)
+
+const watch = (watcher: () => void): (() => void) => {
+  watchers.add(watcher)
+  return () => watchers.delete(watcher)
+}
+
+export const openImages = (items: readonly ViewerItem[], index = 0): void => {
+  if (items.length) setOpen({ items, index: Math.min(Math.max(index, 0), items.length - 1) })
+}
+
+export const closeViewer = (): void => setOpen(undefined)
+
+/** Goes on by so many pictures. After the last comes the first. */
+export const turnImages = (by: number): void => {
+  if (!open || open.items.length < 2) return
+  setOpen({ ...open, index: (open.index + by + open.items.length) % open.items.length })
+}
+
+/** What belongs together: a message, a text, or what says so itself. */
+const GROUP = '[data-msg], .md, [data-image-group]'
+
+/** Opens a picture of the page together with the others of its group. */
+export const openImageFrom = (image: HTMLImageElement): void => {
+  const group = image.closest(GROUP) ?? image.parentElement
+  const images = [...(group?.querySelectorAll('img') ?? [])].filter(
+    other => other.naturalWidth > 0 && !other.closest('.viewer, .avatar'),
+  )
+  const index = images.indexOf(image)
+  if (index < 0) openImages([itemOf(image)])
+  else openImages(images.map(itemOf), index)
+}
+
+export const itemOf = (image: HTMLImageElement): ViewerItem => {
+  const src = image.currentSrc || image.src
+  const path = image.dataset.path ?? filePath(src)
+  return { src, path, name: image.dataset.name || image.alt || path?.split('/').at(-1) || 'Image' }
+}
