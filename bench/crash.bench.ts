@@ -12,7 +12,7 @@ import { openOffice } from './office'
 import { print } from './ratio'
 
 const KILLS = 300
-const LONGEST_RUN_MS = 700
+const LONGEST_RUN_MS = 500
 
 /** Cards wait this long to be written, and then it takes the disk a moment. */
 const ALLOWED_MS = 100 + 100
@@ -43,6 +43,7 @@ async function storm(): Promise<void> {
       ...Object.fromEntries(office.notes.map(({ id, body }) => [`note ${id}`, Number(body)])),
     },
   })
+  console.log('open')
   for (let turn = 0; ; turn++) {
     const at = Date.now()
     const id = String(Math.floor(Math.random() * 30))
@@ -57,9 +58,13 @@ async function storm(): Promise<void> {
 async function killAgainAndAgain(): Promise<void> {
   mkdirSync(project)
   for (let kill = 0; kill <= KILLS; kill++) {
-    const office = spawn(process.execPath, [program, 'storm', folder], { stdio: 'inherit' })
+    const office = spawn(process.execPath, [program, 'storm', folder], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
     const end = once(office, 'exit')
-    await wait(kill < KILLS ? Math.random() * LONGEST_RUN_MS : LONGEST_RUN_MS * 2)
+    // Some kills come while the project opens. The last office only shows what the one before it left.
+    if (kill % 4 || kill === KILLS) await once(office.stdout, 'data')
+    await wait(Math.random() * LONGEST_RUN_MS)
     const killed = Date.now()
     office.kill('SIGKILL')
     await end

@@ -3,9 +3,12 @@ import { isText } from './shapes'
 
 const VISITS = new Set(['WebFetch', 'mcp__browser__browser_navigate'])
 
+/** Whether a tool's steps visit the address in their input. */
+export const visitsWeb = (toolName: string): boolean => VISITS.has(toolName)
+
 /** The host that a step visits; nothing when it visits none. */
 export const urlHost = (toolName: string, input: Readonly<Record<string, unknown>>): string | undefined =>
-  VISITS.has(toolName) && isText(input.url)
+  visitsWeb(toolName) && isText(input.url)
     ? webAddress(input.url)?.hostname.toLowerCase() || undefined
     : undefined
 

@@ -81,24 +81,17 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     return this.#state.visible
   }
 
-  launch(): Promise<OpenWindow> {
-    this.#server ??= this.#serve()
-    this.#opened ??= this.#open(this.#server)
-    return this.#opened
+  launch(): Promise<void> {
+    return this.#unlessLost(async () => undefined)
   }
 
   /** Resolves when the page has begun to show. */
-  async load(): Promise<void> {
-    const opening = this.launch()
-    try {
-      const { session } = await opening
+  load(): Promise<void> {
+    return this.#unlessLost(async ({ session }) => {
       const { errorText } = await session.send('Page.navigate', { url: WINDOW_ORIGIN })
-      if (errorText && errorText !== ANOTHER_LOAD)
-        throw new Error(`The window's page can't load: ${errorText}`)
-    } catch (error) {
-      // A browser that ended meanwhile is told of by "gone", and whoever hears that loads anew.
-      if (this.#opened === opening) throw error
-    }
+      if (!errorText || errorText === ANOTHER_LOAD) return
+      throw new Error(`The window's page can't load: ${errorText}`)
+    })
   }
 
   /** Sends an event to the page. Without a page it is dropped: a page starts from a snapshot. */
@@ -129,7 +122,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   /** Brings the window in front of other apps, also from being minimised; some systems only flash it. */
   async focus(): Promise<void> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     const { bounds } = await session.send('Browser.getWindowForTarget')
     if (bounds.windowState === 'minimized') await this.restore()
     await session.send('Page.bringToFront')
@@ -144,27 +137,27 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   async bounds(): Promise<Bounds> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     const { bounds } = await session.send('Browser.getWindowForTarget')
     return { x: bounds.left ?? 0, y: bounds.top ?? 0, width: bounds.width ?? 0, height: bounds.height ?? 0 }
   }
 
   /** Does nothing to a window that fills the screen or is minimised. */
   async setBounds({ x, y, width, height }: Bounds): Promise<void> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     const { bounds } = await session.send('Browser.getWindowForTarget')
     if (bounds.windowState === 'normal') await this.#setWindow({ left: x, top: y, width, height })
   }
 
   /** A picture of the page as it would be drawn now, as PNG. */
   async capture(): Promise<Buffer> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     return Buffer.from((await session.send('Page.captureScreenshot', { format: 'png' })).data, 'base64')
   }
 
   /** Runs an expression in the page and gives its plain value. */
   async evaluate(expression: string): Promise<unknown> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression,
       returnByValue: true,
@@ -179,6 +172,22 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     const ended = this.#opened?.then(({ browser }) => browser.close()).catch(ignoreClosed)
     await Promise.race([ended, wait(CLOSE_MS)])
     ;(await this.#server)?.close()
+  }
+
+  #window(): Promise<OpenWindow> {
+    this.#server ??= this.#serve()
+    this.#opened ??= this.#open(this.#server)
+    return this.#opened
+  }
+
+  /** A browser that ends meanwhile is no failure here: "gone" tells of it, and whoever hears that loads anew. */
+  async #unlessLost(work: (window: OpenWindow) => Promise<void>): Promise<void> {
+    const opening = this.#window()
+    try {
+      await work(await opening)
+    } catch (error) {
+      if (this.#opened === opening) throw error
+    }
   }
 
   async #open(serving: Promise<WindowServer>): Promise<OpenWindow> {
@@ -260,7 +269,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   async #pathOfHeldFile(key: string): Promise<string | null> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     const expression = `globalThis[${JSON.stringify(HELD_FILES)}].get(${JSON.stringify(key)})`
     const { result } = await session.send('Runtime.evaluate', { expression })
     if (!result.objectId) return null
@@ -269,7 +278,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   async #setWindow(bounds: Protocol.Browser.Bounds): Promise<void> {
-    const { session } = await this.launch()
+    const { session } = await this.#window()
     const { windowId } = await session.send('Browser.getWindowForTarget')
     await session.send('Browser.setWindowBounds', { windowId, bounds })
   }

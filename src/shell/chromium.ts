@@ -9,6 +9,8 @@ import { findChromium } from './findChromium'
 /** A cold start on a busy old computer takes its time. */
 const START_MS = 120_000
 
+const RETRY_MS = 500
+
 /** How long an earlier browser of the same profile may take to end by itself. */
 const LEFTOVER_MS = 3000
 
@@ -40,28 +42,31 @@ export const startChromium = async ({ profile, hidden, args }: ChromiumStart): P
   await leftoverGone(profile)
   neverOfferPasswords(profile)
   const { default: puppeteer } = await import('puppeteer-core')
-  return await puppeteer.launch({
-    executablePath,
-    pipe: true,
-    headless: hidden,
-    defaultViewport: null,
-    waitForInitialPage: false,
-    timeout: START_MS,
-    // The driver's own switches are for tests: they unthrottle hidden pages and keep secrets under a fixed key.
-    ignoreDefaultArgs: true,
-    args: [
-      ...COMMON,
-      `--user-data-dir=${profile}`,
-      ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
-      // Chromium refuses to start as root with its sandbox on.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...args,
-    ],
-    // The engine decides how the app ends.
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
-  })
+  const start = (): Promise<Browser> =>
+    puppeteer.launch({
+      executablePath,
+      pipe: true,
+      headless: hidden,
+      defaultViewport: null,
+      waitForInitialPage: false,
+      timeout: START_MS,
+      // The driver's own switches are for tests: they unthrottle hidden pages and keep secrets under a fixed key.
+      ignoreDefaultArgs: true,
+      args: [
+        ...COMMON,
+        `--user-data-dir=${profile}`,
+        ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
+        // Chromium refuses to start as root with its sandbox on.
+        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+        ...args,
+      ],
+      // The engine decides how the app ends.
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+    })
+  // One that ends at once was killed, or it handed over to an earlier one that was about to end.
+  return await start().catch(() => wait(RETRY_MS).then(start))
 }
 
 /**

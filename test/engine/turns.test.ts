@@ -1,12 +1,16 @@
-import { execFileSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../../src/shared/chat'
-import { setEnvironment } from '../kit/cleanup'
-import { failure, hold, scriptedModel, tool } from '../kit/model'
+import { failure, scriptedModel, tool } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
-import { temporaryProject } from '../kit/project'
+import { temporaryProject, type TemporaryProject } from '../kit/project'
 
-const open = async (): Promise<OpenedOffice> => openOffice(await temporaryProject())
+/** An office whose lead may run every command. */
+async function open(project?: TemporaryProject): Promise<OpenedOffice> {
+  const opened = await openOffice(project ?? (await temporaryProject()))
+  const lead = opened.office.mustGet('lead')
+  lead.info = { ...lead.info, permissionMode: 'bypassPermissions' }
+  return opened
+}
 
 const say = ({ office }: OpenedOffice, text: string): void =>
   office.act({ type: 'send', agentId: 'lead', text })
@@ -61,17 +65,14 @@ test('a message reaches the running turn; a teammate’s waits for its own', asy
   const model = await scriptedModel()
   const opened = await open()
   const { office } = opened
-  const held = hold()
-  model.replies('Red it is', held, [tool('TodoWrite', { todos: [] })], 'Blue, then.')
+  model.replies(tool('Bash', { command: 'sleep 1' }), 'Blue, then.')
   model.replies('Green?')
   say(opened, 'Paint it')
-  await held.reached
+  await vi.waitFor(() => expect(chat(opened)).toContain('tool: sleep 1'), 10_000)
   say(opened, 'Make it blue')
   office.sendUserMessage('lead', 'Make it green', 'ann')
-  expect(
-    office.chatOf('lead').list.map(message => 'whileWorking' in message && message.whileWorking),
-  ).toEqual([undefined, 'steered', 'waiting'])
-  held.release()
+  const { list } = office.chatOf('lead')
+  expect(list.slice(2)).toMatchObject([{ whileWorking: 'steered' }, { whileWorking: 'waiting' }])
   await idle(opened)
 
   expect(model.requests.map(({ text }) => text)).toEqual([
@@ -79,28 +80,26 @@ test('a message reaches the running turn; a teammate’s waits for its own', asy
     expect.stringContaining('Make it blue'),
     'Make it green',
   ])
-  expect(chat(opened).slice(-3)).toEqual([
-    'assistant: Red it is',
-    'assistant: Blue, then.',
-    'assistant: Green?',
-  ])
+  expect(chat(opened).slice(4)).toEqual(['assistant: Blue, then.', 'assistant: Green?'])
 })
 
 test('Stop ends a command at once, and what the agent had not read is answered', async () => {
   const model = await scriptedModel()
-  const opened = await open()
-  model.replies(tool('Bash', { command: 'touch started; sleep 4321' }), 'Never said.')
+  const project = await temporaryProject()
+  const opened = await open(project)
+  const command = 'echo $$ > shell; sleep 600'
+  model.replies(tool('Bash', { command }), 'Never said.')
   model.replies('Blue.')
   say(opened, 'Paint it')
-  await vi.waitFor(() => expect(sleeping()).toBe(true), 10_000)
+  const shell = await vi.waitFor(async () => Number(await project.read('shell')) || Promise.reject(), 10_000)
   say(opened, 'Make it blue')
   opened.office.act({ type: 'stop', agentId: 'lead' })
-  await vi.waitFor(() => expect(sleeping()).toBe(false), 1000)
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), 1000)
   await idle(opened)
 
   expect(chat(opened)).toEqual([
     'user: Paint it',
-    'tool: touch started; sleep 4321',
+    `tool: ${command}`,
     'user: Make it blue',
     'note: Stopped.',
     'assistant: Blue.',
@@ -109,36 +108,21 @@ test('Stop ends a command at once, and what the agent had not read is answered',
   expect(opened.office.mustGet('lead').info.costUsd).toBeGreaterThan(0)
 })
 
-const GONE =
-  "There's an issue with the selected model (claude-opus-5-6). It may not exist or you may not have access to it."
-
-test.each([
-  ['a bad request', failure(400, 'The prompt is odd.'), 'API Error: 400 The prompt is odd.'],
-  ['a refused model', failure(404), GONE],
-  [
-    'a rate limit',
-    failure(429),
-    "Anthropic's rate limit stopped this turn after 5 tries. Wait a minute or two, then ask again.",
-  ],
-  [
-    'an overloaded service',
-    failure(529),
-    "Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
-  ],
-])('%s ends the turn with one error, and the next message is answered', async (_, fails, text) => {
-  setEnvironment({ CLAUDE_CODE_MAX_RETRIES: '1' })
+test('a failed request is told once, with its reason, and the next message is answered', async () => {
   const model = await scriptedModel()
   const opened = await open()
-  model.on(/^Hello/, fails, fails, fails)
+  for (const status of [400, 404, 429, 529] as const)
+    model.replies(failure(status, 'Odd.'), failure(status, 'Odd.'))
   model.replies('I am back.')
-  say(opened, 'Hello?')
-  await idle(opened)
-  say(opened, 'Are you there?')
-  await idle(opened)
-  expect(chat(opened)).toEqual([
-    'user: Hello?',
-    `note: ${text}`,
-    'user: Are you there?',
+  for (const text of ['1', '2', '3', '4', '5']) {
+    say(opened, text)
+    await idle(opened)
+  }
+  expect(chat(opened).filter(line => !line.startsWith('user: '))).toEqual([
+    'note: API Error: 400 Odd.',
+    expect.stringMatching(/^note: There's an issue with the selected model/),
+    "note: Anthropic's rate limit stopped this turn after 5 tries. Wait a minute or two, then ask again.",
+    "note: Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
     'assistant: I am back.',
   ])
 })
@@ -146,7 +130,7 @@ test.each([
 test('an agent whose program dies says so, is charged, and goes on with its next message', async () => {
   const model = await scriptedModel()
   const opened = await open()
-  model.replies('Let me see.', [tool('Bash', { command: 'kill -9 $PPID' })])
+  model.replies(['Let me see.', tool('Bash', { command: 'kill -9 $PPID' })])
   model.replies('I am back.')
   say(opened, 'Hello?')
   await idle(opened)
@@ -191,5 +175,27 @@ test('an agent whose session is gone starts a new one', async () => {
   expect(office.state.agents.get('lead')?.sessionId).toMatch(/^(?!1111)/)
 })
 
-const sleeping = (): boolean =>
-  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes('sleep 4321\n')
+test('Stop counts while the agent still gets ready', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  say(opened, 'Hello?')
+  await vi.waitFor(() => expect(opened.office.mustGet('lead').info.status).toBe('working'))
+  opened.office.act({ type: 'stop', agentId: 'lead' })
+  await idle(opened)
+  expect(chat(opened)).toEqual(['user: Hello?', 'note: Stopped.'])
+  expect(model.requests).toEqual([])
+})
+
+test('a turn waits for its background commands, and then says what became of them', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const done = vi.fn()
+  const item = { prompt: 'Run the tests', source: 'user' } as const
+  opened.office.turnDone.set(item, done)
+  model.replies(tool('Bash', { command: 'sleep 1', run_in_background: true }), 'They run.')
+  model.replies('They pass.')
+  opened.office.enqueue(opened.office.mustGet('lead'), item)
+  await idle(opened)
+  expect(chat(opened)).toEqual(['tool: sleep 1', 'assistant: They run.', 'assistant: They pass.'])
+  expect(done).toHaveBeenCalledExactlyOnceWith({ ok: true, text: 'They run.\n\nThey pass.' })
+})

@@ -8,7 +8,7 @@
  */
 import { join } from 'node:path'
 import { endAgentProcesses } from '../../src/main/agentProcesses'
-import { Office } from '../../src/main/office/office'
+import { Office, type OfficeOptions } from '../../src/main/office/office'
 import { AgentBrowser, McpHost } from '../../src/main/office/pending'
 import { flushSaves } from '../../src/main/store'
 import { loadTeam } from '../../src/main/loadTeam'
@@ -27,12 +27,15 @@ export type OpenedOffice = {
 }
 
 /** Opens a project's office until the test ends. */
-export async function openOffice({ folder }: { readonly folder: string }): Promise<OpenedOffice> {
+export async function openOffice(
+  { folder }: { readonly folder: string },
+  options: Partial<OfficeOptions> = {},
+): Promise<OpenedOffice> {
   const userData = await temporaryFolder()
-  return open(folder, userData)
+  return open(folder, userData, options)
 }
 
-function open(folder: string, userData: string): OpenedOffice {
+function open(folder: string, userData: string, options: Partial<OfficeOptions>): OpenedOffice {
   const events: OfficeEvent[] = []
   const office = new Office({
     projectId: 'project',
@@ -43,13 +46,14 @@ function open(folder: string, userData: string): OpenedOffice {
     emit: event => events.push(event),
     browser: new AgentBrowser(() => undefined),
     mcpHost: new McpHost(),
+    ...options,
   })
   atEnd(() => office.dispose())
   const reopen = async (): Promise<OpenedOffice> => {
     flushSaves()
     office.disposed = true
     await endAgentProcesses()
-    return open(folder, userData)
+    return open(folder, userData, options)
   }
   return { office, events, userData, reopen }
 }

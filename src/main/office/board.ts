@@ -125,9 +125,10 @@ export const boardMethods = {
   compareWithGoodBoard(this: Office): void {
     const { boardMark } = this.state
     if (boardMark && boardMark === fileMark(boardPath(this.folder))) return // Nobody touched it.
-    const [file, copy] = [boardPath(this.folder), this.goodBoardFile()]
-    if (existsSync(file) && existsSync(copy) && readFileSync(file).equals(readFileSync(copy))) return
-    if (!this.guardBoard(boardFile.listIn(copy) ?? [])) this.keepGoodBoard()
+    const copy = this.goodBoardFile()
+    const onDisk = contentOf(boardPath(this.folder))
+    if (onDisk && contentOf(copy)?.equals(onDisk)) return
+    if (!this.guardBoard(boardFile.listIn(copy) ?? [])) this.keepGoodBoard(onDisk)
   },
 
   /**
@@ -137,8 +138,9 @@ export const boardMethods = {
   guardBoard(this: Office, given?: readonly BoardCard[]): boolean {
     const kept = given ?? this.board.list
     const file = boardPath(this.folder)
+    if (!kept.length || !existsSync(this.folder)) return false
     const found = boardFile.listIn(file)?.length
-    if (!existsSync(this.folder) || !isLost(kept.length, found)) return false
+    if (!isLost(kept.length, found)) return false
     this.board.replaceAll(kept)
     this.board.settle()
     this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found ?? 0) })
@@ -179,3 +181,11 @@ export const boardMethods = {
 /** Whether a board's file lost its cards, not just some of them. Nothing is found in one that can't be read. */
 export const isLost = (kept: number, found: number | undefined): boolean =>
   kept > 0 && (found === undefined || (found < kept / 2 && kept - found >= 3))
+
+const contentOf = (file: string): Buffer | undefined => {
+  try {
+    return readFileSync(file)
+  } catch {
+    return undefined // Whoever needs what it holds has told the person already.
+  }
+}

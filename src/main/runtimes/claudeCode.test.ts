@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { compareVersions, parseVersion } from './claudeCode'
+import { claudeBinaryPath, claudeVersion, compareVersions, parseVersion } from './claudeCode'
 import { claudeSignInUrl } from './claudeLogin'
 
 test.each([
@@ -31,4 +31,8 @@ test.each([
   [`https://claude.ai/${'x'.repeat(16_384)}`, false],
 ])('may %j be opened to sign in: %s', (link, allowed) => {
   expect(claudeSignInUrl(link)).toBe(allowed ? link.trim() : undefined)
+})
+
+test('the agent SDK brings a Claude Code that starts', async () => {
+  expect(await claudeVersion(claudeBinaryPath() ?? '', process.env)).toMatch(/^2\./)
 })

@@ -73,7 +73,7 @@ const probeOptions = (program: string, env: Environment, abortController: AbortC
 })
 
 /** A plan's name from what Claude Code calls it, such as "max". */
-export const planName = (subscription?: string): string => {
+const planName = (subscription?: string): string => {
   if (!subscription) return 'Claude account'
   if (/^claude/i.test(subscription)) return subscription
   return `Claude ${subscription.charAt(0).toUpperCase()}${subscription.slice(1)}`

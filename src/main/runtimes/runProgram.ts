@@ -38,17 +38,14 @@ export const runProgram = (
       clearTimeout(limit)
       reject(error)
     })
+    // What it left running may hold its output open for ever.
+    child.on('exit', () =>
+      setTimeout(() => [child.stdout, child.stderr].map(stream => stream.destroy()), 1000),
+    )
     child.on('close', (code, signal) => {
       clearTimeout(limit)
-      if (code === 0 && !problem) resolve(said.stdout)
-      else
-        reject(
-          new Error(
-            said.stderr.trim() ||
-              said.stdout.trim() ||
-              problem ||
-              `It ended with ${signal ?? `code ${code}`}.`,
-          ),
-        )
+      if (code === 0 && !problem) return resolve(said.stdout)
+      const ended = problem ?? `It ended with ${signal ?? `code ${code}`}.`
+      return reject(new Error(said.stderr.trim() || said.stdout.trim() || ended))
     })
   })

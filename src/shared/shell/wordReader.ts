@@ -50,10 +50,21 @@ export abstract class WordReader {
       if (this.skips(/[<>]\(/y) || (word === '=' && this.skips(/\(/y))) {
         this.deeper(() => this.insertedCommands(char, ')'))
       } else if (word && !this.sees(/\([ \t]*\)/y) && this.skips(/\(/y)) {
-        // A list, or a pattern for the names of files.
-        this.brackets()
+        if (/^\w+\+?=$/.test(word)) this.listedWords()
+        // A pattern for the names of files.
+        else this.brackets()
       } else return word
       word += this.since(from)
+    }
+  }
+
+  /** Reads the words of a variable's list up to its closing bracket. */
+  private listedWords(): void {
+    const from = this.at
+    while (!this.skips(/\)/y)) {
+      if (this.at >= this.text.length) return this.unmatched(from)
+      // Any sign that ends a word has no meaning here.
+      if (!this.skips(/(?:[ \t\n]|#[^\n]*)+/y) && !this.word()) this.skips(/[;&|<>()]/y)
     }
   }
 

@@ -13,16 +13,13 @@ const FIRST_VIEW: PageView = { shown: false, width: 1280, height: 800, scale: 1 
 export class PagePicture {
   readonly #session: CDPSession
   #view = FIRST_VIEW
-  /** The number of the current run of frames, and how many of them the window has yet to draw. */
-  #cast = 0
+  /** How many frames the window has yet to draw. */
   #waiting = 0
   #missed = false
 
   constructor(session: CDPSession, tell: (news: PageNews) => void) {
     this.#session = session
     session.on('Page.screencastFrame', ({ data, sessionId: cast }) => {
-      if (cast !== this.#cast) this.#waiting = 0
-      this.#cast = cast
       this.#waiting++
       if (this.#waiting >= AHEAD) this.#missed = true
       tell({ type: 'frame', image: Buffer.from(data, 'base64'), cast })
@@ -64,7 +61,6 @@ export class PagePicture {
 
   /** The window has drawn a frame, and the browser may send another. */
   async drawn(cast: number): Promise<void> {
-    if (cast !== this.#cast) return
     this.#waiting--
     await this.#session.send('Page.screencastFrameAck', { sessionId: cast })
     if (this.#waiting > 0 || !this.#missed) return

@@ -47,31 +47,27 @@ export const commandCompletions = (
   const sought = query.toLowerCase()
   const local = localCommands(view)
     .filter(({ name }) => name.startsWith(sought))
-    .map(
-      ({ name, args, description }): Completion => ({
-        key: `local:${name}`,
-        label: `/${name}`,
-        detail: args ? `${args}  ·  ${description}` : description,
-        kind: 'command',
-        insert: args ? `/${name} ` : `/${name}`,
-        ...(!args && { runOnPick: true }),
-      }),
-    )
+    .map(({ name, args, description }): Completion => ({
+      key: `local:${name}`,
+      label: `/${name}`,
+      detail: args ? `${args}  ·  ${description}` : description,
+      kind: 'command',
+      insert: args ? `/${name} ` : `/${name}`,
+      ...(!args && { runOnPick: true }),
+    }))
   const beginsSo = (command: string): boolean => command.toLowerCase().startsWith(sought)
   const own = (agent.slashCommands ?? [])
     .filter(command => !command.startsWith('_') && !SKIP_AGENT_COMMANDS.has(command))
     .filter(command => command.toLowerCase().includes(sought))
     .toSorted((one, other) => Number(beginsSo(other)) - Number(beginsSo(one)) || one.localeCompare(other))
     .slice(0, MOST_AGENT_COMMANDS)
-    .map(
-      (command): Completion => ({
-        key: `agent:${command}`,
-        label: `/${command}`,
-        detail: `${agent.name}'s command`,
-        kind: 'agent-command',
-        insert: `/${command} `,
-      }),
-    )
+    .map((command): Completion => ({
+      key: `agent:${command}`,
+      label: `/${command}`,
+      detail: `${agent.name}'s command`,
+      kind: 'agent-command',
+      insert: `/${command} `,
+    }))
   return [...local, ...own]
 }
 
@@ -86,15 +82,13 @@ export const mentionCompletions = (
   const sought = query.toLowerCase()
   const people = agents
     .filter(({ id, name }) => name.toLowerCase().startsWith(sought) || id.startsWith(sought))
-    .map(
-      ({ id, name, role, orchestrator }): Completion => ({
-        key: `agent:${id}`,
-        label: `@${name}`,
-        detail: role || (orchestrator ? 'Lead' : 'Specialist'),
-        kind: 'agent',
-        insert: `@${name.replaceAll(/\s/g, '')} `,
-      }),
-    )
+    .map(({ id, name, role, orchestrator }): Completion => ({
+      key: `agent:${id}`,
+      label: `@${name}`,
+      detail: role || (orchestrator ? 'Lead' : 'Specialist'),
+      kind: 'agent',
+      insert: `@${name.replaceAll(/\s/g, '')} `,
+    }))
   return [...people, ...files.map(fileCompletion)]
 }
 

@@ -29,7 +29,9 @@ export const ADVANCED_ONLY_COMMANDS: ReadonlySet<string> = new Set(['model', 'co
 
 /** The commands that a view offers. */
 export const localCommands = (view: View): readonly LocalCommand[] =>
-  view === 'developer' ? LOCAL_COMMANDS : LOCAL_COMMANDS.filter(({ name }) => !ADVANCED_ONLY_COMMANDS.has(name))
+  view === 'developer'
+    ? LOCAL_COMMANDS
+    : LOCAL_COMMANDS.filter(({ name }) => !ADVANCED_ONLY_COMMANDS.has(name))
 
 /** The agent's own commands that are never offered: the window has its own, or no use for them. */
 export const SKIP_AGENT_COMMANDS: ReadonlySet<string> = new Set([

@@ -76,7 +76,7 @@ const HelpHint = ({ view }: Pick<CommandTarget, 'view'>) => (
         <br />
       </Fragment>
     ))}
-    <code>@name</code> mentions an agent, <code>@path</code> points the agent at a project file. The agent's own
-    commands (skills, project commands) also show up after <code>/</code>.
+    <code>@name</code> mentions an agent, <code>@path</code> points the agent at a project file. The agent's
+    own commands (skills, project commands) also show up after <code>/</code>.
   </>
 )

@@ -53,6 +53,7 @@ export const ICON_PATHS = {
   'chevron-right': 'M6.5 4.5L10 8l-3.5 3.5',
   'arrow-left': 'M13 8H3M7 4L3 8l4 4',
   'arrow-up': 'M8 13V3M4 7l4-4 4 4',
+  'arrow-down': 'M8 3v10M4 9l4 4 4-4',
   'arrow-out': 'M4.5 11.5l7-7M6 4.5h5.5V10',
   search: MAGNIFIER,
   pin: 'M5 2.5h6M6.5 2.5V6l-2 3.5h7L9.5 6V2.5M8 9.5v4',

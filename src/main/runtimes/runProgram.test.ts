@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { runProgram } from './runProgram'
+
+const run = (script: string, limitMs = 10_000): Promise<string> =>
+  runProgram({ file: '/bin/sh', args: ['-c', script] }, { env: process.env, limitMs })
+
+test('gives what was printed, also when something stays running', async () => {
+  expect(await run('cat; sleep 3 & echo done')).toBe('done\n')
+})
+
+test.each([
+  ['echo out; echo why >&2; exit 1', 'why'],
+  ['echo out; exit 1', 'out'],
+  ['exit 3', 'It ended with code 3.'],
+  ['sleep 30 & sleep 30', 'It took too long.'],
+  ['yes', 'y\ny'],
+])('%s fails with %j', async (script, message) => {
+  await expect(run(script, 300)).rejects.toThrow(message)
+})
+
+test('a program that isn’t there', async () => {
+  const start = { file: '/no/such/program', args: [] }
+  await expect(runProgram(start, { env: {}, limitMs: 1000 })).rejects.toThrow('ENOENT')
+})
