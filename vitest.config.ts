@@ -6,6 +6,7 @@ export default defineConfig({
     globalSetup: 'test/kit/setupRun.ts',
     setupFiles: 'test/kit/setup.ts',
     testTimeout: 20_000,
+    expect: { poll: { timeout: 10_000 } },
     hookTimeout: 60_000,
   },
 })

@@ -1,6 +1,7 @@
 /** The programs that agents run on. Each leads a process group of its own, so that it ends with all it started. */
-import { spawn, type ChildProcess } from 'node:child_process'
-import type { SpawnedProcess, SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
+import { execFile, spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { promisify } from 'node:util'
+import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
 import { endGroup, inOwnGroup } from './platform'
 
 const running = new Set<ChildProcess>()
@@ -9,7 +10,7 @@ const running = new Set<ChildProcess>()
 export const startClaudeCode = (
   { command, args, cwd, env, signal }: SpawnOptions,
   complain: (text: string) => void = () => undefined,
-): SpawnedProcess => {
+): ChildProcessWithoutNullStreams => {
   const child = spawn(command, args, { cwd, env, ...inOwnGroup({ file: command, args }) })
   // Ended alone, it would leave behind what it started.
   const end = (): void => void endGroup(child)
@@ -21,6 +22,19 @@ export const startClaudeCode = (
   })
   child.stderr.setEncoding('utf8').on('data', complain)
   return child
+}
+
+/**
+ * Ends a Claude Code that an earlier run of the app started and left behind when it crashed; it would work on beside
+ * the one that takes over. Any other program that has its id by now is let be.
+ */
+export const endStray = async (pid: number): Promise<void> => {
+  const asked = promisify(execFile)('ps', ['-o', 'args=', '-p', String(pid)])
+  // Nothing has the id, or the system has no such program to ask.
+  const { stdout } = await asked.catch(() => ({ stdout: '' }))
+  if (!stdout.includes('--output-format stream-json')) return
+  const kill = (signal?: NodeJS.Signals | number): boolean => process.kill(pid, signal)
+  await endGroup({ pid, exitCode: null, signalCode: null, kill }).catch(() => undefined)
 }
 
 /** Ends every agent's program and whatever it started. */

@@ -75,6 +75,9 @@ export const endProcess = (child: ChildProcess, platform: Platform = process.pla
   else child.kill()
 }
 
+/** A child, as far as ending it takes. */
+type Ending = Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode' | 'kill'>
+
 const GRACE_MS = 3000
 const LOOK_EVERY_MS = 50
 
@@ -84,7 +87,7 @@ const LOOK_EVERY_MS = 50
  * that has already exited is let be, because its id may belong to others by now.
  */
 export const endGroup = async (
-  child: ChildProcess,
+  child: Ending,
   platform: Platform = process.platform,
   grace = GRACE_MS,
 ): Promise<void> => {
@@ -167,10 +170,10 @@ const interpreterStart = (line: string, env: Environment): ProgramStart => ({
 /** The interpreter takes the first and the last quote off a line that begins with one, so such a line gets a pair more. */
 const interpreterLine = (line: string) => (/^\s*"/.test(line) ? `"${line}"` : line)
 
-const isRunning = (child: ChildProcess) =>
+const isRunning = (child: Ending) =>
   child.pid !== undefined && child.exitCode === null && child.signalCode === null
 
-const endTree = (child: ChildProcess): Promise<void> =>
+const endTree = (child: Ending): Promise<void> =>
   new Promise(resolve => {
     execFile('taskkill', ['/pid', String(child.pid), '/t', '/f'], { windowsHide: true }, error => {
       if (error) child.kill()
@@ -179,7 +182,7 @@ const endTree = (child: ChildProcess): Promise<void> =>
   })
 
 /** Signals the group that a child leads, or the child alone when it leads none; 0 only asks whether any is there. */
-const signalGroup = (child: ChildProcess, signal: NodeJS.Signals | 0): boolean => {
+const signalGroup = (child: Ending, signal: NodeJS.Signals | 0): boolean => {
   try {
     return process.kill(-Number(child.pid), signal)
   } catch {

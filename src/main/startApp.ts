@@ -14,7 +14,6 @@ import { moveFormerData } from './formerNames'
 import { registerIpc } from './ipc'
 import {
   refreshTeammates,
-  setContextStore,
   setProtectedRoots,
   startCodrive,
   startSelfUpdates,
@@ -23,8 +22,9 @@ import {
 } from './office/pending'
 import { openOffice } from './openOffice'
 import { accountFile } from './dataDir'
+import { setContextStore } from './profile'
 import { loadProjects } from './projects'
-import { quit } from './quit'
+import { isQuitting, quit } from './quit'
 import { send } from './send'
 import { beginFirstRunIfNew, loadSettings } from './settings'
 import { onAuthLink, signInLinkOf } from './signInLinks'
@@ -44,6 +44,7 @@ export const startApp = async (): Promise<void> => {
   prepareEnvironment()
   if (!(await takeInstanceLock(userDataFolder(), onSecondStart))) return
   quitOnSignals()
+  outliveFailures()
   protectOwnFiles()
   tellOfDamagedFiles()
 
@@ -79,6 +80,11 @@ const onSecondStart = (words: readonly string[]): void => {
   else showWindow()
 }
 
+/** One piece of background work that fails must not take everyone's agents down with it. */
+const outliveFailures = (): void => {
+  process.on('unhandledRejection', error => console.error('Something failed in the background', error))
+}
+
 const quitOnSignals = (): void => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit())
 }
@@ -89,6 +95,7 @@ const protectOwnFiles = (): void => {
 }
 
 const endWithoutWindow = (error: unknown): void => {
+  if (isQuitting()) return
   console.error(error instanceof Error ? error.message : error)
   void quit(1)
 }

@@ -1,7 +1,7 @@
 /** The app's one window, as the engine opens it and looks after it. */
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { PRODUCT_NAME } from '../shared/brand'
+import { browserPartition, PRODUCT_NAME } from '../shared/brand'
 import { filePath } from '../shared/fileUrl'
 import { AppWindow } from '../shell/appWindow'
 import { readPng } from '../shell/bitmap'
@@ -38,6 +38,7 @@ export const createWindow = (): AppWindow => {
       const file = filePath(address)
       return file === undefined ? undefined : servedFile(file)
     },
+    isProjectSession: partition => app.projects.some(({ id }) => browserPartition(id) === partition),
   })
   app.win = win
   reloadWhenGone(win)

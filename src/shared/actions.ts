@@ -16,6 +16,16 @@ export type OfficeAction =
 
 export type ActionType = OfficeAction['type']
 
+/** The actions of one type. Spelled so that a table by type can be asked for the entry of an action at hand. */
+export type ActionOf<Type extends ActionType> = {
+  readonly [Name in Type]: Extract<OfficeAction, { readonly type: Name }> & { readonly type: Name }
+}[Type]
+
+/** What an action says beside its type. */
+export type FieldsOf<Type extends ActionType> = WithoutType<ActionOf<Type>>
+
+type WithoutType<Action> = Action extends OfficeAction ? Omit<Action, 'type'> : never
+
 /** Talking to agents and setting them up. */
 export type ChatAction =
   | {

@@ -98,6 +98,9 @@ export const rungOf = (model: string, effort?: string): number => {
   return -1
 }
 
+/** A step as people read it. */
+export const rungLabel = (id: string): string => LADDER.find(step => step.id === id)?.label ?? id
+
 const MOST_MOVES = 2
 
 /** The step that struggling work climbs to; nothing when it has to stay. A step is never skipped. */

@@ -35,3 +35,7 @@ export type SharedDoc = Note & { readonly projectName: string; readonly readOnly
 /** Whether a note is an agent's document: shown in Documents and offered to other projects. */
 export const isAgentDoc = (note: Pick<Note, 'team' | 'ownerId' | 'source'>): boolean =>
   !note.team && (Boolean(note.ownerId) || note.source !== undefined)
+
+/** Whether a note is the person's or a teammate's own. */
+export const isScratchpad = (note: Pick<Note, 'team' | 'ownerId' | 'source'>): boolean =>
+  !note.team && !isAgentDoc(note)

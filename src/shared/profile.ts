@@ -1,4 +1,5 @@
 /** What the person tells their agents about themselves. */
+import type { ProfileField } from './chat'
 import type { Timestamp } from './timestamp'
 
 /** Private to the person: agents are given it only in turns that the person starts. */
@@ -12,3 +13,32 @@ export type Profile = {
   readonly facts?: readonly string[]
   readonly updatedAt?: Timestamp
 }
+
+/** A profile as agents read it, a line for each thing; empty when it says nothing. */
+export const profileLines = ({
+  role = '',
+  expertise = [],
+  preferences = [],
+  facts = [],
+}: Profile): string => {
+  const lines = [
+    ['Role: ', role.trim()],
+    ['Knows: ', listed(expertise).join(', ')],
+    ['Prefers: ', listed(preferences).join('; ')],
+    ...listed(facts).map(fact => ['- ', fact]),
+  ]
+  return lines.flatMap(([label, text]) => (text ? `${label}${text}` : [])).join('\n')
+}
+
+/** A profile with one more thing in it; the same one when it says that already. */
+export const addToProfile = (profile: Profile, field: ProfileField, value: string): Profile => {
+  const text = value.trim()
+  if (!text) return profile
+  const updatedAt = Date.now()
+  if (field === 'role') return { ...profile, role: text, updatedAt }
+  const known = profile[field] ?? []
+  const isKnown = known.some(item => item.toLowerCase() === text.toLowerCase())
+  return isKnown ? profile : { ...profile, [field]: [...known, text], updatedAt }
+}
+
+const listed = (items: readonly string[]): readonly string[] => items.map(item => item.trim()).filter(Boolean)

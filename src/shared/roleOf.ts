@@ -1,11 +1,11 @@
+type Named = { readonly name: string; readonly role: string }
+
 /** The role to show beside a name; nothing when there is none, or when it only says the name again. */
-export const roleOf = ({
-  name,
-  role,
-}: {
-  readonly name: string
-  readonly role: string
-}): string | undefined => {
+export const roleOf = ({ name, role }: Named): string | undefined => {
   const shown = role.trim()
   return shown.toLowerCase() === name.trim().toLowerCase() ? undefined : shown || undefined
 }
+
+/** "Maya, Content writer", or the name alone. */
+export const nameWithRole = (person: Named): string =>
+  [person.name, roleOf(person)].filter(Boolean).join(', ')

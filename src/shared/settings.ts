@@ -112,3 +112,7 @@ export type FirstRunState = {
   /** and already has one. */
   readonly another?: boolean
 }
+
+/** Whether the guided first run is under way. One at a step that is no longer known counts as over. */
+export const inFirstRun = ({ firstRun }: Pick<Settings, 'firstRun'>): boolean =>
+  firstRun !== undefined && !firstRun.done && FIRST_RUN_STEPS.some(step => step === firstRun.step)

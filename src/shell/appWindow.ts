@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Protocol } from 'puppeteer-core'
 import { HELD_FILES, type DesktopEvents, type WindowState } from '../shared/desktop'
 import { listFolders, makeFolder, pickInSystemDialog } from './dialogs'
+import { EmbeddedPages } from './embeddedPages'
 import { openAddress } from './open'
 import { openWindow, showAppearance, type Appearance, type OpenWindow, type WindowLook } from './openWindow'
 import { startWindowServer, WINDOW_ORIGIN, type Handlers, type WindowServer } from './windowServer'
@@ -24,6 +25,8 @@ export type WindowOptions = WindowLook & {
   readonly handlers: Handlers
   /** The local file behind an address of the private file scheme, if the page may see it. */
   readonly fileFor: (address: string) => string | undefined
+  /** Whether a browser session is that of an open project: only in those may the page show other sites. */
+  readonly isProjectSession: (partition: string) => boolean
 }
 
 type WindowEvents = {
@@ -55,6 +58,8 @@ const ANOTHER_LOAD = 'net::ERR_ABORTED'
  * shows the page in it. After "gone", `load` brings back whatever is missing.
  */
 export class AppWindow extends EventEmitter<WindowEvents> {
+  /** The pages of other sites that it shows. */
+  readonly embeddedPages: EmbeddedPages
   readonly #options: WindowOptions
   #appearance: Appearance
   #server: Promise<WindowServer> | undefined
@@ -71,6 +76,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     super()
     this.#options = options
     this.#appearance = options.appearance
+    this.embeddedPages = new EmbeddedPages({
+      isProjectSession: options.isProjectSession,
+      silent: options.hidden,
+      send: (channel, ...args) => this.send(channel, ...args),
+    })
   }
 
   get focused(): boolean {
@@ -87,7 +97,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   /** Resolves when the page has begun to show. */
   load(): Promise<void> {
-    return this.#unlessLost(async ({ session }) => {
+    return this.#unlessLost(async ({ session, letIn }) => {
+      await letIn()
       const { errorText } = await session.send('Page.navigate', { url: WINDOW_ORIGIN })
       if (!errorText || errorText === ANOTHER_LOAD) return
       throw new Error(`The window's page can't load: ${errorText}`)
@@ -170,7 +181,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   async close(): Promise<void> {
     this.removeAllListeners()
     const ended = this.#opened?.then(({ browser }) => browser.close()).catch(ignoreClosed)
-    await Promise.race([ended, wait(CLOSE_MS)])
+    await Promise.race([Promise.all([ended, this.embeddedPages.close()]), wait(CLOSE_MS)])
     ;(await this.#server)?.close()
   }
 
@@ -213,8 +224,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   async #serve(): Promise<WindowServer> {
-    const { page, handlers } = this.#options
-    const server = await startWindowServer(page, {
+    const handlers = this.embeddedPages.before(this.#options.handlers)
+    const own: Handlers = {
       request: (channel, args) => {
         const [about, name] = args
         switch (channel) {
@@ -231,7 +242,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       message: (channel, args) => {
         if (!this.#hear(channel, args)) handlers.message(channel, args)
       },
-    })
+    }
+    // The page comes back by itself.
+    const letInAgain = (): void => void this.#opened?.then(({ letIn }) => letIn()).catch(ignoreClosed)
+    const server = await startWindowServer(this.#options.page, own, letInAgain)
     this.#send = server.send
     return server
   }

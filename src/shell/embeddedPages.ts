@@ -8,15 +8,14 @@ import { join } from 'node:path'
 import type { PageCommand, PageEvents, PageNews } from '../shared/embeddedPages'
 import { HiddenBrowser, ignoreClosed } from './embedded/hiddenBrowser'
 import { EmbeddedPage, mayOpen } from './embedded/page'
+import { userDataFolder } from './folders'
 import type { Handlers } from './windowServer'
 
 export type { EmbeddedPage } from './embedded/page'
 
 export type EmbeddedPagesOptions = {
-  /** Where the browser sessions are kept, each in a folder of its own. */
-  readonly folder: string
   /** Whether a browser session is that of an open project. No other one gets a page. */
-  readonly isOpen: (partition: string) => boolean
+  readonly isProjectSession: (partition: string) => boolean
   /** The pages make no sound. */
   readonly silent: boolean
   /** Sends an event to the window. */
@@ -70,7 +69,7 @@ export class EmbeddedPages {
     const page = this.#pagesOf(partition)[0]
     if (page) return await page.clearSession()
     await this.#end(partition)
-    await rm(this.#folderOf(partition), { recursive: true, force: true, maxRetries: 10 })
+    await rm(folderOf(partition), { recursive: true, force: true, maxRetries: 10 })
   }
 
   /** Closes all pages. Their browsers end a while later. */
@@ -85,8 +84,8 @@ export class EmbeddedPages {
   }
 
   async #open(partition: string, address: string, userAgent: string): Promise<string> {
-    if (!this.#options.isOpen(partition) || !mayOpen(address))
-      throw new Error("This page can't be opened here.")
+    const allowed = this.#options.isProjectSession(partition) && mayOpen(address)
+    if (!allowed) throw new Error("This page can't be opened here.")
     const window = this.#window
     clearTimeout(this.#endings.get(partition))
     const browser = await this.#browser(partition, userAgent)
@@ -127,7 +126,7 @@ export class EmbeddedPages {
 
   async #start(partition: string, userAgent: string): Promise<HiddenBrowser> {
     const { silent } = this.#options
-    const browser = await HiddenBrowser.start({ profile: this.#folderOf(partition), userAgent, silent })
+    const browser = await HiddenBrowser.start({ profile: folderOf(partition), userAgent, silent })
     browser.on('popup', (opener, address) => void this.find(opener)?.follow(address).catch(ignoreClosed))
     browser.on('pageClosed', id => this.find(id)?.gone())
     browser.on('copied', copied => {
@@ -147,13 +146,13 @@ export class EmbeddedPages {
     return [...this.#pages.values()].filter(page => page.partition === partition)
   }
 
-  #folderOf(partition: string): string {
-    return join(this.#options.folder, partition.replace(/^persist:/, ''))
-  }
-
   #tell(id: string, news: PageNews): void {
     this.#options.send('desktop:from-page', id, news)
   }
 }
 
 const BLANK = 'about:blank'
+
+/** Where a browser session is kept. "persist:" only says that it is. */
+const folderOf = (partition: string): string =>
+  join(userDataFolder(), 'Partitions', partition.replace(/^persist:/, ''))

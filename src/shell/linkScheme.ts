@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { PRODUCT_ID, PRODUCT_NAME } from '../shared/brand'
 import { appFolder } from './folders'
+import { WINDOW_CLASS } from './openWindow'
 
 const run = promisify(execFile)
 
@@ -33,14 +34,13 @@ const writeDesktopEntry = async (start: readonly string[]): Promise<void> => {
   await run('xdg-mime', ['default', name, `x-scheme-handler/${PRODUCT_ID}`])
 }
 
-/** The window's class in the entry is the one that the window is started with. */
 export const desktopEntry = (start: readonly string[], icon: string): string => `[Desktop Entry]
 Type=Application
 Name=${PRODUCT_NAME}
 Comment=A team of AI agents for your project
 Exec=${value([...start.map(argument), '%u'].join(' '))}
 Icon=${value(icon)}
-StartupWMClass=${PRODUCT_ID}
+StartupWMClass=${WINDOW_CLASS}
 MimeType=x-scheme-handler/${PRODUCT_ID};
 Categories=Development;
 `

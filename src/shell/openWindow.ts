@@ -1,7 +1,6 @@
 /** Opens the browser that is the app's window, and makes its one page ready for the app. */
 import { join } from 'node:path'
 import type { Browser, CDPSession, Target } from 'puppeteer-core'
-import { PRODUCT_ID } from '../shared/brand'
 import { PACKAGED } from '../shared/build'
 import { startChromium } from './chromium'
 import { switchValue } from './commandLine'
@@ -23,10 +22,18 @@ export type WindowLook = {
   readonly hidden: boolean
 }
 
+/**
+ * By this a Linux desktop knows the window as the app's, with its name and icon. On Wayland Chromium makes it from
+ * the window's first address, whatever else it is told, so on X11 the window is given the same.
+ */
+export const WINDOW_CLASS = 'chrome-_text_html,-Default'
+
 export type OpenWindow = {
   readonly browser: Browser
   /** The way to give the page orders. */
   readonly session: CDPSession
+  /** Gives the page the server's secret. It is lost when the browser's network process ends. */
+  readonly letIn: () => Promise<unknown>
 }
 
 /**
@@ -44,10 +51,9 @@ export const openWindow = async (
     profile: join(userDataFolder(), 'window'),
     hidden: look.hidden,
     args: [
-      `--app=data:text/html,${encodeURIComponent(emptyPage(look))}`,
+      `--app=${emptyPage(look)}`,
       `--window-size=${look.width},${look.height}`,
-      // The desktop finds the app's name and icon by this.
-      `--class=${PRODUCT_ID}`,
+      `--class=${WINDOW_CLASS}`,
       `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`,
       // Hides the browser's own bar about the switch above.
       '--test-type',
@@ -66,12 +72,6 @@ export const openWindow = async (
   })
   await Promise.all([
     session.send('Inspector.enable'),
-    session.send('Network.setCookie', {
-      ...server.cookie,
-      url: WINDOW_ORIGIN,
-      httpOnly: true,
-      sameSite: 'Strict',
-    }),
     session.send('Browser.grantPermissions', {
       permissions: ['notifications', 'clipboardSanitizedWrite'],
       origin: WINDOW_ORIGIN,
@@ -79,7 +79,8 @@ export const openWindow = async (
     serveFileScheme(session, fileFor),
     showAppearance(session, look.appearance),
   ])
-  return { browser, session }
+  const cookie = { ...server.cookie, url: WINDOW_ORIGIN, httpOnly: true, sameSite: 'Strict' } as const
+  return { browser, session, letIn: () => session.send('Network.setCookie', cookie) }
 }
 
 /** The page's media query follows, as it would follow the system's own change. */
@@ -88,6 +89,7 @@ export const showAppearance = async (session: CDPSession, appearance: Appearance
   await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
 }
 
+/** The page's address up to the question mark names the window's class; the mark itself is in the page, unseen. */
 const emptyPage = ({ title, background, appearance }: WindowLook): string => {
   const ground = (color: string): string => `html{background:${color}}`
   const { light, dark } = background
@@ -96,7 +98,8 @@ const emptyPage = ({ title, background, appearance }: WindowLook): string => {
     dark: ground(dark),
     system: `${ground(light)}@media(prefers-color-scheme:dark){${ground(dark)}}`,
   }
-  return `<title>${title}</title><style>${styles[appearance]}</style>`
+  const page = `<title>${title}</title><style>html{font-size:0}${styles[appearance]}</style>`
+  return `data:text/html,?${encodeURIComponent(page)}`
 }
 
 const isPage = (target: Target): boolean => target.type() === 'page'

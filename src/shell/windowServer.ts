@@ -37,10 +37,14 @@ export type WindowServer = {
   readonly close: () => void
 }
 
-/** Serves the built page from a folder, or passes its requests on to a development server. */
+/**
+ * Serves the built page from a folder, or passes its requests on to a development server. `onPageLeft` hears of
+ * each end of the page's socket, also when the page only loads again.
+ */
 export const startWindowServer = async (
   page: { readonly folder: string; readonly developmentUrl?: string | undefined },
   handlers: Handlers,
+  onPageLeft: () => void = () => undefined,
 ): Promise<WindowServer> => {
   const secret = randomBytes(32).toString('hex')
   const knows = (caller: IncomingMessage): boolean =>
@@ -62,6 +66,7 @@ export const startWindowServer = async (
       // A page that loads again opens a new socket, maybe before the old one is known to be gone.
       current?.terminate()
       current = opened
+      opened.once('close', onPageLeft)
       serveSocket(opened, handlers)
     })
   })

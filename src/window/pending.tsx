@@ -5,16 +5,26 @@
  */
 import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
+import type { Bridge } from '../bridge'
 import type { Account } from '../shared/accounts'
 import type { OfficeAction } from '../shared/actions'
 import type { AgentInfo } from '../shared/agents'
 import { permissionWhat } from '../shared/askWords'
-import type { ChatMessage, TaskMessage } from '../shared/chat'
+import type { AutopilotRun, Blocker } from '../shared/autopilot'
+import type { BoardCard } from '../shared/board'
+import type { CardMessage, ProfileOfferMessage } from '../shared/chat'
+import type { ConnectionStatus } from '../shared/connection'
+import type { Note } from '../shared/notes'
 import type { PermissionRequest } from '../shared/permissions'
 import type { ProjectProfile } from '../shared/projectProfile'
+import type { Project } from '../shared/projects'
+import type { Proposal } from '../shared/proposals'
+import type { Settings } from '../shared/settings'
+import type { Task } from '../shared/tasks'
+import type { TeamState } from '../shared/teamServer'
 import type { Timestamp } from '../shared/timestamp'
 import type { DayTokens } from '../shared/work'
-import type { OfficeState } from './app/officeState'
+import type { AppState, OfficeState } from './app/officeState'
 import type { DotTone } from './ui/Dot'
 
 // Files and code in texts
@@ -46,7 +56,75 @@ export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pr
 // Cards
 
 /** Shows a card over the current page. */
-export const openCard: ((cardId: string) => void) | undefined = undefined
+export const openCard: ((cardId: string, projectId?: string) => void) | undefined = undefined
+
+export type BriefFieldProps = {
+  /** Names the edit that isn't saved yet. */
+  readonly draftKey: string
+  /** Of a structured brief, its sections as JSON. */
+  readonly text: string
+  readonly structured?: boolean
+  readonly editable: boolean
+  readonly editing: boolean
+  readonly onEditingChange: (editing: boolean) => void
+  readonly onSave: (text: string) => void
+  readonly onChange?: (text: string) => void
+}
+/** A brief that is edited where it stands. */
+export const BriefField: FunctionComponent<BriefFieldProps> | undefined = undefined
+/** The edits of briefs that weren't saved, by their keys. */
+export const readDrafts = (): Readonly<Record<string, string>> => ({})
+
+/** The open card that a new one most likely repeats. */
+export const findSimilarCard = (
+  _card: Pick<BoardCard, 'title' | 'files'>,
+  _board: readonly BoardCard[],
+  _exceptId?: string,
+): BoardCard | undefined => undefined
+export type SimilarPromptProps = {
+  readonly title: string
+  readonly onUpdate: () => void
+  readonly onKeepBoth: () => void
+}
+/** Offers to put a new card's text into one that looks like it. */
+export const SimilarPrompt = (_props: SimilarPromptProps): ReactNode => null
+
+// Messages of a chat
+
+export type ProposalCardProps = {
+  readonly proposal: Proposal
+  readonly act: (action: OfficeAction) => void
+  readonly collapsible?: boolean
+}
+export const ProposalCard = (_props: ProposalCardProps): ReactNode => null
+export const RosterCard = (_props: Omit<ProposalCardProps, 'collapsible'>): ReactNode => null
+
+/** The files that a turn changed, with a way to look at them and to put them back. */
+export const ChangesLine = (_props: { readonly turnId: string }): ReactNode => null
+
+export type ShownCardProps = {
+  readonly msg: CardMessage
+  readonly agentId: string
+  readonly onOpenAgent: (agentId: string) => void
+}
+export const ShownCard = (_props: ShownCardProps): ReactNode => null
+
+export type ProfileOfferProps = {
+  readonly msg: ProfileOfferMessage
+  readonly agentId: string
+  readonly act: (action: OfficeAction) => void
+}
+export const ProfileOffer = (_props: ProfileOfferProps): ReactNode => null
+export const SprintPlanCard = (_props: { readonly sprintId: string }): ReactNode => null
+export const RetroCard = (_props: { readonly sprintId: string }): ReactNode => null
+
+export type FocusedJobCardProps = {
+  readonly task: Task
+  readonly agent?: AgentInfo
+  readonly act: (action: OfficeAction) => void
+}
+/** A job as the Focused view shows it once it is past its draft. */
+export const FocusedJobCard: FunctionComponent<FocusedJobCardProps> | undefined = undefined
 
 // Around a chat
 
@@ -77,7 +155,7 @@ export type KickoffProps = {
   readonly onTemplate: Open
 }
 /** Asks what a new project is for, or offers a ready-made team. */
-export const Kickoff = (_: KickoffProps): ReactNode => null
+export const Kickoff = (_props: KickoffProps): ReactNode => null
 
 export type ComposerControlsProps = {
   readonly agent: AgentInfo
@@ -88,7 +166,7 @@ export type ComposerControlsProps = {
   readonly tokens: DayTokens
 }
 /** Under the composer: the agent's model and permissions, and what is left of the plan. */
-export const ComposerControls = (_: ComposerControlsProps): ReactNode => null
+export const ComposerControls = (_props: ComposerControlsProps): ReactNode => null
 
 export type DocBesideProps = {
   readonly office: OfficeState
@@ -108,7 +186,8 @@ export type PlanDialogProps = {
 export const PlanDialog: FunctionComponent<PlanDialogProps> | undefined = undefined
 
 /** An agent's record of sprints and cards, in a line. */
-export const TeamHistory = (_: { readonly agentId: string; readonly office: OfficeState }): ReactNode => null
+export const TeamHistory = (_props: { readonly agentId: string; readonly office: OfficeState }): ReactNode =>
+  null
 
 // The Focused view
 
@@ -120,20 +199,21 @@ export type StatusLook = {
   readonly word: string
   /** The whole sentence. */
   readonly title: string
+  /** There is nothing to say: the agent is available. */
+  readonly quiet?: boolean
+  readonly newHire?: boolean
 }
 /** How an agent stands, in the words of the Focused view. */
 export const statusLook = ({ status }: AgentInfo, _office: OfficeState): StatusLook => {
   if (status === 'needs_you') return { dot: 'needs', word: 'Needs you', title: 'Needs you' }
   return status === 'working'
     ? { dot: 'busy', word: 'Working', title: 'Working' }
-    : { dot: 'free', word: 'Available', title: 'Available' }
+    : { dot: 'free', word: 'Available', title: 'Available', quiet: true }
 }
 
-/** A chat in which each job has one row only: that of its latest run. */
-export const onceEachJob = (
-  messages: readonly ChatMessage[],
-  _jobOf: (row: TaskMessage) => string | undefined,
-): readonly ChatMessage[] => messages
+/** How many things wait for the owner, by the agent that they come from. */
+export const officeNeeds = (_office: OfficeState): { readonly by: ReadonlyMap<string, number> } => NO_NEEDS
+const NO_NEEDS = { by: new Map<string, number>() }
 
 /** What an agent asks leave for, as a statement. */
 export const permissionTitle = (request: PermissionRequest, name: string): string =>
@@ -173,7 +253,7 @@ export type ChatSideProps = ChatSideContent & {
   readonly onCheck: Open
   readonly popover?: boolean
 }
-export const ChatSide = (_: ChatSideProps): ReactNode => null
+export const ChatSide = (_props: ChatSideProps): ReactNode => null
 
 export type GettingStartedProps = {
   readonly agent: AgentInfo
@@ -185,9 +265,9 @@ export type GettingStartedProps = {
 /** What a new hire still needs before it can start. */
 export const GettingStarted: FunctionComponent<GettingStartedProps> | undefined = undefined
 
-/** Shows what a hire knows. */
-export const openKnows: ((target: { readonly kind: 'hire'; readonly id: string }) => void) | undefined =
-  undefined
+export type KnowsTarget = { readonly kind: 'hire'; readonly id: string } | { readonly kind: 'business' }
+/** Shows what a hire knows, or what everyone knows of the business. */
+export const openKnows: ((target: KnowsTarget) => void) | undefined = undefined
 
 export type TrustItemProps = { readonly agent: AgentInfo; readonly act: Act; readonly onDone?: () => void }
 /** How far the owner trusts a hire's work, as entries of a menu. */
@@ -200,3 +280,265 @@ export const letGo:
 
 /** The part of a host that its owner controls. */
 export const registrableDomain = (host: string): string => host
+
+// The window's frame: whole screens
+
+type OnOffice = { readonly office: OfficeState }
+type OnProject = OnOffice & { readonly projectId: string }
+type Closes = { readonly onClose: () => void }
+type ActOn = Bridge['act']
+
+export type FirstRunProps = {
+  readonly settings: Settings
+  readonly state: AppState
+  readonly act: ActOn
+  readonly connection: ConnectionStatus | undefined
+  readonly onDone: (projectId: string, place?: string) => void
+  readonly onLeave: () => void
+}
+/** Takes a new person, or one with a new business, to a project with a manager. */
+export const FirstRun: FunctionComponent<FirstRunProps> | undefined = undefined
+/** Asks a new person which view they want and how they use projects. */
+export const Onboarding: FunctionComponent | undefined = undefined
+export const Tour: FunctionComponent | undefined = undefined
+/** Starts the tour; with the flag only if the person never saw it. */
+export const startTour = (_firstTime?: boolean): void => {}
+
+export type SettingsDialogProps = Closes & {
+  readonly section?: string | undefined
+  readonly connection: ConnectionStatus | undefined
+  readonly onConnection: () => void
+}
+export const SettingsDialog: FunctionComponent<SettingsDialogProps> | undefined = undefined
+
+/** A line about what needs the person, over the project's other places. */
+export const NeedsYouBanner: FunctionComponent<OnOffice> | undefined = undefined
+export const SimpleNeedsBanner: FunctionComponent<OnOffice & { readonly onOpen: () => void }> | undefined =
+  undefined
+
+export type KnowsSheetProps = OnOffice & {
+  readonly act: Act
+  readonly business: string
+  readonly onOpenDoc: Open
+}
+export const KnowsSheet: FunctionComponent<KnowsSheetProps> | undefined = undefined
+/** Keeps track of when the owner was away. */
+export const Presence: FunctionComponent<OnProject & { readonly act: Act }> | undefined = undefined
+
+export type CardOverlayProps = {
+  readonly projectId: string | undefined
+  readonly offices: AppState['offices']
+  readonly projectName: (id: string) => string
+  readonly act: ActOn
+  readonly onOpenAgent: (projectId: string, agentId: string) => void
+  readonly onOpenNote: (projectId: string, noteId: string) => void
+  readonly onCloud: (projectId: string, prompt: string) => void
+}
+export const CardOverlay: FunctionComponent<CardOverlayProps> | undefined = undefined
+
+// The places of a project
+
+export type SimpleHomeProps = OnOffice & {
+  readonly project: Project
+  readonly act: Act
+  readonly onOpenBoard: () => void
+  readonly onTalk: (draft?: string) => void
+  readonly onOpenAgent: Open
+  readonly onOpenDoc: Open
+  readonly onSettings: () => void
+  readonly onConnection: () => void
+}
+export const SimpleHome: FunctionComponent<SimpleHomeProps> | undefined = undefined
+export const SimpleBoard:
+  FunctionComponent<OnOffice & { readonly act: Act; readonly onHome: () => void }> | undefined = undefined
+
+export type AutopilotViewProps = OnProject & {
+  readonly act: Act
+  readonly onOpenCard: Open
+  readonly onPreview: (url: string) => void
+}
+export const AutopilotView: FunctionComponent<AutopilotViewProps> | undefined = undefined
+
+export type OtherProject = {
+  readonly id: string
+  readonly name: string
+  readonly board: readonly BoardCard[]
+}
+export type BoardViewProps = OnOffice & {
+  readonly act: Act
+  readonly focusCardId: string | undefined
+  readonly focusSprintId: string | undefined
+  readonly otherProjects: readonly OtherProject[]
+  readonly onOpenNote: Open
+  readonly onOpenAgent: Open
+  readonly onCloud: (prompt: string) => void
+  readonly onOpenOtherCard: (projectId: string, cardId: string) => void
+}
+export const BoardView: FunctionComponent<BoardViewProps> | undefined = undefined
+
+export type TeamChatViewProps = OnOffice & {
+  readonly project: Project
+  readonly onOpenCard: Open
+  readonly onOpenNote: Open
+  readonly onOpenAgent: Open
+  /** A new nonce asks for the same message again. */
+  readonly focusChannel:
+    { readonly channelId?: string; readonly messageId?: string; readonly nonce: Timestamp } | undefined
+}
+export const TeamChatView: FunctionComponent<TeamChatViewProps> | undefined = undefined
+/** Puts a text into the message box of the team's chat. */
+export const shareToChat = (_text: string): void => {}
+
+export type CheckerViewProps = OnOffice & {
+  readonly act: Act
+  readonly onOpenCard: Open
+  readonly onOpenDoc: Open
+}
+export const CheckerView: FunctionComponent<CheckerViewProps> | undefined = undefined
+export const ToolsView:
+  | FunctionComponent<OnProject & { readonly onConnect: () => void; readonly onPlans: () => void }>
+  | undefined = undefined
+
+type NotesProps = OnOffice & {
+  readonly act: Act
+  readonly focusId: string | undefined
+  readonly onOpenCard: Open
+}
+export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefined = undefined
+export const NotesView: FunctionComponent<NotesProps> | undefined = undefined
+export const ChangelogView: FunctionComponent<OnOffice> | undefined = undefined
+export const AgentsView:
+  FunctionComponent<OnOffice & { readonly onOpenAgent: Open; readonly onOpenBoard: () => void }> | undefined =
+  undefined
+
+// Files and panes
+
+type OpenFile = (path: string, line?: number) => void
+export const SearchDialog:
+  FunctionComponent<Closes & { readonly projectId: string; readonly onOpen: OpenFile }> | undefined =
+  undefined
+export const QuickOpen:
+  FunctionComponent<Closes & { readonly projectId: string; readonly onPick: Open }> | undefined = undefined
+export const CommandLog: FunctionComponent<Closes> | undefined = undefined
+export const FilePreview:
+  FunctionComponent<Closes & { readonly projectId: string; readonly path: string }> | undefined = undefined
+
+export type DiffViewerProps = Closes & {
+  readonly projectId: string
+  /** Changes that aren't committed yet, of these files only. */
+  readonly source: {
+    readonly kind: 'working'
+    readonly only: readonly string[]
+    readonly title: string
+  }
+}
+export const DiffViewer: FunctionComponent<DiffViewerProps> | undefined = undefined
+/** Make a file, or its changes, the tab on top in the project's editor. */
+export const openInEditor = (_projectId: string, _path: string, _line?: number): void => {}
+export const openDiffInEditor = (_projectId: string, _path: string, _staged: boolean): void => {}
+
+export type PanesProps = {
+  readonly hidden: boolean
+  readonly open: readonly string[]
+  readonly project: Project | undefined
+  readonly office: OfficeState | undefined
+  readonly agent: AgentInfo | undefined
+  readonly act: Act
+  readonly onClose: Open
+  readonly onOpenAgent: Open
+  readonly onShowPane: Open
+}
+export const Panes: FunctionComponent<PanesProps> | undefined = undefined
+
+export type PaneToolbarProps = {
+  /** The shortcut of each pane, for its tooltip. */
+  readonly combos: Readonly<Record<string, string | undefined>>
+  readonly open: readonly string[]
+  readonly shows: (pane: string) => boolean
+  readonly onToggle: Open
+  readonly badges: Readonly<Record<string, number>>
+  /** Stands before the panes. */
+  readonly lead: ReactNode
+}
+export const PaneToolbar: FunctionComponent<PaneToolbarProps> | undefined = undefined
+export const BranchBadge:
+  FunctionComponent<{ readonly projectId: string; readonly onOpen: () => void }> | undefined = undefined
+
+// People and teams
+
+/** Where the person stands with the team server; nothing until that is known. */
+export const useTeam = (): readonly [team: TeamState | undefined] => NO_TEAM
+const NO_TEAM = [undefined] as const
+/** Counts what others write in the teams' chats; gives what ends it. */
+export const trackUnread =
+  (_userId: () => string | undefined): (() => void) =>
+  () => {}
+type Unread = { readonly count: number; readonly mentioned: boolean }
+export const useUnread = (): { readonly team: (teamId: string) => Unread } => NO_UNREAD
+const NO_UNREAD = { team: () => ({ count: 0, mentioned: false }) }
+/** The scratchpads that others changed since the person saw them. */
+export const useSeenNotes = (
+  _projectId: string,
+  _notes: readonly Note[],
+): { readonly unread: ReadonlySet<string> } => NO_UNREAD_NOTES
+const NO_UNREAD_NOTES = { unread: new Set<string>() }
+/** What holds an Autopilot run up. */
+export const runBlockers = (_run: AutopilotRun): readonly Blocker[] => []
+/** What is left of the person's AI plans, in plain words. */
+export const useCalmPlan = (
+  connected: boolean,
+): { readonly text: string; readonly tone: DotTone; readonly rows: readonly string[] } =>
+  connected ? CALM : NOT_CONNECTED
+const CALM = { text: 'Connected', tone: 'ready', rows: [] } as const
+const NOT_CONNECTED = { text: 'Not connected', tone: 'free', rows: [] } as const
+
+// The sidebar
+
+export type ProjectSettingsDialogProps = Closes & {
+  readonly project: Project
+  readonly section: string | undefined
+  readonly onRemoved: () => void
+  readonly onEditAgent: Open
+}
+export const ProjectSettingsDialog: FunctionComponent<ProjectSettingsDialogProps> | undefined = undefined
+export const AgentSettingsDialog:
+  FunctionComponent<Closes & { readonly projectId: string; readonly agentId: string }> | undefined = undefined
+export const AddAgentDialog: FunctionComponent<Closes & { readonly project: Project }> | undefined = undefined
+/** The agents that a team shares. */
+export const LibraryPicker: FunctionComponent | undefined = undefined
+
+export type HandoffDialogProps = Closes & {
+  readonly agent: AgentInfo
+  readonly onSubmit: (handoff: { readonly to: string; readonly note: string; readonly push: boolean }) => void
+}
+export const HandoffDialog: FunctionComponent<HandoffDialogProps> | undefined = undefined
+
+export type RecommendationsProps = {
+  readonly lead: AgentInfo
+  readonly proposal: Proposal | undefined
+  readonly act: Act
+}
+/** The specialists that the lead suggests. */
+export const Recommendations: FunctionComponent<RecommendationsProps> | undefined = undefined
+export const LibraryUpdates: FunctionComponent<{ readonly project: Project }> | undefined = undefined
+export const TaskInbox: FunctionComponent<OnOffice & { readonly act: Act }> | undefined = undefined
+
+/** What an agent works on and what waits for it. */
+export type AgentTaskRow = { readonly cardId: string }
+export const useAgentTasks = (
+  _office: OfficeState,
+): {
+  readonly rowsFor: (agentId: string) => readonly AgentTaskRow[]
+  readonly fresh: ReadonlySet<string>
+} => NO_TASKS
+const NO_TASKS = { rowsFor: () => [], fresh: new Set<string>() }
+export type AgentTaskListProps = {
+  readonly rows: readonly AgentTaskRow[]
+  /** The cards that just arrived. */
+  readonly fresh: ReadonlySet<string>
+  readonly nested: boolean
+  readonly act: Act
+  readonly projectId: string
+  readonly agentId: string
+}
+export const AgentTaskList = (_props: AgentTaskListProps): ReactNode => null

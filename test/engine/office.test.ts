@@ -57,7 +57,7 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
     'The attic too.',
   ])
   expect(model.requests.slice(-2).map(({ text }) => text)).toEqual([
-    'You were interrupted by an app restart; continue where you left off.',
+    expect.stringContaining('You were interrupted by an app restart; continue where you left off.'),
     'And the attic',
   ])
   held.release()

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { QueueItem, TurnResult } from '../../src/main/office/liveAgent'
 import type { Office } from '../../src/main/office/office'
 import type { PlanState } from '../../src/shared/accounts'
+import { clock } from '../../src/shared/clock'
 import type { Task } from '../../src/shared/tasks'
 import { openOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
@@ -73,7 +74,7 @@ test('a task whose plan runs out goes on on another one, and never returns to th
   expect(agent.routed?.runtime).toBe('codex')
   expect(agent.queue).toMatchObject([{ prompt: 'Write the menu.\n\nGo on.', fresh: true }])
   expect(office.chatOf('writer').list).toMatchObject([
-    { text: 'Claude is used up until 3:05 pm, so I carried on using ChatGPT.' },
+    { text: `Claude is used up until ${clock(NOW + HOUR)}, so I carried on using ChatGPT.` },
   ])
 
   vi.setSystemTime(NOW + 2 * HOUR)
@@ -146,7 +147,7 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   office.enqueue(agent, { prompt: 'And now?', source: 'user' })
   await idle()
   expect(office.wakeTime).toBe(NOW + HOUR)
-  const waits = 'Your plans are used up, so this waits until 3:05 pm. It goes on by itself then.'
+  const waits = `Your plans are used up, so this waits until ${clock(NOW + HOUR)}. It goes on by itself then.`
   expect(office.chatOf('writer').list).toMatchObject([{ text: waits }])
   office.wakeQueues()
   await idle()

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../../src/shared/chat'
 import { failure, scriptedModel, tool } from '../kit/model'
@@ -51,8 +52,8 @@ test('a follow-up goes on with the session, and each turn is charged its own par
   expect(model.requests[1]?.body.messages.length).toBeGreaterThan(2)
   const { info } = opened.office.mustGet('lead')
   expect(info).toMatchObject({ sessionId, context: { model: expect.any(String) } })
-  expect(costUsd).toBeGreaterThan(0)
-  expect(info.costUsd).toBeCloseTo(2 * costUsd)
+  expect(costUsd).toBeCloseTo(0.006, 9)
+  expect(info.costUsd).toBeCloseTo(0.012, 9)
   expect(opened.events).toContainEqual({
     type: 'attention',
     agentId: 'lead',
@@ -70,13 +71,13 @@ test('a message reaches the running turn; a teammate’s waits for its own', asy
   say(opened, 'Paint it')
   await vi.waitFor(() => expect(chat(opened)).toContain('tool: sleep 1'), 10_000)
   say(opened, 'Make it blue')
-  office.sendUserMessage('lead', 'Make it green', 'ann')
+  office.sendUserMessage('lead', 'Make it green', { driver: 'ann' })
   const { list } = office.chatOf('lead')
   expect(list.slice(2)).toMatchObject([{ whileWorking: 'steered' }, { whileWorking: 'waiting' }])
   await idle(opened)
 
   expect(model.requests.map(({ text }) => text)).toEqual([
-    'Paint it',
+    expect.stringContaining('Paint it'),
     expect.stringContaining('Make it blue'),
     'Make it green',
   ])
@@ -91,7 +92,7 @@ test('Stop ends a command at once, and what the agent had not read is answered',
   model.replies(tool('Bash', { command }), 'Never said.')
   model.replies('Blue.')
   say(opened, 'Paint it')
-  const shell = await vi.waitFor(async () => Number(await project.read('shell')) || Promise.reject(), 10_000)
+  const shell = await vi.waitFor(async () => Number(await project.read('shell')) || Promise.reject(), 15_000)
   say(opened, 'Make it blue')
   opened.office.act({ type: 'stop', agentId: 'lead' })
   await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), 1000)
@@ -104,7 +105,10 @@ test('Stop ends a command at once, and what the agent had not read is answered',
     'note: Stopped.',
     'assistant: Blue.',
   ])
-  expect(model.requests.map(({ text }) => text)).toEqual(['Paint it', 'Make it blue'])
+  expect(model.requests.map(({ text }) => text)).toEqual([
+    expect.stringContaining('Paint it'),
+    'Make it blue',
+  ])
   expect(opened.office.mustGet('lead').info.costUsd).toBeGreaterThan(0)
 })
 
@@ -198,4 +202,22 @@ test('a turn waits for its background commands, and then says what became of the
   await idle(opened)
   expect(chat(opened)).toEqual(['tool: sleep 1', 'assistant: They run.', 'assistant: They pass.'])
   expect(done).toHaveBeenCalledExactlyOnceWith({ ok: true, text: 'They run.\n\nThey pass.' })
+})
+
+test('what a crash left running is ended when the project opens again', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const crashed = await open(project)
+  const command = 'echo $$ > shell; sleep 600'
+  model.replies(tool('Bash', { command }))
+  model.replies('I went on.')
+  say(crashed, 'Tidy up')
+  const shell = await vi.waitFor(async () => Number(await project.read('shell')) || Promise.reject(), 15_000)
+  crashed.office.disposed = true
+
+  const again = await openOffice(project, { stateFile: join(crashed.userData, 'state.json') })
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), 10_000)
+  await idle(again)
+  expect(chat(again).at(-1)).toBe('assistant: I went on.')
+  expect(model.requests).toHaveLength(2)
 })

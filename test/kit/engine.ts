@@ -5,7 +5,7 @@ import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import puppeteer from 'puppeteer-core'
+import { connect } from 'puppeteer-core'
 import type { Browser, Page } from 'puppeteer-core'
 import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
 
@@ -24,7 +24,7 @@ export const startEngine = (
 
 /** The page of the window that an engine opens. */
 export async function windowPage(userData: string, engine: ChildProcess): Promise<Page> {
-  const browser = await connect(userData, engine)
+  const browser = await attach(userData, engine)
   const target = await browser.waitForTarget(target => target.url().startsWith(WINDOW_ORIGIN))
   const page = await target.page()
   if (!page) throw new Error('The window has no page.')
@@ -32,14 +32,14 @@ export async function windowPage(userData: string, engine: ChildProcess): Promis
 }
 
 /** The browser writes down where it listens. An earlier one may have left its own note. */
-async function connect(userData: string, engine: ChildProcess): Promise<Browser> {
+async function attach(userData: string, engine: ChildProcess): Promise<Browser> {
   for (const since = Date.now(); ; await wait(10)) {
     if (engine.exitCode !== null) throw new Error(`The app ended with code ${engine.exitCode}.`)
     try {
       const note = await readFile(join(userData, 'window', 'DevToolsActivePort'), 'utf8')
       const [port, path] = note.split('\n')
       const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`
-      return await puppeteer.connect({ browserWSEndpoint, defaultViewport: null })
+      return await connect({ browserWSEndpoint, defaultViewport: null })
     } catch (error) {
       if (Date.now() - since > START_MS) throw error
     }

@@ -21,7 +21,7 @@ test('a new person adds a folder, writes to the lead and reads the answer as it 
   await page.locator('::-p-text(Hello. I read the menu.)').wait()
   await page.waitForFunction(() => !document.body.innerText.includes('Working'))
 
-  const texts = await page.$$eval('.transcript > *', parts => parts.map(part => part.textContent))
-  expect(texts).toEqual([expect.stringContaining('What do we sell?'), 'Hello. I read the menu.'])
+  const texts = await page.$$eval('.bubble, .reply .md', said => said.map(({ textContent }) => textContent))
+  expect(texts).toEqual(['What do we sell?', 'Hello. I read the menu.'])
   expect(model.requests[0]?.system).toContain('lead')
 })

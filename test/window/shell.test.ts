@@ -11,7 +11,7 @@ import { startEngine } from '../kit/engine'
 import { temporaryFolder, temporaryProject } from '../kit/project'
 import type { TemporaryProject } from '../kit/project'
 
-const SLOW = 60_000
+const SLOW = 120_000
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5" />'
 
@@ -146,7 +146,12 @@ test('a second start hands over to the first and ends', { timeout: SLOW }, async
   await stillWorks()
 })
 
-test('a page and a browser that die come back', { timeout: SLOW }, async () => {
+test('whatever part of the browser dies, the window comes back', { timeout: SLOW }, async () => {
+  await app.page.evaluate(() => document.body.classList.add('before'))
+  process.kill(idOf('NetworkService'), 'SIGKILL')
+  await app.page.waitForSelector('body:not(.before) .app')
+  await stillWorks()
+
   const crashed = new Promise(resolve => app.page.once('error', resolve))
   const session = await app.page.createCDPSession()
   void session.send('Page.crash').catch(() => undefined) // Nobody is left to answer.
@@ -154,32 +159,32 @@ test('a page and a browser that die come back', { timeout: SLOW }, async () => {
   await app.reconnect()
   await stillWorks()
 
-  process.kill(browserId(), 'SIGKILL')
+  process.kill(idOf('--app='), 'SIGKILL')
   await expect.poll(() => app.page.browser().connected).toBe(false)
   await app.reconnect()
   await stillWorks()
 })
 
-test(
-  'a killed engine leaves nothing behind, nor does one that is asked to end',
-  { timeout: SLOW },
-  async () => {
-    app.engine.kill('SIGKILL')
-    await expect.poll(processes, { timeout: 10_000 }).toEqual([])
-    await app.restart()
+test('an engine leaves nothing behind, killed or asked to end', { timeout: SLOW }, async () => {
+  await killEngine()
+  await expect.poll(processes).toEqual([])
+  await app.restart()
 
-    const hanging = browserId()
-    process.kill(hanging, 'SIGSTOP') // It doesn't notice that its engine is gone.
-    app.engine.kill('SIGKILL')
-    await once(app.engine, 'exit')
-    await app.restart()
-    await stillWorks()
+  const hanging = idOf('--app=')
+  process.kill(hanging, 'SIGSTOP') // It doesn't notice that its engine is gone.
+  await killEngine()
+  await app.restart()
+  await stillWorks()
 
-    app.engine.kill()
-    expect(await once(app.engine, 'exit')).toEqual([0, null])
-    expect(processes()).toEqual([])
-  },
-)
+  app.engine.kill()
+  expect(await once(app.engine, 'exit')).toEqual([0, null])
+  expect(processes()).toEqual([])
+})
+
+const killEngine = async (): Promise<void> => {
+  app.engine.kill('SIGKILL')
+  await once(app.engine, 'exit')
+}
 
 /** The command lines of all that runs for the app, each behind its process's id. */
 const processes = (): readonly string[] =>
@@ -187,5 +192,5 @@ const processes = (): readonly string[] =>
     .split('\n')
     .filter(line => line.includes(app.userData))
 
-const browserId = (): number =>
-  Number.parseInt(processes().find(line => line.includes('--app=') && !line.includes('--type=')) ?? '')
+/** The process whose command line has a text; the browser's own has the window's first address. */
+const idOf = (text: string): number => Number.parseInt(processes().find(line => line.includes(text)) ?? '')

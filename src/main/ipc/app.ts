@@ -1,17 +1,35 @@
 /** The app's own channels: what the window starts from, and its one way to change an office. */
-import type { AppSnapshot } from '../../shared/channels/app'
+import { join } from 'node:path'
+import { appVersionLabel, PACKAGED, VERSION } from '../../shared/build'
+import type { About, AppSnapshot } from '../../shared/channels/app'
 import { WrittenJson, writeRecord } from '../../shared/wire'
+import { appFolder, resourcesFolder } from '../../shell/folders'
+import { devMetering } from '../accounts/metering'
+import { logFailedAction } from '../office/actions'
+import { signIn, signInStatus } from '../office/pending'
+import { readProfile, writeProfile } from '../profile'
 import { app, offices } from '../state'
+import { readJson } from '../store'
 import { handle, listen } from './channels'
 
 export const registerApp = (): void => {
   handle('app:snapshot', snapshot)
+  handle('app:about', about)
+  handle('subscription:status', runtime => signInStatus(runtime, resolver()))
+  handle('subscription:sign-in', async runtime => {
+    const status = await signIn(runtime, resolver())
+    for (const office of offices.values()) office.signedInAgain()
+    return status
+  })
+
+  handle('profile:get', readProfile)
+  handle('profile:set', writeProfile)
 
   listen('office:act', (projectId, action) => {
     try {
       offices.get(projectId)?.act(action)
     } catch (error) {
-      console.error('Action failed', action.type, error)
+      logFailedAction(action, error)
     }
   })
 }
@@ -29,10 +47,22 @@ const snapshot = (): WrittenJson<AppSnapshot> => {
       return []
     }
   })
-  const answer: Record<keyof Omit<AppSnapshot, 'dev' | 'selfUpdate'>, unknown> = {
+  const answer: { readonly [Field in keyof AppSnapshot]: unknown } = {
     projects: app.projects,
     offices: new WrittenJson(writeRecord(Object.fromEntries(shown))),
-    version: 'dev',
+    version: appVersionLabel(),
+    ...(devMetering() && { dev: true }),
+    ...(app.selfUpdater && { selfUpdate: true }),
   }
   return new WrittenJson(writeRecord(answer))
 }
+
+/** The app's version and the licences of what it is built on, when the build gathered them. */
+const about = (): About => {
+  const folder = PACKAGED ? resourcesFolder() : join(appFolder(), 'out', 'licenses')
+  return { version: VERSION, licenses: readJson(join(folder, 'THIRD_PARTY_LICENSES.json'), null) }
+}
+
+/** In a run from source, a command line that stands in for every plan's own sign-in program. */
+const resolver = (): readonly string[] | undefined =>
+  PACKAGED ? undefined : process.env.TEST_SUBSCRIPTION_AGENT?.split(' ')

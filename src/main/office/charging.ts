@@ -1,12 +1,12 @@
 /** What turns cost: each is recorded once, and counts for its agent, the day, its task and its card. */
 import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { Tokens } from '../../shared/costs'
-import { localDay } from '../../shared/localDay'
 import { addTokens, NO_TOKENS } from '../../shared/pricing'
 import type { DayTokens } from '../../shared/work'
 import { reportedCost } from '../accounts/metering'
 import { countFrom, sessionUsageOf, tokensOf, type SessionTotals } from '../accounts/sessionTotals'
 import { recordUsage, type MeteredCall } from '../accounts/usageLog'
+import { putLatest } from './latest'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
 
@@ -43,10 +43,7 @@ export const chargingMethods = {
       agent.info = { ...agent.info, costUsd }
       this.saveAgent(agentId, { costUsd })
       this.emitAgent(agent)
-      const day = localDay(Date.now())
-      const today = (this.state.spend.get(day) ?? 0) + usd
-      this.state.spend.set(day, today)
-      this.emit({ type: 'spend', today })
+      this.countSpend(usd)
     }
     this.emit({ type: 'usage', agentId, agentName, costUsd: usd, tokens: used })
 
@@ -81,13 +78,7 @@ export const chargingMethods = {
     const { session_id: id } = message
     const now = sessionUsageOf(message)
     const base = countFrom(sessionUsage.get(id), now)
-    // The latest session comes last.
-    sessionUsage.delete(id)
-    sessionUsage.set(id, now)
-    for (const oldest of sessionUsage.keys()) {
-      if (sessionUsage.size <= MOST_SESSIONS) break
-      sessionUsage.delete(oldest)
-    }
+    putLatest(sessionUsage, id, now, MOST_SESSIONS)
     this.persist()
     return base
   },

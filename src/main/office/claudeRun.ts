@@ -37,6 +37,8 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   /** What Claude Code printed for developers. When it doesn't start, the reason stands there. */
   #complaints = ''
   #cancelTimer = (): void => undefined
+  #isStopping = false
+  #pid: number | undefined
 
   /** Starts Claude Code on what there is to read in the input. The signal stops it and all that it started. */
   static async start(input: TurnInput, options: Options, signal: AbortSignal): Promise<ClaudeRun> {
@@ -49,14 +51,22 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   private constructor(query: StartQuery, input: TurnInput, options: Options, signal: AbortSignal) {
     this.#input = input
     this.#signal = signal
-    const spawnClaudeCodeProcess: Options['spawnClaudeCodeProcess'] = start =>
-      startClaudeCode(start, text => {
+    const spawnClaudeCodeProcess: Options['spawnClaudeCodeProcess'] = start => {
+      const child = startClaudeCode(start, text => {
         this.#complaints = (this.#complaints + text).slice(-MOST_COMPLAINTS)
       })
+      this.#pid = child.pid
+      return child
+    }
     this.session = query({
       prompt: input,
       options: { spawnClaudeCodeProcess, ...options, abortController: this.#kill },
     })
+  }
+
+  /** The program's process, once it runs on this computer. */
+  get pid(): number | undefined {
+    return this.#pid
   }
 
   /**
@@ -71,14 +81,19 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     try {
       for await (const message of this.session) {
         this.#noteRead(message)
-        hasReplied ||= message.type === 'result'
-        if (message.type === 'system' && message.subtype === 'background_tasks_changed') {
-          isWaiting = message.tasks.some(({ ambient }) => !ambient)
+        if (message.type === 'result') hasReplied = true
+        if (message.type === 'system') {
+          // It works again: on a message that came late, or on what a command in the background brought.
+          if (message.subtype === 'init') hasReplied = false
+          if (message.subtype === 'background_tasks_changed') {
+            isWaiting = message.tasks.some(({ ambient }) => !ambient)
+          }
         }
         yield message
-        if (!hasReplied || this.#signal.aborted) continue
-        if (isWaiting) this.#setTimer(BACKGROUND_MS, stop)
-        else this.#input.close()
+        if (this.#isStopping) continue
+        this.#cancelTimer()
+        if (hasReplied && isWaiting) this.#setTimer(BACKGROUND_MS, stop)
+        else if (hasReplied) this.#input.close()
       }
     } catch (error) {
       throw this.#explained(error)
@@ -94,6 +109,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
    * never say what it had cost.
    */
   async #stop(): Promise<void> {
+    this.#isStopping = true
     this.#setTimer(STOP_MS, () => this.#kill.abort())
     this.#input.stop()
     const receipt = await this.session.interrupt({ cancelQueued: true }).catch(() => undefined)

@@ -12,8 +12,8 @@ import { devMetering, SdkMeter } from '../accounts/metering'
 import { ClaudeRun } from './claudeRun'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from './liveAgent'
 import type { Office } from './office'
-import { createCodenavServer, headOf, sshSpawner, stepChecks, userContent } from './pending'
-import { TurnInput } from './turnInput'
+import { createCodenavServer, headOf, sshSpawner, stepChecks } from './pending'
+import { type Content, TurnInput } from './turnInput'
 import { turnModel } from './turnModel'
 
 /** The session that a turn should resume isn't there any more: Claude Code removes old ones. */
@@ -21,10 +21,10 @@ export class SessionGone extends Error {}
 
 export const claudeTurnMethods = {
   /** Runs one turn on the program that was chosen for it, and gives its reply or why it failed. */
-  async runTurn(this: Office, agent: LiveAgent, prompt: string, item: QueueItem): Promise<TurnResult> {
+  async runTurn(this: Office, agent: LiveAgent, prompt: Content, item: QueueItem): Promise<TurnResult> {
     if (this.runtimeOf(agent) !== CLAUDE) return this.runAcpTurn(agent, prompt, item)
     const { signal } = (agent.abort ??= new AbortController())
-    const input = new TurnInput(userContent(prompt, item.attachments))
+    const input = new TurnInput(prompt)
     const turn = await this.newTurn(agent, item, input)
     agent.turn = turn
     const results: TurnResult[] = []
@@ -37,6 +37,7 @@ export const claudeTurnMethods = {
           this.forgetSession(agent, turn)
           throw new SessionGone(message.errors.join('; '))
         }
+        if (message.type === 'system' && message.subtype === 'init') this.markProcess(agent.info.id, run.pid)
         const result = this.handleSdkMessage(agent, message)
         if (result) {
           results.push(result)
@@ -48,12 +49,13 @@ export const claudeTurnMethods = {
       // An error that comes after the result only repeats it, or a reply that is there was stopped too late.
       if (!results.length) throw error
     } finally {
-      await this.closeTurn(agent, turn, input)
+      // A reply that is there isn't lost to what goes wrong now.
+      await this.closeTurn(agent, turn, input).catch((error: unknown) => this.tellTurnProblem(agent, error))
     }
     const [first] = results
     if (!first) signal.throwIfAborted()
     // A message that came late is answered below the reply.
-    return { ok: first?.ok ?? false, text: results.map(({ text }) => text).join('\n\n') }
+    return { ok: first?.ok ?? false, text: results.flatMap(({ text }) => text || []).join('\n\n') }
   },
 
   async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input: TurnInput): Promise<TurnRecord> {
@@ -167,7 +169,7 @@ export const claudeTurnMethods = {
   },
 
   /** The session that an agent goes on with: the one in the card's checkout, or else its own. */
-  sessionOf(this: Office, { info }: LiveAgent, { wtCard }: TurnRecord): string | undefined {
+  sessionOf(this: Office, { info }: LiveAgent, { wtCard }: Pick<TurnRecord, 'wtCard'>): string | undefined {
     const sessions = this.state.worktrees.get(wtCard ?? '')?.sessions
     if (!sessions) return info.sessionId
     return Object.hasOwn(sessions, info.id) ? sessions[info.id] : undefined
@@ -189,15 +191,15 @@ export const claudeTurnMethods = {
   /** Leaves nothing of a turn open, however it ended. */
   async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input: TurnInput): Promise<void> {
     agent.stream = undefined
-    if (this.disposed) {
+    try {
+      if (this.disposed) return
+      this.chargeLostRun(agent)
+      this.endOpenSteps(agent, turn)
+      this.queueUnread(agent, input)
+      if (turn.taskId) await this.noteProgress(turn)
+    } finally {
       agent.turn = undefined
-      return
     }
-    this.chargeLostRun(agent)
-    this.endOpenSteps(agent, turn)
-    this.queueUnread(agent, input)
-    if (turn.taskId) await this.noteProgress(turn)
-    agent.turn = undefined
     this.browser.release(this.browserOwner(agent))
     this.recordTurn(agent, turn)
   },
@@ -231,4 +233,4 @@ const isSessionGone = (message: SDKMessage): message is SessionGoneMessage =>
 
 /** Claude Code doesn't start for the system's administrator when it may skip permissions, except in a sandbox. */
 const isRefusedToSkip = ({ IS_SANDBOX }: NodeJS.ProcessEnv): boolean =>
-  process.getuid?.() === 0 && !IS_SANDBOX
+  process.getuid?.() === 0 && IS_SANDBOX !== '1'

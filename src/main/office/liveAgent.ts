@@ -6,6 +6,7 @@ import type { Attachment } from '../../shared/chat'
 import type { Effort } from '../../shared/effort'
 import type { Timestamp } from '../../shared/timestamp'
 import type { SdkMeter } from '../accounts/metering'
+import type { Told } from './projectState'
 import type { TurnInput } from './turnInput'
 
 /** An Office's entry for one agent. */
@@ -43,6 +44,17 @@ export type LiveAgent = {
   waitNoted?: QueueItem | undefined
   /** It stopped at a spending limit, and goes on when that is lifted. */
   pausedForBudget?: boolean | undefined
+
+  /** What the turn under way tells its session, which counts as told once the session has begun. */
+  telling?: Telling | undefined
+  /** By session: the version of the roster that it heard of last. */
+  toldTeam?: ReadonlyMap<string, number> | undefined
+}
+
+export type Telling = Told & {
+  readonly rosterVersion: number
+  /** How many of the agent's notes. */
+  readonly notes: number
 }
 
 /** One entry of an agent's turn queue. It is plain data, so what the person said can wait across a restart. */

@@ -54,13 +54,16 @@ import {
   runShell,
 } from './pending'
 import { type ProjectState, readState } from './projectState'
+import { promptsMethods } from './prompts'
 import type { Records } from './records'
 import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
 import { sharingMethods, type TeamSync } from './sharing'
 import { snapshotMethods } from './snapshot'
+import { spendMethods, type TeamSpend } from './spend'
 import { teamMethods } from './team'
 import { tidyNotesMethods } from './tidyNotes'
+import { turnContextMethods } from './turnContext'
 import { turnsMethods } from './turns'
 import { undoMethods } from './undo'
 import { WrittenFields } from './writtenFields'
@@ -107,7 +110,10 @@ export interface Office
     Methods<typeof sharingMethods>,
     Methods<typeof undoMethods>,
     Methods<typeof snapshotMethods>,
+    Methods<typeof spendMethods>,
     Methods<typeof actionsMethods>,
+    Methods<typeof promptsMethods>,
+    Methods<typeof turnContextMethods>,
     Methods<typeof turnsMethods> {}
 
 export class Office {
@@ -198,7 +204,7 @@ export class Office {
   /** The rules of the project's team, its members, and this month's dollars. */
   workspace: WorkspaceRules | undefined
   teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
-  teamSpend: { readonly person: number; readonly project: number } | undefined
+  teamSpend: TeamSpend | undefined
 
   // One-shot calls. Tests replace them
 
@@ -326,6 +332,9 @@ install(Office, [
   sharingMethods,
   undoMethods,
   snapshotMethods,
+  spendMethods,
   actionsMethods,
+  promptsMethods,
+  turnContextMethods,
   turnsMethods,
 ])

@@ -4,6 +4,7 @@ import type { BoardCard } from '../../shared/board'
 import { repairSections } from '../../shared/briefs'
 import type { ChatMessage } from '../../shared/chat'
 import { isActiveTask } from '../../shared/tasks'
+import { endStray } from '../agentProcesses'
 import { boardPath, readBoard, writeBoard } from '../boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../compactTasks'
 import { notesChanged, readNotes } from '../noteFiles'
@@ -61,6 +62,7 @@ export const openingMethods = {
     const turns = this.state.inFlight
     const active = this.state.tasks.list.filter(({ status }) => isActiveTask(status)).map(({ id }) => id)
     this.state.inFlight = []
+    for (const { pid } of turns) if (pid) void endStray(pid)
     if (turns.length || waiting.length || active.length) {
       this.soon(() => this.resumeInterrupted(turns, waiting, active))
     }

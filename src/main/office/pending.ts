@@ -3,11 +3,17 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { McpSdkServerConfigWithInstance, Options } from '@anthropic-ai/claude-agent-sdk'
+import type { SubscriptionStatus } from '../../shared/channels/app'
+import type { FieldsOf } from '../../shared/actions'
 import type { AgentConfig, Trust } from '../../shared/agents'
+import type { AutopilotRun } from '../../shared/autopilot'
 import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
-import type { Attachment } from '../../shared/chat'
+import type { Attachment, ChatMessage, Upload } from '../../shared/chat'
+import type { MergeDraft, SplitChild } from '../../shared/consolidation'
 import type { Handoff } from '../../shared/handoffs'
+import type { BriefSections } from '../../shared/jobs'
 import type { ModelOutcomes } from '../../shared/ladder'
+import type { Lesson } from '../../shared/lessons'
 import type { Note, SharedDoc } from '../../shared/notes'
 import type { Person } from '../../shared/people'
 import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions'
@@ -16,7 +22,6 @@ import type { Runner } from '../../shared/projects'
 import type { Sprint } from '../../shared/sprints'
 import type { Task } from '../../shared/tasks'
 import type { Timestamp } from '../../shared/timestamp'
-import type { DayTokens } from '../../shared/work'
 import type { ServiceRow } from '../../shared/channels/connection'
 import type { NewAgent } from '../../shared/channels/team'
 import type { WindowEvent } from '../../shared/officeEvents'
@@ -44,7 +49,13 @@ export const runCodexAdapter = (exit: (code: number) => void): void => exit(1)
 // The team
 
 /** The ready-made teams. */
-export const TEMPLATES: readonly { readonly id: string; readonly agents: readonly NewAgent[] }[] = []
+export const TEMPLATES: readonly TeamTemplate[] = []
+export type TeamTemplate = {
+  readonly id: string
+  readonly label: string
+  readonly sprintGoal: string
+  readonly agents: readonly NewAgent[]
+}
 /** The agent that checks finished cards. */
 export const REVIEWER: NewAgent = {
   name: 'Reviewer',
@@ -56,6 +67,7 @@ export const REVIEWER: NewAgent = {
 export const normalizeProfile = (_saved: unknown): ProjectProfile | undefined => undefined
 export const gitUser = async (_folder: string): Promise<string> => 'me'
 export const readHandoffs = (_folder: string): readonly Handoff[] => []
+export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefined
 
 /** A project's documents, as the other open projects see them. */
 export type Library = { readonly name: string; readonly notes: () => readonly Note[] }
@@ -72,6 +84,8 @@ export type PendingPermission = {
   readonly answer: (answer: PermissionAnswer) => void
 }
 
+/** Keeps a file that the person sent along with a message. */
+export const saveUpload = (_folder: string, _upload: Upload): Attachment | undefined => undefined
 /** What an agent is told by a message and the files that came with it. */
 export const userContent = (prompt: string, _files: readonly Attachment[] | undefined): Content => prompt
 /** The commit that a folder is on. */
@@ -123,9 +137,60 @@ export const serviceRow = async (id: 'chatgpt' | 'google', _force?: boolean): Pr
 /** Ends the sign-in to ChatGPT or Google that runs, if any. */
 export const cancelServiceSignIn = soon
 
+// Autopilot and sprints
+
+/** Whether a run can still start or finish cards. */
+export const runLive = ({ status }: AutopilotRun): boolean =>
+  ['running', 'waiting', 'paused', 'checkpoint'].includes(status)
+/** A run with a phase or a card ticked or unticked; nothing when it has neither. */
+export const select = (_run: AutopilotRun, _choice: FieldsOf<'autopilot_select'>): AutopilotRun | undefined =>
+  undefined
+/** A run with the reason on each card why the choice of cards keeps it from running. */
+export const recomputeExclusions = (
+  run: AutopilotRun,
+  _options: {
+    readonly done: ReadonlySet<string>
+    readonly titleOf: (cardId: string) => string
+    readonly atCheckpoint: boolean
+  },
+): AutopilotRun => run
+/** Asks the lead to plan a sprint toward a goal, or to pick one. */
+export const planPrompt = (goal: string | undefined): string =>
+  goal ? `Plan a sprint: ${goal}` : 'Plan a sprint.'
+
 // What agents may see and use
 
-export const setContextStore = (_userData: string): void => undefined
+/** What the Focused view adds to the instructions of the lead, hires, the checker and IT. */
+export const SIMPLE_LEAD_INSTRUCTION = ''
+export const SIMPLE_HIRE_INSTRUCTION = ''
+export const SIMPLE_REVIEWER_INSTRUCTION = ''
+export const SIMPLE_IT_INSTRUCTION = ''
+/** What the lead knows of the app around it. */
+export const appGuide = (_view: View): string => ''
+/** The checker's role, as the owner reads it. */
+export const CHECKER_ROLE = 'Quality check'
+/** What the owner taught an agent, as a part of its instructions. */
+export const lessonsBlock = (_lessons: readonly Lesson[]): string => ''
+/** Lists every source file with its purpose. */
+export const readCodemap = (_dataDir: string): string | undefined => undefined
+export const refreshCodemap = (_folder: string, _dataDir: string): Promise<void> => soon()
+
+/** A specialist's map of its part of the code; a draft is the app's own. */
+export type AreaNote = { readonly text: string; readonly draft: boolean }
+export const readAreaNote = (_dataDir: string, _agentId: string): AreaNote | undefined => undefined
+export const writeAreaNote = (
+  _dataDir: string,
+  _agentId: string,
+  _text: string,
+  _options?: { readonly draft: boolean },
+): void => undefined
+export const areaNoteDraftPrompt = (
+  _agent: Pick<AgentConfig, 'name' | 'role' | 'prompt'>,
+  _map: string,
+): string => ''
+/** A drafted note, cut to the length that notes may have. */
+export const capDraft = (answer: string): string => answer.trim()
+
 export const setProtectedRoots = (_roots: readonly string[]): void => undefined
 export class McpHost {
   readonly stop = nothing
@@ -133,6 +198,10 @@ export class McpHost {
 /** Finds definitions and references in a project's code, folder by folder. */
 export class CodeNav {
   readonly stopAll = nothing
+  /** Whether it can help in a folder. */
+  available(_folder: string): boolean {
+    return false
+  }
 }
 /** The tools by which an agent finds its way in the code of some folders. */
 export const createCodenavServer = (
@@ -166,6 +235,15 @@ export const devStop = (_projectId: string): void => undefined
 export const stopDevServers = nothing
 export const stopAllPreviews = nothing
 export const stopLanguageServers = nothing
+
+/** The sign-in of a plan's own program; `command` replaces that program. */
+export const signInStatus = async (
+  runtime: string,
+  _command: readonly string[] | undefined,
+): Promise<SubscriptionStatus> => {
+  throw new Error(`No sign-in for ${runtime}.`)
+}
+export const signIn = signInStatus
 
 // The team server
 
@@ -294,8 +372,11 @@ export const pendingMethods = {
   stopAll(this: Office): void {
     for (const agent of this.agents.values()) agent.abort?.abort()
   },
-  /** Settles questions to the person whose task has moved on. */
-  settleNeeds(this: Office): void {},
+  /** Settles questions to the person whose task has moved on: in all loaded chats, or in a part of one. */
+  settleNeeds(
+    this: Office,
+    _page?: { readonly agentId: string; readonly messages: readonly ChatMessage[] },
+  ): void {},
   /** Wakes what waits for a plan when the first one can be used again. */
   scheduleLimitReset(this: Office): void {},
   /** Answers a step that waits for leave. */
@@ -333,6 +414,20 @@ export const pendingMethods = {
   projectFacts(this: Office): string {
     return ''
   },
+  /** The same, with what the owner taught the whole business. */
+  factsWithLessons(this: Office): string {
+    return this.projectFacts()
+  },
+  /** Changes the Autopilot run, and tells the window. */
+  saveRun(this: Office, patch: Partial<AutopilotRun>): void {
+    this.state.autopilot = { ...this.state.autopilot, ...patch }
+    this.saveLive()
+    this.emit({ type: 'autopilot', autopilot: this.state.autopilot })
+  },
+  /** Works out what follows from another choice of cards in a run that wasn't started yet. */
+  reselect(this: Office): void {
+    this.saveRun({})
+  },
 
   // Reviews and landing
 
@@ -356,18 +451,6 @@ export const pendingMethods = {
 
   // What agents use
 
-  /** An agent's whole instructions. */
-  systemPromptFor(this: Office, { prompt }: AgentConfig): string {
-    return prompt
-  },
-  /** A queued turn's prompt, with what its agent has to know around it. */
-  withContext(this: Office, _agent: LiveAgent, { prompt }: QueueItem): string {
-    return prompt
-  },
-  /** Drafts what a specialist knows of its area, once. */
-  ensureAreaNote(this: Office, _agent: LiveAgent): Promise<void> | undefined {
-    return undefined
-  },
   createWorkspaceServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
     return undefined
   },
@@ -382,44 +465,16 @@ export const pendingMethods = {
     return `${this.folder}#${config.id}`
   },
   /** Runs a turn on another program than Claude Code. */
-  async runAcpTurn(this: Office, agent: LiveAgent, _prompt: string, _item: QueueItem): Promise<TurnResult> {
+  async runAcpTurn(this: Office, agent: LiveAgent, _prompt: Content, _item: QueueItem): Promise<TurnResult> {
     throw new Error(`${agent.info.name} runs on a program that this version can't start yet.`)
   },
   /** Ends the program of an agent that doesn't run on Claude Code. */
   stopAcp(this: Office, _agent: LiveAgent): void {},
-  async refreshCodemap(this: Office): Promise<void> {},
 
   // Money
 
-  /** The limit that stops all work now. */
-  budgetStop(
-    this: Office,
-  ): { readonly key: string; readonly text: string; readonly short: string } | undefined {
-    return undefined
-  },
-  /** The most dollars that a turn may spend. */
-  turnCap(this: Office, _item: QueueItem): number | undefined {
-    return undefined
-  },
-  countTokens(this: Office, _used: DayTokens): void {},
-  spendToday(this: Office): number {
-    return 0
-  },
-  tokensToday(this: Office): DayTokens {
-    return { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
-  },
-  /** Whether the person's plan pays, so that there is no daily cap. */
-  dollarCapOff(this: Office): boolean {
-    return false
-  },
   /** Sets everything that was recorded of the project's costs to zero. */
   resetCosts(this: Office): void {},
-  /** Goes on with what a budget paused. */
-  resumeAfterBudget(this: Office): void {},
-  setTeamSpend(
-    this: Office,
-    _spend: { readonly person: number; readonly project: number } | undefined,
-  ): void {},
 
   // The team
 
@@ -453,4 +508,106 @@ export const pendingMethods = {
   reviewerUnreachable(this: Office, _name: string): void {},
   /** Every agent starts a fresh conversation, and its chat says why. */
   resetSessions(this: Office, _reason: string): void {},
+  managerName(this: Office): string {
+    return this.agents.get(this.leadId)?.info.name || 'Your manager'
+  },
+  /** Whether the manager keeps the team's work moving by itself, */
+  drives(this: Office): boolean {
+    return false
+  },
+  /** and whether it may start something now. */
+  autoTurnsBlocked(this: Office): boolean {
+    return false
+  },
+  /** Something that the window shows of that has changed. */
+  driveChanged(this: Office): void {
+    this.persist()
+    this.emitSnapshot()
+  },
+  /** Has the manager write what the team did last week, when it is due or was asked for. */
+  maybeLookBack(this: Office, _options: { readonly asked: boolean }): boolean {
+    return false
+  },
+  /** One line for the lead when the business could do with another team. */
+  teamHintLine(this: Office): string | undefined {
+    return undefined
+  },
+  /** Shows on an agent which of its cards' starts have moved. */
+  showShifts(this: Office, _agentId: string): void {},
+
+  // What only the window asks for; `OfficeAction` says what each is
+
+  stop(this: Office, agentId: string): void {
+    this.mustGet(agentId).abort?.abort()
+  },
+  clear(this: Office, _agentId: string): void {},
+  setModel(this: Office, _agentId: string, _model: string | undefined): void {},
+
+  decideTask(this: Office, _decision: FieldsOf<'task_decision'>): void {},
+  cardTask(this: Office, _taskId: string, _column: BoardColumn, _brief: string | undefined): void {},
+  reviseDraft(this: Office, _taskId: string, _draft: BriefSections): void {},
+  mergeIntoCard(this: Office, _merge: FieldsOf<'card_merge'>): void {},
+  reorderTask(this: Office, _taskId: string, _beforeTaskId: string | undefined): void {},
+  promoteTask(this: Office, _taskId: string): void {},
+  removeQueuedTask(this: Office, _taskId: string): void {},
+  retryTask(this: Office, _taskId: string): void {},
+
+  delegateCard(this: Office, _cardId: string, _agentId: string): void {},
+  answerCard(this: Office, _cardId: string, _answer: string): void {},
+  decideReview(
+    this: Office,
+    _cardId: string,
+    _decision: FieldsOf<'card_review'>['decision'],
+    _note: string | undefined,
+  ): void {},
+  decideRevision(this: Office, _cardId: string, _how: FieldsOf<'card_revision'>['how']): void {},
+  haveItChecked(this: Office, _cardId: string): void {},
+  planCard(this: Office, _cardId: string): void {},
+  decideCardPlan(this: Office, _cardId: string, _choice: FieldsOf<'card_plan_decide'>['choice']): void {},
+  landCard(this: Office, _cardId: string, _how: FieldsOf<'card_land'>['how']): void {},
+  undoCard(this: Office, _cardId: string): void {},
+  revertCard(this: Office, _cardId: string): void {},
+  saveEditsAndMerge(this: Office, _cardId: string): void {},
+  mergeCards(this: Office, _cardIds: readonly string[], _draft: MergeDraft): void {},
+  splitCard(this: Office, _cardId: string, _children: readonly SplitChild[]): void {},
+  bundleCards(this: Office, _cardIds: readonly string[]): void {},
+  retryBlocker(this: Office, _cardId: string): void {},
+  blockerDone(this: Office, _cardId: string): void {},
+  stopWaiting(this: Office, _cardId: string): void {},
+
+  saveSprint(this: Office, _sprint: FieldsOf<'sprint_save'>['sprint']): void {},
+  startSprint(this: Office, _sprintId: string): void {},
+  closeSprint(this: Office, _sprintId: string): void {},
+  decideRetro(this: Office, _sprintId: string, _agentId: string, _accept: boolean): void {},
+
+  startAutopilot(this: Office, _include: readonly string[], _run: boolean): void {},
+  runAutopilot(this: Office): void {},
+  updateAutopilot(this: Office): void {},
+  pauseAutopilot(this: Office, _paused: boolean): void {},
+  continueAutopilot(this: Office): void {},
+  undoCheckpoint(this: Office): void {},
+  finishAutopilot(this: Office, _why: 'cap' | 'person' | undefined): void {},
+  undoDecision(this: Office, _decisionId: string, _answer: string): void {},
+  keepDecision(this: Office, _decisionId: string): void {},
+  fixBlocker(this: Office, _fix: FieldsOf<'autopilot_fix'>): void {},
+
+  decideProposal(this: Office, _decision: FieldsOf<'proposal_decision'>): void {},
+  kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
+  askForRecommendations(this: Office, _agentId: string, _options: { readonly sidebar: boolean }): void {},
+  startAnswer(this: Office, _answer: FieldsOf<'start_answer'>): void {},
+  startAnyway(this: Office, _agentId: string): void {},
+  startEdit(this: Office, _agentId: string, _itemId: string, _answer: string): void {},
+  startWeek(this: Office, _rows: readonly string[], _choices: FieldsOf<'week_start'>['choices']): void {},
+  startSuggestion(this: Office, _suggestionId: string): void {},
+  dismissSuggestion(this: Office, _suggestionId: string): void {},
+  routinePause(this: Office, _areaId: string, _routineId: string, _paused: boolean): void {},
+  undoLesson(this: Office, _lessonId: string): void {},
+  editLesson(this: Office, _lessonId: string, _text: string): void {},
+  addLessonAt(this: Office, _level: Lesson['level'], _text: string, _from: string): void {},
+  setAreaKnows(this: Office, _areaId: string, _knows: string): void {},
+  setTrustMode(this: Office, _agentId: string, _mode: 'always' | 'trust'): void {},
+  autoContinue(this: Office): void {},
+
+  createHandoff(this: Office, _handoff: FieldsOf<'handoff_create'>): void {},
+  pickUpHandoff(this: Office, _handoffId: string): void {},
 }

@@ -52,6 +52,8 @@ export type ProjectState = {
   readonly tokens: Map<string, DayTokens>
   /** What each Claude session had used at its last result, the latest session last. */
   readonly sessionUsage: Map<string, SessionTotals>
+  /** What each session was told that isn't its agent's own, the latest session last. */
+  readonly told: Map<string, Told>
   /** By agent: the difficulties whose starting model was moved. */
   readonly startShifts: Map<string, Readonly<Partial<Record<Difficulty, Omit<StartShift, 'difficulty'>>>>>
   /** By agent: its finished cards that named the files they touch, and those that changed others. */
@@ -81,19 +83,24 @@ export type SavedAgent = Partial<
     | 'slashCommands'
     | 'lessons'
   >
-> & {
-  /** In dollars, in this project. */
-  readonly costUsd: number
-  /** The sessions of an agent that runs on another program than Claude Code, by working folder. */
-  readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
-  readonly trust?: Trust
-  readonly start?: StartList
-  /** The context, the settings and the instructions it was given last. */
+> &
+  /** By its own session. */
+  Told & {
+    /** In dollars, in this project. */
+    readonly costUsd: number
+    /** The sessions of an agent that runs on another program than Claude Code, by working folder. */
+    readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
+    readonly trust?: Trust
+    readonly start?: StartList
+    /** The first draft of its area note was asked for. */
+    readonly areaNoteDrafted?: boolean
+  }
+
+/** The context, the settings and the instructions that a session was given last, as hashes. */
+export type Told = {
   readonly contextHash?: string
   readonly settingsHash?: string
   readonly promptHash?: string
-  /** The first draft of its area note was asked for. */
-  readonly areaNoteDrafted?: boolean
 }
 
 /** A turn that runs. One that is still here when the project opens was cut off. */
@@ -103,6 +110,8 @@ export type InFlightTurn = {
   readonly taskId?: string
   readonly source: TurnSource
   readonly at: Timestamp
+  /** The Claude Code that runs it on this computer. */
+  readonly pid?: number
 }
 
 /** Something the person said that its agent hasn't heard yet. */
@@ -148,6 +157,7 @@ export const readState = (stateFile: string): OpenedState => {
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),
     sessionUsage: mapOf(saved.sessionUsage),
+    told: mapOf(saved.told),
     startShifts: mapOf(saved.startShifts),
     touchStats: mapOf(saved.touchStats),
     areas: listOf(saved.areas),

@@ -33,6 +33,7 @@ export const queueMethods = {
       const placed = { ...task, queuePos: place || undefined }
       this.state.tasks.put(placed)
       this.emit({ type: 'task', task: placed })
+      this.persist()
     }
   },
 
@@ -73,7 +74,10 @@ export const queueMethods = {
     this.noteBusy()
     let last: RanItem | undefined
     try {
-      for (let item = await this.nextItem(agent); item; item = await this.nextItem(agent)) {
+      // Looked at without a wait before the end, or a turn that is queued just then would stay behind.
+      while (agent.queue.length) {
+        const item = await this.nextItem(agent)
+        if (!item) break
         last = (await this.runItem(agent, item)) ?? last
       }
     } catch (error) {

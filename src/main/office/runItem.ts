@@ -124,15 +124,10 @@ export const runItemMethods = {
   },
 
   async runWithContext(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
-    const { inbox } = this.state
-    const { id: agentId } = agent.info
-    const news = inbox.get(agentId)
     try {
       return await this.runTurn(agent, this.withContext(agent, item), item)
     } catch (error) {
       if (!(error instanceof SessionGone)) throw error
-      // The new session hears the news that the old one would have had.
-      if (news) inbox.set(agentId, news)
       const anew = { ...item, fresh: true } as const
       return await this.runTurn(agent, this.withContext(agent, anew), anew)
     }
@@ -245,6 +240,9 @@ export const runItemMethods = {
   },
 }
 
-/** Whether a turn goes on after a crash. The app asks again for what it wanted for itself. */
-const isResumable = ({ quiet, reviewCardId, source }: QueueItem): boolean =>
-  !quiet && !reviewCardId && source !== 'system'
+/**
+ * Whether a turn goes on after a crash. The app asks again for what it wanted for itself, and nobody knows then
+ * whether a teammate may still drive the agent.
+ */
+const isResumable = ({ quiet, reviewCardId, source, driver }: QueueItem): boolean =>
+  !quiet && !reviewCardId && !driver && source !== 'system'

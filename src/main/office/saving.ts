@@ -46,7 +46,7 @@ export const savingMethods = {
     return {
       inFlight,
       waiting: [...this.agents].flatMap(([agentId, { queue, turn }]) =>
-        [...(turn?.input?.unread ?? []), ...queue.filter(wasSaid)].map(item => ({ agentId, item })),
+        [...(turn?.input?.unread ?? []), ...queue].filter(outlasts).map(item => ({ agentId, item })),
       ),
       autopilot,
       worktrees: Object.fromEntries(worktrees),
@@ -60,6 +60,14 @@ export const savingMethods = {
     this.state.inFlight = turn
       ? [...others, { agentId, taskId: turn.taskId, source: turn.source, at: Date.now() }]
       : others
+    this.saveLive()
+  },
+
+  /** Notes on disk which program runs an agent's turn, so that it can be ended after a crash. */
+  markProcess(this: Office, agentId: string, pid: number | undefined): void {
+    const { inFlight } = this.state
+    if (!pid || !inFlight.some(turn => turn.agentId === agentId)) return
+    this.state.inFlight = inFlight.map(turn => (turn.agentId === agentId ? { ...turn, pid } : turn))
     this.saveLive()
   },
 
@@ -90,7 +98,8 @@ export const savingMethods = {
       goOn(agentId, { prompt: RESUME_PROMPT, source, ...(taskId && { taskId }) })
     }
     for (const { agentId, item } of waiting) {
-      if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
+      if (item.source === 'update') this.note(agentId, item.prompt)
+      else if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
     }
     for (const id of activeTasks) {
       const task = tasks.get(id)
@@ -110,6 +119,9 @@ const AGENT_GONE = 'Interrupted because the app quit, and its agent is gone.'
 
 const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
 
-/** Whether a queued turn brings what the person said; the rest of a queue is made anew after a restart. */
-const wasSaid = ({ source, answersCard }: QueueItem): boolean =>
-  source === 'user' || answersCard !== undefined
+/**
+ * Whether a queued turn brings what can't be made anew after a restart: the person's words, or a lead's news. A
+ * teammate may drive the agent no longer by then.
+ */
+const outlasts = ({ source, answersCard, driver }: QueueItem): boolean =>
+  (source === 'user' && !driver) || source === 'update' || answersCard !== undefined

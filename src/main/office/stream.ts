@@ -26,7 +26,7 @@ const MOST_OUTPUTS = 200
 export const streamMethods = {
   /** Takes one message of an agent's running turn. The message that ends a run gives its result. */
   handleSdkMessage(this: Office, agent: LiveAgent, message: SDKMessage): TurnResult | undefined {
-    if (message.type === 'assistant') agent.turn?.meter?.observe(message)
+    agent.turn?.meter?.observe(message)
     // What a helper of the agent does shows only in what it costs.
     if ('parent_tool_use_id' in message && message.parent_tool_use_id) return undefined
     switch (message.type) {
@@ -71,6 +71,7 @@ export const streamMethods = {
       agent.info = { ...agent.info, sessionId }
       this.saveAgent(agentId, { sessionId })
     }
+    this.noteTold(agent, sessionId)
     this.emitAgent(agent)
   },
 

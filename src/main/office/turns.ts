@@ -1,5 +1,6 @@
 /** An agent's turns, from the queue to what follows each of them. */
 import { chargingMethods } from './charging'
+import { checksMethods } from './checks'
 import { claudeTurnMethods } from './claudeTurn'
 import { queueMethods } from './queue'
 import { recommendationMethods } from './recommendation'
@@ -19,4 +20,5 @@ export const turnsMethods = {
   ...runEndMethods,
   ...recommendationMethods,
   ...chargingMethods,
+  ...checksMethods,
 }

@@ -60,7 +60,7 @@ export type ConnectionRequests = {
   /** Sends one very small request the way an agent's turn is sent, and gives the reply. */
   'connection:test': () => string
   /** Answers when the sign-in has ended. */
-  'connection:login': (billing: 'claudeai') => ConnectionStatus
+  'connection:login': (billing: 'claudeai' | 'console') => ConnectionStatus
   'connection:logout': () => ConnectionStatus
   'connection:loginTerminal': () => void
 
@@ -94,7 +94,7 @@ export type ConnectionRequests = {
 export type ConnectionOneWays = {
   'settings:test-sound': (sound: Sound) => void
   /** Lets the project's agents use the page that its browser pane shows, by the page's id. */
-  'browser:attach': (projectId: string, pageId: number) => void
+  'browser:attach': (projectId: string, pageId: string) => void
 }
 
 export type ConnectionEvents = {

@@ -92,6 +92,10 @@ export class ShellReader extends WordReader {
       case '\t':
         this.at += 1
         return
+      case '\\':
+        // The line goes on in the next one.
+        if (!this.skips(/\\\n/y)) this.nextWord()
+        return
       case '#':
         this.skips(/[^\n]*/y)
         return

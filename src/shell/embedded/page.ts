@@ -6,6 +6,7 @@ import type { PageCommand, PageInput, PageNews, PageState } from '../../shared/e
 import { type HiddenBrowser, ignoreClosed } from './hiddenBrowser'
 import { type DirectInput, PASTE, sendInput } from './input'
 import { listenInside, type Told } from './inside'
+import { onceActive } from './onceActive'
 import { PagePicture } from './picture'
 
 /** A page that loads for longer counts as loaded: it shows what it has. */
@@ -57,6 +58,8 @@ export class EmbeddedPage extends EventEmitter<Events> {
     canGoBack: false,
     canGoForward: false,
   }
+  /** Another text for each document. */
+  #document = ''
   #cursor = ''
   #asks = false
   /** How many scripts of the engine are running. */
@@ -136,7 +139,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
 
   async reload(): Promise<void> {
     this.#refuse()
-    await this.#session.send('Page.reload')
+    await onceActive(() => this.#session.send('Page.reload'))
   }
 
   async stop(): Promise<void> {
@@ -178,7 +181,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
       const frame = new Promise<Protocol.Page.ScreencastFrameEvent>(resolve => {
         session.once('Page.screencastFrame', resolve)
       })
-      await session.send('Page.startScreencast', { format: 'jpeg', quality, maxWidth })
+      await onceActive(() => session.send('Page.startScreencast', { format: 'jpeg', quality, maxWidth }))
       return Buffer.from((await within(CAPTURE_MS, frame)).data, 'base64')
     } finally {
       void this.#browser.detach(session).catch(ignoreClosed)
@@ -246,8 +249,9 @@ export class EmbeddedPage extends EventEmitter<Events> {
       .catch(ignoreClosed)
   }
 
-  #navigated({ parentId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
+  #navigated({ parentId, loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (parentId) return
+    this.#document = loaderId
     this.#change({ address: unreachableUrl ?? url + urlFragment, title: '' })
     this.emit('navigated')
   }
@@ -259,20 +263,27 @@ export class EmbeddedPage extends EventEmitter<Events> {
   }
 
   async #stopped(): Promise<void> {
+    const document = this.#document
     await this.#readHistory()
+    // Reading may have waited for the next document, which is still loading.
+    if (document !== this.#document) return
     this.#change({ loading: false })
     this.emit('loaded')
   }
 
   async #readHistory(): Promise<void> {
-    const { entries, currentIndex } = await this.#session.send('Page.getNavigationHistory')
+    const { entries, currentIndex } = await this.#history()
     this.#change({ canGoBack: currentIndex > FIRST_ENTRY, canGoForward: currentIndex < entries.length - 1 })
+  }
+
+  #history(): Promise<Protocol.Page.GetNavigationHistoryResponse> {
+    return onceActive(() => this.#session.send('Page.getNavigationHistory'))
   }
 
   async #step(by: 1 | -1): Promise<void> {
     this.#wake()
     this.#refuse()
-    const { entries, currentIndex } = await this.#session.send('Page.getNavigationHistory')
+    const { entries, currentIndex } = await this.#history()
     const entry = entries[currentIndex + by]
     if (!entry || currentIndex + by < FIRST_ENTRY) return
     await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id })

@@ -1,6 +1,8 @@
 /** The page as the window shows it: its size, and pictures of it whenever something on it changes. */
 import type { CDPSession } from 'puppeteer-core'
 import type { PageNews, PageView } from '../../shared/embeddedPages'
+import { ignoreClosed } from './hiddenBrowser'
+import { onceActive } from './onceActive'
 
 /** High enough for small text; frames get much larger above it. */
 const QUALITY = 90
@@ -16,6 +18,8 @@ export class PagePicture {
   /** How many frames the window has yet to draw. */
   #waiting = 0
   #missed = false
+  /** Starts and stops of the frames follow each other. */
+  #frames: Promise<void> = Promise.resolve()
 
   constructor(session: CDPSession, tell: (news: PageNews) => void) {
     this.#session = session
@@ -54,22 +58,28 @@ export class PagePicture {
     if (view.width !== before.width || view.height !== before.height || view.scale !== before.scale) {
       await this.resize()
     }
-    if (view.shown === before.shown) return
-    if (view.shown) await this.#start()
-    else await this.#session.send('Page.stopScreencast')
+    if (view.shown !== before.shown) this.#refresh()
   }
 
   /** The window has drawn a frame, and the browser may send another. */
   async drawn(cast: number): Promise<void> {
     this.#waiting--
     await this.#session.send('Page.screencastFrameAck', { sessionId: cast })
-    if (this.#waiting > 0 || !this.#missed) return
-    // The last change may be among those without a frame. Starting again sends the page as it is now.
-    this.#missed = false
-    if (this.shown) await this.#start()
+    // The last change may be among those without a frame.
+    if (this.#waiting <= 0 && this.#missed) this.#refresh()
   }
 
-  async #start(): Promise<void> {
-    await this.#session.send('Page.startScreencast', { format: 'jpeg', quality: QUALITY })
+  /** Frames that start anew begin with the page as it is now. */
+  #refresh(): void {
+    this.#missed = false
+    this.#frames = this.#frames
+      .then(async () => {
+        await this.#session.send('Page.stopScreencast')
+        if (!this.shown) return
+        await onceActive(() =>
+          this.#session.send('Page.startScreencast', { format: 'jpeg', quality: QUALITY }),
+        )
+      })
+      .catch(ignoreClosed)
   }
 }

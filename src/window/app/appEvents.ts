@@ -1,15 +1,64 @@
-/** Screens ask the App to show something else by events of the window. */
+/** Screens ask the App, or each other, to show something else by events of the window. */
+import { useEffect, useEffectEvent } from 'react'
+import type { TeamChatRequest } from './teamChat'
 
 /** Each event and what it carries. */
 export type AppEvents = {
   /** The project's home. */
   readonly 'app:open-home': undefined
+  readonly 'app:open-autopilot': undefined
+  /** The board, at a card or a sprint. */
+  readonly 'app:open-board': { readonly cardId?: string; readonly sprintId?: string } | undefined
   /** Where the connection to the AI is set up. */
   readonly 'app:open-connection': undefined
   /** The settings of the open project, at a section. */
-  readonly 'app:project-settings': { readonly section: string }
+  readonly 'app:project-settings': { readonly section?: string } | undefined
+  /** The way to one more agent. */
+  readonly 'app:add-specialist': undefined
+  /** The lead's chat, with a line to begin with. */
+  readonly 'app:talk-to-lead': string | undefined
+  /** A message of a team's chat. */
+  readonly 'app:open-chat': TeamChatRequest
+  /** A text for the team's chat, to be sent from there. */
+  readonly 'app:share-code': string
+  readonly 'app:show-pane': { readonly pane: string }
+  /** An address of the project's own site, beside the page. */
+  readonly 'app:see-site': string
+  /** The same for the browser pane, which is open. */
+  readonly 'app:browser-open': string
+  /** The editor closes its file. */
+  readonly 'app:editor-close': undefined
+  /** What is known of the project's repository is to be read again. */
+  readonly 'app:repo-changed': undefined
+  /** Whether the open project's folder may bring commands and permissions. */
+  readonly 'app:trust-folder': undefined
+  /** The teams of a project, by its id, were folded or unfolded. */
+  readonly 'app:team-fold': string
+  readonly 'app:tour': undefined
 }
 
 export const raise = <Name extends keyof AppEvents>(name: Name, detail?: AppEvents[Name]): void => {
   window.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+/** Calls back on every such event, until the function it gives is called. */
+export const onAppEvent = <Name extends keyof AppEvents>(
+  name: Name,
+  callback: (detail: AppEvents[Name]) => void,
+): (() => void) => {
+  const heard = (event: Event): void => {
+    // An event without a detail carries null.
+    if (event instanceof CustomEvent) callback(event.detail ?? undefined)
+  }
+  window.addEventListener(name, heard)
+  return () => window.removeEventListener(name, heard)
+}
+
+/** Answers such events for as long as the component is there. */
+export const useAppEvent = <Name extends keyof AppEvents>(
+  name: Name,
+  answer: (detail: AppEvents[Name]) => void,
+): void => {
+  const latest = useEffectEvent(answer)
+  useEffect(() => onAppEvent(name, detail => latest(detail)), [name])
 }

@@ -26,6 +26,15 @@ export const recall = (key: string): string | null => {
   }
 }
 
+/** What is stored as JSON under a full key; nothing when there is none or it can't be read. */
+export const recallJson = (key: string): unknown => {
+  try {
+    return JSON.parse(recall(key) ?? '')
+  } catch {
+    return undefined
+  }
+}
+
 /** Moves what an earlier version kept under the product's former id. A newer entry wins. */
 export const moveLegacyKeys = (): void => {
   const legacyPrefix = `${LEGACY_PRODUCT_ID}:`

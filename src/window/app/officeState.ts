@@ -1,5 +1,6 @@
 /** The window's copy of every project's office, and how events keep it current. */
 import type { BoardCard } from '../../shared/board'
+import type { AppSnapshot } from '../../shared/channels/app'
 import type { Snapshot, WindowEvent } from '../../shared/officeEvents'
 import type { Project } from '../../shared/projects'
 import type { Timestamp } from '../../shared/timestamp'
@@ -46,7 +47,11 @@ export type AppState = {
   readonly loaded: boolean
   readonly projects: readonly Project[]
   readonly offices: IdRecord<OfficeState>
+  readonly build?: AppBuild
 }
+
+/** Which app this is: its version, and whether it meters costs and updates itself from its source. */
+export type AppBuild = Pick<AppSnapshot, 'version' | 'dev' | 'selfUpdate'>
 
 /** An event, and the id of the project it happened in. */
 export type OfficeChange = readonly [projectId: string, event: WindowEvent]

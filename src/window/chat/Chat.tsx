@@ -1,56 +1,183 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import type { OfficeAction } from '../../shared/actions'
 import type { AgentInfo } from '../../shared/agents'
+import type { ChatMessage } from '../../shared/chat'
 import type { OfficeState } from '../app/officeState'
-import { useStreaming } from '../app/streaming'
-import { AgentAvatar, statusOf } from '../team/AgentAvatar'
-import { Status } from '../ui/Dot'
+import { memoOnOffice, useStable } from '../app/stable'
+import { useTyping } from '../app/streaming'
+import { useView } from '../app/view'
+import { ComposerControls, DocBeside, GettingStarted, PlanDialog } from '../pending'
+import { useAccount } from '../settings/useAccount'
+import { Button } from '../ui/Button'
+import { SideButton, SidePanel, useOpenedDocument, useSideContent } from './BesideChat'
+import { chatStart, shownMessages } from './chatFacts'
+import { ChatHead } from './ChatHead'
+import type { ComposerHandle } from './Composer'
 import { Composer } from './Composer'
-import { Transcript } from './Transcript'
+import { Conversation } from './Conversation'
+import type { Drafts } from './drafts'
+import { goToMessage } from './messagePlaces'
+import type { ReplyRef } from './reply'
+import { withReply } from './reply'
+import { useChatScroll } from './useChatScroll'
+import { useFileDrop } from './useFileDrop'
 import './Chat.css'
 
-type ChatProps = {
+export type ChatProps = {
   readonly agent: AgentInfo
   readonly office: OfficeState
   readonly act: (action: OfficeAction) => void
+  readonly projectId: string
+  /** The project's id and the agent's, joined by ":". Each chat is an instance of its own. */
   readonly chatKey: string
-  readonly drafts: Map<string, string>
+  readonly drafts: Drafts
+  /** Where each chat was left. */
+  readonly scrolls: Map<string, number>
+  readonly onOpenAgent: (id: string) => void
+  /** Whether the composer holds something that wasn't sent. */
+  readonly onUnsentChange: (has: boolean) => void
+  readonly onShowPane: (id: string) => void
+  readonly onSettings: () => void
+  readonly onOpenDoc: (id: string) => void
+  readonly onOpenCard: (id: string) => void
+  readonly onOpenHome?: (() => void) | undefined
 }
 
-/** The conversation with one agent. */
-export const Chat = ({ agent, office, act, chatKey, drafts }: ChatProps) => {
-  const messages = office.messages[agent.id] ?? []
-  const streamed = useStreaming(office.projectId, agent.id)
-  const list = useRef<HTMLDivElement>(null)
-  const atEnd = useRef(true)
+const NO_MESSAGES: readonly ChatMessage[] = []
 
-  // New text keeps the end in view unless the person has scrolled up to read.
-  useLayoutEffect(() => {
-    if (atEnd.current) list.current?.scrollTo({ top: list.current.scrollHeight })
-  }, [messages.length, streamed])
+const ChatView = (props: ChatProps) => {
+  const { agent, office, act, projectId, chatKey, drafts, scrolls } = props
+  const { onOpenAgent, onOpenDoc, onOpenCard, onOpenHome } = props
+  const view = useView()
+  const account = useAccount()
+  const composer = useRef<ComposerHandle>(null)
+  const [planning, setPlanning] = useState(false)
 
-  const { tone, label } = statusOf(agent, streamed !== '')
+  const typing = Object.hasOwn(useTyping(projectId), agent.id)
+  const busy = agent.status !== 'idle'
+  const loaded = office.messages[agent.id] ?? NO_MESSAGES
+  const messages = useMemo(() => shownMessages(loaded, office.tasks, view), [loaded, office.tasks, view])
+  const start = chatStart(agent, office, messages, view, typing)
+
+  const { list, column, dock, away, scroll } = useChatScroll({
+    chatKey,
+    scrolls,
+    messages,
+    busy,
+    hasOlder: office.olderMessages[agent.id] ?? false,
+    onLoadOlder: () => act({ type: 'load_older', agentId: agent.id }),
+  })
+  const drop = useFileDrop(files => composer.current?.addFiles(files))
+
+  const [openedDoc, closeDoc] = useOpenedDocument(agent, office)
+  const docId = DocBeside && openedDoc
+  const content = useSideContent(agent, office)
+  const side = content && !docId && onOpenHome && { content, office, act, onOpenDoc, onOpenCard, onOpenHome }
+
+  const suggest = useStable((line: string) => composer.current?.suggest(line))
+  const reply = useStable((to: ReplyRef) => composer.current?.reply(to))
+  const clarify = useStable((passage: ReplyRef) => {
+    scroll.current?.follow()
+    const text = withReply(passage, 'What does this mean?')
+    act({ type: 'send', agentId: agent.id, text, clarify: true })
+  })
+  const recall = useStable((messageId: string) => {
+    scroll.current?.leaveEnd()
+    goToMessage(messageId)
+  })
+  const backToEnd = (): void => {
+    scroll.current?.toBottom()
+    composer.current?.focus()
+  }
+
   return (
-    <main className="chat">
-      <header className="chat-head">
-        <AgentAvatar agent={agent} size={36} />
-        <div>
-          <h1>
-            {agent.name} <Status tone={tone}>{label}</Status>
-          </h1>
-          {agent.role !== agent.name && <p>{agent.role}</p>}
+    <main className="chat" {...drop.handlers}>
+      <ChatHead
+        {...{ agent, office, act, projectId, chatKey, messages, typing, busy, onOpenAgent, onOpenHome }}
+        sideButton={side && <SideButton {...side} />}
+        onRecall={recall}
+        onPlan={PlanDialog && (() => setPlanning(true))}
+      />
+      {planning && PlanDialog && (
+        <PlanDialog
+          onClose={() => setPlanning(false)}
+          onPlan={goal => {
+            act({ type: 'sprint_plan_request', ...(goal && { goal }) })
+            setPlanning(false)
+          }}
+        />
+      )}
+      {start.gettingStarted && GettingStarted && (
+        <GettingStarted {...{ agent, office, act, onOpenAgent, onOpenDoc }} />
+      )}
+      <div className="chat-body">
+        <div className="chat-messages">
+          <div ref={list} className="chat-list">
+            <div ref={column} className="chat-column">
+              <Conversation
+                {...{
+                  agent,
+                  office,
+                  act,
+                  projectId,
+                  messages,
+                  start,
+                  typing,
+                  busy,
+                  list,
+                  onOpenAgent,
+                  onOpenCard,
+                }}
+                onSuggest={suggest}
+                onReply={reply}
+                onClarify={clarify}
+              />
+            </div>
+          </div>
+          <div ref={dock} className="chat-dock">
+            {away && (
+              <Button
+                className="chat-to-end"
+                icon="arrow-down"
+                label="Go to the bottom"
+                onClick={backToEnd}
+              />
+            )}
+            <Composer
+              ref={composer}
+              {...{ agent, act, projectId, chatKey, drafts, busy }}
+              agents={office.agents}
+              starting={start.screen !== undefined}
+              offersTeam={start.newProject && messages.length > 0 && !busy}
+              newestId={messages.findLast(({ kind }) => kind === 'user')?.id}
+              onSend={() => scroll.current?.follow()}
+              onUnsentChange={props.onUnsentChange}
+              onShowPane={props.onShowPane}
+              onSettings={props.onSettings}
+            />
+            <ComposerControls
+              {...{ agent, account, act }}
+              spend={{ today: office.spendToday, cap: office.dailyBudget }}
+              tokens={office.tokensToday}
+            />
+          </div>
         </div>
-      </header>
-      <div
-        ref={list}
-        className="chat-list"
-        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-          atEnd.current = scrollHeight - scrollTop - clientHeight < 40
-        }}
-      >
-        <Transcript agent={agent} messages={messages} streamed={streamed} />
+        {DocBeside && docId && (
+          <DocBeside
+            {...{ office, act, projectId, docId, onOpenCard }}
+            onClose={closeDoc}
+            onPopOut={() => {
+              onOpenDoc(docId)
+              closeDoc()
+            }}
+          />
+        )}
+        {side && <SidePanel {...side} />}
       </div>
-      <Composer agent={agent} act={act} chatKey={chatKey} drafts={drafts} />
+      {drop.dragging && <div className="chat-drop">Drop files to attach</div>}
     </main>
   )
 }
+
+/** The conversation with one agent. */
+export const Chat = memoOnOffice(ChatView)

@@ -15,14 +15,18 @@ export const optionId = (listId: string, index: number): string => `${listId}-${
 /** What could complete the word at the caret. The text box keeps the focus. */
 export const CompletionList = ({ id, entries, index, highlight, onPick }: CompletionListProps) => {
   const ref = useRef<HTMLDivElement>(null)
-  useEffect(() => ref.current?.children[index]?.scrollIntoView({ block: 'nearest' }), [index])
+  useEffect(() => {
+    ref.current?.children[index]?.scrollIntoView({ block: 'nearest' })
+  }, [index])
   return (
+    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a select would take the focus from the text box
     <div ref={ref} id={id} className="completions" role="listbox" aria-label="Suggestions">
       {entries.map((entry, at) => (
         <div
           key={entry.key}
           id={optionId(id, at)}
           className={classes('completion', at === index && 'completion-current')}
+          // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- as above
           role="option"
           aria-selected={at === index}
           tabIndex={-1}

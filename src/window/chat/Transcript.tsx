@@ -1,45 +1,124 @@
+import type { ReactNode } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents'
 import type { ChatMessage } from '../../shared/chat'
-import { clockTime } from '../ui/format'
-import { Spinner } from '../ui/Spinner'
+import { useView } from '../app/view'
+import { useNow } from '../ui/useNow'
+import type { ChatPrefs, Drawing, MessageRules } from './drawing'
+import { addTranscript } from './messagePlaces'
+import type { Now } from './Turn'
+import type { TurnGroup } from './turnGroups'
+import { groupTurns } from './turnGroups'
+import { TurnGroupView } from './TurnGroupView'
+import type { StartsTurn } from './turns'
+import { startOf } from './turns'
+import './Transcript.css'
 
-type TranscriptProps = {
+type TranscriptProps = MessageRules & {
   readonly agent: AgentInfo
   /** Oldest first. */
   readonly messages: readonly ChatMessage[]
-  /** What the agent is writing right now. */
-  readonly streamed: string
+  /** Reply text is streaming in. */
+  readonly typing: boolean
+  /** The element that shows this text. */
+  readonly streaming: ReactNode
+  readonly prefs: ChatPrefs
+  /** Whether a message opens a turn although the person sent nothing. */
+  readonly startsTurn?: StartsTurn
 }
 
-/** What was said, and what the agent is writing. */
-export const Transcript = ({ agent, messages, streamed }: TranscriptProps) => (
-  <div className="transcript">
-    {messages.map(message => (
-      <Message key={message.id} message={message} />
-    ))}
-    {streamed && <div className="reply">{streamed}</div>}
-    {agent.status === 'working' && (
-      <p className="live-status">
-        <Spinner /> Working…
-      </p>
-    )}
-  </div>
-)
+/** So many groups are always drawn: nearly every chat is whole then. */
+const ALWAYS = 6
 
-const Message = ({ message }: { readonly message: ChatMessage }) => {
-  switch (message.kind) {
-    case 'user':
-      return (
-        <div className="mine">
-          <div className="bubble">{message.text}</div>
-          <time dateTime={new Date(message.at).toISOString()}>{clockTime(message.at)}</time>
-        </div>
-      )
-    case 'assistant':
-      return <div className="reply">{message.text}</div>
-    case 'note':
-      return <p className={`chat-note chat-note-${message.tone ?? 'info'}`}>{message.text}</p>
-    default:
-      return null
+/**
+ * One agent's chat as a column of turns. What it is given keeps its identity while nothing in it changes, or every
+ * turn on screen is drawn again.
+ */
+export const Transcript = ({
+  agent,
+  messages,
+  typing,
+  streaming,
+  prefs,
+  startsTurn,
+  ...rules
+}: TranscriptProps) => {
+  const [grouping, setGrouping] = useState(() => groupTurns(messages, startsTurn))
+  if (grouping.messages !== messages || grouping.startsTurn !== startsTurn) {
+    setGrouping(groupTurns(messages, startsTurn, grouping))
   }
+  const { groups } = grouping
+  const drawing = useDrawing(agent, prefs, rules)
+  const today = new Date(useNow()).setHours(0, 0, 0, 0)
+  const sought = useSoughtGroup(groups)
+  const now: Now = { agent, typing, streaming }
+  return (
+    <div className="transcript">
+      {groups.map((group, at) => {
+        const earlier = groups[at - 1]?.turns.at(-1)
+        return (
+          <TurnGroupView
+            key={group.key}
+            group={group}
+            drawing={drawing}
+            before={earlier && startOf(earlier)}
+            today={today}
+            now={at === groups.length - 1 ? now : undefined}
+            always={at >= groups.length - ALWAYS || group.key === sought}
+          />
+        )
+      })}
+    </div>
+  )
+}
+
+/** All that the turns are drawn with, as one object that changes only when a part of it does. */
+const useDrawing = (agent: AgentInfo, prefs: ChatPrefs, rules: MessageRules): Drawing => {
+  const view = useView()
+  const { id, name, role, color, icon } = agent
+  const { toolDisplay, rawSteps } = prefs
+  const { renderUser, renderOther, cardKeys, reportTo, filesChanged } = rules
+  return useMemo(
+    () => ({
+      view,
+      agent: { id, name, role, color, icon },
+      prefs: { toolDisplay, rawSteps },
+      renderUser,
+      renderOther,
+      cardKeys,
+      reportTo,
+      filesChanged,
+    }),
+    [
+      view,
+      id,
+      name,
+      role,
+      color,
+      icon,
+      toolDisplay,
+      rawSteps,
+      renderUser,
+      renderOther,
+      cardKeys,
+      reportTo,
+      filesChanged,
+    ],
+  )
+}
+
+/** The group with the message that someone was last taken to. */
+const useSoughtGroup = (groups: readonly TurnGroup[]): string | undefined => {
+  const [sought, setSought] = useState<string>()
+  useEffect(
+    () =>
+      addTranscript(messageId => {
+        const group = groups.find(({ turns }) =>
+          turns.some(({ head, items }) => head?.id === messageId || items.some(({ id }) => id === messageId)),
+        )
+        if (group) setSought(group.key)
+      }),
+    [groups],
+  )
+  return sought
 }

@@ -3,26 +3,26 @@ import { recall, remember, storageKey } from '../app/local'
 
 /**
  * What the person has written and not sent, by chat. Local storage has it too, so that no word is lost when the page
- * loads again or the app ends. That goes for a message on its way as well: nobody answers that it arrived, so it is
- * kept until it shows in the chat.
+ * loads again or the app ends. That goes for a message on its way as well: nobody answers that it arrived.
  */
 export class Drafts {
   readonly #texts = new Map<string, string>()
-  readonly #onTheirWay = new Map<string, string>()
+  /** The chats with a message on its way that left from this page. */
+  readonly #sending = new Set<string>()
   readonly #watchers = new Set<() => void>()
 
   /** A chat's unsent text, "" when there is none. */
   get(chatKey: string): string {
     const known = this.#texts.get(chatKey)
     if (known !== undefined) return known
-    const stored = recall(storedAs(chatKey)) ?? ''
+    const stored = recall(draftOf(chatKey)) ?? ''
     this.#texts.set(chatKey, stored)
     return stored
   }
 
   set(chatKey: string, text: string): void {
     this.#texts.set(chatKey, text)
-    this.#store(chatKey)
+    remember(draftOf(chatKey), text || null)
     for (const watcher of this.#watchers) watcher()
   }
 
@@ -32,30 +32,35 @@ export class Drafts {
     this.set(chatKey, text ? `${text}\n${line}` : line)
   }
 
-  /** The text goes to the engine now. What was written since stays. */
-  send(chatKey: string, text: string): void {
+  /** The text goes to the engine now; what was written since stays. `newestId` is as in `showing`. */
+  send(chatKey: string, text: string, newestId = ''): void {
+    this.#sending.add(chatKey)
+    remember(sendingOf(chatKey), `${newestId}\n${text}`)
     const draft = this.get(chatKey)
-    this.#onTheirWay.set(chatKey, text)
     this.set(chatKey, draft.startsWith(text) ? draft.slice(text.length) : draft)
   }
 
-  /** What was sent stands in the chat. */
-  arrived(chatKey: string): void {
-    if (this.#onTheirWay.delete(chatKey)) this.#store(chatKey)
+  /**
+   * The newest message of the person in the chat is this one. If it is still the same as before the last was sent,
+   * and the page has loaded again since, that one never arrived: the person gets it back.
+   */
+  showing(chatKey: string, newestId = ''): void {
+    const [, before, text = ''] = /^(.*)\n([^]*)$/.exec(recall(sendingOf(chatKey)) ?? '') ?? []
+    const arrived = before !== newestId
+    if (!arrived && this.#sending.has(chatKey)) return
+    this.#sending.delete(chatKey)
+    remember(sendingOf(chatKey), null)
+    if (!arrived) this.set(chatKey, text + this.get(chatKey))
   }
 
   readonly watch = (watcher: () => void): (() => void) => {
     this.#watchers.add(watcher)
     return () => this.#watchers.delete(watcher)
   }
-
-  #store(chatKey: string): void {
-    const texts = [this.#onTheirWay.get(chatKey), this.#texts.get(chatKey)]
-    remember(storedAs(chatKey), texts.filter(Boolean).join('\n') || null)
-  }
 }
 
-const storedAs = (chatKey: string): string => storageKey(`draft:${chatKey}`)
+const draftOf = (chatKey: string): string => storageKey(`draft:${chatKey}`)
+const sendingOf = (chatKey: string): string => storageKey(`sending:${chatKey}`)
 
 /** A chat's unsent text, as it changes. */
 export const useDraft = (drafts: Drafts, chatKey: string): string =>

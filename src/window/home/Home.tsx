@@ -1,74 +1,81 @@
-import { useState } from 'react'
+import type { ReactNode } from 'react'
+import type { ConnectionStatus } from '../../shared/connection'
 import type { Project } from '../../shared/projects'
-import type { Settings } from '../../shared/settings'
-import { term, viewOf } from '../../shared/view'
-import { api } from '../app/api'
+import type { AppState } from '../app/officeState'
+import { useView } from '../app/view'
+import { ProjectBadge } from '../projects/ProjectBadge'
+import { WorkingMark } from '../projects/WorkingMark'
+import { ConnectionChip } from '../settings/ConnectionChip'
 import { ViewSwitch } from '../settings/ViewSwitch'
 import { Button } from '../ui/Button'
-import { Icon } from '../ui/Icon'
-import { errorText, tildify } from '../ui/format'
+import { tildify } from '../ui/format'
 import './Home.css'
 
 type HomeProps = {
   readonly projects: readonly Project[]
-  readonly settings: Settings
+  readonly offices: AppState['offices']
   readonly onOpen: (projectId: string) => void
+  readonly onNew: () => void
+  /** Makes a project to look around in. */
+  readonly onSample: () => void
+  readonly connection: ConnectionStatus | undefined
+  readonly onConnection: () => void
+  /** The person's menu. */
+  readonly profile: ReactNode
 }
 
 /** All projects, and the way to a new one. */
-export const Home = ({ projects, settings, onOpen }: HomeProps) => {
-  const [adding, setAdding] = useState(false)
-  const [problem, setProblem] = useState<string>()
-  const view = viewOf(settings)
-
-  const add = async (): Promise<void> => {
-    setAdding(true)
-    setProblem(undefined)
-    try {
-      const project = await api.createProject({})
-      if (project) onOpen(project.id)
-    } catch (error) {
-      setProblem(errorText(error))
-    }
-    setAdding(false)
-  }
-
+export const Home = (props: HomeProps) => {
+  const { projects, offices, onOpen, onNew } = props
+  const focused = useView() === 'simple'
+  const newOne = focused ? 'New business' : 'New project'
   return (
     <main className="home">
-      <header className="home-head">
-        <h1>{projects.length ? term(view, 'allProjects') : 'Welcome to Halvo'}</h1>
-        <ViewSwitch settings={settings} />
-      </header>
-      {projects.length === 0 && (
-        <p className="home-intro">
-          Choose a folder with your work. A lead gets to know it, and you tell the lead what you need.
-        </p>
-      )}
-      <ul className="home-projects">
-        {projects.map(project => (
-          <li key={project.id}>
-            <button type="button" className="home-project" onClick={() => onOpen(project.id)}>
-              <Icon name="folder" size={16} />
-              <strong>{project.name}</strong>
-              <span>{tildify(project.folder)}</span>
-            </button>
-          </li>
-        ))}
-      </ul>
-      <Button
-        kind={projects.length ? 'secondary' : 'primary'}
-        size={projects.length ? undefined : 'large'}
-        icon="plus"
-        busy={adding}
-        onClick={() => void add()}
-      >
-        Add a project folder
-      </Button>
-      {problem && (
-        <p className="home-problem" role="alert">
-          {problem}
-        </p>
-      )}
+      <div className="home-column">
+        <header className="home-head">
+          <h1>{focused ? 'Your businesses' : 'Projects'}</h1>
+          <ConnectionChip connection={props.connection} onClick={props.onConnection} />
+          <ViewSwitch />
+          {projects.length > 0 && (
+            <Button kind="primary" icon="plus" onClick={onNew}>
+              {newOne}
+            </Button>
+          )}
+        </header>
+        {projects.length > 0 ? (
+          <ul className="home-projects">
+            {projects.map(({ id, name, folder }) => (
+              <li key={id}>
+                <button type="button" className="card home-project" onClick={() => onOpen(id)}>
+                  <ProjectBadge name={name} size={28} />
+                  <span className="home-project-words">
+                    <strong className="clip">{name}</strong>
+                    <span className="clip">{tildify(folder)}</span>
+                  </span>
+                  <WorkingMark office={offices[id]} />
+                </button>
+              </li>
+            ))}
+          </ul>
+        ) : (
+          <section className="home-first">
+            <p>
+              {focused
+                ? 'Each business is a folder on your Mac with its own manager and team.'
+                : 'Each project is a folder on your Mac with its own team of agents.'}
+            </p>
+            <Button kind="primary" size="large" onClick={onNew}>
+              {focused ? newOne : 'Choose a project folder'}
+            </Button>
+            {!focused && (
+              <Button kind="quiet" size="large" onClick={props.onSample}>
+                Or try a sample project
+              </Button>
+            )}
+          </section>
+        )}
+      </div>
+      <footer className="home-foot">{props.profile}</footer>
     </main>
   )
 }

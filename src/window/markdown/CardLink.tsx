@@ -36,7 +36,6 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
     'data-card': cardId,
     'data-status': status,
     'data-tip': `${title}\n${whose.filter(Boolean).join(' · ')}`,
-    'aria-label': `Open card: ${title} (${STATUS_TEXT[status]})`,
   }
   const face = (
     <>
@@ -46,8 +45,9 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
   )
   if (!openCard) {
     return (
-      <span {...look} role="img" aria-label={`${title} (${STATUS_TEXT[status]})`}>
+      <span {...look}>
         {face}
+        <span className="spoken">({STATUS_TEXT[status]})</span>
       </span>
     )
   }
@@ -55,6 +55,7 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
     <button
       type="button"
       {...look}
+      aria-label={`Open card: ${title} (${STATUS_TEXT[status]})`}
       onClick={click => {
         click.stopPropagation()
         if (onBoard) openCard?.(cardId)

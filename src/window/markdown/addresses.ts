@@ -37,7 +37,7 @@ export const pictureSource = (written: string, folder: string | undefined): Pict
 }
 
 /** Browsers pass over these when they read an address, so "java\nscript:" would be a scheme to them. */
-const withoutControls = (address: string): string => address.replaceAll(/[\u0000-\u001F\u007F]/g, '').trim()
+const withoutControls = (address: string): string => address.replaceAll(/\p{Cc}/gu, '').trim()
 
 const schemeOf = (address: string): string | undefined =>
   /^([a-z][a-z\d+.-]*):/i.exec(address)?.[1]?.toLowerCase()

@@ -17,7 +17,7 @@ export type Definitions = ReadonlyMap<string, Definition>
 const OPTIONS = {
   extensions: [gfm()],
   // Without the second search for addresses, which costs more than all the rest and finds hardly any.
-  mdastExtensions: gfmFromMarkdown().map(({ transforms: _, ...extension }) => extension),
+  mdastExtensions: gfmFromMarkdown().map(extension => ({ ...extension, transforms: [] })),
 }
 
 const NO_DEFINITIONS: Definitions = new Map()
@@ -72,6 +72,7 @@ const openCode = (text: string): Code | undefined => {
   return {
     type: 'code',
     lang: lang || null,
+    meta: null,
     value: text.slice(opening.length).replace(/\n$/, ''),
     position: { start: { line: 1, column: 1, offset: 0 }, end: { line: 1, column: 1, offset: text.length } },
   }

@@ -1,10 +1,15 @@
 /**
- * Texts that would keep the parser busy for seconds, or nest deeper than anything can be drawn. No person and no
- * honest agent writes them; they show as plain text.
+ * Texts that would keep the parser busy for a second or more, or nest deeper than anything can be drawn. People and
+ * honest agents hardly write them. They show as plain text.
  */
 
-/** In characters. */
-const LONGEST = 200_000
+/** In characters: with its code blocks, which cost little, and without. */
+const LONGEST = 400_000
+const LONGEST_PROSE = 100_000
+
+/** Lines and signs that may mean something: what a text costs to parse grows with these. */
+const MARKS = /[\n[\]<*_~|`]/g
+const MOST_MARKS = 5000
 
 /** Quotes and lists within each other on one line. */
 const DEEP = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){30}/m
@@ -12,18 +17,26 @@ const DEEP = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){30}/m
 /** A list item this far to the right lies in dozens of others. */
 const FAR_RIGHT = /^[ \t]{100,}(?:[*+-]|\d{1,9}[.)])[ \t]/m
 
-/** What may end an emphasis. For each one the parser looks through the paragraph for its beginning. */
-const CLOSERS = /[^\s*_~][*_~]+(?![*_~])/g
-const MOST_CLOSERS = 1500
+/** What may end an emphasis. For each one the parser looks through the whole paragraph for its beginning. */
+const CLOSERS = /[^\s*_~][*_~]|[*_~](?=[*_~])/g
+const MOST_CLOSERS = 500
 
-/** Code blocks are copied as they stand, whatever is in them. */
+/** Where a paragraph, a list item or a table's row begins. */
+const PARAGRAPH = /\n[ \t]*(?=[\n|]|(?:[*+-]|\d{1,9}[.)])[ \t])/
+
+/** Code is copied as it stands, whatever is in it. */
 const CODE_BLOCKS = /^ {0,3}(`{3,}|~{3,})[^\n]*\n(?:[^\n]*\n)*? {0,3}\1/gm
 
 export const tooHard = (text: string): boolean => {
   if (text.length > LONGEST) return true
   const prose = text.replaceAll(CODE_BLOCKS, '')
-  if (DEEP.test(prose) || FAR_RIGHT.test(prose)) return true
-  return prose
-    .split(/\n[ \t]*\n/)
-    .some(part => part.length > MOST_CLOSERS && (part.match(CLOSERS)?.length ?? 0) > MOST_CLOSERS)
+  return (
+    prose.length > LONGEST_PROSE ||
+    count(prose, MARKS) > MOST_MARKS ||
+    DEEP.test(prose) ||
+    FAR_RIGHT.test(prose) ||
+    prose.split(PARAGRAPH).some(paragraph => count(paragraph, CLOSERS) > MOST_CLOSERS)
+  )
 }
+
+const count = (text: string, sign: RegExp): number => text.match(sign)?.length ?? 0

@@ -1,14 +1,14 @@
-import type { Settings } from '../../shared/settings'
-import { APP_VIEWS, VIEW_LABEL, viewOf } from '../../shared/view'
-import { api } from '../app/api'
+import { APP_VIEWS, VIEW_LABEL } from '../../shared/view'
+import { useView } from '../app/view'
 import { SegmentedControl } from '../ui/SegmentedControl'
+import { setView } from './setView'
 
-/** Changes between the Focused and the Advanced view, at once and for the whole app. */
-export const ViewSwitch = ({ settings }: { readonly settings: Settings }) => (
+/** Changes between the Focused and the Advanced view. */
+export const ViewSwitch = () => (
   <SegmentedControl
     label="View"
-    value={viewOf(settings)}
+    value={useView()}
     options={APP_VIEWS.map(view => ({ value: view, label: VIEW_LABEL[view] }))}
-    onChange={mode => void api.setSettings({ ...settings, view: { ...settings.view, mode } })}
+    onChange={view => void setView(view)}
   />
 )

@@ -5,6 +5,7 @@ import type { Task } from '../../shared/tasks'
 import { shortTool } from '../../shared/tools'
 import type { OfficeState } from '../app/officeState'
 import { duration, timeAgo } from '../ui/format'
+import { useNow } from '../ui/useNow'
 import { agentFacts } from './agentFacts'
 import { agentState } from './agentState'
 import { Avatar } from './Avatar'
@@ -25,6 +26,7 @@ const LONGEST_QUOTE = 160
 export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentCardProps) => {
   const { lastReply, lastTool, turns, current, done } = agentFacts(agent, messages, tasks, olderTasks)
   const { detail } = agentState(agent, typing)
+  const now = useNow(1000)
   const counts = [
     `${turns} turns`,
     `${done} tasks done`,
@@ -44,9 +46,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
       <dl>
         {detail && agent.status !== 'idle' && (
           <Fact label="Doing">
-            {[detail, agent.activity && duration(Date.now() - agent.activity.since)]
-              .filter(Boolean)
-              .join(' · ')}
+            {[detail, agent.activity && duration(now - agent.activity.since)].filter(Boolean).join(' · ')}
           </Fact>
         )}
         {current && <Fact label="Task">{current.title}</Fact>}

@@ -1,5 +1,6 @@
 import { useView } from '../app/view'
 import { AvatarShape } from '../ui/AvatarShape'
+import { firstLetter } from '../ui/firstLetter'
 import { AgentIcon, KEPT_ICONS } from './agentIcons'
 import { avatarHue } from './avatarHue'
 
@@ -48,9 +49,3 @@ const AdvancedAvatar = ({ agent, size }: Required<AvatarProps>) => (
 
 const SMALL = 24
 const SMALL_LETTER = 11
-
-/** The first whole character, which may be an emoji. */
-const firstLetter = (name: string): string =>
-  letters.segment(name)[Symbol.iterator]().next().value?.segment.toUpperCase() ?? ''
-
-const letters = new Intl.Segmenter()

@@ -1,51 +1,133 @@
+import type { ReactNode } from 'react'
+import { useEffect, useState } from 'react'
+import type { OfficeAction } from '../../shared/actions'
+import type { AgentInfo } from '../../shared/agents'
 import type { Project } from '../../shared/projects'
-import type { Settings } from '../../shared/settings'
 import type { OfficeState } from '../app/officeState'
+import type { Place } from '../app/places'
+import { memoOnOffice } from '../app/stable'
+import type { Typing } from '../app/streaming'
 import { useTyping } from '../app/streaming'
-import { ViewSwitch } from '../settings/ViewSwitch'
+import { useView } from '../app/view'
+import { LibraryUpdates, Recommendations, TaskInbox } from '../pending'
 import { Button } from '../ui/Button'
-import { AgentAvatar, statusOf } from './AgentAvatar'
-import { Dot } from '../ui/Dot'
+import { Toast } from '../ui/Toast'
+import { IncomingHandoffs } from './IncomingHandoffs'
+import { OrgChart, OrgFoot } from './OrgChart'
+import { PlaceList } from './PlaceList'
+import { ProjectMenu } from './ProjectMenu'
+import { Rail } from './Rail'
+import { SidebarDialogs, useSidebarDialog } from './SidebarDialogs'
+import type { OpenSidebarDialog } from './SidebarDialogs'
+import { SidebarEdge } from './SidebarEdge'
+import { TeamList } from './TeamList'
 import './Sidebar.css'
 
-type SidebarProps = {
+export type SidebarProps = {
+  readonly collapsed: boolean
+  readonly onToggleCollapse: () => void
+  /** In pixels. */
+  readonly width: number
+  readonly onResize: (width: number) => void
+  readonly onResizeEnd: (width: number) => void
   readonly project: Project
   readonly office: OfficeState
-  readonly settings: Settings
-  /** The agent whose chat is open. */
-  readonly current?: string
+  /** The agent whose chat the project shows. */
+  readonly current: string | undefined
+  readonly view: Place
+  readonly onView: (place: Place) => void
+  readonly hasTeamChat: boolean
   readonly onSelectAgent: (agentId: string) => void
   readonly onHome: () => void
+  /** Opens the lead's chat with a line to begin with. */
+  readonly onTalk: (line: string) => void
+  readonly act: (action: OfficeAction) => void
+  readonly profile: (as: { readonly compact?: boolean; readonly onProjectSettings: () => void }) => ReactNode
 }
 
-/** The open project and its team. */
-export const Sidebar = ({ project, office, settings, current, onSelectAgent, onHome }: SidebarProps) => {
+/** What every part of the sidebar works with. */
+export type SidebarParts = SidebarProps & {
+  readonly lead: AgentInfo | undefined
+  readonly typing: Typing
+  readonly openDialog: OpenSidebarDialog
+  /** Says something in a line at the foot, for a moment. */
+  readonly say: (text: string) => void
+}
+
+const SidebarView = (props: SidebarProps) => {
+  const { project, office, collapsed } = props
   const typing = useTyping(project.id)
+  const [dialog, openDialog] = useSidebarDialog()
+  const [said, say] = useSaid()
+  const lead = office.agents.find(({ orchestrator }) => orchestrator)
+  const parts: SidebarParts = { ...props, lead, typing, openDialog, say }
   return (
-    <nav className="sidebar" aria-label={project.name}>
-      <Button kind="quiet" icon="home" className="sidebar-home" onClick={onHome}>
-        Home
-      </Button>
-      <h2>{project.name}</h2>
-      <ul>
-        {office.agents.map(agent => (
-          <li key={agent.id}>
-            <button
-              type="button"
-              className="sidebar-agent"
-              aria-current={agent.id === current || undefined}
-              onClick={() => onSelectAgent(agent.id)}
-            >
-              <AgentAvatar agent={agent} size={24} />
-              <span>{agent.name}</span>
-              {agent.status !== 'idle' && <Dot {...statusOf(agent, typing[agent.id])} />}
-            </button>
-          </li>
-        ))}
-      </ul>
-      <footer>
-        <ViewSwitch settings={settings} />
-      </footer>
+    <>
+      {collapsed ? <Rail {...parts} /> : <WholeSidebar {...parts} said={said} />}
+      <SidebarDialogs {...parts} dialog={dialog} />
+    </>
+  )
+}
+
+/** The open project: its places and its team. */
+export const Sidebar = memoOnOffice(SidebarView)
+
+/** How long a line at the foot stays, in milliseconds. */
+const SAID_MS = 4000
+
+const useSaid = (): readonly [text: string | undefined, say: (text: string) => void] => {
+  const [said, setSaid] = useState<{ readonly text: string }>()
+  useEffect(() => {
+    if (!said) return
+    const timer = setTimeout(() => setSaid(undefined), SAID_MS)
+    return () => clearTimeout(timer)
+  }, [said])
+  return [said?.text, text => setSaid({ text })]
+}
+
+const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string | undefined }) => {
+  const { project, office, width, act, lead, openDialog } = parts
+  const view = useView()
+  const suggested = office.proposals.findLast(
+    ({ inSidebar, status, fromId }) => inSidebar && status === 'proposed' && fromId === lead?.id,
+  )
+  return (
+    <nav className="sidebar" aria-label={project.name} style={{ width }}>
+      <div className="sidebar-top">
+        {view === 'developer' && (
+          <Button kind="quiet" size="small" icon="home" tip="All projects (⌘0)" onClick={parts.onHome}>
+            Home
+          </Button>
+        )}
+        <Button
+          size="small"
+          icon="sidebar"
+          label="Collapse sidebar"
+          tip="Collapse sidebar (⌘B)"
+          onClick={parts.onToggleCollapse}
+        />
+      </div>
+      <ProjectMenu {...parts} />
+      <IncomingHandoffs {...parts} />
+      <div className="sidebar-list">
+        {view === 'developer' ? (
+          <>
+            <PlaceList {...parts} />
+            <TeamList {...parts} />
+            {TaskInbox && <TaskInbox office={office} act={act} />}
+          </>
+        ) : (
+          <OrgChart {...parts} />
+        )}
+        {lead && Recommendations && <Recommendations lead={lead} proposal={suggested} act={act} />}
+        {LibraryUpdates && <LibraryUpdates project={project} />}
+      </div>
+      {view === 'simple' && <OrgFoot {...parts} />}
+      {said && <Toast className="sidebar-said">{said}</Toast>}
+      <div className="sidebar-foot">
+        {parts.profile({ onProjectSettings: () => openDialog({ kind: 'project' }) })}
+      </div>
+      <SidebarEdge {...parts} />
     </nav>
   )
 }

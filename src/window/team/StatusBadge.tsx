@@ -17,8 +17,9 @@ export const StatusBadge = ({ agent, typing, compact = false }: StatusBadgeProps
   const said = detail ? `${label}: ${detail}` : label
   if (compact) return <Dot tone={tone} label={said} />
   return (
-    <span className="status-badge" role="img" aria-label={said} data-tip={said}>
+    <span className="status-badge" data-tip={said}>
       <Status tone={tone}>{label}</Status>
+      {detail && <span className="spoken">{detail}</span>}
     </span>
   )
 }

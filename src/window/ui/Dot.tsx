@@ -7,8 +7,9 @@ import './Dot.css'
  * - needs: waits for the person
  * - waiting: waits for other work
  * - free: nothing to do
+ * - ready: a connection or a server that can be used
  */
-export type DotTone = 'busy' | 'typing' | 'needs' | 'error' | 'waiting' | 'free'
+export type DotTone = 'busy' | 'typing' | 'needs' | 'error' | 'waiting' | 'free' | 'ready'
 
 /** How someone or something stands. It always has a word beside it or a spoken name. */
 export const Dot = ({ tone, label }: { readonly tone: DotTone; readonly label?: string }) => (

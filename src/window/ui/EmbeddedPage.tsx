@@ -2,15 +2,15 @@ import type { KeyboardEvent, Ref } from 'react'
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
 import type { Copied, PageNews, PageQuestion, PageState } from '../../shared/embeddedPages'
 import { Button } from './Button'
+import { inputHandlers, listenToWheel } from './embedded/input'
+import { PageLink } from './embedded/link'
+import { Question } from './embedded/Question'
+import { drawFrame, watchView } from './embedded/view'
 import { Empty } from './Empty'
-import { inputHandlers, listenToWheel } from './pageInput'
-import { PageLink } from './pageLink'
-import { drawFrame, watchView } from './pageView'
-import { TextField } from './TextField'
 import './EmbeddedPage.css'
 
 export type EmbeddedPageProps = {
-  /** The browser session that it lives in: `browserPartition` of an open project. */
+  /** The browser session that it lives in: `browserPartition` of an open project. For another one, change `key`. */
   readonly partition: string
   /** Its first address. */
   readonly start?: string
@@ -61,10 +61,10 @@ export const EmbeddedPage = ({
       case 'state':
         setState(news)
         return onChange?.(news)
-      case 'frame': {
-        const drawn = canvas.current ? drawFrame(canvas.current, news.image) : Promise.resolve()
-        return void drawn.finally(() => link.tell({ type: 'drawn', cast: news.cast }))
-      }
+      case 'frame':
+        return void drawFrame(canvas.current, news.image).then(() =>
+          link.tell({ type: 'drawn', cast: news.cast }),
+        )
       case 'cursor':
         return surface.current?.style.setProperty('cursor', news.cursor)
       case 'copied':
@@ -102,10 +102,8 @@ export const EmbeddedPage = ({
     [link],
   )
 
-  const answer = (accept: boolean, text?: string): void => {
+  const answer = (accept: boolean, text?: string): void =>
     link.tell({ type: 'answer', accept, ...(text !== undefined && { text }) })
-    surface.current?.focus()
-  }
 
   const openAgain = (): void => {
     setProblem(undefined)
@@ -123,7 +121,7 @@ export const EmbeddedPage = ({
         autoComplete="off"
         {...inputHandlers({ send: link.tell, keepsKey })}
       />
-      {question && <Question {...question} from={state?.address} onAnswer={answer} />}
+      {question && <Question {...question} from={state?.address} page={surface} onAnswer={answer} />}
       {problem && (
         <Empty icon="warning" title={problem}>
           <Button onClick={openAgain}>Open again</Button>
@@ -133,47 +131,7 @@ export const EmbeddedPage = ({
   )
 }
 
-type QuestionProps = PageQuestion & {
-  /** The address of the page that asks. */
-  readonly from: string | undefined
-  readonly onAnswer: (accept: boolean, text?: string) => void
-}
-
-/** What a page's script asks. It names the site, for its words could be taken for the app's own. */
-const Question = ({ kind, message, suggestion, from, onAnswer }: QuestionProps) => {
-  const form = useRef<HTMLFormElement>(null)
-  const [text, setText] = useState(suggestion)
-  const title = `${(from && new URL(from).host) || 'This page'} says`
-  useEffect(() => {
-    // Not while the person types elsewhere in the app.
-    const usesPage = form.current?.parentElement?.contains(document.activeElement)
-    if (usesPage) form.current?.querySelector<HTMLElement>('input, [type=submit]')?.focus()
-  }, [])
-  return (
-    <form
-      ref={form}
-      className="embedded-page-question"
-      role="alertdialog"
-      aria-label={title}
-      onSubmit={event => {
-        event.preventDefault()
-        onAnswer(true, kind === 'prompt' ? text : undefined)
-      }}
-    >
-      <h3>{title}</h3>
-      <p className="read">{message}</p>
-      {kind === 'prompt' && <TextField aria-label={message} value={text} onChange={setText} />}
-      <footer>
-        {kind !== 'alert' && <Button onClick={() => onAnswer(false)}>Cancel</Button>}
-        <Button type="submit" kind="primary">
-          OK
-        </Button>
-      </footer>
-    </form>
-  )
-}
-
 const writeClipboard = async ({ text, html }: Copied): Promise<void> => {
   const item = new ClipboardItem({ 'text/plain': text, ...(html && { 'text/html': html }) })
-  await navigator.clipboard.write([item])
+  await navigator.clipboard.write([item]).catch(() => undefined) // The window has just lost the focus.
 }

@@ -52,7 +52,7 @@ const Viewer = ({ item, place, count }: ViewerProps) => {
       className="viewer viewer-backdrop"
       aria-label={item.name}
       closedby="none"
-      onMouseDown={closeBeside}
+      {...PRESSES}
     >
       <header className="viewer-bar">
         <strong className="clip" data-tip={item.path ?? item.name}>
@@ -60,7 +60,7 @@ const Viewer = ({ item, place, count }: ViewerProps) => {
         </strong>
         {count > 1 && <span className="num">{`${place} / ${count}`}</span>}
         <span className="num">{Math.round(zoom * 100)}%</span>
-        {note && <span role="status">{note}</span>}
+        {note && <output>{note}</output>}
         <span className="viewer-gap" />
         {item.path && (
           <Button kind="quiet" onClick={() => void api.openPath(item.path ?? '', true)}>
@@ -78,8 +78,10 @@ const Viewer = ({ item, place, count }: ViewerProps) => {
 }
 
 /** A press beside the picture and the bar closes the viewer. */
-const closeBeside = ({ target }: MouseEvent): void => {
-  if (target instanceof Element && target.matches('.viewer, .viewer-stage')) closeViewer()
+const PRESSES = {
+  onMouseDown: ({ target }: MouseEvent): void => {
+    if (target instanceof Element && target.matches('.viewer, .viewer-stage')) closeViewer()
+  },
 }
 
 type StageProps = {

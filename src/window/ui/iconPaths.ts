@@ -54,6 +54,7 @@ export const ICON_PATHS = {
   'arrow-left': 'M13 8H3M7 4L3 8l4 4',
   'arrow-up': 'M8 13V3M4 7l4-4 4 4',
   'arrow-down': 'M8 3v10M4 9l4 4 4-4',
+  reply: 'M6.5 3.5l-4 4 4 4M2.5 7.5h7a4 4 0 0 1 4 4v1',
   'arrow-out': 'M4.5 11.5l7-7M6 4.5h5.5V10',
   search: MAGNIFIER,
   pin: 'M5 2.5h6M6.5 2.5V6l-2 3.5h7L9.5 6V2.5M8 9.5v4',
@@ -64,6 +65,7 @@ export const ICON_PATHS = {
 
   // How something stands.
   info: `${DISC}M8 7.5V11M8 5v.1`,
+  question: `${DISC}M6.25 6.5a1.75 1.75 0 1 1 2.5 1.6c-.5.2-.75.5-.75 1.15M8 11.25v.1`,
   warning: 'M8 2.5l6 10.5H2zM8 6.5V9M8 11v.1',
   error: `${DISC}M8 5v3.5M8 11v.1`,
   done: DONE,

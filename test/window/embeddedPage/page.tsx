@@ -9,17 +9,18 @@ import { EmbeddedPage } from '../../../src/window/ui/EmbeddedPage'
 const Page = () => {
   const controls = useRef<EmbeddedPageControls>(null)
   const [id, setId] = useState('')
-  const [address, setAddress] = useState('')
+  const [typed, setTyped] = useState('')
+  const [shown, setShown] = useState('')
   return (
     <>
       <form
         onSubmit={event => {
           event.preventDefault()
-          controls.current?.load(String(new FormData(event.currentTarget).get('address')))
+          controls.current?.load(typed)
         }}
       >
-        <input name="address" aria-label="Address" />
-        <output aria-label="Shown">{address}</output>
+        <input aria-label="Address" value={typed} onChange={event => setTyped(event.target.value)} />
+        <output aria-label="Shown">{shown}</output>
         <output aria-label="Id">{id}</output>
       </form>
       <div style={{ position: 'fixed', inset: '40px 0 0' }}>
@@ -28,7 +29,7 @@ const Page = () => {
           partition="persist:test"
           label="Browser"
           onReady={setId}
-          onChange={state => setAddress(state.address)}
+          onChange={state => setShown(state.address)}
           keepsKey={press => press.ctrlKey && press.key === 'k'}
         />
       </div>

@@ -1,0 +1,43 @@
+/** A million made-up shell lines: whether the reader misses a command or throws, and its longest time for one. */
+import { allCommands } from '../src/shared/shell/allCommands'
+import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
+import { print } from './ratio'
+
+const LINES = 1_000_000
+const PLACE = { folder: '/work/shop', home: '/home/ann' }
+/** Other programs hold one reading up now and then, but not the same one every time. */
+const TRIES = 5
+
+const random = randomFrom(Date.now())
+let missed = 0
+let thrown = 0
+let longest = { ms: 0, line: '' }
+
+for (let count = 0; count < LINES; count++) {
+  const line = shellLine(random)
+  if (!isFoundIn(line)) missed += 1
+  // One in a hundred is long.
+  const broken = mangled(line, random).repeat(count % 100 ? 1 : 1 + random(1000))
+  try {
+    let ms = timeOf(broken)
+    for (let tries = 1; tries < TRIES && ms > longest.ms; tries++) ms = Math.min(ms, timeOf(broken))
+    if (ms > longest.ms) longest = { ms, line: broken }
+  } catch {
+    thrown += 1
+  }
+}
+
+print('Commands missed in a million lines', String(missed), 'none')
+print('Lines that made the reader throw', String(thrown), 'none')
+print('The longest time for one line', `${longest.ms.toFixed(1)} ms`, 'at most 10 ms')
+if (missed || thrown) process.exitCode = 1
+
+function isFoundIn(line: string): boolean {
+  return allCommands(line, PLACE).some(({ words }) => words.join(' ') === PLANTED)
+}
+
+function timeOf(line: string): number {
+  const started = performance.now()
+  allCommands(line, PLACE)
+  return performance.now() - started
+}

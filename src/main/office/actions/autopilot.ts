@@ -1,0 +1,105 @@
+/** The Autopilot run: its plan, what it may do and spend, and when it stops. */
+import type { AutopilotAction } from '../../../shared/actions'
+import type { AutopilotRun } from '../../../shared/autopilot'
+import type { Office } from '../office'
+import { recomputeExclusions, runLive, select } from '../pending'
+import type { Handlers } from './handlers'
+
+export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
+  autopilot_start: (office, { include = [], run = false }) => office.startAutopilot(include, run),
+  autopilot_run: office => office.runAutopilot(),
+  autopilot_update: office => office.updateAutopilot(),
+  autopilot_pause: office => office.pauseAutopilot(true),
+  autopilot_resume: office => office.pauseAutopilot(false),
+  autopilot_continue: office => office.continueAutopilot(),
+  autopilot_undo: office => office.undoCheckpoint(),
+  autopilot_decision_undo: (office, { id, answer }) => office.undoDecision(id, answer),
+  autopilot_decision_keep: (office, { id }) => office.keepDecision(id),
+  autopilot_fix: (office, action) => office.fixBlocker(action),
+
+  // The plan, before it runs
+
+  autopilot_select: (office, action) => {
+    const { autopilot: run } = office.state
+    const changed = select(run, action)
+    if (run.status === 'awaiting') return changePlan(office, changed)
+    if (run.status !== 'checkpoint' || !changed) return
+    const done = new Set(office.board.list.flatMap(({ id, column }) => (column === 'done' ? id : [])))
+    const titleOf = (cardId: string): string => office.board.get(cardId)?.title ?? cardId
+    office.saveRun(recomputeExclusions(changed, { done, titleOf, atCheckpoint: true }))
+  },
+  autopilot_merge: (office, { dropId, selected }) => {
+    const { autopilot: run } = office.state
+    const merges = withPatch(run.merges, merge => merge.dropId === dropId, { selected: ticked(selected) })
+    changePlan(office, merges && { ...run, merges })
+  },
+  autopilot_split: (office, { bundleId }) => {
+    const { autopilot: run } = office.state
+    const bundles = withPatch(run.bundles, ({ id }) => id === bundleId, { split: true })
+    changePlan(office, bundles && { ...run, bundles })
+  },
+  autopilot_split_card: (office, { splitId, selected }) => {
+    const { autopilot: run } = office.state
+    const splits = withPatch(run.splits, ({ id }) => id === splitId, { selected: ticked(selected) })
+    if (run.status === 'awaiting' && splits) office.saveRun({ splits })
+  },
+  autopilot_view: (office, { sprintId, viewed }) => {
+    const isViewed = { viewed: viewed || undefined } as const
+    const sprints = withPatch(office.state.autopilot.sprints, ({ id }) => id === sprintId, isViewed)
+    if (sprints) office.saveRun({ sprints })
+  },
+  autopilot_discard: office => {
+    if (office.state.autopilot.status === 'awaiting') office.saveRun(DISCARDED)
+  },
+
+  // What it may do
+
+  autopilot_cap: (office, { usd }) => {
+    const { autopilot: run } = office.state
+    if (run.status !== 'awaiting' && !runLive(run)) return
+    office.saveRun({ budgetUsd: usd === undefined ? undefined : Math.max(0, usd), capEdited: true })
+  },
+  autopilot_needs: (office, { mode }) => {
+    const decides = mode === 'decide'
+    if (decides && office.workspace?.autopilotAskOnly) return
+    office.setSettings({ ...office.settings, autopilotNeeds: decides ? mode : undefined })
+  },
+  autopilot_checkpoints: (office, { mode }) => {
+    const { status } = office.state.autopilot
+    if (status !== 'finished' && status !== 'idle') office.saveRun({ checkpointMode: mode })
+  },
+  autopilot_stop: office => {
+    const { autopilot: run } = office.state
+    if (runLive(run)) return office.finishAutopilot('person')
+    if (run.status !== 'finished') office.saveRun({ status: 'idle' })
+  },
+}
+
+/** What is left of a plan that the person doesn't want. */
+const DISCARDED: Partial<AutopilotRun> = {
+  status: 'idle',
+  plan: [],
+  newCards: [],
+  capEdited: false,
+  sprints: undefined,
+  plannedCardIds: undefined,
+  budgetUsd: undefined,
+}
+
+/** Takes another choice for a plan that still waits for the person, and works out what follows from it. */
+const changePlan = (office: Office, changed: AutopilotRun | undefined): void => {
+  if (!changed || changed.status !== 'awaiting') return
+  office.state.autopilot = changed
+  office.reselect()
+}
+
+/** A list with one of its entries changed; nothing when it doesn't hold that one. */
+const withPatch = <Entry>(
+  entries: readonly Entry[] = [],
+  isMeant: (entry: Entry) => boolean,
+  patch: Partial<Entry>,
+): readonly Entry[] | undefined =>
+  entries.some(isMeant) ? entries.map(entry => (isMeant(entry) ? { ...entry, ...patch } : entry)) : undefined
+
+/** What the planner suggested counts as ticked unless the person unticked it. */
+const ticked = (selected: boolean): false | undefined => (selected ? undefined : false)

@@ -1,0 +1,28 @@
+/** What the Focused view says of a finished job's check. */
+import type { BoardCard } from './board'
+import { NOT_CHECKED_NOTE } from './doneNotes'
+
+type Named = readonly { readonly id: string; readonly name: string }[]
+
+/** The name of whoever checks or checked a card. */
+export const checkerName = ({ review }: Pick<BoardCard, 'review'>, agents: Named): string =>
+  agents.find(({ id }) => id === review?.by)?.name ?? 'your checker'
+
+/** The quiet note beside a finished job. */
+export const reviewMark = (
+  card: Pick<BoardCard, 'doneNote' | 'review'> | undefined,
+  agents: Named,
+): string | undefined => {
+  if (!card) return undefined
+  if (card.doneNote === NOT_CHECKED_NOTE) return 'Not checked'
+  if (card.review?.verdict === 'pass') return `Checked by ${checkerName(card, agents)}`
+  return /^Done · ([^]+ wasn't sure about [^]*)$/.exec(card.doneNote ?? '')?.[1]
+}
+
+/** Whether a finished job was never checked and can still be sent to the checker. */
+export const uncheckedDone = (card: BoardCard | undefined): card is BoardCard =>
+  card?.column === 'done' &&
+  card.taskId !== undefined &&
+  card.review?.verdict !== 'pass' &&
+  card.review?.verdict !== 'running' &&
+  card.doneNote !== NOT_CHECKED_NOTE

@@ -1,0 +1,69 @@
+/** Errors of an agent's turn as the Focused view tells them: a sentence that says what to do. */
+
+export type PlainError = {
+  readonly sentence: string
+  /** The AI tool needs an update, or the plan a new sign-in. */
+  readonly fix?: 'update' | 'signin'
+}
+
+const TRY_AGAIN = "Something went wrong and the team couldn't finish. Please try again in a moment."
+
+const PLAN_REFUSED =
+  /^(?:error:\s*)?(ChatGPT|Google AI|Claude) couldn't take this job on your plan|model[^.\n]{0,80}?\bnot supported\b|\bnot supported\b[^.\n]{0,40}?\bmodel\b/i
+const OUT_OF_DATE =
+  /does not support this model|unsupported model|newer version|update (?:claude|the tool)|too old|needs? an update|upgrade (?:claude|the)|selected model.*(?:may not exist|not available)/i
+const SIGNED_OUT =
+  /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|not logged in|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|credit balance|no credit|subscription/i
+const NOT_CONNECTED = /isn't installed|add your api key|settings → connection/i
+const SERVICE_FAILED =
+  /^(?:error:|turn ended:|api error|failed to|request failed|overloaded|rate.?limit|network|fetch failed|econn|timed out)|\bAPI Error\b|\b[45]\d\d\b.*\berror\b/i
+const TECHNICAL =
+  /\/[\w.-]+\/[\w.-]+|exit code|spawn|stderr|stack|token|runtime|\b(?:cli|mcp|acp|codex|agy|npm|node)\b/i
+const ERROR_CODE = /\bE[A-Z]{3,}\b/
+
+/** Nothing when the text can be shown as it is. */
+export const plainTurnError = (error: string): PlainError | undefined => {
+  const text = error.trim()
+  if (/^stopped\.?$/i.test(text)) return undefined
+  const refused = PLAN_REFUSED.exec(text)
+  if (refused) {
+    const who = refused[1] ?? 'Your AI plan'
+    return {
+      sentence: `${who} couldn't take this job on your plan, so it isn't done yet. Try again later, or connect another plan.`,
+    }
+  }
+  if (OUT_OF_DATE.test(text)) {
+    return {
+      sentence: "Your AI tool is out of date, so it can't do this yet. Update it and the team can carry on.",
+      fix: 'update',
+    }
+  }
+  if (/^paused until /i.test(text)) return { sentence: `Your plan's limit is reached. ${resumes(text)}` }
+  if (SIGNED_OUT.test(text) && !/^paused:/i.test(text)) {
+    return {
+      sentence: 'Your AI plan signed you out. Sign in again and the team can carry on.',
+      fix: 'signin',
+    }
+  }
+  if (/budget/i.test(text) && /^paused/i.test(text)) {
+    return { sentence: 'The team has done enough for today. It carries on tomorrow.' }
+  }
+  if (/budget/i.test(text) && /^stopped/i.test(text)) {
+    return { sentence: 'That job used more than planned, so it stopped. You can ask for it again.' }
+  }
+  if (NOT_CONNECTED.test(text)) {
+    return {
+      sentence: "Your AI plan isn't connected right now. Connect it and the team can carry on.",
+      fix: 'signin',
+    }
+  }
+  const unreadable = SERVICE_FAILED.test(text) || TECHNICAL.test(text) || ERROR_CODE.test(text)
+  return unreadable ? { sentence: TRY_AGAIN } : undefined
+}
+
+const resumes = (text: string): string => {
+  const [, time, half] = /^paused until (\d{1,2}(?::?\d{2})?) ?([ap]m)/i.exec(text) ?? []
+  return time && half
+    ? `The team will carry on at ${time} ${half.toLowerCase()}.`
+    : 'The team will carry on when it resets.'
+}

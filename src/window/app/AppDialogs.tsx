@@ -1,0 +1,93 @@
+import { CommandLog, DiffViewer, FilePreview, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
+import type { FileLinks } from '../pending'
+import { NewProjectDialog } from '../projects/NewProjectDialog'
+import { ConnectionDialog } from '../settings/ConnectionDialog'
+import type { Frame } from './useFrame'
+
+type AppDialogsProps = {
+  readonly frame: Frame
+  readonly openFile: FileLinks['open']
+}
+
+/** The dialogs that are open. Those on a project show only while one is open. */
+export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
+  const { project, dialogs, openDialogs, closeDialog, connection } = frame
+  const { settings } = dialogs
+  return (
+    <>
+      {project && <ProjectDialogs {...{ frame, openFile }} projectId={project.id} />}
+      {settings && SettingsDialog && (
+        <SettingsDialog
+          section={settings.section}
+          connection={connection}
+          onClose={() => closeDialog('settings')}
+          onConnection={() => openDialogs({ settings: undefined, connection: true })}
+        />
+      )}
+      {dialogs.connection && (
+        <ConnectionDialog
+          onClose={() => {
+            closeDialog('connection')
+            resumeAutopilot(frame)
+          }}
+        />
+      )}
+      {dialogs.newProject && (
+        <NewProjectDialog
+          onClose={() => closeDialog('newProject')}
+          onCreated={({ id }) => {
+            closeDialog('newProject')
+            frame.openProject(id)
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+const ProjectDialogs = ({ frame, openFile, projectId }: AppDialogsProps & { readonly projectId: string }) => {
+  const { search, commandLog, peek, quickOpen } = frame.dialogs
+  const closes = (name: keyof Frame['dialogs']) => () => frame.closeDialog(name)
+  const closePeek = closes('peek')
+  return (
+    <>
+      {search && SearchDialog && (
+        <SearchDialog
+          projectId={projectId}
+          onClose={closes('search')}
+          onOpen={(path, line) => {
+            frame.closeDialog('search')
+            openFile?.(path, line)
+          }}
+        />
+      )}
+      {commandLog && CommandLog && <CommandLog onClose={closes('commandLog')} />}
+      {peek?.kind === 'file' && FilePreview && (
+        <FilePreview projectId={projectId} path={peek.path} onClose={closePeek} />
+      )}
+      {peek?.kind === 'diff' && DiffViewer && (
+        <DiffViewer
+          projectId={projectId}
+          source={{ kind: 'working', only: [peek.path], title: peek.path }}
+          onClose={closePeek}
+        />
+      )}
+      {quickOpen && QuickOpen && (
+        <QuickOpen
+          projectId={projectId}
+          onClose={closes('quickOpen')}
+          onPick={path => {
+            frame.closeDialog('quickOpen')
+            openFile?.(path)
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+/** A run that waits for a sign-in goes on after it. One that waits for a plan's limit goes on by itself. */
+const resumeAutopilot = ({ office, here }: Frame): void => {
+  const pause = office?.autopilot.account
+  if (pause && !pause.resumeAt) here({ type: 'autopilot_fix', blockerId: 'account', fix: 'sign-in' })
+}

@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react'
+import { Avatar } from '../team/Avatar'
+import { Button } from '../ui/Button'
+import { Toast, Toasts } from '../ui/Toast'
+import { api } from './api'
+import type { Frame } from './useFrame'
+import { useAttention } from './useAttention'
+
+/** What the App says in the corner of the window: who wants attention, and a sign-in that failed. */
+export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
+  const { held, fading, openHeld, dropHeld } = useAttention(frame)
+  const [signInError, closeSignInError] = useSignInError()
+  const { projects, offices } = frame.state
+  const project = projects.find(({ id }) => id === held?.projectId)
+  const agent = project && offices[project.id]?.agents.find(({ id }) => id === held?.agentId)
+  if (!agent && !signInError) return null
+  return (
+    <Toasts>
+      {agent && (
+        <Toast className={fading ? 'toast-fading' : undefined}>
+          <Avatar agent={agent} size={20} />
+          <span>
+            <strong>{agent.name}</strong> in {project?.name} wants your attention.
+          </span>
+          <Button kind="primary" size="small" onClick={openHeld}>
+            Open
+          </Button>
+          <Button kind="quiet" size="small" onClick={dropHeld}>
+            Later
+          </Button>
+        </Toast>
+      )}
+      {signInError && (
+        <Toast alert icon="error">
+          <span>{`Couldn't finish signing in: ${signInError}`}</span>
+          <Button size="small" onClick={closeSignInError}>
+            OK
+          </Button>
+        </Toast>
+      )}
+    </Toasts>
+  )
+}
+
+/** Why the person couldn't be signed in to their team; also from before the window listened. */
+const useSignInError = (): readonly [error: string | undefined, close: () => void] => {
+  const [error, setError] = useState<string>()
+  const take = async (): Promise<string | undefined> => {
+    // Builds without a team server have none to take.
+    const message = await api.takeTeamAuthError().catch(() => null)
+    return message ?? undefined
+  }
+  useEffect(() => {
+    void take().then(message => message && setError(message))
+    return api.onTeamAuthError(setError)
+  }, [])
+  const close = (): void => {
+    setError(undefined)
+    void take()
+  }
+  return [error, close]
+}

@@ -1,0 +1,168 @@
+import type { ReactNode } from 'react'
+import type { Project } from '../../shared/projects'
+import { Chat } from '../chat/Chat'
+import type { OtherProject } from '../pending'
+import {
+  AgentsView,
+  AutopilotView,
+  BoardView,
+  ChangelogView,
+  CheckerView,
+  DocumentsView,
+  NotesView,
+  SimpleBoard,
+  SimpleHome,
+  TeamChatView,
+  ToolsView,
+} from '../pending'
+import { raise } from './appEvents'
+import type { OfficeState } from './officeState'
+import { sameItems, useSame, useStable } from './stable'
+import { loadInBrowserPane } from './useAppRequests'
+import type { Frame } from './useFrame'
+
+type MainScreenProps = {
+  readonly frame: Frame
+  readonly project: Project
+  readonly office: OfficeState
+}
+
+/** The place that the open project shows. One without a screen here shows the chat, see `placeShown`. */
+export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNode => {
+  const { view, place, focus, here: act, openAgent, openCard, openDoc, openNote, openPlace } = frame
+  const { id: projectId } = project
+  switch (place) {
+    case 'home':
+      return (
+        SimpleHome && (
+          <SimpleHome
+            key={projectId}
+            {...{ project, office, act }}
+            onOpenBoard={() => openPlace('board')}
+            onTalk={frame.talkToLead}
+            onOpenAgent={openAgent}
+            onOpenDoc={openDoc}
+            onSettings={() => raise('app:project-settings')}
+            onConnection={frame.openConnection}
+          />
+        )
+      )
+    case 'board':
+      if (view === 'developer') return <Board {...{ frame, project, office }} />
+      return SimpleBoard && <SimpleBoard {...{ office, act }} onHome={() => openPlace('home')} />
+    case 'autopilot': {
+      const preview = (url: string): void => {
+        frame.setPane('browser', true)
+        loadInBrowserPane(url)
+      }
+      return (
+        AutopilotView && (
+          <AutopilotView {...{ office, act, projectId }} onOpenCard={openCard} onPreview={preview} />
+        )
+      )
+    }
+    case 'team':
+      return (
+        TeamChatView && (
+          <TeamChatView
+            {...{ project, office }}
+            onOpenCard={openCard}
+            onOpenNote={openNote}
+            onOpenAgent={openAgent}
+            focusChannel={focus.message}
+          />
+        )
+      )
+    case 'checker':
+      return (
+        CheckerView && (
+          <CheckerView key={projectId} {...{ office, act }} onOpenCard={openCard} onOpenDoc={openDoc} />
+        )
+      )
+    case 'tools':
+      return (
+        ToolsView && (
+          <ToolsView
+            key={projectId}
+            {...{ projectId, office }}
+            onConnect={() => frame.talkToIt("I'd like to connect: ")}
+            onPlans={frame.openConnection}
+          />
+        )
+      )
+    case 'docs':
+      return (
+        DocumentsView && (
+          <DocumentsView {...{ office, act, projectId }} focusId={focus.docId} onOpenCard={openCard} />
+        )
+      )
+    case 'notes':
+      return NotesView && <NotesView {...{ office, act }} focusId={focus.noteId} onOpenCard={openCard} />
+    case 'changelog':
+      return ChangelogView && <ChangelogView office={office} />
+    case 'agents':
+      return (
+        AgentsView && (
+          <AgentsView office={office} onOpenAgent={openAgent} onOpenBoard={() => openPlace('board')} />
+        )
+      )
+    case 'chat':
+      return <AgentChat {...{ frame, project, office }} />
+    default:
+      return place satisfies never
+  }
+}
+
+const AgentChat = ({ frame, project, office }: MainScreenProps) => {
+  const { agent, chatKey, drafts, scrolls, setPane, openSettings, openPlace } = frame
+  const showPane = useStable((pane: string) => setPane(pane, true))
+  const openHome = useStable(() => openPlace('home'))
+  const settings = useStable(() => openSettings())
+  if (!agent) return <main className="chat" />
+  return (
+    <Chat
+      key={chatKey}
+      {...{ agent, office, chatKey, drafts, scrolls }}
+      act={frame.here}
+      projectId={project.id}
+      onUnsentChange={frame.noteUnsent}
+      onOpenAgent={frame.openAgent}
+      onShowPane={showPane}
+      onSettings={settings}
+      onOpenDoc={frame.openDoc}
+      onOpenCard={frame.openCard}
+      onOpenHome={openHome}
+    />
+  )
+}
+
+const Board = ({ frame, project, office }: MainScreenProps) => {
+  const { state, focus, here, openAgent, openNote, openCard, launchCloud } = frame
+  const otherProjects = useSame<readonly OtherProject[]>(
+    state.projects
+      .filter(({ id }) => id !== project.id)
+      .map(({ id, name }) => ({ id, name, board: state.offices[id]?.board ?? NO_CARDS })),
+    (before, now) =>
+      before.length === now.length &&
+      before.every((other, place) => sameItems(Object.values(other), Object.values(now[place] ?? {}))),
+  )
+  const openOtherCard = useStable((projectId: string, cardId: string) => openCard(cardId, projectId))
+  const launch = useStable((prompt: string) => launchCloud(project.id, prompt))
+  return (
+    BoardView && (
+      <BoardView
+        office={office}
+        act={here}
+        focusCardId={focus.cardId}
+        focusSprintId={focus.sprintId}
+        otherProjects={otherProjects}
+        onOpenNote={openNote}
+        onOpenAgent={openAgent}
+        onCloud={launch}
+        onOpenOtherCard={openOtherCard}
+      />
+    )
+  )
+}
+
+const NO_CARDS: OtherProject['board'] = []

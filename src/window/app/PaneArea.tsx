@@ -1,0 +1,52 @@
+import { showsPane } from '../../shared/view'
+import { BranchBadge, Panes, PaneToolbar } from '../pending'
+import { bindings } from '../settings/keys'
+import { useSettings } from '../settings/useSettings'
+import { useStable } from './stable'
+import type { Frame } from './useFrame'
+
+type OfFrame = { readonly frame: Frame }
+
+/** The panes beside the page. */
+export const PaneArea = ({ frame }: OfFrame) => {
+  const { project, office, agent, place, view, open, siteShown, setPane, here, openAgent } = frame
+  const close = useStable((id: string) => setPane(id, false))
+  const show = useStable((id: string) => setPane(id, true))
+  const leavesNoRoom = view === 'simple' && (place === 'home' || place === 'board') && !siteShown
+  return (
+    Panes && (
+      <Panes
+        {...{ project, office, agent, open }}
+        hidden={!project || leavesNoRoom}
+        act={here}
+        onClose={close}
+        onOpenAgent={openAgent}
+        onShowPane={show}
+      />
+    )
+  )
+}
+
+/** Turns the panes on and off, at the end of the tabs. */
+export const PaneTools = ({ frame }: OfFrame) => {
+  const { project, office, view, open, setPane } = frame
+  const combos = bindings(useSettings()?.keys)
+  if (!project || view !== 'developer' || !PaneToolbar) return null
+  return (
+    <PaneToolbar
+      combos={{
+        overview: combos.get('paneOverview'),
+        tasks: combos.get('paneTasks'),
+        changes: combos.get('paneChanges'),
+        editor: combos.get('paneEditor'),
+        browser: combos.get('paneBrowser'),
+        terminal: combos.get('paneTerminal'),
+      }}
+      open={open}
+      shows={pane => showsPane(view, pane)}
+      onToggle={pane => setPane(pane, !open.some(id => id === pane))}
+      badges={{ tasks: office?.tasks.filter(({ status }) => status === 'proposed').length ?? 0 }}
+      lead={BranchBadge && <BranchBadge projectId={project.id} onOpen={() => setPane('overview', true)} />}
+    />
+  )
+}

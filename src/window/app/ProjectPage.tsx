@@ -1,0 +1,72 @@
+import { useCallback } from 'react'
+import type { Project } from '../../shared/projects'
+import { KnowsSheet, Presence } from '../pending'
+import { ProfileMenu } from '../profile/ProfileMenu'
+import { FolderTrustQuestion } from '../projects/FolderTrust'
+import type { SidebarProps } from '../team/Sidebar'
+import { Sidebar } from '../team/Sidebar'
+import { MainScreen } from './MainScreen'
+import type { OfficeState } from './officeState'
+import { useStable } from './stable'
+import type { Frame } from './useFrame'
+import type { SidebarSize } from './useSidebarSize'
+
+type ProjectPageProps = {
+  readonly frame: Frame
+  readonly project: Project
+  readonly office: OfficeState
+  readonly sidebar: SidebarSize
+}
+
+/** The open project: its sidebar, and the place that it shows. */
+export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProps) => {
+  const { view, place, agent, here, openProject, openDoc } = frame
+  const goHome = useStable(() => openProject(null))
+  return (
+    <>
+      <Sidebar
+        {...sidebar}
+        {...{ project, office }}
+        current={agent?.id}
+        view={place}
+        hasTeamChat={frame.hasTeamChat}
+        act={here}
+        profile={useProfile(frame, office)}
+        onView={frame.pickPlace}
+        onSelectAgent={frame.openAgent}
+        onHome={goHome}
+        onTalk={frame.talkToLead}
+      />
+      {view === 'simple' && KnowsSheet && (
+        <KnowsSheet office={office} act={here} business={project.name} onOpenDoc={openDoc} />
+      )}
+      {view === 'simple' && Presence && (
+        <Presence key={project.id} projectId={project.id} office={office} act={here} />
+      )}
+      <FolderTrustQuestion
+        key={`trust:${project.id}`}
+        project={project}
+        trust={office.folderTrust}
+        act={here}
+      />
+      <MainScreen {...{ frame, project, office }} />
+    </>
+  )
+}
+
+/** Draws the profile menu for the sidebar. It is another function only when the menu has something new to show. */
+const useProfile = (frame: Frame, { me, agents }: OfficeState): SidebarProps['profile'] => {
+  const { team, connection, openSettings, openConnection } = frame
+  const { build } = frame.state
+  return useCallback(
+    ({ compact, onProjectSettings }) => (
+      <ProfileMenu
+        {...{ team, connection, build, me, compact, onProjectSettings }}
+        projectSpend={agents.reduce((sum, { costUsd }) => sum + costUsd, 0)}
+        onSettings={openSettings}
+        onConnection={openConnection}
+      />
+    ),
+    [team, connection, build, me, agents, openSettings, openConnection],
+  )
+}

@@ -1,0 +1,111 @@
+import { useEffect, useState } from 'react'
+import { readyToRun } from '../../shared/connection'
+import type { FileLinks } from '../pending'
+import { CardOverlay, NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, trackUnread } from '../pending'
+import { TabBar } from '../projects/TabBar'
+import { useTabOrder } from '../projects/tabOrder'
+import { ApiKeyGate } from '../settings/ApiKeyGate'
+import { ImageViewer } from '../ui/ImageViewer'
+import { api } from './api'
+import { AppDialogs } from './AppDialogs'
+import { AppToasts } from './AppToasts'
+import { HomePage } from './HomePage'
+import { PaneArea, PaneTools } from './PaneArea'
+import { ProjectPage } from './ProjectPage'
+import { useStable } from './stable'
+import { useAppRequests } from './useAppRequests'
+import type { Frame } from './useFrame'
+import { useKeyActions } from './useKeyActions'
+import { useQuietGit } from './useQuietGit'
+import { useSidebarSize } from './useSidebarSize'
+import './App.css'
+
+type WorkingWindowProps = {
+  readonly frame: Frame
+  readonly openFile: FileLinks['open']
+}
+
+/** The window once the person works with it: the tabs, and under them the list of projects or the open one. */
+export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
+  const { state, project, office, agent, place, view, team } = frame
+  const [order, reorder] = useTabOrder()
+  const [newTabs, setNewTabs] = useState(0)
+  const sidebar = useSidebarSize()
+
+  useAppRequests(frame)
+  useQuietGit(project, view)
+  useKeyActions({
+    frame,
+    order,
+    onNewTab: () => setNewTabs(newTabs + 1),
+    onToggleSidebar: sidebar.onToggleCollapse,
+  })
+  const userId = useStable(() => team?.userId)
+  useEffect(() => trackUnread(userId), [userId])
+  const projectId = project?.id ?? null
+  const agentOnScreen = place === 'chat' ? (agent?.id ?? null) : null
+  useEffect(() => api.reportOnScreen(projectId, agentOnScreen), [projectId, agentOnScreen])
+
+  return (
+    <div className="app">
+      <Gate frame={frame} />
+      {Tour && <Tour />}
+      <ImageViewer />
+      <TabBar
+        projects={state.projects}
+        offices={state.offices}
+        currentId={project?.id}
+        onOpen={frame.openProject}
+        onPin={id => void api.setPinned(id, true)}
+        onUnpin={id => void api.setPinned(id, false)}
+        onNewProject={() => frame.newProject()}
+        order={order}
+        onReorder={reorder}
+        openMenuSignal={newTabs}
+      >
+        <PaneTools frame={frame} />
+      </TabBar>
+      <Banner frame={frame} />
+      <div className="shell">
+        <AppToasts frame={frame} />
+        <AppDialogs frame={frame} openFile={openFile} />
+        {project && office ? (
+          <ProjectPage {...{ frame, project, office, sidebar }} />
+        ) : (
+          <HomePage frame={frame} />
+        )}
+        <PaneArea frame={frame} />
+      </div>
+      {CardOverlay && (
+        <CardOverlay
+          projectId={project?.id}
+          offices={state.offices}
+          projectName={id => state.projects.find(other => other.id === id)?.name ?? 'Another project'}
+          act={frame.act}
+          onOpenAgent={frame.selectAgent}
+          onOpenNote={(id, noteId) => frame.openNote(noteId, id)}
+          onCloud={frame.launchCloud}
+        />
+      )}
+    </div>
+  )
+}
+
+/** What has to be answered before agents can run, or before a new person begins. */
+const Gate = ({ frame: { connection } }: { readonly frame: Frame }) => {
+  if (!connection) return null
+  return readyToRun(connection) ? Onboarding && <Onboarding /> : <ApiKeyGate />
+}
+
+/** A line about what needs the person, wherever the page itself doesn't tell. */
+const Banner = ({ frame }: { readonly frame: Frame }) => {
+  const { office, agent, place, view, openPlace } = frame
+  if (!office) return null
+  if (view === 'developer')
+    return place !== 'autopilot' && NeedsYouBanner && <NeedsYouBanner office={office} />
+  const tellsItself = place === 'home' || (place === 'chat' && !agent?.builtIn)
+  return (
+    !tellsItself &&
+    SimpleNeedsBanner && <SimpleNeedsBanner office={office} onOpen={() => openPlace('home')} />
+  )
+}

@@ -1,0 +1,30 @@
+/** How the whole window looks: its colour theme, the warmth of the Focused view, and the end of the intro. */
+import { useEffect } from 'react'
+import { themeCss } from '../../shared/themeCss'
+import { findTheme } from '../../shared/themes'
+import { useSettings } from '../settings/useSettings'
+import { applyColorTheme } from '../ui/colors'
+import { useView } from './view'
+
+export const useAppearance = (): void => {
+  const settings = useSettings()
+  const view = useView()
+  useEffect(() => {
+    if (settings) applyColorTheme(themeCss(findTheme(settings.view.colorTheme, settings.customThemes)))
+  }, [settings])
+  useEffect(() => {
+    document.documentElement.classList.toggle('hv-focused', view === 'simple')
+  }, [view])
+}
+
+const INTRO_FADE_MS = 900
+
+/** Fades the page's intro out, once there is something to see, and takes it away. */
+export const useIntroEnd = (ready: boolean): void =>
+  useEffect(() => {
+    const intro = ready ? document.getElementById('intro') : null
+    if (!intro) return
+    intro.classList.add('out')
+    const timer = setTimeout(() => intro.remove(), INTRO_FADE_MS)
+    return () => clearTimeout(timer)
+  }, [ready])

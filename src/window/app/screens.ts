@@ -1,0 +1,34 @@
+/** Which places have a screen of their own in each view. */
+import type { View } from '../../shared/view'
+import {
+  AgentsView,
+  AutopilotView,
+  BoardView,
+  ChangelogView,
+  CheckerView,
+  DocumentsView,
+  NotesView,
+  SimpleBoard,
+  SimpleHome,
+  TeamChatView,
+  ToolsView,
+} from '../pending'
+import type { Place } from './places'
+
+type Screens = Readonly<Partial<Record<Place, unknown>>>
+
+const IN_BOTH: Screens = {
+  chat: true,
+  agents: AgentsView,
+  docs: DocumentsView,
+  notes: NotesView,
+  changelog: ChangelogView,
+  team: TeamChatView,
+}
+
+const SCREENS: Readonly<Record<View, Screens>> = {
+  simple: { ...IN_BOTH, home: SimpleHome, board: SimpleBoard, checker: CheckerView, tools: ToolsView },
+  developer: { ...IN_BOTH, board: BoardView, autopilot: AutopilotView },
+}
+
+export const hasScreen = (view: View, place: Place): boolean => Boolean(SCREENS[view][place])

@@ -1,0 +1,38 @@
+/** What other screens and the engine ask the App to show. */
+import { useEffect, useEffectEvent } from 'react'
+import { shareToChat } from '../pending'
+import { api } from './api'
+import { raise, useAppEvent } from './appEvents'
+import type { TeamChatRequest } from './teamChat'
+import type { Frame } from './useFrame'
+
+export const useAppRequests = (frame: Frame): void => {
+  const { project, view, openPlace, setPane } = frame
+  useAppEvent('app:open-home', () => openPlace('home'))
+  useAppEvent('app:open-autopilot', () => openPlace('autopilot'))
+  useAppEvent('app:open-board', frame.openBoard)
+  useAppEvent('app:open-connection', frame.openConnection)
+  useAppEvent('app:talk-to-lead', frame.talkToLead)
+  useAppEvent('app:open-chat', frame.openTeamChat)
+  useAppEvent('app:show-pane', ({ pane }) => setPane(pane, true))
+  useAppEvent('app:see-site', url => {
+    if (view !== 'simple' || !project) return
+    frame.showSite()
+    loadInBrowserPane(url)
+  })
+  useAppEvent('app:share-code', text => {
+    if (!frame.hasTeamChat) return
+    shareToChat(text)
+    openPlace('team')
+  })
+
+  const openTeamChat = useEffectEvent((request: TeamChatRequest) => frame.openTeamChat(request))
+  const showBrowser = useEffectEvent((projectId: string) => {
+    if (projectId === project?.id) setPane('browser', true)
+  })
+  useEffect(() => api.onChatOpen(request => openTeamChat(request)), [])
+  useEffect(() => api.onShowBrowser(projectId => showBrowser(projectId)), [])
+}
+
+/** The pane has to be there first. */
+export const loadInBrowserPane = (url: string): void => void setTimeout(() => raise('app:browser-open', url))

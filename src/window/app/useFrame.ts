@@ -1,0 +1,63 @@
+/** What all parts of the App work with: what is open, and what opens something else. */
+import { useRef, useState } from 'react'
+import type { ConnectionStatus } from '../../shared/connection'
+import type { TeamState } from '../../shared/teamServer'
+import type { View } from '../../shared/view'
+import { Drafts } from '../chat/drafts'
+import { useTeam } from '../pending'
+import { useConnection } from '../settings/useConnection'
+import type { AppState } from './officeState'
+import type { Opened } from './opened'
+import { openedOf } from './opened'
+import type { Panes } from './panes'
+import { usePanes } from './panes'
+import { useStable } from './stable'
+import { useApp } from './useApp'
+import type { DialogSet } from './useDialogs'
+import { useDialogs } from './useDialogs'
+import type { Navigation } from './useNavigation'
+import { useNavigation } from './useNavigation'
+import type { Openers } from './useOpeners'
+import { useOpeners } from './useOpeners'
+import { useView } from './view'
+
+export type Frame = Navigation &
+  Opened &
+  Panes &
+  DialogSet &
+  Openers & {
+    readonly state: AppState
+    readonly act: ReturnType<typeof useApp>['act']
+    readonly view: View
+    /** Nothing until they are known. */
+    readonly connection: ConnectionStatus | undefined
+    readonly team: TeamState | undefined
+    /** What is written and not sent, and where each chat was left. */
+    readonly drafts: Drafts
+    readonly scrolls: Map<string, number>
+    /** Whether the open chat holds something that wasn't sent, and what notes it. */
+    readonly hasUnsent: () => boolean
+    readonly noteUnsent: (has: boolean) => void
+  }
+
+export const useFrame = (): Frame => {
+  const { state, act } = useApp()
+  const view = useView()
+  const connection = useConnection()
+  const [team] = useTeam()
+  const [drafts] = useState(() => new Drafts())
+  const [scrolls] = useState(() => new Map<string, number>())
+  const unsent = useRef(false)
+  const hasUnsent = useStable(() => unsent.current)
+  const noteUnsent = useStable((has: boolean) => {
+    unsent.current = has
+  })
+
+  const navigation = useNavigation()
+  const opened = openedOf(state, navigation, view, team)
+  const panes = usePanes({ chatKey: opened.chatKey, projectId: opened.project?.id, view })
+  const dialogs = useDialogs({ view, connection, hasProjects: state.projects.length > 0 })
+  const base = { state, act, view, connection, team, drafts, scrolls, hasUnsent, noteUnsent }
+  const frame = { ...base, ...navigation, ...opened, ...panes, ...dialogs }
+  return { ...frame, ...useOpeners(frame) }
+}

@@ -1,0 +1,147 @@
+/** The window's keyboard shortcuts. */
+import { useEffect, useEffectEvent } from 'react'
+import { assertNever } from '../../shared/assertNever'
+import { CommandLog, Panes, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
+import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
+import type { KeyAction } from '../settings/keys'
+import { bindings, comboOf } from '../settings/keys'
+import { useSettings } from '../settings/useSettings'
+import { api } from './api'
+import { raise } from './appEvents'
+import { whenLeft } from './leaveGuard'
+import type { PaneId } from './panes'
+import type { Place } from './places'
+import { hasScreen } from './screens'
+import type { Frame } from './useFrame'
+import { focusComposer } from './useOpeners'
+
+type KeysOf = {
+  readonly frame: Frame
+  /** The order of the project tabs. */
+  readonly order: readonly string[]
+  readonly onNewTab: () => void
+  readonly onToggleSidebar: () => void
+}
+
+export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysOf): void => {
+  const { project, view, state, openProject, openDialogs } = frame
+  const settings = useSettings()
+  const tabs = tabProjects(state.projects, project?.id, order)
+
+  const closeTab = (): boolean => {
+    if (document.activeElement?.closest('.ed')) raise('app:editor-close')
+    else if (project) {
+      whenLeft(() => {
+        void api.setPinned(project.id, false)
+        frame.noteMove()
+        frame.followTo(tabAfterClosing(tabs, project.id)?.id ?? null)
+      })
+    } else return false
+    return true
+  }
+  const step = (steps: 1 | -1): void => {
+    const next = tabOn(tabs, project?.id, steps)
+    if (next) openProject(next.id)
+  }
+  const showPlace = (place: Place): boolean => {
+    if (!project || !hasScreen(view, place) || (place === 'team' && !frame.hasTeamChat)) return false
+    frame.openPlace(place)
+    return true
+  }
+  const togglePane = (pane: PaneId): boolean => {
+    if (!project || !Panes) return false
+    frame.setPane(pane, !frame.open.includes(pane))
+    return true
+  }
+  /** Opens a dialog on the open project, if there is such a dialog. */
+  const openOnProject = (dialog: 'quickOpen' | 'search' | 'commandLog', exists: unknown): boolean => {
+    if (!project || !exists) return false
+    openDialogs({ [dialog]: true })
+    return true
+  }
+
+  /** Gives whether the press was used. */
+  const run = (action: KeyAction): boolean => {
+    switch (action) {
+      case 'newTab':
+        onNewTab()
+        return true
+      case 'closeTab':
+        return closeTab()
+      case 'nextTab':
+        step(1)
+        return true
+      case 'prevTab':
+        step(-1)
+        return true
+      case 'home':
+        openProject(null)
+        return true
+      case 'toggleSidebar':
+        onToggleSidebar()
+        return true
+      case 'settings':
+        if (SettingsDialog) frame.openSettings()
+        return Boolean(SettingsDialog)
+      case 'quickOpen':
+        return openOnProject('quickOpen', QuickOpen)
+      case 'searchFiles':
+        return openOnProject('search', SearchDialog)
+      case 'commandLog':
+        return openOnProject('commandLog', CommandLog)
+      case 'focusComposer':
+        if (!showPlace('chat')) return false
+        setTimeout(focusComposer)
+        return true
+      case 'viewChat':
+        return showPlace('chat')
+      case 'viewBoard':
+        return showPlace('board')
+      case 'viewNotes':
+        return showPlace('notes')
+      case 'viewTeam':
+        return showPlace('team')
+      case 'viewAutopilot':
+        return showPlace('autopilot')
+      case 'viewAgents':
+        return view === 'developer' && showPlace('agents')
+      case 'viewDocs':
+        return view === 'developer' && showPlace('docs')
+      case 'viewChangelog':
+        return view === 'developer' && showPlace('changelog')
+      case 'paneOverview':
+        return togglePane('overview')
+      case 'paneTasks':
+        return togglePane('tasks')
+      case 'paneChanges':
+        return togglePane('changes')
+      case 'paneEditor':
+        return togglePane('editor')
+      case 'paneBrowser':
+        return togglePane('browser')
+      case 'paneTerminal':
+        return togglePane('terminal')
+      default:
+        return assertNever(action)
+    }
+  }
+
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const combo = event.defaultPrevented ? undefined : comboOf(event)
+    if (!combo) return
+    const [, place] = /^Mod\+([1-9])$/.exec(combo) ?? []
+    if (place) {
+      const tab = tabs[Number(place) - 1]
+      if (tab) openProject(tab.id)
+      if (tab) event.preventDefault()
+      return
+    }
+    const [action] = [...bindings(settings?.keys)].find(([, bound]) => bound === combo) ?? []
+    if (action && run(action)) event.preventDefault()
+  })
+  useEffect(() => {
+    const heard = (event: KeyboardEvent): void => press(event)
+    window.addEventListener('keydown', heard)
+    return () => window.removeEventListener('keydown', heard)
+  }, [])
+}

@@ -1,0 +1,115 @@
+/** How the App shows what a screen asks for. Every function keeps its identity for the window's life. */
+import { useState } from 'react'
+import type { OfficeAction } from '../../shared/actions'
+import type { AgentInfo } from '../../shared/agents'
+import type { Timestamp } from '../../shared/timestamp'
+import { hasTeammates } from '../../shared/people'
+import { openCard } from '../pending'
+import { api } from './api'
+import type { Place } from './places'
+import { useStable } from './stable'
+import type { TeamChatRequest } from './teamChat'
+import { teamChatProject } from './teamChat'
+import type { Frame } from './useFrame'
+
+/** What the screens of notes, documents, cards and the team's chat open to. */
+export type FocusTargets = {
+  readonly noteId?: string
+  readonly docId?: string
+  readonly cardId?: string
+  readonly sprintId?: string
+  readonly message?: Pick<TeamChatRequest, 'channelId' | 'messageId'> & { readonly nonce: Timestamp }
+}
+
+export type Openers = {
+  readonly focus: FocusTargets
+  /** Sends an action for the open project. */
+  readonly here: (action: OfficeAction) => void
+  readonly openAgent: (agentId: string) => void
+  /** Shows another place of the open project. */
+  readonly openPlace: (place: Place) => void
+  /** The same by the person's hand: a note or card that was asked for earlier is forgotten. */
+  readonly pickPlace: (place: Place) => void
+  readonly openBoard: (at?: { readonly cardId?: string; readonly sprintId?: string }) => void
+  /** Shows a card over the page; without a project's id it is one of the open project. */
+  readonly openCard: (cardId: string, projectId?: string) => void
+  readonly openDoc: (docId: string) => void
+  readonly openNote: (noteId: string, projectId?: string) => void
+  readonly openTeamChat: (request: TeamChatRequest) => void
+  /** Opens the chat with a line to begin with, below what the person has written there. */
+  readonly talkToLead: (line?: string) => void
+  readonly talkToIt: (line?: string) => void
+  /** Has an agent work on a prompt in the cloud. */
+  readonly launchCloud: (projectId: string, prompt: string) => void
+}
+
+type OpenersOf = Omit<Frame, keyof Openers>
+
+export const useOpeners = (frame: OpenersOf): Openers => {
+  const { act, project, office, lead, selectAgent, setPlace, openProject, noteMove, drafts } = frame
+  const [focus, setFocus] = useState<FocusTargets>({})
+  const aim = (targets: FocusTargets): void => setFocus(before => ({ ...before, ...targets }))
+
+  const openPlace = useStable((place: Place) => {
+    if (project) setPlace(project.id, place)
+  })
+  const talkTo = (agent: AgentInfo | undefined, line: string | undefined): void => {
+    if (!project || !agent) return
+    if (line) drafts.add(`${project.id}:${agent.id}`, line)
+    selectAgent(project.id, agent.id)
+    setTimeout(focusComposer, 50)
+  }
+
+  return {
+    focus,
+    openPlace,
+    here: useStable((action: OfficeAction) => {
+      if (project) act(project.id, action)
+    }),
+    openAgent: useStable((agentId: string) => {
+      if (project) selectAgent(project.id, agentId)
+    }),
+    pickPlace: useStable((place: Place) => {
+      noteMove()
+      aim({ cardId: undefined, noteId: undefined })
+      openPlace(place)
+    }),
+    openBoard: useStable(({ cardId, sprintId } = {}) => {
+      aim({ cardId, ...(sprintId && { sprintId }) })
+      openPlace('board')
+    }),
+    openCard: useStable((cardId: string, projectId?: string) => openCard?.(cardId, projectId)),
+    openDoc: useStable((docId: string) => {
+      aim({ docId })
+      openPlace('docs')
+    }),
+    openNote: useStable((noteId: string, projectId = project?.id) => {
+      aim({ noteId })
+      if (projectId) setPlace(projectId, 'notes')
+    }),
+    openTeamChat: useStable((request: TeamChatRequest) => {
+      const { team, state } = frame
+      const shared = team && hasTeammates(team) && teamChatProject(request, project, state.projects)
+      if (!shared) return
+      openProject(shared.id)
+      setPlace(shared.id, 'team')
+      const { channelId, messageId } = request
+      aim({ message: { channelId, messageId, nonce: Date.now() } })
+    }),
+    talkToLead: useStable((line?: string) => talkTo(lead, line)),
+    talkToIt: useStable((line?: string) =>
+      talkTo(
+        office?.agents.find(({ id, builtIn }) => id === 'it' && builtIn),
+        line,
+      ),
+    ),
+    launchCloud: useStable((projectId: string, prompt: string) => {
+      // It opens a terminal of its own, which shows what went wrong.
+      api.launchCloud(projectId, prompt).catch(() => undefined)
+    }),
+  }
+}
+
+/** Puts the keyboard into the message box of the chat on screen. */
+export const focusComposer = (): void =>
+  document.querySelector<HTMLElement>('.composer textarea')?.focus({ preventScroll: true })

@@ -1,0 +1,65 @@
+import type { BoardCard } from '../../shared/board'
+import { Markdown } from '../markdown/Markdown'
+import { TextArea } from '../ui/TextField'
+import type { Sections } from './touches'
+import { sectionsOf } from './touches'
+import './CardSections.css'
+
+const HEADINGS = [
+  ['problem', 'Problem'],
+  ['solution', 'Solution'],
+  ['doneWhen', 'Done when'],
+] as const satisfies readonly (readonly [keyof Sections, string])[]
+
+type SectionsEdit = {
+  /** How tall each section was when it was read, in pixels. */
+  readonly heights: readonly number[]
+  readonly onChange: (key: keyof Sections, text: string) => void
+  readonly onEscape: () => void
+}
+
+type CardSectionsProps = {
+  readonly card: Pick<BoardCard, 'problem' | 'solution' | 'doneWhen'>
+  readonly edit?: SectionsEdit
+}
+
+/** The shortest box, and what a section's heading takes of its height, in pixels. */
+const LEAST_HEIGHT = 48
+const HEADING_HEIGHT = 22
+
+/** A structured brief: to read, or as three boxes while it is edited. */
+export const CardSections = ({ card, edit }: CardSectionsProps) => {
+  const sections = edit ? card : sectionsOf(card)
+  if (!sections) return null
+  return (
+    <div className="card-sections">
+      {HEADINGS.map(([key, heading], at) => {
+        const text = sections[key] ?? ''
+        const height = edit?.heights[at]
+        return (
+          <section key={key}>
+            <h4>{heading}</h4>
+            {edit ? (
+              <TextArea
+                aria-label={heading}
+                value={text}
+                style={{ minHeight: height && Math.max(LEAST_HEIGHT, height - HEADING_HEIGHT) }}
+                onChange={changed => edit.onChange(key, changed)}
+                onKeyDown={press => {
+                  if (press.key !== 'Escape') return
+                  press.preventDefault()
+                  press.stopPropagation()
+                  edit.onEscape()
+                }}
+              />
+            ) : (
+              <div className="read">
+                <Markdown text={text} />
+              </div>
+            )}
+          </section>
+        )
+      })}
+    </div>
+  )
+}

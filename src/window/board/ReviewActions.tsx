@@ -1,0 +1,95 @@
+import { useState } from 'react'
+import type { OfficeAction } from '../../shared/actions'
+import type { BoardCard } from '../../shared/board'
+import type { Tasks } from '../../shared/taskStates'
+import { isFinished } from '../../shared/taskStates'
+import { Button } from '../ui/Button'
+import { TextArea } from '../ui/TextField'
+import './ReviewActions.css'
+
+type ReviewActionsProps = {
+  readonly card: BoardCard
+  readonly act: (action: OfficeAction) => void
+  readonly small?: boolean
+  readonly hideApprove?: boolean
+}
+
+/** The person's decisions on finished work. */
+export const ReviewActions = ({ card, act, small = false, hideApprove = false }: ReviewActionsProps) => {
+  const [writing, setWriting] = useState(false)
+  const [note, setNote] = useState('')
+  const size = small ? 'small' : undefined
+  const inReview = card.column === 'review'
+  const sendBack = (): void => {
+    act({ type: 'card_review', id: card.id, decision: 'send_back', note: note.trim() })
+    setWriting(false)
+    setNote('')
+  }
+  return (
+    <div className="review-actions">
+      <div>
+        {inReview && !hideApprove && (
+          <Button
+            kind="primary"
+            size={size}
+            tip="It's good: it lands, and the card goes to Done"
+            onClick={() => act({ type: 'card_review', id: card.id, decision: 'approve' })}
+          >
+            Approve
+          </Button>
+        )}
+        <Button
+          size={size}
+          tip="Send it back with a note; its agent works it again"
+          onClick={() => setWriting(true)}
+        >
+          Send back…
+        </Button>
+        {inReview && (
+          <Button
+            size={size}
+            tip="Put it in Done as it is, without approving it"
+            onClick={() => act({ type: 'card_review', id: card.id, decision: 'close' })}
+          >
+            Close
+          </Button>
+        )}
+      </div>
+      {writing && (
+        <>
+          <TextArea
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked to write here
+            autoFocus
+            aria-label="What to change"
+            placeholder="What to change. The agent gets this note and works the card again."
+            value={note}
+            onChange={setNote}
+            onKeyDown={press => {
+              if (press.key !== 'Escape') return
+              press.preventDefault()
+              press.stopPropagation()
+              setWriting(false)
+            }}
+          />
+          <div>
+            <Button kind="primary" size={size} disabled={!note.trim()} onClick={sendBack}>
+              Send back
+            </Button>
+            <Button kind="quiet" size={size} onClick={() => setWriting(false)}>
+              Cancel
+            </Button>
+          </div>
+        </>
+      )}
+    </div>
+  )
+}
+
+type FinishedActionsProps = Omit<ReviewActionsProps, 'card' | 'hideApprove'> & {
+  readonly card?: BoardCard
+  readonly tasks: Tasks
+}
+
+/** The same, where a card may not be finished. */
+export const FinishedActions = ({ card, tasks, ...rest }: FinishedActionsProps) =>
+  card && isFinished(card, tasks) ? <ReviewActions card={card} {...rest} /> : null

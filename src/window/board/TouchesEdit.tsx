@@ -1,0 +1,59 @@
+import { useState } from 'react'
+import type { OfficeAction } from '../../shared/actions'
+import type { BoardCard } from '../../shared/board'
+import type { BriefSections } from '../../shared/jobs'
+import { Select } from '../ui/Select'
+import { TextArea } from '../ui/TextField'
+import { SCOPE_LABEL } from './touches'
+import './TouchesEdit.css'
+
+type TouchesEditProps = {
+  readonly card: BoardCard
+  readonly act: (action: OfficeAction) => void
+  /** The card stands for a draft that has none yet, and has its task's id. */
+  readonly draft: boolean
+}
+
+const SCOPES = [
+  { value: '', label: 'None' },
+  ...Object.entries(SCOPE_LABEL).map(([value, label]) => ({ value, label })),
+]
+
+/** The files a draft will touch, and where its change ends up. */
+export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
+  const saved = (card.files ?? []).join('\n')
+  const [latest, setLatest] = useState(saved)
+  const [text, setText] = useState(saved)
+  if (latest !== saved) {
+    setLatest(saved)
+    setText(saved)
+  }
+  const save = (change: Pick<BriefSections, 'files' | 'scope'>): void =>
+    act(
+      draft
+        ? { type: 'task_draft', taskId: card.id, draft: change }
+        : { type: 'card_save', card: { id: card.id, ...change } },
+    )
+  const saveFiles = (): void => {
+    const files = text.split('\n').flatMap(line => line.trim() || [])
+    if (files.join('\n') !== saved) save({ files })
+  }
+  return (
+    <div className="touches-edit">
+      <TextArea
+        label="Touches"
+        placeholder="Files or areas, one per line"
+        rows={Math.max(2, text.split('\n').length)}
+        value={text}
+        onChange={setText}
+        onBlur={saveFiles}
+      />
+      <Select
+        label="Scope"
+        value={card.scope ?? ''}
+        options={SCOPES}
+        onChange={scope => save({ scope: scope || undefined })}
+      />
+    </div>
+  )
+}

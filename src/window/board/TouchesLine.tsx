@@ -1,0 +1,71 @@
+import { useContext } from 'react'
+import type { BoardCard } from '../../shared/board'
+import { findTask } from '../../shared/taskStates'
+import { OfficeContext } from '../app/officeContext'
+import { tasksById } from '../app/taskList'
+import { visibleText } from '../markdown/visibleText'
+import { FileLinkContext } from '../pending'
+import { Chip } from '../ui/Chip'
+import { classes } from '../ui/classes'
+import type { TouchChip } from './touches'
+import { SCOPE_LABEL, touches } from './touches'
+import './TouchesLine.css'
+
+/** How many files show before the rest is only counted. */
+const SHOWN = 4
+
+type TouchesLineProps = {
+  readonly card?: BoardCard
+  /** Nearer to what stands above it, for the board's tiles. */
+  readonly compact?: boolean
+}
+
+/** The files a card plans to change, or has changed, and where the change ends up. */
+export const TouchesLine = ({ card, compact = false }: TouchesLineProps) => {
+  const { office, folder: projectFolder = '' } = useContext(OfficeContext)
+  const { openDiff } = useContext(FileLinkContext)
+  if (!card || !office) return null
+  const folder = office.worktrees[card.parentId ?? card.id]?.path ?? projectFolder
+  const value = touches(card, findTask(tasksById(office.tasks), card.taskId), office.turns, folder)
+  if (!value) return null
+
+  const { chips, changed, scope } = value
+  const rest = chips.slice(SHOWN)
+  return (
+    <div className={classes('touches', compact && 'touches-compact')}>
+      {chips.length > 0 && <span className="muted">{changed ? 'Changed' : 'Touches'}</span>}
+      {chips.slice(0, SHOWN).map(chip => (
+        <FileChip key={chip.path} chip={chip} onOpen={changed ? openDiff : undefined} />
+      ))}
+      {rest.length > 0 && <Chip data-tip={rest.map(({ path }) => path).join('\n')}>{`+${rest.length}`}</Chip>}
+      {scope && (
+        <Chip tone={SCOPE_TONE[scope]} data-tip={SCOPE_LABEL[scope]}>
+          {SCOPE_LABEL[scope]}
+        </Chip>
+      )}
+    </div>
+  )
+}
+
+const SCOPE_TONE = { app: 'warn', project: undefined, website: 'info' } as const
+
+type FileChipProps = {
+  readonly chip: TouchChip
+  readonly onOpen?: (path: string, staged: boolean) => void
+}
+
+const FileChip = ({ chip: { label, path, isArea }, onOpen }: FileChipProps) => (
+  <Chip
+    icon={isArea ? 'folder' : 'file'}
+    data-tip={onOpen ? `${path}\nOpen the diff` : path}
+    onClick={
+      onOpen &&
+      (click => {
+        click.stopPropagation()
+        onOpen(path, false)
+      })
+    }
+  >
+    {visibleText(label)}
+  </Chip>
+)

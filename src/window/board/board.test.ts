@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { agentPatch, cardAgent, cardOwner, matchesWho, ownerPatch } from './cardPeople'
+import { draftOutcome, estimateText } from './draftCard'
+import { changedFiles, sectionsOf, touches } from './touches'
+
+test.each([
+  [{ assignee: 'me' }, 'me', undefined, { owner: 'x', assignee: undefined }, { assignee: 'a', owner: 'me' }],
+  [{ owner: 'me', assignee: 'ana' }, 'me', 'ana', { owner: 'x' }, { assignee: 'a' }],
+  [{ owner: 'me', assignee: 'person:Ben' }, 'me', undefined, { owner: 'x', assignee: undefined }, { assignee: 'a' }],
+])('a card with %o has its owner and its agent', (card, owner, agent, newOwner, newAgent) => {
+  expect([cardOwner(card), cardAgent(card)]).toEqual([owner, agent])
+  expect(ownerPatch(card, 'x')).toStrictEqual(newOwner)
+  expect(agentPatch(card, 'a')).toStrictEqual(newAgent)
+  expect(['all', 'me', 'nobody'].map(who => matchesWho(card, who))).toEqual([true, true, false])
+})
+
+const turn = (id: string, taskId: string, paths: readonly string[], undone?: true) => ({
+  id,
+  taskId,
+  agentId: 'a',
+  at: 0,
+  files: paths.map(path => ({ path, existed: true })),
+  ...(undone && { undone }),
+})
+
+test('a card’s changes are its turns’ files, each once and relative to its folder', () => {
+  const turns = [
+    turn('1', 't', ['/p/b.ts', '/p/a.ts']),
+    turn('2', 'other', ['/p/x.ts']),
+    turn('3', 't', ['/p/a.ts', '/else/c.ts']),
+    turn('4', 't', ['/p/gone.ts'], true),
+  ]
+  expect(changedFiles({ taskId: 't' }, turns, '/p')).toEqual(['b.ts', 'a.ts', '/else/c.ts'])
+  expect(changedFiles({}, turns, '/p')).toEqual([])
+  const done = touches({ column: 'done', taskId: 't', files: ['planned.ts'] }, undefined, turns, '/p/')
+  expect(done).toMatchObject({ changed: true, chips: [{ label: 'b.ts' }, { label: 'a.ts' }, { label: 'c.ts' }] })
+})
+
+test('before that, Touches are what the card plans', () => {
+  const card = { column: 'done', files: ['src/app.ts', ' ', 'docs/', '*.css'], scope: 'website' } as const
+  expect(touches(card, { status: 'done', changedFiles: [] }, [], '/p')).toEqual({
+    changed: false,
+    scope: 'website',
+    chips: [
+      { label: 'app.ts', path: 'src/app.ts', isArea: false },
+      { label: 'docs/', path: 'docs/', isArea: true },
+      { label: '*.css', path: '*.css', isArea: true },
+    ],
+  })
+  expect(touches({ column: 'todo', scope: 'constructor' }, undefined, [], '/p')).toBeUndefined()
+  expect(sectionsOf({ problem: 'a', solution: ' ', doneWhen: 'c' })).toBeUndefined()
+})
+
+test('drafts and estimates in words', () => {
+  expect(draftOutcome({ status: 'carded' }, { column: 'doing' })).toBe('Added to Doing')
+  expect(draftOutcome({ status: 'queued' }, undefined, true)).toBe('Up next')
+  expect(draftOutcome({ status: 'proposed' }, undefined)).toBe('Draft')
+  expect([0, undefined, 9.999, 10, 0.3].map(estimateText)).toEqual([undefined, undefined, '~$10.00', '~$10', '~$0.30'])
+})

@@ -1,0 +1,66 @@
+/** What the window remembers of cards in chats until it closes: which are open, and choices made on them. */
+import { useCallback, useEffect, useState } from 'react'
+
+/** The ids of the cards that are open now. */
+const openCards = new Set<string>()
+
+type CardOpen = { readonly open: boolean; readonly toggle: () => void }
+
+/** A card folds to one row unless it can't. */
+export const useCardOpen = (id: string, collapsible = true): CardOpen => {
+  const [, redraw] = useState(0)
+  const toggle = useCallback(() => {
+    if (!openCards.delete(id)) openCards.add(id)
+    redraw(count => count + 1)
+  }, [id])
+  return { open: !collapsible || openCards.has(id), toggle }
+}
+
+/** Whether each task card's body shows. */
+const taskBodies = new Map<string, boolean>()
+
+type SetBody = (value: boolean | ((open: boolean) => boolean)) => void
+
+/**
+ * Whether a card's body shows. The chat may draw a card anew at any time, and then the body comes back as the reader
+ * left it.
+ */
+export const useTaskBody = (key: string, initial: boolean, shown: boolean): readonly [boolean, SetBody] => {
+  const [open, setOpen] = useState(() => taskBodies.get(key) ?? initial)
+  useEffect(() => {
+    if (shown && !taskBodies.has(key)) taskBodies.set(key, open)
+  }, [key, shown, open])
+  const set: SetBody = value => {
+    const next = typeof value === 'function' ? value(taskBodies.get(key) ?? open) : value
+    taskBodies.set(key, next)
+    setOpen(next)
+  }
+  return [open, set]
+}
+
+const choices = new Map<string, boolean>()
+const watchers = new Set<() => void>()
+
+type TaskChoice = readonly [
+  value: boolean,
+  set: (value: boolean) => void,
+  /** The value at this moment. Buttons ask for it when they are pressed. */
+  read: () => boolean,
+]
+
+/** A choice that every copy of a card shows. */
+export const useTaskChoice = (key: string, initial: boolean): TaskChoice => {
+  const read = useCallback(() => choices.get(key) ?? initial, [key, initial])
+  const [, redraw] = useState(0)
+  useEffect(() => {
+    const watcher = (): void => redraw(count => count + 1)
+    watchers.add(watcher)
+    return () => void watchers.delete(watcher)
+  }, [])
+  const set = (value: boolean): void => {
+    if (value === read()) return
+    choices.set(key, value)
+    for (const watcher of watchers) watcher()
+  }
+  return [read(), set, read]
+}

@@ -1,0 +1,65 @@
+/** Drafts of tasks as cards, and what became of them in words. */
+import type { BoardCard } from '../../shared/board'
+import type { Task, TaskStatus } from '../../shared/tasks'
+import type { Tone } from '../ui/Chip'
+import { STATUS_LABEL } from '../ui/format'
+import { columnTitle } from '../markdown/cardLinks'
+
+/** A draft without a card of its own, in the form that card views show. */
+export const draftAsCard = (task: Task): BoardCard => {
+  const { id, title, brief, agentId, fromId = '', createdAt, updatedAt } = task
+  const { problem, solution, doneWhen, files, scope } = task
+  return {
+    id,
+    title,
+    description: brief,
+    column: 'todo',
+    order: 0,
+    noteIds: [],
+    assignee: agentId,
+    createdBy: fromId,
+    createdAt,
+    updatedAt,
+    problem,
+    solution,
+    doneWhen,
+    files,
+    scope,
+  }
+}
+
+export const draftOutcome = (
+  { status }: Pick<Task, 'status'>,
+  card: Pick<BoardCard, 'column'> | undefined,
+  focused = false,
+): string => {
+  if (focused && status === 'queued') return 'Up next'
+  switch (status) {
+    case 'carded':
+      return card ? `Added to ${columnTitle(card.column) ?? 'the board'}` : 'On the board'
+    case 'queued':
+    case 'running':
+      return 'Running'
+    case 'declined':
+      return 'Dismissed'
+    default:
+      return STATUS_LABEL[status]
+  }
+}
+
+/** The colour of a task's status. */
+export const STATUS_TONE: Readonly<Partial<Record<TaskStatus, Tone>>> = {
+  proposed: 'warn',
+  queued: 'info',
+  running: 'info',
+  waiting: 'info',
+  input: 'warn',
+  done: 'ok',
+  failed: 'danger',
+}
+
+/** From so many dollars on, cents say nothing. */
+const WHOLE_DOLLARS = 10
+
+export const estimateText = (usd: number | undefined): string | undefined =>
+  usd ? `~$${usd.toFixed(usd < WHOLE_DOLLARS ? 2 : 0)}` : undefined

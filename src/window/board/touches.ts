@@ -1,0 +1,77 @@
+/** The files that a card plans to change, or has changed, and the three sections of its brief. */
+import type { BoardCard } from '../../shared/board'
+import type { Task } from '../../shared/tasks'
+import type { TurnChanges } from '../../shared/work'
+
+/** Where a change ends up, in words. */
+export const SCOPE_LABEL = {
+  app: 'App · ships to everyone',
+  project: 'This project only',
+  website: 'Website',
+} as const
+
+export type Scope = keyof typeof SCOPE_LABEL
+
+export type TouchChip = {
+  readonly label: string
+  readonly path: string
+  /** A folder or a pattern, not one file. */
+  readonly isArea: boolean
+}
+
+export type Touches = {
+  readonly chips: readonly TouchChip[]
+  /** The files were changed; otherwise they are planned. */
+  readonly changed: boolean
+  readonly scope?: Scope
+}
+
+type Touching = Pick<BoardCard, 'taskId' | 'column' | 'files' | 'scope'>
+
+/** What a card's turns changed, relative to the folder they worked in. */
+export const changedFiles = (
+  { taskId }: Pick<BoardCard, 'taskId'>,
+  turns: readonly TurnChanges[],
+  folder: string,
+): readonly string[] => {
+  if (!taskId) return []
+  const root = folder.endsWith('/') ? folder : `${folder}/`
+  const paths = turns
+    .filter(turn => turn.taskId === taskId && !turn.undone)
+    .flatMap(({ files }) => files.map(({ path }) => (path.startsWith(root) ? path.slice(root.length) : path)))
+  return [...new Set(paths)]
+}
+
+export const touches = (
+  card: Touching,
+  task: Pick<Task, 'status' | 'changedFiles'> | undefined,
+  turns: readonly TurnChanges[],
+  folder: string,
+): Touches | undefined => {
+  const scope = isScope(card.scope) ? card.scope : undefined
+  const finished = task ? task.status === 'done' : card.column === 'done'
+  const changed = finished ? (task?.changedFiles ?? changedFiles(card, turns, folder)) : []
+  const files = changed.length ? changed : (card.files ?? []).filter(file => file.trim())
+  if (!files.length && !scope) return undefined
+  return { chips: files.map(chip), changed: changed.length > 0, ...(scope && { scope }) }
+}
+
+const isScope = (scope: string | undefined): scope is Scope =>
+  scope !== undefined && Object.hasOwn(SCOPE_LABEL, scope)
+
+const chip = (path: string): TouchChip => {
+  const isArea = /\/$|[*?]/.test(path)
+  return { label: (!isArea && path.split('/').at(-1)) || path, path, isArea }
+}
+
+export type Sections = { readonly problem: string; readonly solution: string; readonly doneWhen: string }
+
+/** A structured brief's sections; nothing unless all three say something. */
+export const sectionsOf = (
+  card: Pick<BoardCard, 'problem' | 'solution' | 'doneWhen'> | undefined,
+): Sections | undefined => {
+  const problem = card?.problem?.trim()
+  const solution = card?.solution?.trim()
+  const doneWhen = card?.doneWhen?.trim()
+  return problem && solution && doneWhen ? { problem, solution, doneWhen } : undefined
+}

@@ -1,0 +1,90 @@
+/** What stands beside the messages: a document being written, or in the Focused view what needs the owner. */
+import { useRef, useState } from 'react'
+import type { AgentInfo } from '../../shared/agents'
+import type { OfficeState } from '../app/officeState'
+import { useView } from '../app/view'
+import type { ChatSideContent } from '../pending'
+import { ChatSide, chatSideContent } from '../pending'
+import { Button } from '../ui/Button'
+import { Popover } from '../ui/Popover'
+import type { ChatProps } from './Chat'
+
+/** A document counts as just opened for so long, in milliseconds. */
+const JUST_OPENED = 60_000
+
+/** The document that the agent opened for this chat, until it is closed. */
+export const useOpenedDocument = (
+  { id }: AgentInfo,
+  { docOpened }: OfficeState,
+): readonly [docId: string | undefined, close: () => void] => {
+  const [chatOpenedAt] = useState(Date.now)
+  const [seen, setSeen] = useState<OfficeState['docOpened']>()
+  const [docId, setDocId] = useState<string>()
+  if (docOpened !== seen) {
+    setSeen(docOpened)
+    if (docOpened?.agentId === id && chatOpenedAt - docOpened.at < JUST_OPENED) setDocId(docOpened.docId)
+  }
+  return [docId, () => setDocId(undefined)]
+}
+
+type SideProps = Pick<ChatProps, 'office' | 'act' | 'onOpenDoc' | 'onOpenCard'> & {
+  readonly content: ChatSideContent
+  readonly onOpenHome: () => void
+}
+
+/** What stands beside the chat in the Focused view; nothing when there is nothing to show. */
+export const useSideContent = (agent: AgentInfo, office: OfficeState): ChatSideContent | undefined => {
+  const view = useView()
+  if (view !== 'simple') return undefined
+  const content = chatSideContent(office, agent)
+  return content.needs.length || content.ready.length ? content : undefined
+}
+
+export const SidePanel = ({ content, office, act, ...open }: SideProps) => (
+  <ChatSide {...content} {...open} office={office} onCheck={id => act({ type: 'card_check', id })} />
+)
+
+/** Opens the same beside a chat that is too narrow for it. */
+export const SideButton = ({ content, office, act, onOpenDoc, onOpenCard, onOpenHome }: SideProps) => {
+  const button = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  const closing =
+    (then: (id: string) => void) =>
+    (id: string): void => {
+      setOpen(false)
+      then(id)
+    }
+  return (
+    <div className="chat-side-button">
+      <Button ref={button} size="small" aria-expanded={open} onClick={() => setOpen(!open)}>
+        {sideLabel(content)}
+      </Button>
+      {open && (
+        <Popover
+          anchor={button}
+          align="end"
+          className="popover chat-side-popover"
+          // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a dialog element can't hang on a button
+          role="dialog"
+          aria-label="Needs you and ready to read"
+          onClose={() => setOpen(false)}
+        >
+          <ChatSide
+            {...content}
+            office={office}
+            popover
+            onOpenHome={onOpenHome}
+            onOpenDoc={closing(onOpenDoc)}
+            onOpenCard={closing(onOpenCard)}
+            onCheck={id => act({ type: 'card_check', id })}
+          />
+        </Popover>
+      )}
+    </div>
+  )
+}
+
+const sideLabel = ({ needs, ready }: ChatSideContent): string => {
+  if (!needs.length) return `${ready.length} to read`
+  return needs.length === 1 ? '1 needs you' : `${needs.length} need you`
+}

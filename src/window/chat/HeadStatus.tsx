@@ -1,0 +1,18 @@
+import type { AgentInfo } from '../../shared/agents'
+import type { OfficeState } from '../app/officeState'
+import { statusLook } from '../pending'
+import { Status } from '../ui/Dot'
+
+type HeadStatusProps = { readonly agent: AgentInfo; readonly office: OfficeState }
+
+/** How an agent stands, in the words that the sidebar and the home have for it. */
+export const HeadStatus = ({ agent, office }: HeadStatusProps) => {
+  const { dot, word, title } = statusLook(agent, office)
+  return (
+    <span className="head-status" data-tip={title}>
+      <Status tone={dot}>
+        <span className="clip">{word}</span>
+      </Status>
+    </span>
+  )
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import type { AgentInfo } from '../../shared/agents'
+import type { ChatMessage } from '../../shared/chat'
+import type { Proposal } from '../../shared/proposals'
+import type { Task } from '../../shared/tasks'
+import type { View } from '../../shared/view'
+import { chatStart, shownMessages } from './chatFacts'
+
+const lead = { id: 'lead', orchestrator: true } as AgentInfo
+const it = { id: 'it', reportsTo: 'lead', builtIn: true, orchestrator: false } as AgentInfo
+const hire = { id: 'mika', reportsTo: 'lead', orchestrator: false } as AgentInfo
+const newHire = { ...hire, start: { items: [], createdAt: 0, preparing: true } } as AgentInfo
+
+const user = { id: 'u', at: 1, kind: 'user', text: 'Hi' } as const
+const kickoff = { id: 'k', at: 1, kind: 'proposal', proposalId: 'plan' } as const
+const proposal = (status: Proposal['status']) =>
+  ({ id: 'plan', fromId: 'lead', status, plan: { goal: 'Open', cards: [] } }) as unknown as Proposal
+
+type Case = {
+  readonly agent?: AgentInfo
+  readonly agents?: readonly AgentInfo[]
+  readonly proposals?: readonly Proposal[]
+  readonly messages?: readonly ChatMessage[]
+  readonly view?: View
+}
+
+test.each<[name: string, Case, expected: string]>([
+  ['a project without a team', {}, 'new project'],
+  ['the same with messages', { messages: [user] }, 'new project'],
+  ['the same in the Focused view', { view: 'simple' }, 'new'],
+  ['a project with a hire', { agents: [lead, it, hire] }, 'new'],
+  ['a project with a proposed team', { proposals: [proposal('proposed')] }, 'new'],
+  ['a hire’s empty chat', { agent: hire }, 'new'],
+  ['a new hire', { agent: newHire, view: 'simple' }, 'getting started'],
+  ['a new hire in the Advanced view', { agent: newHire }, 'new'],
+  [
+    'an approved kickoff',
+    { agents: [lead, hire], proposals: [proposal('approved')], messages: [user, kickoff] },
+    'kickoff',
+  ],
+  [
+    'an approved kickoff that was answered',
+    { agents: [lead, hire], proposals: [proposal('approved')], messages: [kickoff, user] },
+    '',
+  ],
+])(
+  '%s',
+  (_, { agent = lead, agents = [lead, it], proposals = [], messages = [], view = 'developer' }, expected) => {
+    const start = chatStart(agent, { agents, proposals }, messages, view, false)
+    const shown = [start.newProject && 'new project', start.gettingStarted && 'getting started', start.screen]
+    expect(shown.filter(Boolean).join(', ')).toBe(expected)
+  },
+)
+
+test('the Focused view shows a job that ran again once, and a replaced one not at all', () => {
+  const run = (id: string) => ({ id: `m${id}`, at: 1, kind: 'task', taskId: id }) as const
+  const tasks = [
+    { id: '1', title: 'Menu', status: 'failed' },
+    { id: '2', title: 'Menu', status: 'done' },
+    { id: '3', title: 'Old', status: 'superseded' },
+  ] as Task[]
+  const messages = [run('1'), run('3'), user, run('2'), run('gone')]
+  const ids = (view: View): string =>
+    shownMessages(messages, tasks, view)
+      .map(({ id }) => id)
+      .join(' ')
+  expect(ids('simple')).toBe('u m2 mgone')
+  expect(ids('developer')).toBe('m1 m3 u m2 mgone')
+})

@@ -1,0 +1,58 @@
+/** What follows from an office for the chat with one of its agents. */
+import type { AgentInfo } from '../../shared/agents'
+import type { ChatMessage } from '../../shared/chat'
+import { onceEachJob } from '../../shared/focusedChat'
+import type { View } from '../../shared/view'
+import type { OfficeState } from '../app/officeState'
+import { tasksById } from '../app/taskList'
+
+/** The agent's messages as a view shows them: in the Focused view, a job that ran again has one row. */
+export const shownMessages = (
+  messages: readonly ChatMessage[],
+  tasks: OfficeState['tasks'],
+  view: View,
+): readonly ChatMessage[] => {
+  if (view === 'developer') return messages
+  return onceEachJob(messages, ({ taskId }) => {
+    const task = tasksById(tasks).get(taskId)
+    return task?.status === 'superseded' ? undefined : (task?.title ?? taskId)
+  })
+}
+
+export type ChatStart = {
+  /** The project has neither a team nor a proposal for one yet. */
+  readonly newProject: boolean
+  /** A new hire still needs something before it can start. */
+  readonly gettingStarted: boolean
+  /** Which start screen shows: that of an empty chat, or the one after a kickoff. */
+  readonly screen: 'new' | 'kickoff' | undefined
+}
+
+export const chatStart = (
+  agent: AgentInfo,
+  { agents, proposals }: Pick<OfficeState, 'agents' | 'proposals'>,
+  messages: readonly ChatMessage[],
+  view: View,
+  typing: boolean,
+): ChatStart => {
+  const { id, orchestrator, builtIn, start } = agent
+  const newProject =
+    view === 'developer' &&
+    orchestrator &&
+    !agents.some(({ reportsTo, builtIn }) => reportsTo === id && !builtIn) &&
+    !proposals.some(({ fromId, status }) => fromId === id && status === 'proposed')
+  const gettingStarted =
+    view === 'simple' && !orchestrator && !builtIn && Boolean(start?.items.length || start?.preparing)
+  if (!messages.length && !typing && !newProject && !gettingStarted) {
+    return { newProject, gettingStarted, screen: 'new' }
+  }
+  const kickoffs = new Set(
+    orchestrator
+      ? proposals.filter(({ plan, status }) => plan && status === 'approved').map(proposal => proposal.id)
+      : [],
+  )
+  const latest = messages.findLast(
+    message => message.kind === 'user' || (message.kind === 'proposal' && kickoffs.has(message.proposalId)),
+  )
+  return { newProject, gettingStarted, screen: latest?.kind === 'proposal' ? 'kickoff' : undefined }
+}

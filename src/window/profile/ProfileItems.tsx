@@ -1,0 +1,213 @@
+import type { KeyboardEvent } from 'react'
+import { useRef, useState } from 'react'
+import { PRODUCT_NAME } from '../../shared/brand'
+import type { PresenceStatus, Settings } from '../../shared/settings'
+import { STATUS_LABEL } from '../../shared/settings'
+import type { View } from '../../shared/view'
+import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/view'
+import { api } from '../app/api'
+import { raise } from '../app/appEvents'
+import { useView } from '../app/view'
+import { ProjectSettingsDialog, SettingsDialog, Tour, useCalmPlan } from '../pending'
+import { setView } from '../settings/setView'
+import { useSettings } from '../settings/useSettings'
+import { Dot } from '../ui/Dot'
+import { Icon } from '../ui/Icon'
+import { Menu, MenuItem, MenuLabel, MenuLine } from '../ui/Menu'
+import { DeveloperItems } from './DeveloperItems'
+import { accountLine, creditsText } from './person'
+import { PersonAvatar, STATUS_TONE, useStatus } from './PersonAvatar'
+import type { ProfileMenuProps } from './ProfileMenu'
+
+export type ProfileItemsProps = ProfileMenuProps & {
+  readonly name: string
+  /** How the app is connected, in a word or two. */
+  readonly plan: string
+  readonly unlimited: boolean
+  readonly setUnlimited: (unlimited: boolean) => void
+}
+
+/** What the menu of the person holds. */
+export const ProfileItems = (props: ProfileItemsProps) => {
+  const view = useView()
+  return (
+    <>
+      <Head {...props} view={view} />
+      <MenuLine />
+      <StatusItem />
+      {view === 'simple' && <AskBeforeStepsItem />}
+      {/* The Focused view has its switch in the settings. */}
+      {(view === 'developer' || !SettingsDialog) && <ViewItems view={view} />}
+      <MenuLine />
+      <SettingsItems {...props} view={view} />
+      <ConnectionItems {...props} view={view} />
+      {view === 'developer' && <DeveloperItems {...props} />}
+    </>
+  )
+}
+
+type InView = ProfileItemsProps & { readonly view: View }
+
+const Head = ({ name, team, view }: InView) => (
+  <header className="profile-head">
+    <PersonAvatar name={name} size={36} withStatus />
+    <span className="profile-words">
+      <strong className="clip">{name}</strong>
+      {(view === 'developer' || team?.signedIn) && (
+        <span className="clip">{team?.signedIn ? team.email : `Not signed in to ${PRODUCT_NAME}`}</span>
+      )}
+      {team?.signedIn && team.account && <span className="clip">{accountLine(team.account)}</span>}
+    </span>
+  </header>
+)
+
+const change = async (patch: Partial<Settings>): Promise<void> =>
+  api.setSettings({ ...(await api.getSettings()), ...patch })
+
+const STATUSES: readonly PresenceStatus[] = ['available', 'away', 'dnd']
+
+/** The person's status, with a menu of the others beside it. */
+const StatusItem = () => {
+  const status = useStatus()
+  const entry = useRef<HTMLDivElement>(null)
+  const [open, setOpen] = useState(false)
+  const pressKey = (press: KeyboardEvent): void => {
+    if (press.key !== (open ? 'ArrowLeft' : 'ArrowRight')) return
+    press.preventDefault()
+    setOpen(!open)
+  }
+  return (
+    <div
+      ref={entry}
+      role="none"
+      onPointerEnter={() => setOpen(true)}
+      onPointerLeave={() => setOpen(false)}
+      onKeyDown={pressKey}
+    >
+      <MenuItem stay aside={<Icon name="chevron-right" />} onClick={() => setOpen(!open)}>
+        <StatusWords status={status} />
+      </MenuItem>
+      {open && (
+        <Menu
+          anchor={entry}
+          side="right"
+          className="profile-statuses"
+          aria-label="Status"
+          onClose={() => setOpen(false)}
+        >
+          {STATUSES.map(choice => (
+            <MenuItem
+              key={choice}
+              stay
+              checked={choice === status}
+              tip={
+                choice === 'dnd'
+                  ? "No chimes, notifications, pop-ups or switching; Needs you still lists what's waiting"
+                  : undefined
+              }
+              onClick={() => void change({ status: choice })}
+            >
+              <StatusWords status={choice} />
+            </MenuItem>
+          ))}
+        </Menu>
+      )}
+    </div>
+  )
+}
+
+const StatusWords = ({ status }: { readonly status: PresenceStatus }) => (
+  <span className="profile-status">
+    <Dot tone={STATUS_TONE[status]} />
+    {STATUS_LABEL[status]}
+  </span>
+)
+
+const AskBeforeStepsItem = () => {
+  const settings = useSettings()
+  if (!settings) return null
+  const asks = Boolean(settings.askBeforeSteps)
+  return (
+    <MenuItem
+      stay
+      checked={asks}
+      tip="When this is off, your team still asks before anything outside the business's folder, installing a tool, sending something outside the business, signing in or paying."
+      onClick={() => void change({ askBeforeSteps: !asks })}
+    >
+      Ask me before my team runs steps on this Mac
+    </MenuItem>
+  )
+}
+
+const ViewItems = ({ view }: { readonly view: View }) => (
+  <>
+    <MenuLine />
+    <MenuLabel>View</MenuLabel>
+    {APP_VIEWS.map(choice => (
+      <MenuItem
+        key={choice}
+        stay
+        checked={choice === view}
+        tip={VIEW_HINT[choice]}
+        onClick={() => void setView(choice)}
+      >
+        {VIEW_LABEL[choice]}
+      </MenuItem>
+    ))}
+  </>
+)
+
+const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
+  <>
+    {SettingsDialog && (
+      <MenuItem aside="⌘," onClick={() => onSettings()}>
+        Settings
+      </MenuItem>
+    )}
+    {onProjectSettings && ProjectSettingsDialog && (
+      <MenuItem onClick={onProjectSettings}>
+        {view === 'simple' ? 'Business settings' : 'Project settings'}
+      </MenuItem>
+    )}
+    {Tour && <MenuItem onClick={() => raise('app:tour')}>Take the tour</MenuItem>}
+    {SettingsDialog && showsSetting(view, 'keyboard') && (
+      <MenuItem onClick={() => onSettings('keyboard')}>Keyboard shortcuts</MenuItem>
+    )}
+    {(SettingsDialog || Tour) && <MenuLine />}
+  </>
+)
+
+const ConnectionItems = ({ view, team, plan, connection, onSettings, onConnection }: InView) => {
+  const { rows } = useCalmPlan(connection?.connected ?? true)
+  const offers = (section: string): boolean => Boolean(SettingsDialog) && showsSetting(view, section)
+  return (
+    <>
+      {view === 'simple' ? (
+        <MenuItem onClick={onConnection}>Your AI plans</MenuItem>
+      ) : (
+        <MenuItem aside={plan} onClick={onConnection}>
+          Connection
+        </MenuItem>
+      )}
+      {view === 'simple' && rows.length > 0 && (
+        <ul className="profile-plans" aria-label="Your AI plans">
+          {rows.map(row => (
+            <li key={row}>{row}</li>
+          ))}
+        </ul>
+      )}
+      {offers('team') && (
+        <MenuItem
+          aside={team?.signedIn && team.account && creditsText(team.account.creditsUsd)}
+          onClick={() => onSettings('team')}
+        >
+          {team?.signedIn ? 'Account and team' : `Sign in to ${PRODUCT_NAME}`}
+        </MenuItem>
+      )}
+      {offers('workspace') && team?.signedIn && (
+        <MenuItem onClick={() => onSettings('workspace')}>Workspace and usage</MenuItem>
+      )}
+      {offers('integrations') && <MenuItem onClick={() => onSettings('integrations')}>Integrations</MenuItem>}
+    </>
+  )
+}

@@ -1,0 +1,119 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { ConnectionStatus } from '../../shared/connection'
+import type { TeamState } from '../../shared/teamServer'
+import type { AppBuild } from '../app/officeState'
+import { useView } from '../app/view'
+import { useCalmPlan } from '../pending'
+import { classes } from '../ui/classes'
+import { Dot } from '../ui/Dot'
+import { Menu } from '../ui/Menu'
+import { nameOf } from './person'
+import { PersonAvatar } from './PersonAvatar'
+import { ProfileItems } from './ProfileItems'
+import { useUnlimitedUsage } from './useUnlimitedUsage'
+import './ProfileMenu.css'
+
+export type ProfileMenuProps = {
+  /** Nothing until they are known. */
+  readonly team: TeamState | undefined
+  readonly connection: ConnectionStatus | undefined
+  readonly build: AppBuild | undefined
+  /** The person's name as a project has it; "me" while it has none. */
+  readonly me: string | undefined
+  /** Dollars that the open project's agents have spent. */
+  readonly projectSpend?: number
+  readonly onSettings: (section?: string) => void
+  readonly onConnection: () => void
+  readonly onProjectSettings?: (() => void) | undefined
+  /** The avatar alone. */
+  readonly compact?: boolean
+}
+
+/** The person, how the app is connected, and a menu of what is theirs rather than a project's. */
+export const ProfileMenu = (props: ProfileMenuProps) => {
+  const { team, connection, build, me, projectSpend, compact = false } = props
+  const view = useView()
+  const button = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  const [unlimited, setUnlimited] = useUnlimitedUsage(Boolean(build?.dev), open)
+  useMarkOnPage(open)
+  const name = nameOf(team, me)
+  const plan = connection ? (connection.connected ? connection.label : 'Not connected') : ''
+  const tip = compact ? [name, plan, build?.version].filter(Boolean).join(' · ') : undefined
+  return (
+    <div className={classes('profile', compact && 'profile-compact')}>
+      <button
+        ref={button}
+        type="button"
+        className="profile-button"
+        data-tour="profile"
+        data-tip={tip}
+        aria-label={compact ? name : undefined}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        <PersonAvatar name={name} withStatus={view === 'developer'} />
+        {!compact && (
+          <span className="profile-words">
+            <span className="clip">{name}</span>
+            {view === 'simple' ? (
+              <CalmPlan connected={connection?.connected ?? true} />
+            ) : (
+              <PlanAndSpend {...{ connection, plan, projectSpend, unlimited }} />
+            )}
+          </span>
+        )}
+        {!compact && view === 'developer' && build && (
+          <span className="profile-version num" data-tip={`Version ${build.version}`}>
+            {build.version}
+          </span>
+        )}
+      </button>
+      {open && (
+        <Menu
+          anchor={button}
+          side="top"
+          className="profile-menu"
+          aria-label={name}
+          onClose={() => setOpen(false)}
+        >
+          <ProfileItems {...props} {...{ name, plan, unlimited, setUnlimited }} />
+        </Menu>
+      )}
+    </div>
+  )
+}
+
+/** Other things in the same corner of the window make room while the menu is open. */
+const useMarkOnPage = (open: boolean): void =>
+  useLayoutEffect(() => {
+    document.documentElement.toggleAttribute('data-profile-menu', open)
+    return () => document.documentElement.removeAttribute('data-profile-menu')
+  }, [open])
+
+const CalmPlan = ({ connected }: { readonly connected: boolean }) => {
+  const { text, tone, rows } = useCalmPlan(connected)
+  return (
+    <span className="profile-plan" data-tip={rows.join('\n') || text}>
+      <Dot tone={tone} />
+      <span className="clip">{text}</span>
+    </span>
+  )
+}
+
+type PlanAndSpendProps = Pick<ProfileMenuProps, 'connection' | 'projectSpend'> & {
+  readonly plan: string
+  readonly unlimited: boolean
+}
+
+const PlanAndSpend = ({ connection, plan, projectSpend, unlimited }: PlanAndSpendProps) => (
+  <span className="profile-plan num">
+    {connection && <Dot tone={connection.connected ? 'ready' : 'free'} />}
+    <span className="clip">
+      {plan}
+      {projectSpend !== undefined && ` · $${projectSpend.toFixed(2)}`}
+    </span>
+    {unlimited && <span data-tip="Unlimited usage: no spend cap stops work (dev build)">∞</span>}
+  </span>
+)

@@ -1,0 +1,24 @@
+/** The person at this computer, in words. */
+import type { TeamAccount, TeamState } from '../../shared/teamServer'
+
+/** The name that their team knows, or else the one of their git user. */
+export const nameOf = (team: TeamState | undefined, me: string | undefined): string =>
+  (team?.signedIn && (team.name || team.email)) || (me !== 'me' && me) || 'You'
+
+/** The first letters of the first two words. An e-mail address and a login name have words, too. */
+export const initials = (name: string): string => {
+  const words = name.split(/[\s@._-]+/).filter(Boolean)
+  const letters = words.slice(0, 2).map(word => String.fromCodePoint(word.codePointAt(0) ?? 0))
+  return letters.join('').toUpperCase() || '?'
+}
+
+const PLAN_NAME: Readonly<Record<TeamAccount['plan'], string>> = {
+  none: 'No plan yet',
+  solo: 'Solo plan',
+  team: 'Team plan',
+}
+
+export const accountLine = ({ plan, teamName, creditsUsd }: TeamAccount): string =>
+  [PLAN_NAME[plan], teamName, creditsText(creditsUsd)].filter(Boolean).join(' · ')
+
+export const creditsText = (dollars: number): string => `$${dollars.toFixed(2)} in credits`

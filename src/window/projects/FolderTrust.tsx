@@ -1,0 +1,53 @@
+import { useState } from 'react'
+import type { OfficeAction } from '../../shared/actions'
+import type { FolderTrust } from '../../shared/officeEvents'
+import type { Project } from '../../shared/projects'
+import { useAppEvent } from '../app/appEvents'
+import { Button } from '../ui/Button'
+import { Dialog } from '../ui/Dialog'
+import './FolderTrust.css'
+
+type FolderTrustProps = {
+  readonly project: Project
+  /** What the folder brings; absent once the person trusts it. */
+  readonly trust: FolderTrust | undefined
+  readonly act: (action: OfficeAction) => void
+}
+
+/**
+ * Asks whether the commands and permissions that a project's folder brings may count: when the project is first
+ * opened, and again when the person asks for it. Closed without an answer, it asks at the next start.
+ */
+export const FolderTrustQuestion = ({ project, trust, act }: FolderTrustProps) => {
+  const [asked, setAsked] = useState<boolean>()
+  useAppEvent('app:trust-folder', () => setAsked(true))
+  if (!trust || !(asked ?? !trust.declined)) return null
+  const answer = (trusted: boolean): void => {
+    setAsked(false)
+    act({ type: 'trust_folder', trusted })
+  }
+  return (
+    <Dialog
+      title="Do you trust the authors of this folder?"
+      text={`“${project.name}” comes with settings of its own. They can run commands on this computer and let agents do things without asking, so they count only if you trust whoever made them.`}
+      width={520}
+      onClose={() => setAsked(false)}
+      foot={
+        <>
+          <Button data-autofocus onClick={() => answer(false)}>
+            Go on without them
+          </Button>
+          <Button kind="primary" onClick={() => answer(true)}>
+            Trust this folder
+          </Button>
+        </>
+      }
+    >
+      <ul className="folder-trust read">
+        {trust.brings.map(line => (
+          <li key={line}>{line}</li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}

@@ -1,0 +1,127 @@
+import { useEffect, useId, useState } from 'react'
+import type { Project } from '../../shared/projects'
+import { api } from '../app/api'
+import { Button } from '../ui/Button'
+import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'
+import { Dialog } from '../ui/Dialog'
+import { errorText, tildify } from '../ui/format'
+import { TextField } from '../ui/TextField'
+import './NewProjectDialog.css'
+
+type NewProjectDialogProps = {
+  readonly onClose: () => void
+  /** Also called when the dialog was closed before the project was made. */
+  readonly onCreated: (project: Project) => void
+}
+
+/** Makes a project of a folder that the person works in already, or of a new one. */
+export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) => {
+  const way = useId()
+  const [name, setName] = useState('')
+  const [isNew, setIsNew] = useState(false)
+  const [folder, setFolder] = useState<string>()
+  /** Where new folders go. */
+  const [root, setRoot] = useState('')
+  const [problem, setProblem] = useState<string>()
+  const [busy, setBusy] = useState(false)
+  const ready = name.trim() !== '' && Boolean(isNew ? root : folder)
+
+  useEffect(() => {
+    api
+      .defaultWorkspaceRoot()
+      .then(setRoot, (error: unknown) =>
+        setProblem(
+          `Couldn't find where new workspaces go (${errorText(error)}). Pick a place with Change location.`,
+        ),
+      )
+  }, [])
+
+  const chooseFolder = async (): Promise<void> => {
+    const chosen = await api.pickFolder("Choose the project's folder")
+    if (!chosen) return
+    setFolder(chosen)
+    setName(typed => (typed.trim() ? typed : (chosen.split(/[/\\]/).at(-1) ?? '')))
+  }
+  const changeRoot = async (): Promise<void> => {
+    const chosen = await api.pickFolder('Where should new workspaces go?')
+    if (!chosen) return
+    setRoot(chosen)
+    setProblem(undefined)
+  }
+  const create = async (): Promise<void> => {
+    if (!ready || busy) return
+    setBusy(true)
+    setProblem(undefined)
+    try {
+      const project = await api.createProject(isNew ? { name, createIn: root } : { name, folder })
+      if (project) onCreated(project)
+    } catch (error) {
+      setProblem(errorText(error))
+    }
+    setBusy(false)
+  }
+
+  return (
+    <Dialog
+      title="New project"
+      text="Each project is a tab with its own lead, team, board and notes. Use one per business (Interlink, Mango Tuesday), or one per area of a business (Marketing, Creative)."
+      className="create-project"
+      onClose={onClose}
+      onSubmit={() => void create()}
+      foot={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="primary" type="submit" disabled={!ready} busy={busy}>
+            Create project
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        label="Name"
+        value={name}
+        placeholder="e.g. Interlink, or Marketing"
+        data-autofocus
+        onChange={setName}
+      />
+      <ChoiceCards label="Where its files are" min={400}>
+        <ChoiceCard
+          name={way}
+          label="Use an existing folder"
+          hint="A code repo or any folder you already work in."
+          checked={!isNew}
+          onChange={() => setIsNew(false)}
+        />
+        <ChoiceCard
+          name={way}
+          label="Start a blank workspace"
+          hint="Good for a tab per area. Creates a folder for its notes, files and team."
+          checked={isNew}
+          onChange={() => setIsNew(true)}
+        />
+      </ChoiceCards>
+      <p className="create-project-folder">
+        {isNew ? (
+          <>
+            <span className="clip">{`${tildify(root)}/${name.trim() || '…'}`}</span>
+            <Button kind="link" onClick={() => void changeRoot()}>
+              Change location
+            </Button>
+          </>
+        ) : (
+          <>
+            <Button icon="folder" onClick={() => void chooseFolder()}>
+              {folder ? 'Change…' : 'Choose folder…'}
+            </Button>
+            {folder && <span className="clip">{tildify(folder)}</span>}
+          </>
+        )}
+      </p>
+      {problem && (
+        <p className="field-problem" role="alert">
+          {problem}
+        </p>
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,53 @@
+import { useState } from 'react'
+import { api } from '../app/api'
+import { Button } from '../ui/Button'
+import { Dot } from '../ui/Dot'
+import type { ConnectionPartProps } from './ConnectionDialog'
+import { KEYS_PAGE } from './connectionMethods'
+import { KeyField } from './KeyField'
+
+/** Saving and removing the person's own API key. */
+export const ApiKeyPart = ({ status: { apiKeyHint }, busy, change }: ConnectionPartProps) => {
+  const [key, setKey] = useState('')
+  const save = async (): Promise<void> => {
+    await change('Checking the key with Anthropic…', () => api.setApiKey(key), 'Key saved and verified.')
+    setKey('')
+  }
+  return (
+    <section className="connection-part">
+      {apiKeyHint && (
+        <p className="connection-line">
+          <Dot tone="ready" />
+          <span>
+            Key saved: <code>{apiKeyHint}</code>
+          </span>
+          <Button
+            kind="link"
+            className="connection-end"
+            onClick={() => void change('Removing…', () => api.setApiKey(null), 'Key removed.')}
+          >
+            Remove
+          </Button>
+        </p>
+      )}
+      <form
+        className="connection-key"
+        onSubmit={event => {
+          event.preventDefault()
+          if (key.trim() && !busy) void save()
+        }}
+      >
+        <KeyField value={key} onChange={setKey} />
+        <Button type="submit" kind="primary" disabled={!key.trim() || busy}>
+          {apiKeyHint ? 'Replace' : 'Save key'}
+        </Button>
+      </form>
+      <p className="connection-hint">
+        Stored encrypted in your macOS keychain, never in a project.{' '}
+        <a className="link" href={KEYS_PAGE} target="_blank" rel="noreferrer">
+          Get a key
+        </a>
+      </p>
+    </section>
+  )
+}

@@ -1,0 +1,65 @@
+import { useState } from 'react'
+import type { ConnectionStatus } from '../../shared/connection'
+import { api } from '../app/api'
+import { Button } from '../ui/Button'
+import { Progress } from './ConnectionDialog'
+import { KeyField } from './KeyField'
+import { useAttempt } from './useAttempt'
+import './Connection.css'
+
+/** The person's saved API key, to replace or remove. Nothing shows where agents don't run on one. */
+export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatus | undefined }) => {
+  const [editing, setEditing] = useState(false)
+  const [key, setKey] = useState('')
+  const { running, note, attempt } = useAttempt()
+  if (!connection || (connection.method !== 'apiKey' && !connection.keyRequired)) return null
+
+  const { apiKeyHint } = connection
+  const busy = running !== undefined
+  const save = async (): Promise<void> => {
+    if (!key.trim() || busy) return
+    const saved = await attempt('Checking…', async () => {
+      await api.setApiKey(key.trim())
+    })
+    if (!saved) return
+    setKey('')
+    setEditing(false)
+  }
+  const remove = (): void => {
+    if (!confirm('Remove the saved API key? Agents stop working until you add one.')) return
+    void attempt('Removing…', async () => {
+      await api.setApiKey(null)
+    })
+  }
+  return (
+    <div className="setting api-key">
+      <span>API key</span>
+      {editing ? (
+        <form
+          className="connection-key"
+          onSubmit={event => {
+            event.preventDefault()
+            void save()
+          }}
+        >
+          <KeyField value={key} onChange={setKey} takesFocus />
+          <Button type="submit" kind="primary" disabled={!key.trim() || busy}>
+            {busy ? 'Checking…' : 'Save'}
+          </Button>
+          <Button onClick={() => setEditing(false)}>Cancel</Button>
+        </form>
+      ) : (
+        <span className="connection-line">
+          {apiKeyHint ? <code>{apiKeyHint}</code> : <span className="muted">None saved</span>}
+          <Button onClick={() => setEditing(true)}>{apiKeyHint ? 'Replace' : 'Add'}</Button>
+          {apiKeyHint && (
+            <Button kind="danger" disabled={busy} onClick={remove}>
+              Remove
+            </Button>
+          )}
+        </span>
+      )}
+      <Progress running={undefined} note={note} />
+    </div>
+  )
+}

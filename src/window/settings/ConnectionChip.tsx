@@ -1,0 +1,31 @@
+import type { ConnectionStatus } from '../../shared/connection'
+import { useView } from '../app/view'
+import { Button } from '../ui/Button'
+import { Dot } from '../ui/Dot'
+
+type ConnectionChipProps = {
+  /** Nothing shows until it is known. */
+  readonly connection: ConnectionStatus | undefined
+  readonly onClick: () => void
+}
+
+/** Says whether agents can reach Claude, and opens where that is set up. */
+export const ConnectionChip = ({ connection, onClick }: ConnectionChipProps) => {
+  const view = useView()
+  if (!connection) return null
+  const { connected, label, detail } = connection
+  const plain = connected ? 'Connected' : 'Not connected'
+  const plainTip = connected ? 'Connected. Click to see how.' : 'Not connected'
+  return (
+    <Button
+      kind="quiet"
+      size="small"
+      tip={view === 'simple' ? plainTip : detail || label}
+      className="connection-chip"
+      onClick={onClick}
+    >
+      <Dot tone={connected ? 'ready' : 'free'} />
+      {connected && view === 'developer' ? label : plain}
+    </Button>
+  )
+}

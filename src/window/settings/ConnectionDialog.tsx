@@ -1,0 +1,146 @@
+import { useEffect, useState } from 'react'
+import type { ConnectionConfig, ConnectionStatus } from '../../shared/connection'
+import { cutText } from '../../shared/cutText'
+import { api } from '../app/api'
+import { useView } from '../app/view'
+import { Button } from '../ui/Button'
+import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'
+import { Dialog } from '../ui/Dialog'
+import { errorText } from '../ui/format'
+import { Spinner } from '../ui/Spinner'
+import { ApiKeyPart } from './ApiKeyPart'
+import { ClaudeAccountPart } from './ClaudeAccountPart'
+import { CloudPart } from './CloudPart'
+import { methodBlurb, METHODS } from './connectionMethods'
+
+import { TurnSettings } from './TurnSettings'
+import type { Attempt } from './useAttempt'
+import { useAttempt } from './useAttempt'
+import './Connection.css'
+
+/** What each part of the dialog works with. */
+export type ConnectionPartProps = {
+  readonly status: ConnectionStatus
+  /** Something is being done: nothing else can be started. */
+  readonly busy: boolean
+  /** Makes a request that changes the connection, and says how it goes. */
+  readonly change: (
+    running: string,
+    request: () => Promise<ConnectionStatus>,
+    done: string,
+  ) => Promise<boolean>
+}
+
+type ConnectionDialogProps = { readonly onClose: () => void }
+
+type Loaded = { readonly config: ConnectionConfig; readonly status: ConnectionStatus }
+
+/** Where the person says how agents reach Claude, signs in, and tries it out. */
+export const ConnectionDialog = ({ onClose }: ConnectionDialogProps) => {
+  const [loaded, setLoaded] = useState<Loaded>()
+  const [problem, setProblem] = useState<string>()
+  useEffect(() => {
+    api.getConnection().then(setLoaded, (error: unknown) => setProblem(errorText(error)))
+  }, [])
+  if (loaded) return <LoadedDialog {...loaded} onClose={onClose} />
+  return (
+    <Dialog title="Connect to Claude" width={560} onClose={onClose}>
+      {problem ? <Note note={{ text: problem, failed: true }} /> : <p className="muted">Loading…</p>}
+    </Dialog>
+  )
+}
+
+const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & ConnectionDialogProps) => {
+  const view = useView()
+  const [config, setConfig] = useState(saved)
+  const [status, setStatus] = useState(first)
+  const { running, note, attempt } = useAttempt()
+  const edit = (change: Partial<ConnectionConfig>): void => setConfig(config => ({ ...config, ...change }))
+  const busy = running !== undefined
+  const method = config.method ?? 'claude'
+  const isCloud = method !== 'claude' && method !== 'apiKey'
+
+  const change: ConnectionPartProps['change'] = (running, request, done) =>
+    attempt(running, async () => {
+      setStatus(await request())
+      return done
+    })
+  const save = (): void => void change('Saving…', () => api.setConnection(config), 'Saved.')
+  const test = (): void =>
+    void attempt('Sending a test request…', async () => {
+      await api.setConnection(config)
+      const reply = await api.testConnection()
+      setStatus((await api.getConnection()).status)
+      return `Connected. Claude replied: “${cutText(reply, SHOWN_REPLY)}”`
+    })
+
+  const part = { status, busy, change }
+  return (
+    <Dialog
+      title="Connect to Claude"
+      text="Every agent in every project uses this connection."
+      width={560}
+      onClose={onClose}
+      foot={
+        <>
+          <Button kind="quiet" className="connection-test" disabled={busy} onClick={test}>
+            Test connection
+          </Button>
+          <Button onClick={onClose}>Close</Button>
+          {isCloud && (
+            <Button kind="primary" disabled={busy} onClick={save}>
+              Save
+            </Button>
+          )}
+          {!isCloud && method !== status.method && (
+            <Button kind="primary" disabled={busy} onClick={save}>
+              Use this
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="connection">
+        <ChoiceCards label="How agents reach Claude" min={230}>
+          {METHODS.filter(({ id }) => id !== 'claude' || !status.keyRequired).map(each => (
+            <ChoiceCard
+              key={each.id}
+              name="connection-method"
+              label={each.title}
+              hint={methodBlurb(each, view)}
+              checked={each.id === method}
+              onChange={() => edit({ method: each.id })}
+            />
+          ))}
+        </ChoiceCards>
+        {method === 'claude' && <ClaudeAccountPart {...part} />}
+        {method === 'apiKey' && <ApiKeyPart {...part} />}
+        {isCloud && <CloudPart method={method} config={config} onEdit={edit} />}
+        {method !== 'claude' && <TurnSettings config={config} onEdit={edit} />}
+        <Progress running={running} note={note} />
+      </div>
+    </Dialog>
+  )
+}
+
+/** How much of the reply to a test is shown, in characters. */
+const SHOWN_REPLY = 60
+
+/** What is being done, or how the last thing ended. */
+export const Progress = ({ running, note }: Pick<Attempt, 'running' | 'note'>) => {
+  if (running === undefined) return note && <Note note={note} />
+  return (
+    <p className="connection-note">
+      <Spinner /> {running}
+    </p>
+  )
+}
+
+const Note = ({ note: { text, failed } }: { readonly note: NonNullable<Attempt['note']> }) => (
+  <p
+    className={failed ? 'connection-note connection-problem' : 'connection-note'}
+    role={failed ? 'alert' : undefined}
+  >
+    {text}
+  </p>
+)

@@ -1,0 +1,11 @@
+import { PRODUCT_NAME } from '../../shared/brand'
+import type { Project } from '../../shared/projects'
+import { api } from '../app/api'
+
+/** Takes a project out of the app, if the person means it, and gives whether they did. */
+export const confirmRemoveProject = async ({ id, name }: Project): Promise<boolean> => {
+  const question = `Remove "${name}" from ${PRODUCT_NAME}? Its folder and team files stay on disk.`
+  if (!window.confirm(question)) return false
+  await api.removeProject(id)
+  return true
+}

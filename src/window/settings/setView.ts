@@ -1,0 +1,10 @@
+import type { View } from '../../shared/view'
+import { viewOf } from '../../shared/view'
+import { api } from '../app/api'
+
+/** Changes between the Focused and the Advanced view, at once and for the whole app. */
+export const setView = async (view: View): Promise<void> => {
+  const settings = await api.getSettings()
+  if (viewOf(settings) === view) return
+  await api.setSettings({ ...settings, view: { ...settings.view, mode: view } })
+}

@@ -1,0 +1,55 @@
+import type { AgentInfo } from '../../shared/agents'
+import { officeNeeds, statusLook } from '../pending'
+import { Chip } from '../ui/Chip'
+import { Count } from '../ui/Count'
+import { Dot } from '../ui/Dot'
+import type { SidebarParts } from './Sidebar'
+import type { SidebarRowProps } from './SidebarRow'
+import { SidebarRow } from './SidebarRow'
+
+type PersonRowProps = Omit<SidebarRowProps, 'project' | 'say' | 'tags' | 'marks' | 'tip'> & {
+  readonly parts: SidebarParts
+  readonly tag?: string | undefined
+}
+
+/** Someone of the business, with a word on how they stand and how much waits for the owner from them. */
+export const PersonRow = ({ parts, tag, ...row }: PersonRowProps) => {
+  const { agent, line } = row
+  const look = standingOf(parts, agent)
+  const status = look.needs ? `Needs you: ${look.needs}` : !look.quiet && look.title
+  const label = tag ?? (look.newHire ? 'New' : undefined)
+  return (
+    <SidebarRow
+      {...row}
+      project={parts.project}
+      say={parts.say}
+      tip={[agent.name, line, status].filter(Boolean).join(' · ')}
+      tags={
+        <>
+          {label && <Chip small>{label}</Chip>}
+          {!look.needs && !look.quiet && !look.newHire && (
+            <span className={look.dot === 'free' ? 'small muted' : 'small'}>{look.word}</span>
+          )}
+        </>
+      }
+      marks={
+        <>
+          {look.needs > 0 && (
+            <>
+              <Count>{look.needs}</Count>
+              <span className="spoken">Needs you: {look.needs}</span>
+            </>
+          )}
+          {look.dot !== 'free' && <Dot tone={look.dot} />}
+        </>
+      }
+    />
+  )
+}
+
+/** How someone stands, and how many things wait for the owner from them. */
+export const standingOf = ({ office }: SidebarParts, agent: AgentInfo) => {
+  const look = statusLook(agent, office)
+  const needs = officeNeeds(office).by.get(agent.id) ?? 0
+  return { ...look, needs, dot: needs > 0 ? ('needs' as const) : look.dot }
+}

@@ -1,0 +1,38 @@
+import { bindings, withCombo } from '../settings/keys'
+import { useSettings } from '../settings/useSettings'
+import { Count } from '../ui/Count'
+import { Icon } from '../ui/Icon'
+import { AgentRow } from './AgentRow'
+import { countsOf, placesOf, useUrgentMarks } from './places'
+import type { SidebarParts } from './Sidebar'
+
+/** Where one can go in a project in the Advanced view: to the lead first, then to its other places. */
+export const PlaceList = (parts: SidebarParts) => {
+  const { project, lead, view, onView } = parts
+  const combos = bindings(useSettings()?.keys)
+  const marks = useUrgentMarks(parts)
+  const counts = countsOf(parts)
+  return (
+    <>
+      {lead && <AgentRow parts={parts} agent={lead} asPlace />}
+      {placesOf(parts).map(({ id, label, icon, key }) => (
+        <button
+          key={id}
+          type="button"
+          className="place"
+          aria-current={view === id ? 'page' : undefined}
+          data-tip={withCombo(
+            id === 'team' ? `Chat with ${project.share?.teamName}` : label,
+            combos.get(key),
+          )}
+          data-tour={id === 'board' ? id : undefined}
+          onClick={() => onView(id)}
+        >
+          <Icon name={icon} />
+          <span className="clip">{label}</span>
+          {marks[id] || (counts[id] ? <Count>{counts[id]}</Count> : null)}
+        </button>
+      ))}
+    </>
+  )
+}

@@ -1,0 +1,45 @@
+import { api } from '../app/api'
+import { raise } from '../app/appEvents'
+import { ProjectSettingsDialog } from '../pending'
+import { confirmRemoveProject } from '../settings/confirmRemoveProject'
+import { MenuItem, MenuLine } from '../ui/Menu'
+import { MenuButton } from '../ui/MenuButton'
+import type { SidebarParts } from './Sidebar'
+
+/** The project's name, which opens what can be done with the whole project. */
+export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarParts) => {
+  const { id, name, folder, pinned } = project
+  const remove = async (): Promise<void> => {
+    if (await confirmRemoveProject(project)) onHome()
+  }
+  return (
+    <MenuButton
+      kind="quiet"
+      className="sidebar-project"
+      tip={folder}
+      closeOnLeave
+      menu={
+        <>
+          {ProjectSettingsDialog && (
+            <MenuItem onClick={() => openDialog({ kind: 'project' })}>Project settings…</MenuItem>
+          )}
+          <MenuItem onClick={() => void api.setPinned(id, !pinned)}>
+            {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}
+          </MenuItem>
+          <MenuItem onClick={() => void api.openTeamFolder(id)}>Edit team files</MenuItem>
+          <MenuItem onClick={() => void api.reloadTeam(id)}>Reload team</MenuItem>
+          <MenuItem onClick={() => void api.openPath(folder)}>Open folder in Finder</MenuItem>
+          {office.folderTrust && (
+            <MenuItem onClick={() => raise('app:trust-folder')}>Trust this folder…</MenuItem>
+          )}
+          <MenuLine />
+          <MenuItem danger onClick={() => void remove()}>
+            Remove from app
+          </MenuItem>
+        </>
+      }
+    >
+      <span className="clip">{name}</span>
+    </MenuButton>
+  )
+}

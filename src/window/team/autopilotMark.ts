@@ -1,0 +1,14 @@
+/** How an Autopilot run stands, as a mark beside its place. */
+import type { AutopilotRun } from '../../shared/autopilot'
+import type { BoardCard } from '../../shared/board'
+
+/** It works by itself, or it waits for the person; nothing while there is no run to speak of. */
+export const autopilotMark = (
+  { status, plan }: AutopilotRun,
+  board: readonly BoardCard[],
+): 'live' | 'wait' | undefined => {
+  if (status === 'waiting' || status === 'checkpoint') return 'wait'
+  if (status !== 'running' && status !== 'paused') return undefined
+  const planned = new Set(plan.map(({ cardId }) => cardId))
+  return board.some(({ id, needsInput }) => needsInput && planned.has(id)) ? 'wait' : 'live'
+}

@@ -1,0 +1,19 @@
+import type { AgentInfo } from '../../shared/agents'
+import { plural } from '../../shared/words'
+import { api } from '../app/api'
+import type { SidebarParts } from './Sidebar'
+
+/** Deletes an agent, if the person means it. */
+export const deleteAgent = (parts: SidebarParts, { id, name }: AgentInfo): void => {
+  const { project, office, lead, current, onSelectAgent } = parts
+  const reports = office.agents.filter(({ reportsTo }) => reportsTo === id).length
+  const question = [
+    `Delete ${name}? This removes its agent file.`,
+    reports > 0 && `Their ${plural(reports, 'specialist')} will report to the main lead.`,
+    'Its chat history stays.',
+  ]
+  if (!window.confirm(question.filter(Boolean).join(' '))) return
+  if (current === id && lead) onSelectAgent(lead.id)
+  // An agent that can't be deleted stays in the list.
+  api.deleteAgent(project.id, id).catch(() => undefined)
+}

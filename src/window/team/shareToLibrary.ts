@@ -1,0 +1,18 @@
+import type { AgentInfo } from '../../shared/agents'
+import type { Project } from '../../shared/projects'
+import { api } from '../app/api'
+import { errorText } from '../ui/format'
+
+/** Offers an agent to the person's team, and gives what came of it in a sentence. */
+export const shareToLibrary = async (project: Project, { id, name }: AgentInfo): Promise<string> => {
+  try {
+    const { signedIn, teams } = await api.teamState()
+    const teamId = project.share?.teamId ?? teams[0]?.id
+    if (!signedIn || !teamId) return 'Join a team first (Settings → Account) to share agents.'
+    await api.publishAgent(project.id, id, teamId)
+    const team = teams.find(known => known.id === teamId)
+    return `${name} is in ${team?.name ?? 'the team'}'s library.`
+  } catch (error) {
+    return errorText(error)
+  }
+}

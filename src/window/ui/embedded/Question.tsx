@@ -1,0 +1,56 @@
+import type { RefObject } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
+import type { PageQuestion } from '../../../shared/embeddedPages'
+import { Button } from '../Button'
+import { useEscape } from '../escape'
+import { TextField } from '../TextField'
+import './Question.css'
+
+type QuestionProps = PageQuestion & {
+  /** The address of the page that asks. */
+  readonly from: string | undefined
+  /** Has the focus again afterwards. */
+  readonly page: RefObject<HTMLElement | null>
+  readonly onAnswer: (accept: boolean, text?: string) => void
+}
+
+/** What a page's script asks. It names the site, for its words could be taken for the app's own. */
+export const Question = ({ kind, message, suggestion, from, page, onAnswer }: QuestionProps) => {
+  const form = useRef<HTMLFormElement>(null)
+  const [text, setText] = useState(suggestion)
+  const title = `${(from && new URL(from).host) || 'This page'} says`
+  useEscape(() => onAnswer(false))
+  useLayoutEffect(() => {
+    const question = form.current
+    const surface = page.current
+    // Not while the person types elsewhere in the app.
+    if (surface === document.activeElement) {
+      question?.querySelector<HTMLElement>('input, [type=submit]')?.focus()
+    }
+    return () => {
+      if (question?.contains(document.activeElement)) surface?.focus()
+    }
+  }, [page])
+  return (
+    <form
+      ref={form}
+      className="embedded-page-question"
+      role="alertdialog"
+      aria-label={title}
+      onSubmit={event => {
+        event.preventDefault()
+        onAnswer(true, kind === 'prompt' ? text : undefined)
+      }}
+    >
+      <h3>{title}</h3>
+      <p className="read">{message}</p>
+      {kind === 'prompt' && <TextField aria-label={message} value={text} onChange={setText} />}
+      <footer>
+        {kind !== 'alert' && <Button onClick={() => onAnswer(false)}>Cancel</Button>}
+        <Button type="submit" kind="primary">
+          OK
+        </Button>
+      </footer>
+    </form>
+  )
+}

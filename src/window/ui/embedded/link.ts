@@ -1,0 +1,41 @@
+import type { PageCommand, PageNews } from '../../../shared/embeddedPages'
+import { api } from '../../app/api'
+
+/** The window's way to one embedded page. What is told before the page is open waits for it. */
+export class PageLink {
+  #id: string | undefined
+  #early: PageCommand[] = []
+
+  readonly tell = (command: PageCommand): void => {
+    if (this.#id === undefined) this.#early.push(command)
+    else api.embeddedPages.tell(this.#id, command)
+  }
+
+  /** Opens the page. Gives back what closes it. */
+  open(
+    partition: string,
+    address: string | undefined,
+    hear: (news: PageNews, id: string) => void,
+    onFailure: (reason: string) => void,
+  ): () => void {
+    let closed = false
+    const forget = api.embeddedPages.hear((id, news) => {
+      if (id === this.#id) hear(news, id)
+    })
+    const opened = (id: string): void => {
+      if (closed) return api.embeddedPages.tell(id, { type: 'close' })
+      this.#id = id
+      for (const command of this.#early.splice(0)) this.tell(command)
+    }
+    api.embeddedPages
+      .open(partition, address)
+      .then(opened, (error: unknown) => onFailure(error instanceof Error ? error.message : String(error)))
+    return () => {
+      closed = true
+      forget()
+      if (this.#id !== undefined) this.tell({ type: 'close' })
+      this.#id = undefined
+      this.#early = []
+    }
+  }
+}

@@ -1,0 +1,117 @@
+/**
+ * The built window with an engine that the test plays: it gives the snapshot, sees what the page asks for, and
+ * sends the events.
+ *
+ *     const window = await openWindow({ messages: { lead: [message({ kind: 'user', text: 'Hello' })] } })
+ *     await window.page.locator('textarea').fill('Go on')
+ *     await window.page.keyboard.press('Enter')
+ *     await expect.poll(() => window.actions.at(-1)).toMatchObject({ type: 'send', text: 'Go on' })
+ *     window.send({ type: 'delta', agentId: 'lead', text: 'Of course' })
+ */
+import { randomUUID } from 'node:crypto'
+import type { Page } from 'puppeteer-core'
+import { DEFAULT_SETTINGS } from '../../src/main/settings'
+import type { OfficeAction } from '../../src/shared/actions'
+import type { AgentInfo } from '../../src/shared/agents'
+import type { Requests } from '../../src/shared/channels'
+import type { ChatMessage, NewMessage } from '../../src/shared/chat'
+import type { Snapshot, WindowEvent } from '../../src/shared/officeEvents'
+import type { View } from '../../src/shared/view'
+import { startChromium } from '../../src/shell/chromium'
+import { startWindowServer, WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
+import { storageKey } from '../../src/window/app/local'
+import { atEnd } from './cleanup'
+import { temporaryFolder } from './project'
+import { emptySnapshot } from './snapshot'
+
+export type PlayedWindow = {
+  readonly page: Page
+  /** What the page asked of the project's office, oldest first. The test may empty it. */
+  readonly actions: OfficeAction[]
+  readonly send: (...events: readonly WindowEvent[]) => void
+}
+
+type Answers = { readonly [Name in keyof Requests]?: (...args: Parameters<Requests[Name]>) => unknown }
+
+type Options = {
+  readonly view?: View
+  /** What the page is told on other channels. */
+  readonly answers?: Answers
+}
+
+/** An agent with nothing to do. */
+export const agent = (known: Pick<AgentInfo, 'id' | 'name' | 'role'> & Partial<AgentInfo>): AgentInfo => ({
+  color: '#4f8cf0',
+  orchestrator: false,
+  lead: false,
+  status: 'idle',
+  costUsd: 0,
+  defaultPermissionMode: 'default',
+  ...known,
+})
+
+export const lead = agent({ id: 'lead', name: 'Juno', role: 'Plans and delegates', orchestrator: true })
+
+let clock = Date.UTC(2026, 0, 5, 9)
+
+/** A chat message with an id and a time of its own, later than those before. */
+export const message = (said: NewMessage): ChatMessage => ({ ...said, id: randomUUID(), at: (clock += 1000) })
+
+/** Opens the window on a project with the lead, as far as the office given doesn't say otherwise. */
+export async function openWindow(
+  office: Partial<Snapshot> = {},
+  { view = 'developer', answers = {} }: Options = {},
+): Promise<PlayedWindow> {
+  const actions: OfficeAction[] = []
+  const snapshot: Snapshot = { ...emptySnapshot, agents: [lead], ...office }
+  const known: Answers = {
+    'app:snapshot': () => ({
+      projects: [{ id: 'p', name: 'Stillpoint', folder: '/home/lena/stillpoint' }],
+      offices: { p: snapshot },
+      version: '1',
+    }),
+    'settings:get': () => ({ ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode: view } }),
+    'account:get': () => ({ models: [], limits: null, plans: [] }),
+    'connection:get': () => new Promise(() => undefined),
+    'files:search': () => [],
+    ...answers,
+  }
+  const server = await startWindowServer(
+    { folder: 'out/window' },
+    {
+      request: (channel, args) => {
+        const answer = (known as Readonly<Record<string, (...args: unknown[]) => unknown>>)[channel]
+        if (!answer) throw new Error(`The test has no answer on ${channel}.`)
+        return answer(...args)
+      },
+      message: (channel, [, action]) => {
+        if (channel === 'office:act') actions.push(action as OfficeAction)
+      },
+    },
+  )
+  atEnd(() => server.close())
+  const browser = await startChromium({
+    profile: await temporaryFolder(),
+    hidden: true,
+    args: [`--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`, '--window-size=1200,800'],
+  })
+  atEnd(() => browser.close())
+  await browser.setCookie({
+    ...server.cookie,
+    domain: WINDOW_HOST,
+    path: '/',
+    httpOnly: true,
+    sameSite: 'Strict',
+  })
+  const page = await browser.newPage()
+  await page.evaluateOnNewDocument(key => localStorage.setItem(key, 'p'), storageKey('lastProject'))
+  await page.goto(WINDOW_ORIGIN)
+  await page.waitForSelector('textarea')
+  return {
+    page,
+    actions,
+    send: (...events) => {
+      for (const event of events) server.send('office:event', ['p', event])
+    },
+  }
+}
