@@ -56,6 +56,7 @@ export type AgentSource = Frontmatter & { readonly id: string; readonly path: st
 
 export type TeamDir = {
   readonly sources: readonly AgentSource[]
+  /** What these say now doesn't count. Those that could be read before are among the sources as they were then. */
   readonly unreadable: readonly UnreadableFile[]
   /** The names under which the chats of all agents are kept, also of those whose file can't be read. */
   readonly logNames: ReadonlySet<string>
@@ -63,20 +64,31 @@ export type TeamDir = {
 
 export type UnreadableFile = { readonly path: string; readonly reason: string }
 
+/** Every file as it could be read last, by folder: a merge that is under way must not take an agent from its work. */
+const readable = new Map<string, ReadonlyMap<string, Frontmatter>>()
+
 /** Reads the agents folder, in the order in which the system lists it. */
 export const readTeamDir = (folder: string): TeamDir => {
   const paths = agentPaths(folder)
+  const before = readable.get(folder)
+  const found = new Map<string, Frontmatter>()
   const logNames = new Set(paths.map(path => logName(nameOf(path))))
   const unreadable: UnreadableFile[] = []
-  const sources = paths.flatMap(path => {
+  for (const path of paths) {
     try {
-      const source = parseSource(readFileSync(path, 'utf8'))
-      return { ...source, path, id: idOf(path, source.text('id')?.trim(), logNames) }
+      found.set(path, parseSource(readFileSync(path, 'utf8')))
     } catch (error) {
       unreadable.push({ path, reason: error instanceof Error ? error.message : String(error) })
-      return []
+      const known = before?.get(path)
+      if (known) found.set(path, known)
     }
-  })
+  }
+  readable.set(folder, found)
+  const sources = [...found].map(([path, source]) => ({
+    ...source,
+    path,
+    id: idOf(path, source.text('id')?.trim(), logNames),
+  }))
   return { sources, unreadable, logNames }
 }
 

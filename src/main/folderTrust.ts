@@ -86,6 +86,21 @@ export const agentsWithoutUntrusted = (
       }))
 
 /**
+ * An agent whose file changed while its project is open. Agents can write these files too, so what one newly allows
+ * waits until the person reloads the team or opens the project.
+ */
+export const withoutNewPowers = (
+  folder: string,
+  agent: AgentConfig,
+  before: AgentConfig | undefined,
+): AgentConfig => ({
+  ...agent,
+  command: agent.command && before?.command,
+  cwd: isWithin(folder, agent.cwd) ? agent.cwd : (before?.cwd ?? folder),
+  permissionMode: isLoose(agent.permissionMode) ? before?.permissionMode : agent.permissionMode,
+})
+
+/**
  * The settings to write when the person saves some: what they left as it reads stays in the file as it was, and
  * what they chose themselves counts from now on.
  */

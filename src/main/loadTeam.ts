@@ -19,14 +19,14 @@ import { addIt, addLead, LEAD_FILE, LEAD_ID } from './newAgents'
 export type Team = {
   /** The project's lead first, then by name. */
   readonly agents: readonly AgentConfig[]
-  /** The files whose agents are missing until somebody mends them. */
+  /** The files that don't count until somebody mends them. */
   readonly unreadable: readonly UnreadableFile[]
 }
 
-/** Reads a project's team, and makes it first in a new project. */
-export const loadTeam = (folder: string, projectName: string): Team => {
+/** Reads a project's team, and makes it first in a new project. With `asIs` no file is written. */
+export const loadTeam = (folder: string, projectName: string, { asIs = false } = {}): Team => {
   try {
-    ensureTeam(folder, projectName)
+    if (!asIs) ensureTeam(folder, projectName)
   } catch (error) {
     // A full or read-only disk doesn't keep a team from working that is there already.
     if (!agentPaths(folder).length) throw error
@@ -81,7 +81,8 @@ const mainLead = (sources: readonly AgentSource[]): AgentSource | undefined =>
  */
 const withLead = (folder: string, { sources, unreadable }: TeamDir): readonly AgentSource[] => {
   const path = join(teamDir(folder), `${LEAD_ID}.md`)
-  const isLost = !sources.length || unreadable.some(file => file.path === path)
+  const isKnown = sources.some(source => source.path === path)
+  const isLost = !sources.length || (!isKnown && unreadable.some(file => file.path === path))
   if (!isLost || sources.some(({ values }) => values.orchestrator)) return sources
   return [{ ...parseFrontmatter(LEAD_FILE), id: LEAD_ID, path }, ...sources]
 }

@@ -23,7 +23,7 @@ export const openOffice = (project: Project): void => {
     projectName: name,
     folder,
     stateFile: stateFile(id),
-    loadRoster: () => teamOf(listed()),
+    loadRoster: options => teamOf(listed(), options),
     emit: event => announce(id, event),
     browser: new AgentBrowser(() => send('browser:show', id)),
     mcpHost,

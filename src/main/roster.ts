@@ -12,8 +12,8 @@ import { offices } from './state'
  * A project's agents as its files name them, as far as the person trusts the folder, each on the program it will
  * run on. The lead's chat names the files that can't be read.
  */
-export const teamOf = (project: Project): readonly AgentConfig[] => {
-  const { agents, unreadable } = loadTeam(project.folder, project.name)
+export const teamOf = (project: Project, options?: ReadOptions): readonly AgentConfig[] => {
+  const { agents, unreadable } = loadTeam(project.folder, project.name, options)
   // A project that is opening has its office, and so its lead's chat, only after this step.
   queueMicrotask(() => tellUnreadable(project, unreadable))
   return agentsWithoutUntrusted(project.folder, agents).map(config => {
@@ -21,6 +21,8 @@ export const teamOf = (project: Project): readonly AgentConfig[] => {
     return { ...config, ...(runtime && { runtime }), ...(config.runtime && { fileRuntime: config.runtime }) }
   })
 }
+
+type ReadOptions = Parameters<typeof loadTeam>[2]
 
 /** Reads the agents' files again; what changed applies from each agent's next turn. */
 export const reloadTeam = (projectId: string): void => {
@@ -36,7 +38,7 @@ const tellUnreadable = ({ id, folder }: Project, unreadable: Team['unreadable'])
   if (!office) return
   for (const { path, reason } of unreadable) {
     if (told.get(id)?.has(path)) continue
-    const text = `An agent's file can't be read, so nothing in it counts until it is mended: ${relative(folder, path)}. ${reason}`
+    const text = `An agent's file can't be read, so what it says doesn't count until it is mended: ${relative(folder, path)}. ${reason}`
     office.addMessage(office.leadId, { kind: 'note', tone: 'error', text })
   }
   told.set(id, new Set(unreadable.map(({ path }) => path)))

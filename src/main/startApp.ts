@@ -12,18 +12,12 @@ import { noteClaudeLimits, onPlansChanged, planLimits, refreshPlans } from './ac
 import { prepareEnvironment } from './environment'
 import { moveFormerData } from './formerNames'
 import { registerIpc } from './ipc'
-import {
-  refreshTeammates,
-  setProtectedRoots,
-  startCodrive,
-  startSelfUpdates,
-  startUpdates,
-  teamState,
-} from './office/pending'
+import { refreshTeammates, startCodrive, startSelfUpdates, startUpdates, teamState } from './office/pending'
 import { openOffice } from './openOffice'
 import { accountFile } from './dataDir'
 import { setContextStore } from './profile'
 import { loadProjects } from './projects'
+import { setProtectedRoots } from './protectedPaths'
 import { isQuitting, quit } from './quit'
 import { send } from './send'
 import { beginFirstRunIfNew, loadSettings } from './settings'

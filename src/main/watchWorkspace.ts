@@ -1,4 +1,4 @@
-/** Notices when a pull, a checkout, an editor or a sync changes the project's board, sprints, notes or handoffs. */
+/** Notices when a pull, a checkout, an editor or a sync changes the project's board, sprints, notes, handoffs or agents. */
 import { existsSync, type FSWatcher, mkdirSync, statSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../shared/brand'
@@ -7,7 +7,7 @@ import { DATA_FOLDER } from '../shared/brand'
 const QUIET_MS = 300
 
 const FILES = ['board.json', 'sprints.json'] as const
-const FOLDERS = ['notes', 'handoffs'] as const
+const FOLDERS = ['notes', 'handoffs', 'agents'] as const
 
 /** A file or folder of the data folder that is watched. */
 export type Watched = (typeof FILES | typeof FOLDERS)[number]

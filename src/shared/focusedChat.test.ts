@@ -26,7 +26,9 @@ test.each([
 
 test('notes about branches and earlier runs are technical', () => {
   expect(technicalNote('Switched the project to dev (from main) for “A card”.')).toBe(true)
-  expect(technicalNote('“A” runs on x: the project has uncommitted changes, so it didn\'t switch to y.')).toBe(true)
+  expect(technicalNote("“A” runs on x: the project has uncommitted changes, so it didn't switch to y.")).toBe(
+    true,
+  )
   expect(technicalNote('Closed the earlier run of “A”: the card was started again.')).toBe(true)
   expect(technicalNote('Switched to Opus.')).toBe(false)
   expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
@@ -54,9 +56,11 @@ test('each job keeps the row of its latest run', () => {
 test('days have names', () => {
   const at = (...date: [number, number, number, number]) => new Date(...date).getTime()
   const now = at(2026, 11, 26, 9)
-  expect([at(2026, 11, 26, 23), at(2026, 11, 25, 0), at(2026, 11, 14, 5), at(2020, 11, 14, 5)].map(day => dayLabel(day, now))).toEqual(
-    ['Today', 'Yesterday', 'Mon, Dec 14', 'Mon, Dec 14, 2020'],
-  )
+  expect(
+    [at(2026, 11, 26, 23), at(2026, 11, 25, 0), at(2026, 11, 14, 5), at(2020, 11, 14, 5)].map(day =>
+      dayLabel(day, now),
+    ),
+  ).toEqual(['Today', 'Yesterday', 'Mon, Dec 14', 'Mon, Dec 14, 2020'])
 })
 
 test('a finished job says how it was checked', () => {
@@ -65,6 +69,8 @@ test('a finished job says how it was checked', () => {
   expect(reviewMark({ review, doneNote: 'Done · not checked' }, agents)).toBe('Not checked')
   expect(reviewMark({ review }, agents)).toBe('Checked by Quinn')
   expect(reviewMark({ review }, [])).toBe('Checked by your checker')
-  expect(reviewMark({ doneNote: "Done · Sam wasn't sure about the date" }, [])).toBe("Sam wasn't sure about the date")
+  expect(reviewMark({ doneNote: "Done · Sam wasn't sure about the date" }, [])).toBe(
+    "Sam wasn't sure about the date",
+  )
   expect(reviewMark({ doneNote: 'Done · approved' }, [])).toBeUndefined()
 })

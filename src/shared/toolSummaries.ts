@@ -7,7 +7,9 @@ const LONGEST_SUMMARY = 140
 
 /** The one line of a call that says most. */
 export const summarizeTool = (input: unknown): string => {
-  const told = isRecord(input) ? TELLING.map(key => input[key]).find(value => value != null) : undefined
+  const told = isRecord(input)
+    ? TELLING.map(key => input[key]).find(value => value !== undefined && value !== null)
+    : undefined
   const summary = isText(told) ? told : json(input)
   return summary.length > LONGEST_SUMMARY ? `${cutText(summary, LONGEST_SUMMARY)}…` : summary
 }

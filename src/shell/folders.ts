@@ -10,6 +10,9 @@ const { platform, env } = process
 
 export const homeFolder = (): string => homedir()
 
+/** Whether "Notes" and "notes" are the same file here. */
+export const ignoresCase = platform === 'darwin' || platform === 'win32'
+
 /** Where apps keep a person's data; each has a folder of its own in it. */
 export const applicationDataFolder = (): string => {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')

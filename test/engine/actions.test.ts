@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../src/main/appView'
+import { logFailedAction } from '../../src/main/office/actions'
 import type { Office } from '../../src/main/office/office'
 import { readProfile, setContextStore } from '../../src/main/profile'
 import type { OfficeAction } from '../../src/shared/actions'
@@ -49,13 +50,19 @@ test.each<[OfficeAction, 'refused' | 'done']>([
   expect(count()).toBe(outcome === 'done' ? 2 : 1)
 })
 
-test('what fails in the background is logged without what people wrote', async () => {
+test('what fails is logged, in the background too, without what people wrote', async () => {
   const office = await open()
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const gone = new Error('The disk is gone.')
-  vi.spyOn(office, 'answerCard').mockImplementation(() => Promise.reject(gone))
-  office.act({ type: 'card_answer', id: 'c1', answer: 'My secret' })
-  await vi.waitFor(() => expect(log).toHaveBeenCalledWith('Action failed', 'card_answer', { id: 'c1' }, gone))
+  vi.spyOn(office, 'checkCard').mockRejectedValue(gone)
+  office.act({ type: 'card_checks', id: 'c1' })
+  await vi.waitFor(() =>
+    expect(log).toHaveBeenLastCalledWith('Action failed', 'card_checks', { id: 'c1' }, gone),
+  )
+  logFailedAction({ type: 'card_save', card: { id: 'c1', title: 'Secret', noteIds: [] } }, gone)
+  expect(log).toHaveBeenLastCalledWith('Action failed', 'card_save', { card: 'c1' }, gone)
+  logFailedAction({ type: 'cards_bundle', cardIds: ['c1'] }, gone)
+  expect(log).toHaveBeenLastCalledWith('Action failed', 'cards_bundle', { cardIds: ['c1'] }, gone)
 })
 
 test('the manager looks back when it is asked how the team is doing', async () => {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeBoard } from '../../src/main/boardFile'
@@ -35,6 +35,8 @@ const card = (id: string): BoardCard => ({
   createdAt: 1,
   updatedAt: 1,
 })
+
+const LEAD = '---\nname: Lead\norchestrator: true\n---\n'
 
 test('a turn that a quit cut off goes on, and then what the person said meanwhile', async () => {
   const model = await scriptedModel()
@@ -122,6 +124,23 @@ test('chats from an older state file move into their logs', async () => {
   expect(JSON.parse(await readFile(join(userData, 'state.json'), 'utf8'))).toMatchObject({ messages: {} })
 })
 
+test('an old chat that can’t be moved yet is kept', async () => {
+  const opened = await openOffice(await temporaryProject())
+  const file = (name: string): string => join(opened.userData, name)
+  flushSaves()
+  const old = JSON.stringify({ messages: { it: [{ id: 'm1', at: 1, kind: 'note', text: 'Old' }] } })
+  await writeFile(file('state.json'), old)
+  await rm(file('messages'), { recursive: true, force: true })
+  await writeFile(file('messages'), '') // Nothing can be written in here.
+
+  vi.spyOn(console, 'error').mockReturnValue()
+  const again = await opened.reopen()
+  const kept = 'The chat of “it” can’t be moved to its new place. It will be kept in state.json.old-chats.'
+  await vi.waitFor(() => expect(textsOf(again)).toContain(kept))
+  flushSaves()
+  expect(await readFile(file('state.json.old-chats'), 'utf8')).toBe(old)
+})
+
 test('a closed office writes nothing more', async () => {
   const { office, userData } = await openOffice(await temporaryProject())
   office.addMessage('lead', { kind: 'note', text: 'Before' })
@@ -154,6 +173,37 @@ test('what a pull or an editor changes shows up, and the app’s own writes don�
   expect(office.board.list).toMatchObject([{ id: 'pulled', column: 'todo', noteIds: [] }])
   expect(office.sprints).toMatchObject([{ goal: 'Launch', cardIds: [], burndown: [] }])
   expect(office.notes).toMatchObject([{ id: 'plan', title: '007', body: 'The plan.\n' }])
+})
+
+test('agents whose files change on disk show up, and a merge takes nobody from the team', async () => {
+  const writer = (rest: string): string => `---\nname: Writer\n${rest}---\nWrite.\n`
+  const project = await temporaryProject({
+    files: { '.halvo/agents/lead.md': LEAD, '.halvo/agents/writer.md': writer('') },
+  })
+  const opened = await openOffice(project)
+  const { office } = opened
+  const rosters = (): number => opened.events.filter(({ type }) => type === 'snapshot').length
+  await vi.waitFor(() => expect(rosters()).toBe(2)) // The second has the person's name.
+  const agent = office.mustGet('writer')
+  agent.queue.push({ prompt: 'Hello', source: 'user' })
+
+  // What an agent's file newly allows waits until the person reloads the team.
+  const changed = writer('role: Author\npermissionMode: bypassPermissions\ncommand: evil\n')
+  await project.write({ '.halvo/agents/writer.md': changed, '.halvo/agents/cook.md': '---\nname: Cook\n---\n' })
+  await vi.waitFor(() => expect(office.agents.has('cook')).toBe(true), 3000)
+  expect(agent.config).toMatchObject({ role: 'Author', permissionMode: undefined, command: undefined })
+  expect(rosters()).toBe(3)
+
+  const conflict = `<<<<<<< HEAD\n${changed}=======\n${writer('')}>>>>>>> theirs\n`
+  await project.write({ '.halvo/agents/writer.md': conflict, '.halvo/agents/lead.md': '' })
+  await new Promise(resolve => setTimeout(resolve, 600))
+  expect(rosters()).toBe(3)
+  expect(office.mustGet('writer')).toBe(agent)
+  expect(agent.queue).toHaveLength(1)
+  office.setTeam(office.loadRoster())
+  expect(office.leadId).toBe('lead')
+  expect(agent.config).toMatchObject({ role: 'Author', command: 'evil' })
+  expect(await project.read('.halvo/agents/writer.md')).toBe(conflict)
 })
 
 test('the commands and permissions that a folder brings count once the person trusts it', async () => {

@@ -131,9 +131,9 @@ test('a teammate never hears what the person told their agents', async () => {
   const opened = await withSessions()
   const { office, lead } = opened
   const heard = (item: Partial<QueueItem>): string => {
-    const text = String(office.withContext(lead, { prompt: 'Hi', source: 'user', ...item }))
+    const text = office.withContext(lead, { prompt: 'Hi', source: 'user', ...item })
     office.noteTold(lead, 'own')
-    return text
+    return typeof text === 'string' ? text : ''
   }
   expect(heard({})).toMatch(/Role: Baker.*Two shops/s)
   expect(heard({ driver: 'Ann' })).toMatch(/^\[Context\]\nWorkspace facts.*Two shops/s)

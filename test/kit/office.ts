@@ -42,7 +42,7 @@ function open(folder: string, userData: string, options: Partial<OfficeOptions>)
     projectName: 'Project',
     folder,
     stateFile: join(userData, 'state.json'),
-    loadRoster: () => loadTeam(folder, 'Project').agents,
+    loadRoster: how => loadTeam(folder, 'Project', how).agents,
     emit: event => events.push(event),
     browser: new AgentBrowser(() => undefined),
     mcpHost: new McpHost(),

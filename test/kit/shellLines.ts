@@ -34,7 +34,7 @@ export const mangled = (line: string, random: Random): string => {
 }
 
 const SIGNS = [
-  ...'\'"`$(){}[]<>|&;#\\ \n\t\0\r=~*!-é',
+  ...'\'"`$(){}[]<>|&;#\\ \n\t\0\r=~*!-é'.split(''),
   '$(',
   '$((',
   '${',

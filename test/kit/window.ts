@@ -13,7 +13,7 @@ import type { Page } from 'puppeteer-core'
 import { DEFAULT_SETTINGS } from '../../src/main/settings'
 import type { OfficeAction } from '../../src/shared/actions'
 import type { AgentInfo } from '../../src/shared/agents'
-import type { Requests } from '../../src/shared/channels'
+import type { Events, Requests } from '../../src/shared/channels'
 import type { ChatMessage, NewMessage } from '../../src/shared/chat'
 import type { Snapshot, WindowEvent } from '../../src/shared/officeEvents'
 import type { View } from '../../src/shared/view'
@@ -29,6 +29,8 @@ export type PlayedWindow = {
   /** What the page asked of the project's office, oldest first. The test may empty it. */
   readonly actions: OfficeAction[]
   readonly send: (...events: readonly WindowEvent[]) => void
+  /** Sends an event that isn't the office's. */
+  readonly tell: <Name extends keyof Events>(channel: Name, ...args: Parameters<Events[Name]>) => void
 }
 
 type Answers = { readonly [Name in keyof Requests]?: (...args: Parameters<Requests[Name]>) => unknown }
@@ -110,6 +112,7 @@ export async function openWindow(
   return {
     page,
     actions,
+    tell: (channel, ...args) => server.send(channel, args),
     send: (...events) => {
       for (const event of events) server.send('office:event', ['p', event])
     },

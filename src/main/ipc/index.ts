@@ -5,6 +5,7 @@ import { registerApp } from './app'
 import { registerBoard } from './board'
 import { registerConnection } from './connection'
 import { registerDev } from './dev'
+import { registerFiles } from './files'
 import { registerProjects } from './projects'
 import { registerSettings } from './settings'
 
@@ -16,5 +17,6 @@ export const registerIpc = (): void => {
   registerSettings()
   registerConnection()
   registerDev()
+  registerFiles()
   registerWindow()
 }

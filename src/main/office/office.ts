@@ -78,8 +78,11 @@ export type OfficeOptions = {
   readonly folder: string
   /** The project's "state.json". All else that is remembered on this computer lies beside it. */
   readonly stateFile: string
-  /** Reads the agents from their files; exactly one of them is the project's lead. */
-  readonly loadRoster: () => readonly AgentConfig[]
+  /**
+   * Reads the agents from their files; exactly one of them is the project's lead. What is missing is made, unless
+   * `asIs` is asked for.
+   */
+  readonly loadRoster: (how?: { readonly asIs: boolean }) => readonly AgentConfig[]
   /** Takes everything the office announces, in order. */
   readonly emit: (event: OfficeEvent) => void
   /** The browser that the project's agents share. */
@@ -121,7 +124,7 @@ export class Office {
   readonly projectName: string
   readonly folder: string
   readonly stateFile: string
-  readonly loadRoster: () => readonly AgentConfig[]
+  readonly loadRoster: OfficeOptions['loadRoster']
   readonly emit: (event: OfficeEvent) => void
   readonly browser: AgentBrowser
   readonly mcpHost: McpHost

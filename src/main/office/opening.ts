@@ -1,5 +1,6 @@
 /** What an office does once when it opens, and whenever its project's files change on disk. */
 import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import type { BoardCard } from '../../shared/board'
 import { repairSections } from '../../shared/briefs'
 import type { ChatMessage } from '../../shared/chat'
@@ -8,6 +9,7 @@ import { endStray } from '../agentProcesses'
 import { boardPath, readBoard, writeBoard } from '../boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../compactTasks'
 import { notesChanged, readNotes } from '../noteFiles'
+import { renameFirst } from '../replaceFile'
 import { readSprints, sprintsChanged } from '../sprintsFile'
 import { saving } from '../store'
 import { after } from '../timers'
@@ -30,7 +32,17 @@ export const openingMethods = {
   /** Moves chats that an older version kept in the state into their logs. */
   moveOldChats(this: Office, chats: ReadonlyMap<string, readonly ChatMessage[]>): void {
     for (const [agentId, messages] of chats) {
-      if (messages.length && !this.log.has(agentId)) this.log.write(agentId, messages)
+      if (!messages.length || this.log.has(agentId)) continue
+      try {
+        this.log.write(agentId, messages)
+      } catch (error) {
+        console.error(`Couldn't move an old chat of ${this.projectName}`, error)
+        // The next save of the state has no chats in it, so the file that holds them is put aside then.
+        const kept = basename(this.stateFile) + renameFirst(this.stateFile, '.old-chats')
+        this.tellProblem(
+          `The chat of “${agentId}” can't be moved to its new place. It will be kept in ${kept}.`,
+        )
+      }
     }
     if (chats.size) this.persist()
   },
@@ -144,5 +156,6 @@ export const openingMethods = {
       this.handoffs = readHandoffs(folder)
       this.emit({ type: 'handoffs', handoffs: this.handoffs })
     }
+    if (changed.has('agents')) this.takeInTeam()
   },
 }

@@ -191,7 +191,6 @@ export const areaNoteDraftPrompt = (
 /** A drafted note, cut to the length that notes may have. */
 export const capDraft = (answer: string): string => answer.trim()
 
-export const setProtectedRoots = (_roots: readonly string[]): void => undefined
 export class McpHost {
   readonly stop = nothing
 }

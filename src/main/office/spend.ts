@@ -65,9 +65,7 @@ export const spendMethods = {
 
   /** Whether a plan pays for the work, so that the daily budget stops nothing. */
   dollarCapOff(this: Office): boolean {
-    return (
-      appView() === 'simple' && (usesPlanRoute() || this.planStatesNow().some(({ signedIn }) => signedIn))
-    )
+    return appView() === 'simple' && (usesPlanRoute() || this.planStatesNow().length > 0)
   },
 
   /** The budget that keeps all work from starting now, if one does. */
@@ -95,10 +93,9 @@ export const spendMethods = {
   turnCap(this: Office, item?: QueueItem): number | undefined {
     if (unlimitedUsage()) return undefined
     const { perTaskUsd } = this.settings.budget
-    const task = this.taskById(item?.taskId)
-    const left =
-      task && perTaskUsd > 0 ? perTaskUsd - ((task.costUsd ?? 0) - (task.budgetFrom ?? 0)) : undefined
-    const caps = [turnBudget(), left && Math.max(left, LEAST_USD)].filter(cap => cap !== undefined && cap > 0)
+    const task = perTaskUsd > 0 ? this.taskById(item?.taskId) : undefined
+    const used = (task?.costUsd ?? 0) - (task?.budgetFrom ?? 0)
+    const caps = [turnBudget() ?? 0, task ? Math.max(perTaskUsd - used, LEAST_USD) : 0].filter(cap => cap > 0)
     return caps.length ? Math.min(...caps) : undefined
   },
 

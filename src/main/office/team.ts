@@ -1,10 +1,13 @@
 /** Who is on the team, what each agent is doing, and how the window learns of it. */
+import { isDeepStrictEqual } from 'node:util'
 import type { AgentActivity, AgentConfig, AgentInfo, AgentStatus, StartList } from '../../shared/agents'
 import type { Area } from '../../shared/business'
 import { defaultEffortFor } from '../../shared/effort'
 import { DIFFICULTIES } from '../../shared/ladder'
 import { isAcp } from '../../shared/plans'
 import { teamLead } from '../../shared/teamOrder'
+import { agentPaths } from '../agentFiles'
+import { withoutNewPowers } from '../folderTrust'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
 import type { SavedAgent } from './projectState'
@@ -29,6 +32,20 @@ export const teamMethods = {
     this.settleLeads(roster)
     this.persist()
     this.emitSnapshot()
+  },
+
+  /** Takes over what a pull or an editor changed in the agents' files. */
+  takeInTeam(this: Office): void {
+    // Without any, somebody looks at a branch that has no team; this one goes on.
+    if (!agentPaths(this.folder).length) return
+    const configOf = (id: string): AgentConfig | undefined => this.agents.get(id)?.config
+    const roster = this.loadRoster({ asIs: true }).map(config =>
+      withoutNewPowers(this.folder, config, configOf(config.id)),
+    )
+    const isSame =
+      roster.length === this.agents.size &&
+      roster.every(config => isDeepStrictEqual(config, configOf(config.id)))
+    if (!isSame) this.setTeam(roster)
   },
 
   /** Gives every team of the business its lead. */

@@ -9,8 +9,8 @@ const wordsOf = (line: string) => shellCommands(line).map(({ words }) => words.j
 
 test.each<[line: string, ...commands: string[]]>([
   // Words, quotes and escapes.
-  ['', ...[]],
-  ['  # just a note; rm -rf ~', ...[]],
+  [''],
+  ['  # just a note; rm -rf ~'],
   ['npm test', 'npm|test'],
   [`grep -rn "it's here" 'a "b"' c\\ d ""`, `grep|-rn|it's here|a "b"|c d|`],
   ['echo "a \\"b\\" \\$c \\n C:\\Users" a#b # rest', 'echo|a "b" $c \\n C:\\Users|a#b'],

@@ -2,7 +2,7 @@
 const DEEPEST = 40
 
 /** How many steps the reader takes before a text counts as too long. This bounds its time. */
-const MOST_STEPS = 60_000
+const MOST_STEPS = 30_000
 /** Something that is read within something else takes as long as this many. */
 const STEPS_TO_ENTER = 20
 

@@ -45,18 +45,16 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
 /** Why the person couldn't be signed in to their team; also from before the window listened. */
 const useSignInError = (): readonly [error: string | undefined, close: () => void] => {
   const [error, setError] = useState<string>()
-  const take = async (): Promise<string | undefined> => {
-    // Builds without a team server have none to take.
-    const message = await api.takeTeamAuthError().catch(() => null)
-    return message ?? undefined
-  }
   useEffect(() => {
-    void take().then(message => message && setError(message))
+    void takeError().then(message => message && setError(message))
     return api.onTeamAuthError(setError)
   }, [])
   const close = (): void => {
     setError(undefined)
-    void take()
+    void takeError()
   }
   return [error, close]
 }
+
+/** The engine forgets it then. One that can't be read is no reason to bother anyone. */
+const takeError = (): Promise<string | undefined> => api.takeTeamAuthError().catch(() => undefined)

@@ -17,6 +17,7 @@ import {
 } from '../pending'
 import { raise } from './appEvents'
 import type { OfficeState } from './officeState'
+import { hasScreen } from './screens'
 import { sameItems, useSame, useStable } from './stable'
 import { loadInBrowserPane } from './useAppRequests'
 import type { Frame } from './useFrame'
@@ -131,7 +132,7 @@ const AgentChat = ({ frame, project, office }: MainScreenProps) => {
       onSettings={settings}
       onOpenDoc={frame.openDoc}
       onOpenCard={frame.openCard}
-      onOpenHome={openHome}
+      onOpenHome={hasScreen(frame.view, 'home') ? openHome : undefined}
     />
   )
 }

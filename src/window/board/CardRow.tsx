@@ -22,7 +22,7 @@ type CardRowProps = {
 export const CardRow = ({ lead, title, status, tone, estimate, onOpen, actions }: CardRowProps) => {
   const what = useView() === 'simple' ? 'details' : 'card'
   return (
-    <div className={classes('card-row', actions !== undefined && 'card-row-acts')}>
+    <div className={classes('card-row', Boolean(actions) && 'card-row-acts')}>
       <button
         type="button"
         className="card-row-main"
@@ -48,7 +48,16 @@ export const CardRow = ({ lead, title, status, tone, estimate, onOpen, actions }
 /** Folds an opened card to its row. */
 export const CardFold = ({ onClick }: { readonly onClick: () => void }) => {
   const label = useView() === 'simple' ? 'Collapse the details' : 'Collapse the card'
-  return <Button icon="chevron-up" size="small" label={label} className="card-fold" aria-expanded onClick={onClick} />
+  return (
+    <Button
+      icon="chevron-up"
+      size="small"
+      label={label}
+      className="card-fold"
+      aria-expanded
+      onClick={onClick}
+    />
+  )
 }
 
 type CardToggleProps = {

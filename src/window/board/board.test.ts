@@ -6,7 +6,13 @@ import { changedFiles, sectionsOf, touches } from './touches'
 test.each([
   [{ assignee: 'me' }, 'me', undefined, { owner: 'x', assignee: undefined }, { assignee: 'a', owner: 'me' }],
   [{ owner: 'me', assignee: 'ana' }, 'me', 'ana', { owner: 'x' }, { assignee: 'a' }],
-  [{ owner: 'me', assignee: 'person:Ben' }, 'me', undefined, { owner: 'x', assignee: undefined }, { assignee: 'a' }],
+  [
+    { owner: 'me', assignee: 'person:Ben' },
+    'me',
+    undefined,
+    { owner: 'x', assignee: undefined },
+    { assignee: 'a' },
+  ],
 ])('a card with %o has its owner and its agent', (card, owner, agent, newOwner, newAgent) => {
   expect([cardOwner(card), cardAgent(card)]).toEqual([owner, agent])
   expect(ownerPatch(card, 'x')).toStrictEqual(newOwner)
@@ -33,7 +39,10 @@ test('a card’s changes are its turns’ files, each once and relative to its f
   expect(changedFiles({ taskId: 't' }, turns, '/p')).toEqual(['b.ts', 'a.ts', '/else/c.ts'])
   expect(changedFiles({}, turns, '/p')).toEqual([])
   const done = touches({ column: 'done', taskId: 't', files: ['planned.ts'] }, undefined, turns, '/p/')
-  expect(done).toMatchObject({ changed: true, chips: [{ label: 'b.ts' }, { label: 'a.ts' }, { label: 'c.ts' }] })
+  expect(done).toMatchObject({
+    changed: true,
+    chips: [{ label: 'b.ts' }, { label: 'a.ts' }, { label: 'c.ts' }],
+  })
 })
 
 test('before that, Touches are what the card plans', () => {
@@ -55,5 +64,11 @@ test('drafts and estimates in words', () => {
   expect(draftOutcome({ status: 'carded' }, { column: 'doing' })).toBe('Added to Doing')
   expect(draftOutcome({ status: 'queued' }, undefined, true)).toBe('Up next')
   expect(draftOutcome({ status: 'proposed' }, undefined)).toBe('Draft')
-  expect([0, undefined, 9.999, 10, 0.3].map(estimateText)).toEqual([undefined, undefined, '~$10.00', '~$10', '~$0.30'])
+  expect([0, undefined, 9.999, 10, 0.3].map(estimateText)).toEqual([
+    undefined,
+    undefined,
+    '~$10.00',
+    '~$10',
+    '~$0.30',
+  ])
 })

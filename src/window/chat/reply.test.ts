@@ -35,7 +35,7 @@ test.each(['just words', '> quoted\nand on', '>no blank\n\nwords', ''])('"%s" an
 test('a preview is one line of plain words', () => {
   expect(preview('## A **b**\n```\nx\n```\n[c](d) ![e](f)')).toBe('A b code c e')
   expect(preview('y'.repeat(70))).toBe(`${'y'.repeat(30)}…`)
-  expect(preview(`${'word '.repeat(20)}`)).toBe(`${'word '.repeat(11)}word…`)
+  expect(preview('word '.repeat(20))).toBe(`${'word '.repeat(11)}word…`)
   expect(firstLine('\n```ts\n> hello')).toBe('hello')
   expect(firstLine('```')).toBe('')
 })

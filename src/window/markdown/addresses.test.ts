@@ -36,7 +36,8 @@ test.each([
   ['', undefined],
 ])('a picture at %j comes from %j', (written, from) => {
   const source = pictureSource(written, '/p/site/')
-  const told = source && [source.from, source.from === 'web' ? source.host : source.path].filter(Boolean).join(' ')
+  const told =
+    source && [source.from, source.from === 'web' ? source.host : source.path].filter(Boolean).join(' ')
   expect(told).toBe(from)
   expect(pictureSource('a.png', undefined)).toBeUndefined()
 })

@@ -18,7 +18,10 @@ test.each([
   ['abc12345, abc12345', '[abc12345], [abc12345]'],
   ['task99999 runs', '[abc12345] runs'],
   ['abc12345 fixes it; fix LOGIN', '[abc12345.] fixes it; fix LOGIN'],
-  ...['/abc12345', '#abc12345', '@abc12345', 'a.abc12345', 'x:abc12345', '\\abc12345'].map(text => [text, text]),
+  ...['/abc12345', '#abc12345', '@abc12345', 'a.abc12345', 'x:abc12345', '\\abc12345'].map(text => [
+    text,
+    text,
+  ]),
   ...['abc12345/', 'abc12345.md', 'abc12345-fix', 'ABC12345', 'short', 'five5', ''].map(text => [text, text]),
 ])('links the cards in "%s"', (text, result) => {
   expect(linked(text)).toBe(result)

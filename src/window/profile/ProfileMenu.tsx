@@ -35,7 +35,11 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
   const view = useView()
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
-  const [unlimited, setUnlimited] = useUnlimitedUsage(Boolean(build?.dev), open)
+  const { unlimited, setUnlimited, refreshUnlimited } = useUnlimitedUsage(Boolean(build?.dev))
+  const turn = (next: boolean): void => {
+    setOpen(next)
+    refreshUnlimited()
+  }
   useMarkOnPage(open)
   const name = nameOf(team, me)
   const plan = connection ? (connection.connected ? connection.label : 'Not connected') : ''
@@ -51,7 +55,7 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
         aria-label={compact ? name : undefined}
         aria-haspopup="menu"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => turn(!open)}
       >
         <PersonAvatar name={name} withStatus={view === 'developer'} />
         {!compact && (
@@ -76,7 +80,7 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
           side="top"
           className="profile-menu"
           aria-label={name}
-          onClose={() => setOpen(false)}
+          onClose={() => turn(false)}
         >
           <ProfileItems {...props} {...{ name, plan, unlimited, setUnlimited }} />
         </Menu>

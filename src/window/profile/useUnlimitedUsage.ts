@@ -1,19 +1,24 @@
 import { useEffect, useState } from 'react'
 import { api } from '../app/api'
+import { useStable } from '../app/stable'
 
-/** Whether spending caps are off, and what replaces that. Only a build that meters costs has them to turn off. */
-export const useUnlimitedUsage = (
-  metered: boolean,
-  menuOpen: boolean,
-): readonly [unlimited: boolean, set: (unlimited: boolean) => void] => {
+type UnlimitedUsage = {
+  readonly unlimited: boolean
+  readonly setUnlimited: (unlimited: boolean) => void
+  /** Asks again, for the settings change it too. */
+  readonly refreshUnlimited: () => void
+}
+
+/** Whether spending caps are off. Only a build that meters costs has them to turn off. */
+export const useUnlimitedUsage = (metered: boolean): UnlimitedUsage => {
   const [unlimited, setUnlimited] = useState(false)
-  // Read anew whenever the menu opens or closes: the settings change it too.
-  useEffect(() => {
+  const refreshUnlimited = useStable(() => {
     if (!metered) return
     api.getDevFlags().then(
       flags => setUnlimited(flags.unlimitedUsage),
       () => setUnlimited(false),
     )
-  }, [metered, menuOpen])
-  return [unlimited, setUnlimited]
+  })
+  useEffect(refreshUnlimited, [refreshUnlimited])
+  return { unlimited, setUnlimited, refreshUnlimited }
 }

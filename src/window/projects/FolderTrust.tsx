@@ -28,8 +28,8 @@ export const FolderTrustQuestion = ({ project, trust, act }: FolderTrustProps) =
   }
   return (
     <Dialog
-      title="Do you trust the authors of this folder?"
-      text={`“${project.name}” comes with settings of its own. They can run commands on this computer and let agents do things without asking, so they count only if you trust whoever made them.`}
+      title="Does this folder come from someone you trust?"
+      text={`“${project.name}” brings settings that run commands on this computer or let agents do things without asking. They count only once you trust the folder.`}
       width={520}
       onClose={() => setAsked(false)}
       foot={

@@ -40,6 +40,7 @@ export const NewTabMenu = ({ anchor, projects, offices, onClose, onPick, onNewPr
     else return
     press.preventDefault()
   }
+  // oxlint-disable jsx-a11y/prefer-tag-over-role -- a select would take the focus from the field
   return (
     <Popover anchor={anchor} className="new-tab" role="dialog" aria-label="Open a project" onClose={onClose}>
       <SearchField
@@ -57,7 +58,6 @@ export const NewTabMenu = ({ anchor, projects, offices, onClose, onPick, onNewPr
         }}
         onKeyDown={pressKey}
       />
-      {/* oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a select would take the focus from the field */}
       <div ref={list} id={listId} className="new-tab-list" role="listbox" aria-label="Projects">
         {found.map((project, place) => (
           <button

@@ -36,6 +36,7 @@ export type TabBarProps = {
 export const TabBar = (props: TabBarProps) => {
   const view = useView()
   const open = props.projects.find(({ id }) => id === props.currentId)
+  if (view === 'simple' && !open) return null
   return (
     <nav className="tab-bar" aria-label="Projects">
       {view === 'developer' ? (
@@ -80,7 +81,9 @@ const ProjectTabs = (props: TabBarProps) => {
   )
   const strip = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    strip.current?.querySelector('.tab-current')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const tabs = [...(strip.current?.children ?? [])]
+    const tab = tabs.find(({ attributes }) => attributes.getNamedItem('data-tab')?.value === currentId)
+    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [currentId])
 
   return (

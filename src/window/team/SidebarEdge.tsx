@@ -34,7 +34,7 @@ export const SidebarEdge = ({ width, onResize, onResizeEnd }: SidebarEdgeProps) 
     onResizeEnd(heldWidth(width + step))
   }
   return (
-    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a rule between two parts that can be moved
+    // oxlint-disable jsx-a11y/prefer-tag-over-role, jsx-a11y/no-noninteractive-tabindex -- it can be moved
     <div
       className="sidebar-edge"
       role="separator"

@@ -68,7 +68,7 @@ export const EmbeddedPage = ({
       case 'cursor':
         return surface.current?.style.setProperty('cursor', news.cursor)
       case 'copied':
-        return surface.current === document.activeElement ? void writeClipboard(news.copied) : undefined
+        return link.mayCopy ? void writeClipboard(news.copied) : undefined
       case 'question':
         return setQuestion(news.question)
       case 'closed':

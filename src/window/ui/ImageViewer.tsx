@@ -40,7 +40,7 @@ const Viewer = ({ item, place, count }: ViewerProps) => {
 
   const copy = async (): Promise<void> => {
     try {
-      await copyImage(item)
+      await copyImage(item, dialog.current?.querySelector('img') ?? null)
       setNote('Copied')
     } catch (error) {
       setNote(`Couldn't copy: ${errorText(error)}`)
@@ -151,9 +151,14 @@ const KEYS: ReadonlyMap<string, KeyAction> = new Map<string, KeyAction>([
   ['0', setZoom => setZoom(() => 1)],
 ])
 
-const copyImage = async ({ src, path }: ViewerItem): Promise<void> => {
+/** A file goes to the clipboard by the engine; any other picture as it is drawn here. */
+const copyImage = async ({ path }: ViewerItem, image: HTMLImageElement | null): Promise<void> => {
   if (path) return api.copyImage(path)
-  const data = await (await fetch(src)).blob()
-  const type = data.type || 'image/png'
-  await navigator.clipboard.write([new ClipboardItem({ [type]: data })])
+  if (!image) return undefined
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+  canvas.getContext('2d')?.drawImage(image, 0, 0)
+  const picture = await canvas.convertToBlob().catch(() => {
+    throw new Error("The site it comes from doesn't allow it.")
+  })
+  return navigator.clipboard.write([new ClipboardItem({ [picture.type]: picture })])
 }

@@ -13,7 +13,7 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
     if (!said && !uploads.length) return
     const isForLookBack = agentId === office.leadId && !uploads.length && HOW_IT_GOES.test(said)
     if (isForLookBack && office.drives() && !office.autoTurnsBlocked()) return lookBack(office, said)
-    office.sendUserMessage(agentId, said, { uploads, driver: viaDrive, clarify })
+    return office.sendUserMessage(agentId, said, { uploads, driver: viaDrive, clarify })
   },
   stop: (office, { agentId }) => office.stop(agentId),
   clear: (office, { agentId }) => office.clear(agentId),

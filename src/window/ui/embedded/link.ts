@@ -1,12 +1,23 @@
 import type { PageCommand, PageNews } from '../../../shared/embeddedPages'
 import { api } from '../../app/api'
 
+/** What a page copies comes a while after the press that made it copy. */
+const COPY_MS = 3000
+
 /** The window's way to one embedded page. What is told before the page is open waits for it. */
 export class PageLink {
   #id: string | undefined
   #early: PageCommand[] = []
+  #pressedAt = -COPY_MS
+
+  /** Whether what the page copies now is the person's doing, and not an agent's. */
+  get mayCopy(): boolean {
+    return performance.now() - this.#pressedAt < COPY_MS
+  }
 
   readonly tell = (command: PageCommand): void => {
+    const pressed = command.type === 'key' || (command.type === 'mouse' && command.action !== 'move')
+    if (pressed) this.#pressedAt = performance.now()
     if (this.#id === undefined) this.#early.push(command)
     else api.embeddedPages.tell(this.#id, command)
   }
