@@ -6,7 +6,7 @@ import { print } from './ratio'
 const LINES = 1_000_000
 const PLACE = { folder: '/work/shop', home: '/home/ann' }
 /** Other programs hold one reading up now and then, but not the same one every time. */
-const TRIES = 5
+const TRIES = 20
 
 const random = randomFrom(Date.now())
 let missed = 0

@@ -25,6 +25,7 @@ const win = new AppWindow({
   page: { folder: '' },
   handlers: { request: () => undefined, message: () => undefined },
   fileFor: () => undefined,
+  isProjectSession: () => false,
 })
 const notify = vi.spyOn(win, 'notify').mockImplementation(() => effects.push('notify'))
 const send = vi.spyOn(win, 'send').mockImplementation(channel => effects.push(channel))

@@ -1,4 +1,5 @@
 /** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../shared/brand'
 import type { ChangelogEntry } from '../shared/changelog'
@@ -21,6 +22,8 @@ export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
  * that, logs it and goes on: a full disk must not keep work from ending.
  */
 export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry => {
+  // On a drive that was taken away, writing would make a new project folder with nothing else in it.
+  if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
   const added = { id: newId(), at: Date.now(), ...entry }
   appendRecords(changelogFile(folder), [added])
   return added

@@ -64,7 +64,10 @@ export const loadTeam = (folder: string, projectName: string, { asIs = false } =
 
 /** Makes a new project's team, and brings the files of an older one up to date. */
 export const ensureTeam = (folder: string, projectName?: string): void => {
-  for (const { path } of readTeamDir(folder).sources) cleanAgentFile(path, projectName)
+  const { sources, unreadable } = readTeamDir(folder)
+  for (const { path } of sources) {
+    if (!unreadable.some(file => file.path === path)) cleanAgentFile(path, projectName)
+  }
   if (!agentPaths(folder).length) addLead(folder)
   addIt(folder)
 }

@@ -48,6 +48,7 @@ beforeEach(async () => {
     page: { folder: '' },
     handlers,
     fileFor: () => undefined,
+    isProjectSession: () => false,
   })
   vi.spyOn(app.win, 'send').mockImplementation(channel => void events.push(channel))
   log.mockClear()

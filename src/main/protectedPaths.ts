@@ -4,7 +4,7 @@ import { relative, resolve } from 'node:path'
 import { isText } from '../shared/shapes'
 import { allCommands } from '../shared/shell/allCommands'
 import { commandText } from '../shared/shell/commandText'
-import { expandHome, resolvePath } from '../shared/shell/paths'
+import { expandHome, resolvePath, withoutOption } from '../shared/shell/paths'
 import { foldersRead, reach } from '../shared/shell/reach'
 import type { SimpleCommand } from '../shared/shell/shellCommands'
 import { homeFolder, ignoresCase } from '../shell/folders'
@@ -118,12 +118,9 @@ const commandTargets = (command: SimpleCommand, folder: string): readonly Target
   const { words, redirects, inputs = [] } = command
   return [
     ...foldersRead(words).map(path => ({ path, folder, whole: true })),
-    ...[...words, ...redirects, ...inputs].map(word => ({ path: word.replace(BEFORE_PATH, ''), folder })),
+    ...[...words, ...redirects, ...inputs].map(word => ({ path: withoutOption(word), folder })),
   ]
 }
-
-/** The name of an option or a variable, and the sign by which some programs take a file's content. */
-const BEFORE_PATH = /^(?:-{0,2}[\w-]+=)?@?/
 
 /** The path fields of the tools that read files. */
 export const toolPaths = (tool: string, input: Input): readonly string[] => {

@@ -50,6 +50,9 @@ const NEW: WindowState = { focused: false, visible: true }
 
 const CLOSE_MS = 5000
 
+const MOST_TRIES = 10
+const RETRY_MS = 250
+
 /** What the browser says of a load that a newer one has replaced. */
 const ANOTHER_LOAD = 'net::ERR_ABORTED'
 
@@ -98,10 +101,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** Resolves when the page has begun to show. */
   load(): Promise<void> {
     return this.#unlessLost(async ({ session, letIn }) => {
-      await letIn()
-      const { errorText } = await session.send('Page.navigate', { url: WINDOW_ORIGIN })
-      if (!errorText || errorText === ANOTHER_LOAD) return
-      throw new Error(`The window's page can't load: ${errorText}`)
+      for (let tries = 1; ; tries++) {
+        await letIn()
+        const { errorText } = await session.send('Page.navigate', { url: WINDOW_ORIGIN })
+        if (!errorText || errorText === ANOTHER_LOAD) return
+        if (tries === MOST_TRIES) throw new Error(`The window's page can't load: ${errorText}`)
+        await wait(RETRY_MS) // The browser's network process may be starting anew.
+      }
     })
   }
 
@@ -243,7 +249,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         if (!this.#hear(channel, args)) handlers.message(channel, args)
       },
     }
-    // The page comes back by itself.
+    // The page tries again by itself.
     const letInAgain = (): void => void this.#opened?.then(({ letIn }) => letIn()).catch(ignoreClosed)
     const server = await startWindowServer(this.#options.page, own, letInAgain)
     this.#send = server.send

@@ -95,13 +95,12 @@ export class EmbeddedPages {
     page.once('closed', () => this.#closed(page))
     await page.prepare()
     if (window !== this.#window) await page.close()
-    // What goes wrong now stands on the page itself.
-    else void page.load(address).catch(ignoreClosed)
+    else this.#pass(id, { type: 'load', address })
     return id
   }
 
   #pass(id: string, command: PageCommand): void {
-    // Whatever fails, the page shows how it is, and it may have closed meanwhile.
+    // What goes wrong stands on the page itself, and it may have closed meanwhile.
     void this.#pages.get(id)?.heed(command).catch(ignoreClosed)
   }
 

@@ -38,19 +38,21 @@ export type WindowServer = {
 }
 
 /**
- * Serves the built page from a folder, or passes its requests on to a development server. `onPageLeft` hears of
- * each end of the page's socket, also when the page only loads again.
+ * Serves the built page from a folder, or passes its requests on to a development server. `onStranger` hears of
+ * each caller that is turned away: it may be the page, when its browser has lost the secret.
  */
 export const startWindowServer = async (
   page: { readonly folder: string; readonly developmentUrl?: string | undefined },
   handlers: Handlers,
-  onPageLeft: () => void = () => undefined,
+  onStranger: () => void = () => undefined,
 ): Promise<WindowServer> => {
   const secret = randomBytes(32).toString('hex')
-  const knows = (caller: IncomingMessage): boolean =>
-    caller.headers.host === WINDOW_HOST &&
-    (caller.headers.origin ?? WINDOW_ORIGIN) === WINDOW_ORIGIN &&
-    sameText(cookieOf(caller), secret)
+  const knows = (caller: IncomingMessage): boolean => {
+    const { host, origin = WINDOW_ORIGIN } = caller.headers
+    const own = host === WINDOW_HOST && origin === WINDOW_ORIGIN && sameText(cookieOf(caller), secret)
+    if (!own) onStranger()
+    return own
+  }
 
   const server = createServer((caller, answer) => {
     if (!knows(caller)) return void caller.socket.destroy()
@@ -66,7 +68,6 @@ export const startWindowServer = async (
       // A page that loads again opens a new socket, maybe before the old one is known to be gone.
       current?.terminate()
       current = opened
-      opened.once('close', onPageLeft)
       serveSocket(opened, handlers)
     })
   })

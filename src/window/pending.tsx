@@ -278,9 +278,6 @@ export const letGo:
   | ((projectId: string, office: OfficeState, hire: AgentInfo, before?: () => void) => Promise<boolean>)
   | undefined = undefined
 
-/** The part of a host that its owner controls. */
-export const registrableDomain = (host: string): string => host
-
 // The window's frame: whole screens
 
 type OnOffice = { readonly office: OfficeState }

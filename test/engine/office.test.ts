@@ -135,7 +135,7 @@ test('an old chat that can’t be moved yet is kept', async () => {
 
   vi.spyOn(console, 'error').mockReturnValue()
   const again = await opened.reopen()
-  const kept = 'The chat of “it” can’t be moved to its new place. It will be kept in state.json.old-chats.'
+  const kept = "The chat of “it” can't be moved to its new place. It will be kept in state.json.old-chats."
   await vi.waitFor(() => expect(textsOf(again)).toContain(kept))
   flushSaves()
   expect(await readFile(file('state.json.old-chats'), 'utf8')).toBe(old)
@@ -180,24 +180,24 @@ test('agents whose files change on disk show up, and a merge takes nobody from t
   const project = await temporaryProject({
     files: { '.halvo/agents/lead.md': LEAD, '.halvo/agents/writer.md': writer('') },
   })
-  const opened = await openOffice(project)
-  const { office } = opened
-  const rosters = (): number => opened.events.filter(({ type }) => type === 'snapshot').length
-  await vi.waitFor(() => expect(rosters()).toBe(2)) // The second has the person's name.
+  const { office } = await openOffice(project)
   const agent = office.mustGet('writer')
   agent.queue.push({ prompt: 'Hello', source: 'user' })
 
   // What an agent's file newly allows waits until the person reloads the team.
   const changed = writer('role: Author\npermissionMode: bypassPermissions\ncommand: evil\n')
-  await project.write({ '.halvo/agents/writer.md': changed, '.halvo/agents/cook.md': '---\nname: Cook\n---\n' })
+  await project.write({
+    '.halvo/agents/writer.md': changed,
+    '.halvo/agents/cook.md': '---\nname: Cook\n---\n',
+  })
   await vi.waitFor(() => expect(office.agents.has('cook')).toBe(true), 3000)
   expect(agent.config).toMatchObject({ role: 'Author', permissionMode: undefined, command: undefined })
-  expect(rosters()).toBe(3)
+  expect(office.rosterVersion).toBe(2)
 
   const conflict = `<<<<<<< HEAD\n${changed}=======\n${writer('')}>>>>>>> theirs\n`
   await project.write({ '.halvo/agents/writer.md': conflict, '.halvo/agents/lead.md': '' })
   await new Promise(resolve => setTimeout(resolve, 600))
-  expect(rosters()).toBe(3)
+  expect(office.rosterVersion).toBe(2)
   expect(office.mustGet('writer')).toBe(agent)
   expect(agent.queue).toHaveLength(1)
   office.setTeam(office.loadRoster())

@@ -27,7 +27,6 @@ const startWindow = async () => {
     isProjectSession: partition => partition === 'persist:test',
     silent: true,
     send: (channel, id, news) => {
-      if ((news as PageNews).type === 'copied') console.log('COPIED', JSON.stringify(news).slice(0, 300))
       if ((news as PageNews).type === 'frame') frames++
       server.send(channel, [id, news])
     },
@@ -131,7 +130,7 @@ test('a page is drawn, and takes the pointer, keys, text and clipboard', async (
   await expect.poll(() => embedded.title, PATIENCE).toBe('Next')
 })
 
-test.skip('the app keeps its own keys, and Tab goes to the page', async () => {
+test('the app keeps its own keys, and Tab goes to the page', async () => {
   await embedded.load(site.address)
   await embedded.run('pressed = []; addEventListener("keydown", event => pressed.push(event.key))')
   await page.mouse.click(...row(1))
@@ -145,7 +144,21 @@ test.skip('the app keeps its own keys, and Tab goes to the page', async () => {
   await expect.poll(() => embedded.run('pressed'), PATIENCE).toEqual(['Tab', 'Control', 'a'])
 })
 
-test.skip('a question of the page is answered over its picture', async () => {
+test('a sharper screen gets a sharper picture of the same page', async () => {
+  await embedded.load(site.address)
+  await page.setViewport({ width: 800, height: 600, deviceScaleFactor: 2 })
+  const sizes = () => embedded.run('[innerWidth, innerHeight, devicePixelRatio]')
+  await expect.poll(sizes, PATIENCE).toEqual([800, 560, 2])
+  await expect
+    .poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height]), PATIENCE)
+    .toEqual([1600, 1120])
+  await expect.poll(() => colorAt(780, 590), PATIENCE).toEqual([0, 128, 1])
+  await page.mouse.click(...row(5))
+  await expect.poll(() => embedded.title, PATIENCE).toBe('Next')
+  await page.setViewport({ width: 800, height: 600 })
+})
+
+test('a question of the page is answered over its picture', async () => {
   await embedded.load(site.address)
   await page.mouse.click(...row(3))
   const question = await page.waitForSelector('[role=alertdialog]')
@@ -159,7 +172,7 @@ test.skip('a question of the page is answered over its picture', async () => {
   expect(await page.$eval(':focus', element => element.ariaLabel)).toBe('Browser: Start')
 })
 
-test.skip('a page that nobody can see sends no pictures and sleeps, and wakes for the engine', async () => {
+test('a page that nobody can see sends no pictures and sleeps, and wakes for the engine', async () => {
   await embedded.load(site.address)
   await embedded.run(`(function turn(angle) {
     document.body.style.background = 'hsl(' + angle + ' 50% 50%)'
@@ -186,9 +199,10 @@ const colorAt = (x: number, y: number): Promise<unknown> =>
   page.$eval(
     'canvas',
     (canvas, x, y) => {
-      const { left, top } = canvas.getBoundingClientRect()
+      const { left, top, width } = canvas.getBoundingClientRect()
+      const scale = canvas.width / width
       const context = new OffscreenCanvas(1, 1).getContext('2d')
-      context?.drawImage(canvas, left - x, top - y)
+      context?.drawImage(canvas, (left - x) * scale, (top - y) * scale)
       return [...(context?.getImageData(0, 0, 1, 1).data.slice(0, 3) ?? [])]
     },
     x,

@@ -8,13 +8,15 @@ test('a new person adds a folder, writes to the lead and reads the answer as it 
   const project = await temporaryProject({ files: { 'menu.md': '# Menu\n' } })
   const { page } = await startApp()
 
-  await page.locator('::-p-aria(Add a project folder)').click()
+  await page.locator('::-p-aria(New business)').click()
+  await page.locator('::-p-aria(Choose folder…)').click()
   await page.locator('::-p-aria(Folder)').fill(project.folder)
   await page.keyboard.press('Enter') // shows the folder
   await page.locator('::-p-aria(Choose)').click()
+  await page.locator('::-p-aria(Create project)').click()
 
   model.replies(slowly('Hello. I read the menu.', { every: 100 }))
-  await page.locator('textarea').fill('What do we sell?')
+  await page.locator('.composer textarea').fill('What do we sell?')
   await page.keyboard.press('Enter')
   await page.locator('::-p-text(What do we sell?)').wait()
   await page.locator('::-p-text(Hello)').wait()

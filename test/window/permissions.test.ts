@@ -22,7 +22,7 @@ test.each<[View, readonly string[]]>([
   [
     'developer',
     [
-      'Let agents go to docs.example.com? Allow once, Always allow docs.example.com, Deny',
+      'Let agents go to docs.example.com? Allow once, Always allow example.com, Deny',
       'Let agents go to https://? Allow once, Deny',
       'Allow Bash? Allow, Deny',
       'Allow shop · order? Allow, Deny',
@@ -31,7 +31,7 @@ test.each<[View, readonly string[]]>([
   [
     'simple',
     [
-      "Juno wants to open docs.example.com Allow, Always allow docs.example.com, Don't allow",
+      "Juno wants to open docs.example.com Allow, Always allow example.com, Don't allow",
       "Juno wants to open  Allow, Don't allow",
       "Juno wants to delete a file Allow, Don't allow",
       "Juno wants to use Shop Allow, Don't allow",

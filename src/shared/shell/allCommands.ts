@@ -1,39 +1,50 @@
 import { commandWords, programName } from './commandWords'
 import type { ShellPlace } from './paths'
 import { shellCommands, type SimpleCommand } from './shellCommands'
-import { TOO_DEEP } from './wordReader'
+import { TOO_DEEP, TOO_LONG } from './wordReader'
 
 /** How many programs deep code is followed. */
 const DEEPEST = 5
 
+/** How many characters of code are read besides the line itself, and as how many each piece counts at least. */
+const MOST_CODE = 200_000
+const LEAST_PIECE = 200
+
 /**
  * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`
- * and `find … -exec`. Each stands right behind the one that starts it.
+ * and `find … -exec`. Each stands somewhere behind the one that starts it.
  */
-export const allCommands = (line: string, place?: ShellPlace, depth = 0): readonly SimpleCommand[] =>
-  shellCommands(line, place).flatMap(command => [
-    command,
-    ...startedByFind(command).flatMap(started => [started, ...startedByCode(started, place, depth)]),
-    ...startedByCode(command, place, depth),
-  ])
-
-const startedByCode = (command: SimpleCommand, place: ShellPlace | undefined, depth: number) => {
-  const code = shellCode(command.words)
-  if (code === undefined) return []
-  if (depth >= DEEPEST) return [{ words: [code], redirects: [], unreadable: TOO_DEEP }]
-  return allCommands(code, place && { ...place, folder: command.cwd ?? place.folder }, depth + 1)
+export const allCommands = (line: string, place?: ShellPlace): readonly SimpleCommand[] => {
+  const found: SimpleCommand[] = []
+  // What `$( )` puts into code is in the line as well, so that the same text may come up again and again.
+  let left = MOST_CODE
+  const add = (commands: readonly SimpleCommand[], depth: number): void => {
+    for (const command of commands) {
+      found.push(command)
+      add(startedByFind(command), depth)
+      const code = shellCode(command.words)
+      if (code === undefined) continue
+      left -= Math.max(code.length, LEAST_PIECE)
+      const why = left < 0 ? TOO_LONG : depth >= DEEPEST ? TOO_DEEP : undefined
+      if (why) found.push({ words: [code], redirects: [], unreadable: why })
+      else add(shellCommands(code, place && { ...place, folder: command.cwd ?? place.folder }), depth + 1)
+    }
+  }
+  add(shellCommands(line, place), 0)
+  return found
 }
 
-const startedByFind = (command: SimpleCommand): readonly SimpleCommand[] => {
-  const words = commandWords(command.words)
-  if (programName(words[0]) !== 'find') return []
+const startedByFind = ({ words, cwd }: SimpleCommand): readonly SimpleCommand[] => {
+  const [program, ...args] = commandWords(words)
+  if (programName(program) !== 'find') return []
   const started: SimpleCommand[] = []
-  for (let at = 1; at < words.length; at += 1) {
-    if (!/^-(?:exec|ok)(?:dir)?$/.test(words[at] ?? '')) continue
-    const end = words.findIndex((word, place) => place > at && (word === ';' || word === '+'))
-    const own = words.slice(at + 1, end < 0 ? undefined : end)
-    if (own.length) started.push({ words: own, redirects: [], ...(command.cwd && { cwd: command.cwd }) })
-    at += own.length
+  let own: string[] | undefined
+  for (const arg of args) {
+    if (/^-(?:exec|ok)(?:dir)?$/.test(arg)) own = []
+    else if (own && (arg === ';' || arg === '+')) {
+      if (own.length) started.push({ words: own, redirects: [], ...(cwd && { cwd }) })
+      own = undefined
+    } else own?.push(arg)
   }
   return started
 }

@@ -51,3 +51,7 @@ export const cdTarget = ({ folder, home }: ShellPlace, args: readonly string[]):
   const path = expandHome(target, home)
   return path === '-' || /[$`*?]/.test(path) ? folder : resolvePath(folder, path)
 }
+
+/** A word without what may stand before a path in it: an option, a name, and the sign for a file's content. */
+export const withoutOption = (word: string): string =>
+  word.replace(/^(?:-{0,2}[\w-]+=|-[a-zA-Z](?=[~/]))?@?(?:file:\/\/)?/, '')

@@ -21,7 +21,11 @@ const mayBe = (part: string, name: string) => {
   if (sign < 0) return part === name
   // A pattern doesn't find hidden files.
   if (sign === 0 && name.startsWith('.') && /[*?[]/.test(part.charAt(0))) return false
-  return name.startsWith(part.slice(0, sign))
+  // What follows the last "*" or "?" ends the name.
+  const ending = /[[{$`]/.test(part)
+    ? ''
+    : part.slice(Math.max(part.lastIndexOf('*'), part.lastIndexOf('?')) + 1)
+  return name.startsWith(part.slice(0, sign)) && name.endsWith(ending)
 }
 
 /** The folders of which a command reads or moves all there is, as it names them. Listing names is no reading. */

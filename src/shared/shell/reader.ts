@@ -12,6 +12,7 @@ type Draft = {
   cwd?: string
   piped?: readonly SimpleCommand[]
   inserted?: SimpleCommand[]
+  sets?: string
 }
 
 const newDraft = (): Draft => ({ words: [], redirects: [] })
@@ -220,7 +221,12 @@ export class ShellReader extends WordReader {
       case 'select':
         this.openBlock()
         if (this.skips(/[ \t]*\(\(/y)) this.calculation()
-        else if (this.skips(/[ \t]+\w+(?:\s+in(?!\S))?/y)) this.command.words.push('echo')
+        else {
+          const [variable] = /\w+/.exec(this.take(/[ \t]+\w+(?:\s+in(?!\S))?/y)) ?? []
+          if (variable === undefined) return true
+          this.command.words.push('echo')
+          this.command.sets = variable
+        }
         return true
       case 'case':
         this.openBlock(true)

@@ -24,9 +24,11 @@ export type SimpleCommand = {
   readonly piped?: readonly SimpleCommand[]
   /** The commands whose output is put into its words or its heredoc. They are on the list as well. */
   readonly inserted?: readonly SimpleCommand[]
+  /** For the list of a `for`: the variable that is each of its words in turn. */
+  readonly sets?: string
   /**
-   * Set on the last record alone, when some of the line couldn't be read; the text that was left is its only word.
-   * Says why, as a sentence about the program: "it's too long to read through". Such a line is never harmless.
+   * Set on a record of its own, the last, when some of the line couldn't be read: why, as a sentence about the
+   * program ("it's too long to read through"). Its only word is the text that was left. Such a line is never harmless.
    */
   readonly unreadable?: string
 }

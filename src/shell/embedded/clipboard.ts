@@ -22,19 +22,21 @@ export class HiddenClipboard {
   static async open(session: CDPSession, onCopy: (copied: Copied) => void): Promise<HiddenClipboard> {
     session.on('Fetch.requestPaused', ({ requestId }) => {
       const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
-      void session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders })
+      void session
+        .send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders })
+        .catch(() => undefined) // The browser ended.
     })
     session.on('Runtime.bindingCalled', ({ payload }) => onCopy(JSON.parse(payload) as Copied))
     await Promise.all([
       session.send('Page.enable'),
       session.send('Fetch.enable'),
-      session.send('Runtime.addBinding', { name: 'tell' }),
       // Only a page that has the focus may read and write.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     ])
     const loaded = new Promise(resolve => session.once('Page.loadEventFired', resolve))
     await session.send('Page.navigate', { url: CLIPBOARD_ORIGIN })
     await loaded
+    await session.send('Runtime.addBinding', { name: 'tell' })
     await session.send('Runtime.evaluate', { expression: SCRIPT })
     return new HiddenClipboard(session)
   }

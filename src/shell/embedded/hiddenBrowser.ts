@@ -95,7 +95,10 @@ export class HiddenBrowser extends EventEmitter<Events> {
 
   /** What its pages copy and paste. */
   clipboard(): Promise<HiddenClipboard> {
-    this.#clipboard ??= this.#openClipboard()
+    if (!this.#clipboard) {
+      this.#clipboard = this.#openClipboard()
+      this.#clipboard.catch(ignoreClosed) // Not everyone who has it opened waits for it.
+    }
     return this.#clipboard
   }
 

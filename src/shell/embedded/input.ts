@@ -4,14 +4,15 @@ import type { HeldKeys, PageInput } from '../../shared/embeddedPages'
 
 export type DirectInput = Exclude<PageInput, { readonly type: 'paste' }>
 
-export const sendInput = async (session: CDPSession, input: DirectInput): Promise<void> => {
+/** `scale` is how much larger the picture is than the page: places count on the picture. */
+export const sendInput = async (session: CDPSession, input: DirectInput, scale: number): Promise<void> => {
   switch (input.type) {
     case 'mouse': {
       const { action, x, y, button, buttons, clicks, held } = input
       await session.send('Input.dispatchMouseEvent', {
         type: MOUSE_ACTIONS[action],
-        x,
-        y,
+        x: x * scale,
+        y: y * scale,
         button: action === 'move' ? firstPressed(buttons) : (BUTTONS[button] ?? 'none'),
         buttons,
         clickCount: clicks,
@@ -20,10 +21,13 @@ export const sendInput = async (session: CDPSession, input: DirectInput): Promis
       return
     }
     case 'wheel': {
-      const { held, type: _, ...place } = input
+      const { x, y, deltaX, deltaY, held } = input
       await session.send('Input.dispatchMouseEvent', {
         type: 'mouseWheel',
-        ...place,
+        x: x * scale,
+        y: y * scale,
+        deltaX,
+        deltaY,
         modifiers: bitsOf(held),
       })
       return

@@ -62,8 +62,8 @@ export class EmbeddedPage extends EventEmitter<Events> {
   #document = ''
   #cursor = ''
   #asks = false
-  /** How many scripts of the engine are running. */
-  #scripts = 0
+  /** How many things are being done that no question of the page may hold up. */
+  #unaskable = 0
   #awake = false
   /** Runs while the engine used the page lately. */
   #used: NodeJS.Timeout | undefined
@@ -117,15 +117,12 @@ export class EmbeddedPage extends EventEmitter<Events> {
 
   /** Resolves when the page has loaded, and fails with the browser's own words when it can't be reached. */
   async load(address: string): Promise<void> {
-    if (!mayOpen(address)) throw new Error('Only web pages can be opened here.')
-    this.#wake()
-    this.#refuse()
-    const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
-    if (errorText) throw new Error(errorText)
-    // Without a loader it was a place on the same page.
-    if (!loaderId) return
-    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(LOAD_MS)])
-    await once(this, 'loaded', { signal }).catch(ignoreClosed)
+    await this.#unasked(async () => {
+      const isDocument = await this.#go(address)
+      if (!isDocument) return
+      const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(LOAD_MS)])
+      await once(this, 'loaded', { signal }).catch(ignoreClosed)
+    })
   }
 
   /** Goes to the page before, if there is one, without waiting until it has loaded. */
@@ -138,38 +135,21 @@ export class EmbeddedPage extends EventEmitter<Events> {
   }
 
   async reload(): Promise<void> {
-    this.#refuse()
-    await onceActive(() => this.#session.send('Page.reload'))
+    await this.#unasked(() => onceActive(() => this.#session.send('Page.reload')))
   }
 
   async stop(): Promise<void> {
     await this.#session.send('Page.stopLoading')
   }
 
-  /**
-   * Runs a script in the page, as if the person had just clicked, and gives its plain result; a promise is waited
-   * for. What the page asks meanwhile is refused, for nobody would answer it.
-   */
+  /** Runs a script as if the person had just clicked, and gives its plain result; a promise is waited for. */
   async run(script: string, limitMs = SCRIPT_MS): Promise<unknown> {
-    this.#wake()
-    this.#scripts++
-    this.#refuse()
-    try {
-      const { result, exceptionDetails: failure } = await within(
-        limitMs,
-        this.#session.send('Runtime.evaluate', {
-          expression: script,
-          awaitPromise: true,
-          returnByValue: true,
-          userGesture: true,
-          timeout: limitMs,
-        }),
-      )
-      if (failure) throw new Error(failure.exception?.description?.split('\n')[0] ?? failure.text)
-      return result.value as unknown
-    } finally {
-      this.#scripts--
-    }
+    const order = { expression: script, awaitPromise: true, returnByValue: true, userGesture: true }
+    const { result, exceptionDetails: failure } = await this.#unasked(() =>
+      within(limitMs, this.#session.send('Runtime.evaluate', { ...order, timeout: limitMs })),
+    )
+    if (failure) throw new Error(failure.exception?.description?.split('\n')[0] ?? failure.text)
+    return result.value as unknown
   }
 
   /** A JPEG of what is visible of the page, in the screen's pixels, and no wider than `maxWidth`. */
@@ -216,7 +196,8 @@ export class EmbeddedPage extends EventEmitter<Events> {
   async heed(command: PageCommand): Promise<void> {
     switch (command.type) {
       case 'load':
-        return await this.load(command.address)
+        await this.#unasked(() => this.#go(command.address))
+        return
       case 'back':
       case 'forward':
       case 'reload':
@@ -236,17 +217,36 @@ export class EmbeddedPage extends EventEmitter<Events> {
   }
 
   #enter(input: PageInput): void {
-    const send = (direct: DirectInput): void => void sendInput(this.#session, direct).catch(ignoreClosed)
+    const send = (direct: DirectInput): void =>
+      void sendInput(this.#session, direct, this.#picture.scale).catch(ignoreClosed)
+    // Any press may copy something, so the clipboard is watched from the first one on.
+    const presses = input.type === 'key' || (input.type === 'mouse' && input.action === 'press')
+    if (presses) void this.#browser.clipboard()
     this.#input = this.#input
       .then(async () => {
-        // A press may copy something, so the clipboard is watched from then on.
-        const clipboard =
-          input.type === 'mouse' && input.action !== 'press' ? undefined : this.#browser.clipboard()
         if (input.type !== 'paste') return send(input)
-        await (await clipboard)?.write(input.copied)
+        const clipboard = await this.#browser.clipboard()
+        await clipboard.write(input.copied)
         for (const press of PASTE) send(press)
       })
       .catch(ignoreClosed)
+  }
+
+  /** Leaves for another address. Gives false when it only was a place on the same page. */
+  async #go(address: string): Promise<boolean> {
+    if (!mayOpen(address)) throw new Error('Only web pages can be opened here.')
+    const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
+    if (errorText) throw new Error(errorText)
+    return loaderId !== undefined
+  }
+
+  async #step(by: 1 | -1): Promise<void> {
+    await this.#unasked(async () => {
+      const { entries, currentIndex } = await this.#history()
+      const entry = entries[currentIndex + by]
+      if (!entry || currentIndex + by < FIRST_ENTRY) return
+      await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    })
   }
 
   #navigated({ parentId, loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
@@ -280,15 +280,6 @@ export class EmbeddedPage extends EventEmitter<Events> {
     return onceActive(() => this.#session.send('Page.getNavigationHistory'))
   }
 
-  async #step(by: 1 | -1): Promise<void> {
-    this.#wake()
-    this.#refuse()
-    const { entries, currentIndex } = await this.#history()
-    const entry = entries[currentIndex + by]
-    if (!entry || currentIndex + by < FIRST_ENTRY) return
-    await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
-  }
-
   #told({ cursor, title }: Told): void {
     if (title !== undefined && title !== this.title) {
       this.#change({ title })
@@ -311,12 +302,24 @@ export class EmbeddedPage extends EventEmitter<Events> {
   #ask({ type, message, defaultPrompt: suggestion = '' }: Protocol.Page.JavascriptDialogOpeningEvent): void {
     this.#asks = true
     if (type === 'beforeunload') void this.#answer(true)
-    else if (!this.#picture.shown || this.#scripts) this.#refuse()
+    else if (!this.#picture.shown || this.#unaskable) this.#refuse()
     else this.#tell({ type: 'question', question: { kind: type, message, suggestion } })
   }
 
   #refuse(): void {
     if (this.#asks) void this.#answer(false)
+  }
+
+  /** Does something that mustn't wait for an answer to what the page asks: that is refused meanwhile. */
+  async #unasked<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#wake()
+    this.#unaskable++
+    this.#refuse()
+    try {
+      return await work()
+    } finally {
+      this.#unaskable--
+    }
   }
 
   async #answer(accept: boolean, promptText?: string): Promise<void> {

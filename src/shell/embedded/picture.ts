@@ -34,9 +34,14 @@ export class PagePicture {
     return this.#view.shown
   }
 
+  /** How much larger the picture is than the page. */
+  get scale(): number {
+    return this.#view.scale
+  }
+
   async resize(): Promise<void> {
     const { width, height, scale } = this.#view
-    // Frames are as large as what is visible, which by itself would leave the scale out.
+    // Frames are as large as what is visible, and the page has to be enlarged to fill them.
     await Promise.all([
       this.#session.send('Emulation.setVisibleSize', {
         width: Math.round(width * scale),
@@ -46,6 +51,7 @@ export class PagePicture {
         width,
         height,
         deviceScaleFactor: scale,
+        scale,
         mobile: false,
         dontSetVisibleSize: true,
       }),

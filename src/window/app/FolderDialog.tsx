@@ -6,6 +6,7 @@ import { errorText } from '../ui/format'
 import { Icon } from '../ui/Icon'
 import { TextField } from '../ui/TextField'
 import { api } from './api'
+import { useStable } from './stable'
 import './FolderDialog.css'
 
 type Asked = { readonly id: number; readonly title: string }
@@ -29,18 +30,17 @@ const FolderDialog = ({ title, onAnswer }: FolderDialogProps) => {
   const [path, setPath] = useState('')
   const [problem, setProblem] = useState<string>()
 
-  const show = async (next: string | null): Promise<void> => {
-    try {
-      const found = await api.listFolders(next)
-      setList(found)
-      setPath(found.path)
-      setProblem(undefined)
-    } catch (error) {
-      setProblem(errorText(error))
-    }
-  }
+  const showList = useStable((found: FolderList) => {
+    setList(found)
+    setPath(found.path)
+    setProblem(undefined)
+  })
+  const fail = useStable((error: unknown) => setProblem(errorText(error)))
+  const show = (next: string | null): Promise<void> => api.listFolders(next).then(showList, fail)
   // Starts in the home folder.
-  useEffect(() => void show(null), [])
+  useEffect(() => {
+    api.listFolders(null).then(showList, fail)
+  }, [showList, fail])
 
   const makeFolder = async (): Promise<void> => {
     if (!list) return
@@ -50,7 +50,7 @@ const FolderDialog = ({ title, onAnswer }: FolderDialogProps) => {
       for (let number = 2; names.has(name); number++) name = `New folder ${number}`
       await show(await api.makeFolder(list.path, name))
     } catch (error) {
-      setProblem(errorText(error))
+      fail(error)
     }
   }
 

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
 import type { OfficeAction } from '../../shared/actions'
 import type { PermissionRequest } from '../../shared/permissions'
+import { registrableDomain } from '../../shared/registrableDomain'
 import { isText } from '../../shared/shapes'
 import { urlHost, visitsWeb } from '../../shared/webHosts'
 import { useView } from '../app/view'
 import { visibleText } from '../markdown/visibleText'
-import { permissionTitle, registrableDomain, StepWhy } from '../pending'
+import { permissionTitle, StepWhy } from '../pending'
 import { Button } from '../ui/Button'
 import './PermissionCard.css'
 

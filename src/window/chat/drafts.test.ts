@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Drafts } from './drafts'
 
 beforeEach(() => {
+  vi.useFakeTimers()
   const entries = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => entries.get(key) ?? null,
@@ -11,11 +12,15 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllGlobals()
 })
 
 /** As after the page has loaded again. */
-const loadedAgain = (): Drafts => new Drafts()
+const loadedAgain = (): Drafts => {
+  vi.runAllTimers()
+  return new Drafts()
+}
 
 test('a draft outlives its page, and a ready-made line goes below it', () => {
   const drafts = new Drafts()
@@ -41,6 +46,7 @@ test('a message that never arrived comes back; one that did stays gone', () => {
     const drafts = new Drafts()
     drafts.set('p:lead', 'Go on.')
     drafts.send('p:lead', 'Go on.', 'm1')
+    vi.clearAllTimers() // the app ends at that moment
     drafts.showing('p:lead', 'm1') // the chat was left and opened again meanwhile
     expect(drafts.get('p:lead')).toBe('')
     return loadedAgain()

@@ -10,6 +10,13 @@ export class Drafts {
   /** The chats with a message on its way that left from this page. */
   readonly #sending = new Set<string>()
   readonly #watchers = new Set<() => void>()
+  /** The chats whose latest text isn't stored yet. */
+  readonly #unstored = new Set<string>()
+
+  constructor() {
+    // A page that loads again or closes tells of it; only a crash costs the last moment of typing.
+    globalThis.addEventListener?.('pagehide', () => this.#store())
+  }
 
   /** A chat's unsent text, "" when there is none. */
   get(chatKey: string): string {
@@ -22,7 +29,9 @@ export class Drafts {
 
   set(chatKey: string, text: string): void {
     this.#texts.set(chatKey, text)
-    remember(draftOf(chatKey), text || null)
+    // Storing takes too long to do it at every key.
+    if (!this.#unstored.size) setTimeout(() => this.#store(), STORE_MS)
+    this.#unstored.add(chatKey)
     for (const watcher of this.#watchers) watcher()
   }
 
@@ -38,6 +47,7 @@ export class Drafts {
     remember(sendingOf(chatKey), `${newestId}\n${text}`)
     const draft = this.get(chatKey)
     this.set(chatKey, draft.startsWith(text) ? draft.slice(text.length) : draft)
+    this.#store() // or after a crash the message would be there twice
   }
 
   /**
@@ -57,7 +67,14 @@ export class Drafts {
     this.#watchers.add(watcher)
     return () => this.#watchers.delete(watcher)
   }
+
+  #store(): void {
+    for (const chatKey of this.#unstored) remember(draftOf(chatKey), this.get(chatKey) || null)
+    this.#unstored.clear()
+  }
 }
+
+const STORE_MS = 300
 
 const draftOf = (chatKey: string): string => storageKey(`draft:${chatKey}`)
 const sendingOf = (chatKey: string): string => storageKey(`sending:${chatKey}`)

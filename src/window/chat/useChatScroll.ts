@@ -50,14 +50,16 @@ export const useChatScroll = ({
       onLoadOlder: () => loadOlder(),
     })
     scroll.current = opened
-    const sizes = new ResizeObserver(() => {
+    const contents = new ResizeObserver(() => opened.resized())
+    contents.observe(column.current)
+    const composer = new ResizeObserver(() => {
       publishHeight()
       opened.resized()
     })
-    sizes.observe(column.current)
-    sizes.observe(floating)
+    composer.observe(floating)
     return () => {
-      sizes.disconnect()
+      contents.disconnect()
+      composer.disconnect()
       scrolls.set(chatKey, opened.close())
     }
   }, [chatKey, scrolls])

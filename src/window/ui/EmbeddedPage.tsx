@@ -113,7 +113,6 @@ export const EmbeddedPage = ({
 
   return (
     <div className="embedded-page">
-      <canvas ref={canvas} />
       <textarea
         ref={surface}
         aria-label={state?.title ? `${label}: ${state.title}` : label}
@@ -121,6 +120,7 @@ export const EmbeddedPage = ({
         autoComplete="off"
         {...inputHandlers({ send: link.tell, keepsKey })}
       />
+      <canvas ref={canvas} />
       {question && <Question {...question} from={state?.address} page={surface} onAnswer={answer} />}
       {problem && (
         <Empty icon="warning" title={problem}>

@@ -24,14 +24,21 @@ export const watchView = (element: Element, onChange: (view: PageView) => void):
     onScreen = entries.at(-1)?.isIntersecting ?? false
     look()
   })
-  // In the screen's pixels, it also changes with the zoom and between two screens.
-  sizes.observe(element, { box: 'device-pixel-content-box' })
+  sizes.observe(element)
   places.observe(element)
-  document.addEventListener('visibilitychange', look)
+  const done = new AbortController()
+  document.addEventListener('visibilitychange', look, { signal: done.signal })
+  /** The scale changes with the zoom, and between two screens. */
+  const watchScale = (): void => {
+    look()
+    const unchanged = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
+    unchanged.addEventListener('change', watchScale, { once: true, signal: done.signal })
+  }
+  watchScale()
   return () => {
+    done.abort()
     sizes.disconnect()
     places.disconnect()
-    document.removeEventListener('visibilitychange', look)
   }
 }
 

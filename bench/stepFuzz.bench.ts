@@ -1,0 +1,45 @@
+/** A million made-up commands of agents: whether the judgement misses a risk or throws, and its longest time for one. */
+import { diskForStep } from '../src/main/steps/disk'
+import { programRisksForStep } from '../src/main/steps/programRisks'
+import { stepRisk } from '../src/main/steps/stepRisk'
+import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
+import { SHOP } from '../test/kit/stepScene'
+import { print } from './ratio'
+
+const COMMANDS = 1_000_000
+/** Other programs hold one judgement up now and then, but not the same one every time. */
+const TRIES = 20
+
+const random = randomFrom(Date.now())
+let missed = 0
+let thrown = 0
+let longest = 0
+
+for (let count = 0; count < COMMANDS; count++) {
+  const command = shellLine(random).replaceAll(PLANTED, 'git push')
+  try {
+    if (!judge(command)) missed += 1
+    const broken = mangled(command, random)
+    let ms = timeOf(broken)
+    for (let tries = 1; tries < TRIES && ms > longest; tries++) ms = Math.min(ms, timeOf(broken))
+    longest = Math.max(longest, ms)
+  } catch {
+    thrown += 1
+  }
+}
+
+print('Risks missed in a million commands', String(missed), 'none')
+print('Commands that made the judgement throw', String(thrown), 'none')
+print('The longest time for one command', `${longest.toFixed(1)} ms`, 'at most 10 ms')
+if (missed || thrown) process.exitCode = 1
+
+function judge(command: string) {
+  const scene = { ...SHOP, disk: diskForStep(), programRisks: programRisksForStep() }
+  return stepRisk('Bash', { command }, scene)
+}
+
+function timeOf(command: string): number {
+  const started = performance.now()
+  judge(command)
+  return performance.now() - started
+}

@@ -1,0 +1,174 @@
+/** What one simple command would do that needs the person, told by its program and its arguments alone. */
+import { commandWords, programName } from '../../shared/shell/commandWords'
+import { gitSubcommand } from '../../shared/shell/gitSubcommand'
+import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { changedPaths } from './changedPaths'
+import { staysInside, wholePath } from './places'
+import { plainOf } from './programArguments'
+import type { RiskFinding, StepScene } from './scene'
+import { hostSentTo, WEB_CLIENTS } from './webRequest'
+
+/** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
+export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
+  const words = commandWords(command.words)
+  const [first, ...args] = words
+  const program = programName(first)
+  if (ADMINISTRATION.test(program) || words.includes('sudo'))
+    return finding(program === 'softwareupdate' ? 'install' : 'admin', words.join(' '))
+  const call: Call = { program, args, plain: plainOf(args), scene }
+  return installs(call) ?? signsIn(call) ?? sends(call) ?? changesOutside(command, scene) ?? deletesMuch(call)
+}
+
+const ADMINISTRATION =
+  /^(?:sudo|su|doas|launchctl|systemsetup|dscl|csrutil|spctl|networksetup|scutil|pmset|kextload|softwareupdate)$/
+
+type Call = {
+  readonly program: string
+  readonly args: readonly string[]
+  /** The arguments that aren't options. The first is often a subcommand. */
+  readonly plain: readonly string[]
+  readonly scene: StepScene
+}
+
+const finding = (risk: RiskFinding['risk'], target?: string): RiskFinding => ({
+  risk,
+  ...(target && { target }),
+})
+
+const installs = ({ program, args, plain }: Call): RiskFinding | undefined => {
+  const [sub = '', second = ''] = plain
+  const found = (words: RegExp) => finding('install', plain.filter(word => !words.test(word)).join(' '))
+  switch (program) {
+    case 'brew':
+    case 'port':
+    case 'mas':
+      return /^(?:(?:re)?install|upgrade|tap)$/.test(sub)
+        ? finding('install', plain.slice(1).join(' '))
+        : undefined
+    case 'apt':
+    case 'apt-get':
+    case 'yum':
+    case 'dnf':
+    case 'apk':
+    case 'pacman':
+      return /^(?:install|add|upgrade)$/.test(sub) ? finding('install', plain.slice(1).join(' ')) : undefined
+    case 'npm':
+    case 'pnpm':
+    case 'yarn':
+    case 'bun': {
+      const isGlobal = sub === 'global' || args.some(arg => /^(?:-g|--global|--location=global)$/.test(arg))
+      const adds = /^(?:i|install|add|global)$/
+      return isGlobal && adds.test(sub) ? found(adds) : undefined
+    }
+    case 'pip':
+    case 'pip3':
+    case 'pipx':
+    case 'gem':
+    case 'cargo':
+    case 'go':
+    case 'uv': {
+      const adds =
+        sub === 'install' || (program === 'uv' && /^(?:pip|tool) install$/.test(`${sub} ${second}`))
+      return adds ? found(/^(?:install|pip|tool)$/) : undefined
+    }
+    default:
+      return /^python[\d.]*$/.test(program) && /^-m pip\S* install$/.test(args.slice(0, 3).join(' '))
+        ? finding('install', plain.slice(2).join(' '))
+        : undefined
+  }
+}
+
+const signsIn = ({ program, plain }: Call): RiskFinding | undefined => {
+  const [sub = '', second = ''] = plain
+  const signs =
+    (HAS_LOGIN.test(program) && (sub === 'login' || (sub === 'auth' && second.includes('login')))) ||
+    (program === 'gcloud' && sub === 'auth') ||
+    (program === 'aws' && /^(?:configure|sso)$/.test(sub)) ||
+    (program === 'security' && /password|unlock/.test(sub))
+  return signs ? finding('signin', program) : undefined
+}
+
+const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|fly|flyctl|supabase)$/
+
+const sends = ({ program, args, plain, scene }: Call): RiskFinding | undefined => {
+  if (WEB_CLIENTS.test(program)) {
+    const host = hostSentTo(program, args, scene.trusts)
+    return host === undefined ? undefined : finding('send', host)
+  }
+  switch (program) {
+    case 'mail':
+    case 'mailx':
+    case 'sendmail':
+    case 'msmtp':
+    case 'mutt':
+    case 'ssmtp':
+    case 'nc':
+    case 'ncat':
+    case 'telnet':
+    case 'ftp':
+    case 'sftp':
+      return finding('send', plain.find(word => word.includes('@')) ?? plain[0])
+    case 'osascript':
+      return /\b(?:Mail|Messages|send|outgoing message)\b/.test(args.join(' ')) ? finding('send') : undefined
+    case 'git': {
+      const at = gitSubcommand(args)
+      return args[at] === 'push' ? finding('send', plainOf(args.slice(at + 1))[0] ?? 'origin') : undefined
+    }
+    case 'gh':
+      return changesGitHub(plain, args) ? finding('send', 'GitHub') : undefined
+    case 'scp':
+    case 'rsync': {
+      const remote = plain.find(word => /^[^/.~:][^/:]*:/.test(word))
+      return remote === undefined ? undefined : finding('send', remote.slice(0, remote.indexOf(':')))
+    }
+    case 'aws': {
+      const bucket = plain.slice(2).find(word => word.startsWith('s3://'))
+      const copies = plain[0] === 's3' && /^(?:cp|mv|sync)$/.test(plain[1] ?? '')
+      return copies && bucket !== undefined ? finding('send', bucket) : undefined
+    }
+    default:
+      return undefined
+  }
+}
+
+const changesGitHub = ([sub = '', action = '']: readonly string[], args: readonly string[]) =>
+  sub === 'api'
+    ? args.some(arg => /^(?:-[XfF]|--(?:method|field|raw-field|input)(?:=|$))/.test(arg))
+    : /^(?:issue|pr|release|gist|repo)$/.test(sub) &&
+      /^(?:create|comment|merge|close|edit|delete|review|upload)$/.test(action)
+
+const changesOutside = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
+  const outside = changedPaths(command).find(({ path, removes }) => !staysInside(path, scene, { removes }))
+  return outside && finding('outside', wholePath(outside.path, scene))
+}
+
+/** Whether the arguments of `rm` let it remove folders with all they hold. */
+export const removesFolders = (args: readonly string[]): boolean =>
+  args.some(arg => /^-[a-zA-Z]*[rR]|^--recursive$/.test(arg))
+
+/** How many files a command may delete by name. */
+const FEW = 10
+
+const deletesMuch = ({ program, args, plain }: Call): RiskFinding | undefined => {
+  if (program === 'rm') {
+    // Behind `xargs` nobody knows how many there will be.
+    const named = plain.filter(path => path !== '{}')
+    const isMuch =
+      removesFolders(args) || named.some(path => /[*?]/.test(path)) || !named.length || named.length > FEW
+    return isMuch ? finding('delete', named.join(' ')) : undefined
+  }
+  if (program === 'find') {
+    const deletes = args.some(
+      (arg, at) => arg === '-delete' || (/^-exec(?:dir)?$/.test(arg) && programName(args[at + 1]) === 'rm'),
+    )
+    return deletes ? finding('delete', plain[0]) : undefined
+  }
+  if (program !== 'git') return undefined
+  const at = gitSubcommand(args)
+  const options = args.slice(at + 1)
+  const discards =
+    args[at] === 'clean'
+      ? options.some(arg => /^-[a-zA-Z]*f|^--force$/.test(arg))
+      : args[at] === 'reset' && options.includes('--hard')
+  return discards ? finding('delete', "the folder's unsaved changes") : undefined
+}

@@ -1,0 +1,69 @@
+import { allCommands } from '../../shared/shell/allCommands'
+import { commandText } from '../../shared/shell/commandText'
+import { commandWords, programName } from '../../shared/shell/commandWords'
+import { gitSubcommand } from '../../shared/shell/gitSubcommand'
+import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { WRITE_TOOLS } from '../../shared/tools'
+import { STREAMS } from './changedPaths'
+import { removesFolders } from './commandRisk'
+import { type Ground, staysInside, wholePath } from './places'
+import { plainOf } from './programArguments'
+import { writtenFile } from './stepRisk'
+import { withVariables } from './withVariables'
+
+/**
+ * Why a step mustn't be taken while nobody watches, whatever the agent may do otherwise; nothing for most steps. Reads
+ * on after "it ".
+ */
+export const destructiveReason = (
+  tool: string,
+  input: Readonly<Record<string, unknown>>,
+  ground: Ground,
+): string | undefined => {
+  if (WRITE_TOOLS.has(tool)) {
+    const file = writtenFile(input)
+    return file && !staysInside(file, ground) ? `writes ${file}, outside the project` : undefined
+  }
+  const line = tool === 'Bash' ? commandText(input.command) : undefined
+  if (line === undefined) return undefined
+  for (const command of withVariables(allCommands(line, ground))) {
+    const reason = commandReason(command, { ...ground, folder: command.cwd ?? ground.folder })
+    if (reason) return reason
+  }
+  return ground.disk.isSpent() ? UNREAD : undefined
+}
+
+const UNREAD = "runs a command that can't be read through"
+
+const commandReason = (command: SimpleCommand, ground: Ground): string | undefined => {
+  if (command.unreadable !== undefined) return UNREAD
+  const words = commandWords(command.words)
+  const [first, ...args] = words
+  const program = programName(first)
+  if (program === 'sudo' || words.includes('sudo')) return 'runs a command with sudo'
+  if (program === 'git' && forcesPush(args)) return 'force-pushes'
+  const plain = plainOf(args)
+  if (program === 'rm') {
+    const outside = plain.find(path => !staysInside(path, ground, { removes: true }))
+    if (outside !== undefined) return `deletes ${outside}, outside the project`
+    if (removesFolders(args) && plain.some(path => holdsProject(path, ground)))
+      return 'deletes the whole project'
+  }
+  const written = [...(program === 'tee' ? plain : []), ...command.redirects]
+  const outside = written.find(path => !STREAMS.test(path) && !staysInside(path, ground))
+  return outside === undefined ? undefined : `writes ${outside}, outside the project`
+}
+
+const forcesPush = (args: readonly string[]) => {
+  const at = gitSubcommand(args)
+  return (
+    args[at] === 'push' &&
+    args.slice(at + 1).some(arg => /^(?:-[a-zA-Z]*f|--force(?:-with-lease)?(?:=|$)|\+)/.test(arg))
+  )
+}
+
+/** Whether a path is a working folder, all there is in one, or the history of its versions. */
+const holdsProject = (path: string, ground: Ground) => {
+  const whole = wholePath(path.replace(/\/\*$|^\*$/, '/.'), ground)
+  return ground.roots.some(root => [root, `${root}/.git`].some(place => wholePath(place, ground) === whole))
+}

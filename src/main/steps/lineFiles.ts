@@ -1,0 +1,121 @@
+/** Programs as they will be when a command runs: earlier commands of its line may write them first. */
+import { basename, join } from 'node:path'
+import { commandWords, programName } from '../../shared/shell/commandWords'
+import { gitSubcommand } from '../../shared/shell/gitSubcommand'
+import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { changedPaths } from './changedPaths'
+import { wholePath } from './places'
+import { type ProgramText, readProgram } from './readProgram'
+import type { Disk, StepScene } from './scene'
+import { WEB_CLIENTS } from './webRequest'
+
+export const MADE_IN_STEP = "it's made in the same step, so it can't be read first"
+
+/** The files that a command finds. All paths are absolute. */
+export type StepFiles = {
+  /** The command's folder. */
+  readonly folder: string
+  /** What earlier commands of the step put into a file. */
+  readonly writesTo: (path: string) => readonly Written[]
+  /** Whether an earlier command brought in files whose names the step doesn't tell. */
+  readonly hasFetched: boolean
+  readonly isFile: (path: string) => boolean
+  readonly textOf: (path: string) => ProgramText | undefined
+}
+
+/** What one command of a line puts into a file. Nothing is known of it when there is no text. */
+type Written = { readonly at: number; readonly text?: string }
+
+/** What the commands of a line write, by where they write it. */
+export type LineWrites = {
+  readonly files: ReadonlyMap<string, readonly Written[]>
+  /** The first command that brings in files whose names the line doesn't tell; Infinity when there is none. */
+  readonly fetches: number
+}
+
+export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): LineWrites => {
+  const files = new Map<string, Written[]>()
+  commands.forEach((command, at) => {
+    const ground = { ...scene, folder: command.cwd ?? scene.folder }
+    const written = { at, ...writtenText(command) }
+    for (const path of makes(command)) {
+      const key = keyOf(wholePath(path, ground), scene.disk)
+      const writes = files.get(key) ?? []
+      writes.push(written)
+      files.set(key, writes)
+    }
+  })
+  const fetches = commands.findIndex(bringsFiles)
+  return { files, fetches: fetches < 0 ? Infinity : fetches }
+}
+
+const keyOf = (path: string, { ignoresCase }: Disk) => (ignoresCase ? path.toLowerCase() : path)
+
+/** The files whose text a command writes, as it names them. */
+const makes = (command: SimpleCommand): readonly string[] => {
+  const words = commandWords(command.words)
+  const program = programName(words[0])
+  const changed = KEEP_TEXT.test(program)
+    ? command.redirects
+    : changedPaths(command).flatMap(({ path, removes, gets = [] }) =>
+        removes ? [] : [path, ...gets.map(name => join(path, name))],
+      )
+  if (!WEB_CLIENTS.test(program)) return changed
+  // Downloads are often named as they are on the web.
+  const names = words
+    .filter(word => /^https?:/i.test(word))
+    .map(address => basename(address.replace(/[?#].*/s, '')))
+  return [...changed, ...names]
+}
+
+/** Programs that change something about a file but not its text. */
+const KEEP_TEXT = /^(?:chmod|chown|touch|mkdir|rm|rmdir|unlink|trash)$/
+
+const writtenText = ({ words, redirects, heredoc, inserted }: SimpleCommand): Pick<Written, 'text'> => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  // An edit in place puts in no more than stands in its own words.
+  if (/^(?:sed|perl)$/.test(program) && !redirects.length) return { text: args.join('\n') }
+  return /^(?:cat|tee)$/.test(program) && heredoc !== undefined && !inserted ? { text: heredoc } : {}
+}
+
+const bringsFiles = ({ words }: SimpleCommand) => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  if (program === 'git')
+    return /^(?:clone|pull|fetch|checkout|switch|submodule)$/.test(args[gitSubcommand(args)] ?? '')
+  return WEB_CLIENTS.test(program) || /^(?:(?:bsd|g)?tar|unzip|7z|gunzip|scp|rsync|gh|svn)$/.test(program)
+}
+
+/**
+ * The files that the command at this place of a line finds; the scene's folder is its own. When the line is a
+ * program's, `outer` are the files that the program finds.
+ */
+export const filesBefore = (
+  { files, fetches }: LineWrites,
+  at: number,
+  { scene, outer }: { readonly scene: StepScene; readonly outer: StepFiles | undefined },
+): StepFiles => {
+  const { folder, disk } = scene
+  const hasFetched = fetches < at || outer?.hasFetched === true
+  const writesTo = (path: string) => [
+    ...(outer?.writesTo(path) ?? []),
+    ...(files.get(keyOf(path, disk)) ?? []).filter(written => written.at < at),
+  ]
+  return {
+    folder,
+    writesTo,
+    hasFetched,
+    isFile: path => writesTo(path).length > 0 || (disk.realPath(path) !== undefined && !disk.isFolder(path)),
+    textOf: path => {
+      const writes = writesTo(path)
+      if (writes.some(({ text }) => text === undefined)) return { why: MADE_IN_STEP }
+      const found = readProgram(path, scene)
+      if (found && 'why' in found) return found
+      // What is there already may stay: the new text may only be added.
+      if (found || writes.length)
+        return { text: [found?.text, ...writes.map(({ text }) => text)].filter(Boolean).join('\n') }
+      return hasFetched && disk.realPath(path) === undefined ? { why: MADE_IN_STEP } : undefined
+    },
+  }
+}

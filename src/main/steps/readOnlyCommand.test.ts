@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { readOnlyCommand } from './readOnlyCommand'
+
+test.each([
+  [''],
+  ['A=1'],
+  ['cd src && ls -la 2> /dev/null | head -5'],
+  ['git -C ../site log --oneline -5 && git branch'],
+  ["find . -name '*.ts' | xargs grep -n todo"],
+  ['for f in *.md; do wc -l "$f"; done'],
+])('%j only looks', line => {
+  expect(readOnlyCommand(line)).toBe(true)
+})
+
+test.each([
+  ['npm test'],
+  ['ls > files.txt'],
+  ['git branch -D old'],
+  ['git diff --output=a.txt'],
+  ['git -C ../site commit -am done'],
+  ['/usr/bin/find . -delete'],
+  ["find . -exec sh -c 'rm a' ';'"],
+  ['sort -uo names.txt names.txt'],
+  ['echo "Pushed: $(git push 2>&1)"'],
+  ['cat `touch a`'],
+  ['ls "'],
+])('%j does more', line => {
+  expect(readOnlyCommand(line)).toBe(false)
+})

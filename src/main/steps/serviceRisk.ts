@@ -1,0 +1,20 @@
+import type { RiskFinding } from './scene'
+
+/**
+ * What an action of a connected service would do that needs the person. Only its name tells, and services name their
+ * actions in many ways, so the words count within others too.
+ */
+export const serviceRisk = (service: string, action: string): RiskFinding | undefined => {
+  const risk = ACTIONS.find(([, words]) => words.test(action))?.[0]
+  return risk && { risk, target: service }
+}
+
+const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], words: RegExp])[] = [
+  ['spend', /pay|charge|purchase|checkout|order|subscri|invoice|refund|transfer/i],
+  ['signin', /login|sign_?in|auth/i],
+  [
+    'send',
+    /send|post|publish|reply|forward|draft|tweet|comment|message|invite|share|create_event|schedule|email/i,
+  ],
+  ['delete', /delete|remove|trash|archive|purge/i],
+]

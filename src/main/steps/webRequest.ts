@@ -1,0 +1,68 @@
+/** Requests that programs make from the command line, and where they send something. */
+import { isThisComputer, webAddress } from '../../shared/webHosts'
+import { CURL_VALUES } from './changedPaths'
+import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
+
+/** The programs that make web requests. */
+export const WEB_CLIENTS = /^(?:curl|wget|https?|xh)$/
+
+/** The host to which such a program sends something, unless it is this computer or a trusted one. */
+export const hostSentTo = (
+  program: string,
+  args: readonly string[],
+  trusts: (host: string) => boolean,
+): string | undefined => {
+  const { sends, addresses } = requestOf(program, args)
+  return sends ? hostsOf(addresses).find(host => !isLocal(host) && !trusts(host)) : undefined
+}
+
+/** Servers under development often name their address this way. */
+const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
+
+type Request = { readonly sends: boolean; readonly addresses: readonly string[] }
+
+const requestOf = (program: string, args: readonly string[]): Request => {
+  if (program === 'curl') {
+    const given = programArguments(args, CURL_VALUES, CURL_LONG_VALUES)
+    return {
+      sends: changes(valuesOf(given, 'X', 'request')) || has(given, CURL_DATA),
+      addresses: [...valuesOf(given, 'url'), ...given.plain],
+    }
+  }
+  if (program === 'wget') {
+    const given = programArguments(args, 'O:P:o:a:e:t:T:w:Q:U:i:B:l:A:R:D:I:X:', WGET_LONG_VALUES)
+    return { sends: changes(valuesOf(given, 'method')) || has(given, WGET_DATA), addresses: given.plain }
+  }
+  // These take the method as a word of its own, and data as words such as "name=Ann" and "file@list.csv".
+  const { plain } = programArguments(args, 'a:A:o:p:s:', ['auth', 'output', 'print', 'session', 'timeout'])
+  const [method = ''] = plain
+  const addresses = plain.slice(/^[a-z]+$/i.test(method) && plain.length > 1 ? 1 : 0)
+  const hasData = addresses.slice(1).some(item => /^[^=:@]+(?::?=(?!=)|@)/.test(item))
+  return { sends: /^(?:post|put|patch|delete)$/i.test(method) || hasData, addresses: addresses.slice(0, 1) }
+}
+
+const changes = (methods: readonly string[]) =>
+  methods.some(method => method && !/^(?:get|head|options)$/i.test(method))
+
+const has = ({ options }: ProgramArguments, names: RegExp) => options.some(({ name }) => names.test(name))
+
+const CURL_DATA = /^(?:[dFT]|data(?:-.*)?|form(?:-string)?|json|upload-file)$/
+const WGET_DATA = /^(?:post|body)-(?:data|file)$/
+
+const CURL_LONG_VALUES =
+  'request url data data-raw data-binary data-ascii data-urlencode form form-string json upload-file header user user-agent referer proxy cookie cookie-jar output output-dir write-out max-time connect-timeout retry retry-delay retry-max-time cacert cert key resolve connect-to range config limit-rate'.split(
+    ' ',
+  )
+const WGET_LONG_VALUES =
+  'method post-data post-file body-data body-file header user password user-agent referer output-document directory-prefix timeout tries'.split(
+    ' ',
+  )
+
+/** The hosts among these words: those of whole addresses or, when there are none, of bare domains and numbers. */
+const hostsOf = (words: readonly string[]): readonly string[] => {
+  const whole = words.filter(word => /^https?:\/\//i.test(word))
+  const addresses = whole.length ? whole : words.filter(word => BARE_HOST.test(word))
+  return addresses.flatMap(address => webAddress(address)?.hostname || [])
+}
+
+const BARE_HOST = /^(?:[\w-][\w.-]*\.(?:[a-z]{2,}|\d+)|\[[\da-f:.]+\])(?=[:/?#]|$)/i
