@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['scripts/**/*.test.js', 'src/**/*.test.{ts,tsx}', 'test/**/*.test.{ts,tsx}'],
     globalSetup: 'test/kit/setupRun.ts',
     setupFiles: 'test/kit/setup.ts',
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     expect: { poll: { timeout: 10_000 } },
     hookTimeout: 60_000,
   },

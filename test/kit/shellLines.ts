@@ -33,7 +33,8 @@ export const mangled = (line: string, random: Random): string => {
   return text
 }
 
-const SIGNS = [
+/** What shells give a meaning to, and look-alikes. */
+export const SIGNS: readonly string[] = [
   ...'\'"`$(){}[]<>|&;#\\ \n\t\0\r=~*!-é'.split(''),
   '$(',
   '$((',

@@ -1,6 +1,7 @@
 /** The files and folders that a command writes, moves or removes, as it names them. */
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { LONGEST_PATH } from './places'
 import { plainOf, programArguments, valuesOf } from './programArguments'
 
 export type ChangedPath = {
@@ -15,7 +16,7 @@ export type ChangedPath = {
 export const changedPaths = ({ words, redirects }: SimpleCommand): readonly ChangedPath[] => {
   const [program, ...args] = commandWords(words)
   return [...changedBy(programName(program), args), ...written(redirects)].filter(
-    ({ path }) => path && !STREAMS.test(path),
+    ({ path }) => path && path.length <= LONGEST_PATH && !STREAMS.test(path),
   )
 }
 

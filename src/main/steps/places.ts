@@ -15,7 +15,7 @@ export const wholePath = (path: string, { folder, home }: Pick<Ground, 'folder' 
   resolvePath(folder, expandHome(path.slice(0, LONGEST_PATH), home))
 
 /** No system opens a longer path. */
-const LONGEST_PATH = 4096
+export const LONGEST_PATH = 4096
 
 /**
  * Whether a path that a step changes lies inside, both as it is written and where links lead it. Removing or moving a

@@ -7,8 +7,8 @@ import { TOO_DEEP, TOO_LONG } from './wordReader'
 const DEEPEST = 5
 
 /** How many characters of code are read besides the line itself, and as how many each piece counts at least. */
-const MOST_CODE = 200_000
-const LEAST_PIECE = 200
+const MOST_CODE = 100_000
+const LEAST_PIECE = 1000
 
 /**
  * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`

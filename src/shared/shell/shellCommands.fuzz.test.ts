@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mangled, PLANTED, randomFrom, shellLine } from '../../../test/kit/shellLines'
+import { mangled, PLANTED, randomFrom, shellLine, SIGNS } from '../../../test/kit/shellLines'
 import { allCommands } from './allCommands'
 
 const PLACE = { folder: '/work/shop', home: '/home/ann' }
@@ -21,4 +21,22 @@ test('no accident makes the reader throw, or give a record without words', () =>
     const line = mangled(shellLine(random), random)
     if (allCommands(line, PLACE).some(({ words }) => words.length === 0)) expect.fail(line)
   }
+})
+
+const OPENINGS = [
+  'a=(',
+  '[[ ',
+  'case a in ',
+  'if ',
+  'for a in ',
+  'f() {',
+  'a | ',
+  'eval ',
+  '${a:-',
+  '$(cat <<E\n',
+  'cd a;',
+]
+
+test.each([...SIGNS, ...OPENINGS])('nor does %j, however often it comes', sign => {
+  expect(allCommands(sign.repeat(190_000 / sign.length), PLACE).length).toBeLessThan(2000)
 })

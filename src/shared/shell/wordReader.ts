@@ -50,7 +50,7 @@ export abstract class WordReader {
       if (this.skips(/[<>]\(/y) || (word === '=' && this.skips(/\(/y))) {
         this.deeper(() => this.insertedCommands(char, ')'))
       } else if (word && !this.sees(/\([ \t]*\)/y) && this.skips(/\(/y)) {
-        if (/^\w+\+?=$/.test(word)) this.listedWords()
+        if (/^\w+\+?=$/.test(word)) this.deeper(() => this.listedWords())
         // A pattern for the names of files.
         else this.brackets()
       } else return word

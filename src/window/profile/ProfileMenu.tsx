@@ -52,13 +52,14 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
         className="profile-button"
         data-tour="profile"
         data-tip={tip}
-        aria-label={compact ? name : undefined}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => turn(!open)}
       >
         <PersonAvatar name={name} withStatus={view === 'developer'} />
-        {!compact && (
+        {compact ? (
+          <span className="spoken">{name}</span>
+        ) : (
           <span className="profile-words">
             <span className="clip">{name}</span>
             {view === 'simple' ? (

@@ -1,0 +1,131 @@
+/** What an agent may do by itself: each of its steps is judged by who it is, how it runs and where it works. */
+import { resolve } from 'node:path'
+import type { CardInput } from '../../shared/board'
+import { DESTRUCTIVE_OPTIONS } from '../../shared/board'
+import { clip } from '../../shared/cutText'
+import type { PermissionRequest } from '../../shared/permissions'
+import { commandText } from '../../shared/shell/commandText'
+import { appView, askBeforeSteps } from '../appView'
+import { readsProtected } from '../protectedPaths'
+import { changesWhatRuns } from '../steps/changesWhatRuns'
+import { destructiveReason } from '../steps/destructiveReason'
+import { readOnlyCommand } from '../steps/readOnlyCommand'
+import { type ReadVerdict, readVerdict } from '../steps/readPlaces'
+import { readTargets } from '../steps/readTargets'
+import type { RiskFinding, StepScene } from '../steps/scene'
+import { sceneForStep } from '../steps/sceneForStep'
+import { stepRisk, writtenFile } from '../steps/stepRisk'
+import type { LiveAgent } from './liveAgent'
+import type { Office } from './office'
+import { callKey } from './permissions'
+
+type Input = PermissionRequest['input']
+
+const LONGEST_COMMAND = 200
+
+export const stepJudgementMethods = {
+  /** Whether an agent takes ordinary steps without asking. In the Focused view most do. */
+  handsOff(this: Office, agent: LiveAgent): boolean {
+    if (appView() !== 'simple' || askBeforeSteps()) return false
+    const mode = this.liveMode(agent)
+    return mode === 'acceptEdits' || mode === 'auto'
+  },
+
+  /** What a step would do that needs the person; nothing for an ordinary one. */
+  stepAsk(this: Office, agent: LiveAgent, toolName: string, input: Input): RiskFinding | undefined {
+    const { page: _, ...own } = input
+    const isOnPage = /^mcp__browser__browser_(?:click|type)$/.test(toolName)
+    const page = isOnPage ? this.browser.pageFacts() : undefined
+    // What an agent says of the page doesn't count.
+    const judged = isOnPage ? { ...own, ...(page && { page }) } : input
+    return stepRisk(judgedAs(toolName, input), judged, this.sceneOf(agent))
+  },
+
+  /**
+   * Whether a step needs the person even where Claude Code would take it unasked, because of its mode or a rule that
+   * allows such steps. An agent that may do everything is never held up.
+   */
+  mustAsk(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
+    if (this.liveMode(agent) === 'bypassPermissions') return false
+    if (this.changesWhatRuns(agent, toolName, input)) return true
+    const line = commandText(input.command)
+    // Whoever reviews a card looks at it and changes nothing.
+    if (agent.turn?.cardId !== undefined && line !== undefined && !readOnlyCommand(line)) return true
+    return appView() === 'simple' && this.stepAsk(agent, toolName, input) !== undefined
+  },
+
+  /** Whether a step runs without asking. */
+  goesAhead(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
+    return this.handsOff(agent) && !this.mustAsk(agent, toolName, input)
+  },
+
+  /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */
+  changesWhatRuns(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
+    return changesWhatRuns(judgedAs(toolName, input), input, this.sceneOf(agent))
+  },
+
+  /** Whether a step would read or search the app's own files. */
+  readsAppFiles(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
+    const folder = workFolder(agent)
+    return readsProtected(judgedAs(toolName, input), input, folder, [folder, this.folder])
+  },
+
+  /** What stands in the way of the places that a step reads. Outside the Focused view, agents read what they want. */
+  readCheck(this: Office, agent: LiveAgent, toolName: string, input: Input): ReadVerdict | undefined {
+    if (appView() !== 'simple' || this.readsAppFiles(agent, toolName, input)) return undefined
+    const scene = this.sceneOf(agent)
+    const places = readTargets(judgedAs(toolName, input), input, scene)
+    return places.length ? readVerdict(places, scene, this.settings.readFolders ?? []) : undefined
+  },
+
+  /**
+   * Stops a card's turn before a step that only the person may approve, and puts the question on the card. Gives why,
+   * or nothing when the step may go ahead.
+   */
+  destructive(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    callId?: string,
+  ): string | undefined {
+    const { abort } = agent
+    const task = this.taskById(agent.turn?.taskId)
+    if (!task) return undefined
+    const reason = destructiveReason(judgedAs(toolName, input), input, this.sceneOf(agent))
+    const key = callKey(toolName, input)
+    if (!reason || this.allowedOnce(agent, key, callId)) return undefined
+    // Of several such steps the person is asked about the first, so their answer must count for that one.
+    if (agent.pendingPark?.reason !== 'destructive') {
+      this.updateTask(task, { blockedCall: key })
+      agent.pendingPark = destructivePark(toolName, input, reason)
+    }
+    // The agent hears why before its turn ends.
+    setImmediate(() => abort?.abort())
+    return reason
+  },
+
+  /** Where an agent's next step is taken, and what is known there. */
+  sceneOf(this: Office, agent: LiveAgent): StepScene {
+    return sceneForStep([resolve(workFolder(agent)), this.folder], {
+      trusts: host => this.usesSite(host),
+      ownServers: agent.turn?.ownServers ?? new Set(),
+    })
+  },
+}
+
+const workFolder = ({ turn, config }: LiveAgent) => turn?.cwd ?? config.cwd
+
+/** Whatever runs a command is a shell. */
+const judgedAs = (toolName: string, input: Input) =>
+  commandText(input.command) === undefined ? toolName : 'Bash'
+
+const destructivePark = (toolName: string, input: Input, reason: string): Omit<CardInput, 'since'> => {
+  const line = commandText(input.command)
+  const what = line === undefined ? `${toolName} ${writtenFile(input)}` : `\`${clip(line, LONGEST_COMMAND)}\``
+  return {
+    reason: 'destructive',
+    question: `Wants to run ${what}: it ${reason}.`,
+    options: [...DESTRUCTIVE_OPTIONS],
+  }
+}
