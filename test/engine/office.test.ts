@@ -314,6 +314,7 @@ test('what an agent does is shown once for each change', async () => {
     runtime: 'claude',
     files: new Map(),
     calls: new Map(),
+    allowedCalls: new Set(),
   }
   office.setStep(lead, 'Reading')
   office.state.tasks.put(task('t1', 'running'))

@@ -106,6 +106,7 @@ test('what one session was told, another still has to hear', async () => {
     runtime: 'claude',
     files: new Map(),
     calls: new Map(),
+    allowedCalls: new Set(),
     keepSession: true,
   }
   expect(tell(opened, { source: 'system', fresh: true, keepSession: true }, 'side')).toEqual([

@@ -115,7 +115,7 @@ test('older messages come as the person nears the top, above what they read', as
   expect(asked()).toHaveLength(2)
 })
 
-test('a page of folded steps only is followed by the next', async () => {
+test('a page of folded steps only is followed by the next, and unfolding them shows them', async () => {
   const { page, send, actions } = window
   await open('Ben')
   await page.locator('::-p-text(I read it all.)').wait()
@@ -125,6 +125,11 @@ test('a page of folded steps only is followed by the next', async () => {
   const earlier = steps.map(step => ({ ...step, id: `${step.id}, earlier` }))
   send({ type: 'messages_older', agentId: 'ben', messages: earlier, more: true })
   await expect.poll(() => actions.length).toBe(2)
+
+  const { y: top = 0 } = (await (await page.$('.chat-list'))?.boundingBox()) ?? {}
+  await page.locator('::-p-text(600 steps)').click()
+  await expect.poll(fromEnd).toBeGreaterThan(5000)
+  await expect.poll(async () => Math.round(Number(await placeOf('600 steps')) - top)).toBeLessThan(20)
 })
 
 test('each chat opens where it was left, and at its end if it was left there', async () => {

@@ -12,7 +12,8 @@ import { devMetering, SdkMeter } from '../accounts/metering'
 import { ClaudeRun } from './claudeRun'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from './liveAgent'
 import type { Office } from './office'
-import { createCodenavServer, headOf, sshSpawner, stepChecks } from './pending'
+import { createCodenavServer, headOf, sshSpawner } from './pending'
+import { stepChecks } from './stepHooks'
 import { type Content, TurnInput } from './turnInput'
 import { turnModel } from './turnModel'
 
@@ -81,6 +82,7 @@ export const claudeTurnMethods = {
       capUsd: this.turnCap(item),
       files: new Map(),
       calls: new Map(),
+      allowedCalls: new Set(),
     }
   },
 
@@ -112,6 +114,7 @@ export const claudeTurnMethods = {
     const maySkip = this.capMode('bypassPermissions')
     const env = isLead && !turn.wtCard ? sdkEnv() : taskEnv()
     const servers = this.toolServers(agent, turn, item)
+    turn.ownServers = new Set(Object.keys(servers))
     const disallowedTools = [
       ...(workspace?.denyRules ?? []),
       ...settings.denyRules,
@@ -191,6 +194,7 @@ export const claudeTurnMethods = {
   /** Leaves nothing of a turn open, however it ended. */
   async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input: TurnInput): Promise<void> {
     agent.stream = undefined
+    this.dropPermissions(agent.info.id)
     try {
       if (this.disposed) return
       this.chargeLostRun(agent)

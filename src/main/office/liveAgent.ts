@@ -133,6 +133,10 @@ export type TurnRecord = {
   ranCommands?: true
   /** Each tool call as text, by its id. */
   readonly calls: Map<string, string>
+  /** The ids of those that the person had allowed once. */
+  readonly allowedCalls: Set<string>
+  /** The names of the tool servers that the app itself gave it. */
+  ownServers?: ReadonlySet<string>
   /** Some tool call got the work further. */
   progressed?: true
   /** The kind of the last error that the model's service reported. */

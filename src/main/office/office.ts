@@ -30,6 +30,7 @@ import { Cards } from './cards'
 import { chatMethods } from './chat'
 import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
 import { lookupMethods } from './lookups'
+import { loopsMethods, type SeenCalls } from './loops'
 import { install, type Methods } from './methods'
 import { askOr } from './oneShotCalls'
 import { notesMethods } from './notes'
@@ -49,18 +50,20 @@ import {
   type McpHost,
   openLibrary,
   pendingMethods,
-  type PendingPermission,
   readHandoffs,
   runShell,
 } from './pending'
+import { permissionsMethods, type PendingPermission } from './permissions'
 import { type ProjectState, readState } from './projectState'
 import { promptsMethods } from './prompts'
 import type { Records } from './records'
 import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
 import { sharingMethods, type TeamSync } from './sharing'
+import { sitesMethods } from './sites'
 import { snapshotMethods } from './snapshot'
 import { spendMethods, type TeamSpend } from './spend'
+import { stepJudgementMethods } from './stepJudgement'
 import { teamMethods } from './team'
 import { tidyNotesMethods } from './tidyNotes'
 import { turnContextMethods } from './turnContext'
@@ -117,7 +120,11 @@ export interface Office
     Methods<typeof actionsMethods>,
     Methods<typeof promptsMethods>,
     Methods<typeof turnContextMethods>,
-    Methods<typeof turnsMethods> {}
+    Methods<typeof turnsMethods>,
+    Methods<typeof permissionsMethods>,
+    Methods<typeof stepJudgementMethods>,
+    Methods<typeof sitesMethods>,
+    Methods<typeof loopsMethods> {}
 
 export class Office {
   readonly projectId: string
@@ -164,15 +171,17 @@ export class Office {
   me = 'me'
   /** Steps that wait for the person's leave, by the request's id; folders that agents ask to read. */
   readonly permissions = new Map<string, PendingPermission>()
-  readonly readAsks = new Map<string, Promise<boolean>>()
+  readonly readAsks = new Map<string, Promise<boolean | undefined>>()
   /** How long card work waits for leave before the card parks. */
   permissionParkMs = 600_000
   /** Gets the reply of a turn that the app itself asked for. */
   readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
   /** New hires whose starter pack is being written, and since when. */
   readonly startPending = new Map<string, Timestamp>()
-  /** By card: how often the same step failed, and when each of its runs ended badly, by task. */
+  /** By task: what its tool calls have brought so far, and how often each failed. */
+  readonly seen = new Map<string, SeenCalls>()
   readonly failures = new Map<string, Map<string, number>>()
+  /** By card: when each of its runs ended badly, by task. */
   readonly badRuns = new Map<string, Map<string, Timestamp>>()
   /** The cards that land now, and those of them to land once more after that. */
   readonly landing = new Set<string>()
@@ -340,4 +349,8 @@ install(Office, [
   promptsMethods,
   turnContextMethods,
   turnsMethods,
+  permissionsMethods,
+  stepJudgementMethods,
+  sitesMethods,
+  loopsMethods,
 ])

@@ -5,6 +5,7 @@
 import type { McpSdkServerConfigWithInstance, Options } from '@anthropic-ai/claude-agent-sdk'
 import type { SubscriptionStatus } from '../../shared/channels/app'
 import type { FieldsOf } from '../../shared/actions'
+import type { AskedQuestion } from '../../shared/askUser'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { AutopilotRun } from '../../shared/autopilot'
 import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
@@ -76,13 +77,7 @@ export const closeLibrary = (_folder: string, _library: Library): void => undefi
 /** The documents that the other open projects share. */
 export const workspaceDocs = (_folder: string): readonly SharedDoc[] => []
 
-// Tasks and the steps that wait for leave
-
-/** A step that waits, and what takes the person's answer to the agent. */
-export type PendingPermission = {
-  readonly request: PermissionRequest
-  readonly answer: (answer: PermissionAnswer) => void
-}
+// Tasks
 
 /** Keeps a file that the person sent along with a message. */
 export const saveUpload = (_folder: string, _upload: Upload): Attachment | undefined => undefined
@@ -90,12 +85,6 @@ export const saveUpload = (_folder: string, _upload: Upload): Attachment | undef
 export const userContent = (prompt: string, _files: readonly Attachment[] | undefined): Content => prompt
 /** The commit that a folder is on. */
 export const headOf = async (_folder: string): Promise<string | undefined> => undefined
-/** Judges each step of a turn before it runs, and asks the person where it must. */
-export const stepChecks = (
-  _office: Office,
-  _agent: LiveAgent,
-  _turn: TurnRecord,
-): Pick<Options, 'hooks' | 'canUseTool'> => ({})
 /** What an agent is told that goes on with a job on another plan. */
 export const planHandoff = ({
   brief,
@@ -216,8 +205,16 @@ export class AgentBrowser {
   constructor(requestShow: () => void) {
     this.requestShow = requestShow
   }
+  /** The sites that the person opened in it. */
+  readonly userHosts: ReadonlySet<string> = new Set()
   /** An agent no longer uses the browser, nor waits for it. */
   release(_owner: string): void {}
+  /** The page it shows, and whether that takes payment cards; nothing while it is closed. */
+  pageFacts(): { readonly url: string; readonly title: string; readonly cardFields: boolean } | undefined {
+    return undefined
+  }
+  /** Looks again whether the page takes payment cards. */
+  readonly refreshPage = soon
 }
 
 // The app's own updates
@@ -344,10 +341,6 @@ export const pendingMethods = {
   },
   /** Judges what a turn did for its task. */
   async noteProgress(this: Office, _turn: TurnRecord): Promise<void> {},
-  /** Judges by a tool's result whether its agent runs in circles, */
-  countFailure(this: Office, _agent: LiveAgent, _id: string, _failed: boolean, _output: string): void {},
-  /** and whether it gets on. */
-  noteCall(this: Office, _agent: LiveAgent, _id: string, _failed: boolean, _output: string): void {},
   /** The files that a task's turns changed. */
   changedBy(this: Office, _taskId: string): readonly string[] | undefined {
     return undefined
@@ -378,8 +371,18 @@ export const pendingMethods = {
   ): void {},
   /** Wakes what waits for a plan when the first one can be used again. */
   scheduleLimitReset(this: Office): void {},
-  /** Answers a step that waits for leave. */
-  decidePermission(this: Office, _id: string, _answer: PermissionAnswer): void {},
+  /** Has the manager answer a hire's questions. Those it leaves to the person may come with its suggestions. */
+  async managerFirstChoices(
+    this: Office,
+    _agent: LiveAgent,
+    _questions: readonly AskedQuestion[],
+  ): Promise<Pick<PermissionAnswer, 'answers'> & Pick<PermissionRequest, 'suggest'>> {
+    return {}
+  },
+  /** Why an agent can't write a file now: another card works on it. */
+  heldWrite(this: Office, _agent: LiveAgent, _path: string): string | undefined {
+    return undefined
+  },
   outcomeTable(this: Office): readonly ModelOutcomes[] {
     return []
   },

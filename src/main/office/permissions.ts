@@ -90,9 +90,13 @@ export const permissionsMethods = {
     return new Promise(resolve => {
       const giveUp = (): void => this.settlePermission(request.id, undefined)
       const cancelPark = agent.turn?.taskId
-        ? after(this.permissionParkMs, () => this.parkPermission(agent, request, isQuestion ? undefined : key), {
-            keepAlive: false,
-          })
+        ? after(
+            this.permissionParkMs,
+            () => this.parkPermission(agent, request, isQuestion ? undefined : key),
+            {
+              keepAlive: false,
+            },
+          )
         : undefined
       const settle = (answer: PermissionAnswer | undefined): void => {
         cancelPark?.()
@@ -201,7 +205,9 @@ export const permissionsMethods = {
     options: AskOptions,
   ): Promise<boolean | undefined> {
     const finding = { risk: 'read', target: folder } as const
-    const asked = this.askPerson(agent, toolName, input, { ...options, finding }).then(answer => answer?.allow)
+    const asked = this.askPerson(agent, toolName, input, { ...options, finding }).then(
+      answer => answer?.allow,
+    )
     this.readAsks.set(folder, asked)
     const allowed = await asked.finally(() => this.readAsks.delete(folder))
     const { readFolders = [] } = this.settings
@@ -218,7 +224,9 @@ export const permissionsMethods = {
  */
 export const callKey = (toolName: string, input: Input): string => {
   const line = toolName === 'Bash' ? undefined : commandText(input.command)
-  return line === undefined ? `${toolName} ${JSON.stringify(input)}` : `Bash ${JSON.stringify({ command: line })}`
+  return line === undefined
+    ? `${toolName} ${JSON.stringify(input)}`
+    : `Bash ${JSON.stringify({ command: line })}`
 }
 
 /** Leave to read a folder is no leave for whatever else the call does, so it goes by a key of its own. */
@@ -233,7 +241,10 @@ const shortened = (input: Input): Input =>
   )
 
 /** A promise's value, or nothing as soon as the signal fires. */
-const unlessAborted = async <Value>(value: Promise<Value>, signal: AbortSignal): Promise<Value | undefined> => {
+const unlessAborted = async <Value>(
+  value: Promise<Value>,
+  signal: AbortSignal,
+): Promise<Value | undefined> => {
   let stop = (): void => undefined
   const aborted = new Promise<undefined>(resolve => {
     stop = () => resolve(undefined)

@@ -105,7 +105,7 @@ export const settingsMethods = {
 
   /**
    * Allows what an agent waits to do and wouldn't have asked for in its new mode. A question stays, since no
-   * mode answers it, and so does a write that is risky for another reason than being one.
+   * mode answers it, and so does a write that needs the person for another reason than being one.
    */
   releasePermissions(this: Office, agent: LiveAgent, mode: PermissionMode): void {
     const everything = mode === 'bypassPermissions'
@@ -114,8 +114,14 @@ export const settingsMethods = {
       if (agentId !== agent.config.id || toolName === 'AskUserQuestion') continue
       const allowed = urlHost(toolName, input)
         ? everything && this.settings.browserUnrestricted
-        : everything || (mode === 'acceptEdits' && WRITE_TOOLS.has(toolName) && !risk)
-      if (allowed) this.decidePermission(id, { allow: true })
+        : everything ||
+          (mode === 'acceptEdits' &&
+            WRITE_TOOLS.has(toolName) &&
+            !risk &&
+            !this.changesWhatRuns(agent, toolName, input))
+      // Leave to read counts for the whole team. This mode gives it to one agent, which now finds that out by itself.
+      if (allowed && risk === 'read') this.settlePermission(id, undefined)
+      else if (allowed) this.decidePermission(id, { allow: true })
     }
   },
 }

@@ -28,11 +28,12 @@ export const changesWhatRuns = (
 }
 
 const writtenBy = (command: SimpleCommand, ground: Ground): readonly string[] =>
-  changedPaths(command).flatMap(({ path, gets = [] }) =>
-    gets.length && ground.disk.isFolder(wholePath(path, ground))
-      ? [path, ...gets.map(name => `${path}/${name}`)]
-      : path,
-  )
+  changedPaths(command).flatMap(({ path, gets = [] }) => {
+    const whole = wholePath(path, ground)
+    return gets.length && ground.disk.isFolder(whole)
+      ? [whole, ...gets.map(name => `${whole}/${name}`)]
+      : whole
+  })
 
 const decidesWhatRuns = (path: string, ground: Ground): boolean => {
   if (ground.disk.isSpent()) return true

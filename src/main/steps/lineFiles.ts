@@ -1,10 +1,10 @@
 /** Programs as they will be when a command runs: earlier commands of its line may write them first. */
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { changedPaths } from './changedPaths'
-import { wholePath } from './places'
+import { type Ground, wholePath } from './places'
 import { type ProgramText, readProgram } from './readProgram'
 import type { Disk, StepScene } from './scene'
 import { WEB_CLIENTS } from './webRequest'
@@ -38,8 +38,8 @@ export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): 
   commands.forEach((command, at) => {
     const ground = { ...scene, folder: command.cwd ?? scene.folder }
     const written = { at, ...writtenText(command) }
-    for (const path of makes(command)) {
-      const key = keyOf(wholePath(path, ground), scene.disk)
+    for (const path of makes(command, ground)) {
+      const key = keyOf(path, scene.disk)
       const writes = files.get(key) ?? []
       writes.push(written)
       files.set(key, writes)
@@ -51,20 +51,22 @@ export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): 
 
 const keyOf = (path: string, { ignoresCase }: Disk) => (ignoresCase ? path.toLowerCase() : path)
 
-/** The files whose text a command writes, as it names them. */
-const makes = (command: SimpleCommand): readonly string[] => {
+/** The files whose text a command writes. */
+const makes = (command: SimpleCommand, ground: Ground): readonly string[] => {
   const words = commandWords(command.words)
   const program = programName(words[0])
   const changed = KEEP_TEXT.test(program)
-    ? command.redirects
-    : changedPaths(command).flatMap(({ path, removes, gets = [] }) =>
-        removes ? [] : [path, ...gets.map(name => join(path, name))],
-      )
+    ? command.redirects.map(path => wholePath(path, ground))
+    : changedPaths(command).flatMap(({ path, removes, gets = [] }) => {
+        if (removes) return []
+        const whole = wholePath(path, ground)
+        return [whole, ...gets.map(name => `${whole}/${name}`)]
+      })
   if (!WEB_CLIENTS.test(program)) return changed
   // Downloads are often named as they are on the web.
   const names = words
     .filter(word => /^https?:/i.test(word))
-    .map(address => basename(address.replace(/[?#].*/s, '')))
+    .map(address => wholePath(basename(address.replace(/[?#].*/s, '')), ground))
   return [...changed, ...names]
 }
 

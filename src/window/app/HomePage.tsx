@@ -21,7 +21,7 @@ export const HomePage = ({ frame }: { readonly frame: Frame }) => {
       projects={state.projects}
       offices={state.offices}
       onOpen={openProject}
-      onNew={frame.newProject}
+      onNew={() => frame.newProject()}
       onSample={() => void openSample()}
       connection={connection}
       onConnection={openConnection}

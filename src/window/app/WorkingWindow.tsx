@@ -5,6 +5,7 @@ import { CardOverlay, NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, track
 import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
 import { ApiKeyGate } from '../settings/ApiKeyGate'
+import { classes } from '../ui/classes'
 import { ImageViewer } from '../ui/ImageViewer'
 import { api } from './api'
 import { AppDialogs } from './AppDialogs'
@@ -47,7 +48,7 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
   useEffect(() => api.reportOnScreen(projectId, agentOnScreen), [projectId, agentOnScreen])
 
   return (
-    <div className="app">
+    <div className={classes('app', view === 'simple' && 'simple-view')}>
       <Gate frame={frame} />
       {Tour && <Tour />}
       <ImageViewer />

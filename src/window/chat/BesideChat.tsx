@@ -8,6 +8,7 @@ import { ChatSide, chatSideContent } from '../pending'
 import { Button } from '../ui/Button'
 import { Popover } from '../ui/Popover'
 import type { ChatProps } from './Chat'
+import './BesideChat.css'
 
 /** A document counts as just opened for so long, in milliseconds. */
 const JUST_OPENED = 60_000
@@ -41,7 +42,9 @@ export const useSideContent = (agent: AgentInfo, office: OfficeState): ChatSideC
 }
 
 export const SidePanel = ({ content, office, act, ...open }: SideProps) => (
-  <ChatSide {...content} {...open} office={office} onCheck={id => act({ type: 'card_check', id })} />
+  <div className="chat-side">
+    <ChatSide {...content} {...open} office={office} onCheck={id => act({ type: 'card_check', id })} />
+  </div>
 )
 
 /** Opens the same beside a chat that is too narrow for it. */

@@ -48,6 +48,7 @@ const NO_MESSAGES: readonly ChatMessage[] = []
 const ChatView = (props: ChatProps) => {
   const { agent, office, act, projectId, chatKey, drafts, scrolls } = props
   const { onOpenAgent, onOpenDoc, onOpenCard, onOpenHome } = props
+  const here = { agent, office, act, projectId }
   const view = useView()
   const account = useAccount()
   const composer = useRef<ComposerHandle>(null)
@@ -93,7 +94,8 @@ const ChatView = (props: ChatProps) => {
   return (
     <main className="chat" {...drop.handlers}>
       <ChatHead
-        {...{ agent, office, act, projectId, chatKey, messages, typing, busy, onOpenAgent, onOpenHome }}
+        {...here}
+        {...{ chatKey, messages, typing, busy, onOpenAgent, onOpenHome }}
         sideButton={side && <SideButton {...side} />}
         onRecall={recall}
         onPlan={PlanDialog && (() => setPlanning(true))}
@@ -115,19 +117,8 @@ const ChatView = (props: ChatProps) => {
           <div ref={list} className="chat-list">
             <div ref={column} className="chat-column">
               <Conversation
-                {...{
-                  agent,
-                  office,
-                  act,
-                  projectId,
-                  messages,
-                  start,
-                  typing,
-                  busy,
-                  list,
-                  onOpenAgent,
-                  onOpenCard,
-                }}
+                {...here}
+                {...{ messages, start, typing, list, onOpenAgent, onOpenCard }}
                 onSuggest={suggest}
                 onReply={reply}
                 onClarify={clarify}
@@ -163,14 +154,16 @@ const ChatView = (props: ChatProps) => {
           </div>
         </div>
         {DocBeside && docId && (
-          <DocBeside
-            {...{ office, act, projectId, docId, onOpenCard }}
-            onClose={closeDoc}
-            onPopOut={() => {
-              onOpenDoc(docId)
-              closeDoc()
-            }}
-          />
+          <div className="chat-doc">
+            <DocBeside
+              {...{ office, act, projectId, docId, onOpenCard }}
+              onClose={closeDoc}
+              onPopOut={() => {
+                onOpenDoc(docId)
+                closeDoc()
+              }}
+            />
+          </div>
         )}
         {side && <SidePanel {...side} />}
       </div>

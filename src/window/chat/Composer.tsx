@@ -179,7 +179,11 @@ export const Composer = (props: ComposerProps) => {
         />
       )}
       {hint && !completing && <Notice onDismiss={() => setHint(undefined)}>{hint}</Notice>}
-      {replyTo && <ReplyChip to={replyTo} onClear={() => setReplyTo(undefined)} />}
+      {replyTo && (
+        <div className="composer-reply">
+          <ReplyChip to={replyTo} onClear={() => setReplyTo(undefined)} />
+        </div>
+      )}
       <ComposerFiles files={files} error={error} onRemove={file => removeFiles([file])} />
       <div className="composer-row">
         <AttachButton onFiles={addFiles} />

@@ -33,20 +33,22 @@ export const FoldedWork = ({
   after,
 }: FoldedWorkProps) => (
   <>
-    <div className={classes('worked', animate && 'worked-new', fold.summary.length > 0 && 'worked-line')}>
-      <button
-        type="button"
-        className="fold-label"
-        aria-expanded={open}
-        data-tip={open ? 'Hide the steps' : 'Show every step'}
-        onClick={onToggle}
-      >
-        <Icon name="chevron-right" size={12} />
-        {workLabel(fold, files, duration)}
-      </button>
-      <span className="worked-actions">{actions}</span>
+    <div className="worked-fold" data-unfolds>
+      <div className={classes('worked', animate && 'worked-new', fold.summary.length > 0 && 'worked-line')}>
+        <button
+          type="button"
+          className="fold-label"
+          aria-expanded={open}
+          data-tip={open ? 'Hide the steps' : 'Show every step'}
+          onClick={onToggle}
+        >
+          <Icon name="chevron-right" size={12} />
+          {workLabel(fold, files, duration)}
+        </button>
+        <span className="worked-actions">{actions}</span>
+      </div>
+      {open && <div className="worked-steps">{body}</div>}
     </div>
-    {open && <div className="worked-steps">{body}</div>}
     {fold.summary.length > 0 && (
       <div className={classes('worked-answer', animate && 'worked-new')}>{summary}</div>
     )}

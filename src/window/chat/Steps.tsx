@@ -25,7 +25,7 @@ export const StepList = ({ tools, ...how }: StepsProps & { readonly tools: reado
   const [whole, setWhole] = useState(false)
   const earlier = how.live && !whole ? Math.max(0, tools.length - LIVE_STEPS) : 0
   return (
-    <ol className="steps">
+    <ol className="steps" data-unfolds>
       {earlier > 0 && (
         <li>
           <button type="button" className="step-line" onClick={() => setWhole(true)}>
@@ -60,7 +60,7 @@ export const StepRow = ({ tool, live, raw }: StepsProps & { readonly tool: ToolM
   )
   const opens = raw || state === 'error'
   return (
-    <li className={`step-${state}`}>
+    <li className={`step-${state}`} data-unfolds>
       {opens ? (
         <button
           type="button"

@@ -58,6 +58,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
   }
   return (
     <section
+      data-unfolds
       className={classes('card', 'task-card', (isDraft || task.status === 'input') && 'task-card-asks')}
       aria-label={facts.title}
     >

@@ -19,7 +19,7 @@ const ASK_AGAIN_MS = 5000
 /** The saved place of a list that was left at its end, however long it has grown since. */
 export const AT_END = Number.MAX_SAFE_INTEGER
 
-/** What unfolds in the list, and the controls that unfold it. */
+/** What unfolds in the list carries this mark. Its own controls unfold it. */
 const UNFOLDING = '[data-unfolds]'
 const CONTROLS = 'button, summary, [role="button"]'
 

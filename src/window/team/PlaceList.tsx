@@ -3,7 +3,7 @@ import { useSettings } from '../settings/useSettings'
 import { Count } from '../ui/Count'
 import { Icon } from '../ui/Icon'
 import { AgentRow } from './AgentRow'
-import { countsOf, placesOf, useUrgentMarks } from './places'
+import { countsOf, placesOf, useUrgentMarks } from './projectPlaces'
 import type { SidebarParts } from './Sidebar'
 
 /** Where one can go in a project in the Advanced view: to the lead first, then to its other places. */

@@ -49,11 +49,7 @@ export const SidebarRow = (props: SidebarRowProps) => {
       say(`Couldn't rename: ${errorText(error)}`)
     }
   }
-  const below = line && (
-    <span className="sidebar-row-line clip" data-tip={renaming ? undefined : line}>
-      {line}
-    </span>
-  )
+  const below = line && <span className="sidebar-row-line clip">{line}</span>
   return (
     <div
       className={classes('sidebar-row', current && 'sidebar-row-current', !line && 'sidebar-row-short')}

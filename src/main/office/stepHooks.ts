@@ -1,0 +1,196 @@
+/** How Claude Code has each step of a turn judged before it runs: by one hook, and by its question for permission. */
+import type {
+  CanUseTool,
+  HookCallback,
+  Options,
+  PreToolUseHookSpecificOutput,
+} from '@anthropic-ai/claude-agent-sdk'
+import { dirname, join, resolve } from 'node:path'
+import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../shared/askUser'
+import { DATA_FOLDER } from '../../shared/brand'
+import { isRecord, isText } from '../../shared/shapes'
+import { commandText } from '../../shared/shell/commandText'
+import { shellCommands } from '../../shared/shell/shellCommands'
+import { WRITE_TOOLS } from '../../shared/tools'
+import { APP_DATA_HINT } from '../../shared/turnNotes'
+import { urlHost } from '../../shared/webHosts'
+import { readsAppData } from '../appDataReads'
+import { isConnectionsFile, isRemoteOnlyConnections } from '../connectionsFile'
+import { PROTECTED_MESSAGE } from '../protectedPaths'
+import { REFUSED_MESSAGE } from '../steps/privatePlaces'
+import { writtenFile } from '../steps/stepRisk'
+import type { LiveAgent, TurnRecord } from './liveAgent'
+import type { Office } from './office'
+
+/**
+ * How long the hook may take, in seconds: it waits for the person. Claude Code would give up on it after 10 minutes
+ * and go by a "no" that nobody gave.
+ */
+const HOOK_SECONDS = 86_400
+
+/** One call of a tool, before it runs. */
+type Step = {
+  readonly tool: string
+  readonly input: Readonly<Record<string, unknown>>
+  readonly callId: string
+  /** Fires when the turn is stopped, or Claude Code no longer waits for the step. */
+  readonly signal: AbortSignal
+}
+
+type Verdict = Omit<PreToolUseHookSpecificOutput, 'hookEventName'>
+
+/** Gives nothing when the next check should look at the step. */
+type Check = (
+  office: Office,
+  agent: LiveAgent,
+  step: Step,
+  turn: TurnRecord,
+) => Verdict | undefined | Promise<Verdict | undefined>
+
+/** Has every step of a turn judged before it runs, and the person asked where that is needed. */
+export const stepChecks = (
+  office: Office,
+  agent: LiveAgent,
+  turn: TurnRecord,
+): Pick<Options, 'hooks' | 'canUseTool'> => {
+  const stopped = agent.abort?.signal
+  const untilStopped = (signal: AbortSignal) => (stopped ? AbortSignal.any([signal, stopped]) : signal)
+
+  const judge: HookCallback = async (call, _, { signal }) => {
+    if (call.hook_event_name !== 'PreToolUse') return {}
+    const { tool_name: tool, tool_input, tool_use_id: callId } = call
+    const input = isRecord(tool_input) ? tool_input : {}
+    const verdict = await judged(office, agent, { tool, input, callId, signal: untilStopped(signal) }, turn)
+    return verdict ? { hookSpecificOutput: { hookEventName: 'PreToolUse', ...verdict } } : {}
+  }
+
+  const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId }) => {
+    const step = { tool, input, callId, signal: untilStopped(signal) }
+    if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
+    return (await isAllowed(office, agent, step))
+      ? { behavior: 'allow', updatedInput: input }
+      : deny('The user denied this action.')
+  }
+
+  return { hooks: { PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }] }, canUseTool }
+}
+
+/** The verdict of the first check that has one. A step that can't be judged doesn't run. */
+const judged = async (...step: Parameters<Check>): Promise<Verdict | undefined> => {
+  try {
+    for (const check of CHECKS) {
+      const verdict = await check(...step)
+      if (verdict) return verdict
+    }
+    return undefined
+  } catch (error) {
+    console.error(`A step of ${step[1].info.name} couldn't be checked`, error)
+    return refuse("This step couldn't be checked, so it didn't run.")
+  }
+}
+
+const refuse = (permissionDecisionReason: string): Verdict => ({
+  permissionDecision: 'deny',
+  permissionDecisionReason,
+})
+
+/** The app's own files are closed to every agent. */
+const appFiles: Check = (office, agent, { tool, input }) =>
+  office.readsAppFiles(agent, tool, input) ? refuse(PROTECTED_MESSAGE) : undefined
+
+/** So are the owner's private stores; about other folders outside the business the owner is asked. */
+const reads: Check = async (office, agent, { tool, input, ...options }) => {
+  const verdict = office.readCheck(agent, tool, input)
+  if (!verdict) return undefined
+  if ('refused' in verdict) return refuse(REFUSED_MESSAGE)
+  const folder = verdict.ask
+  if (await office.readAllowed(agent, tool, input, folder, options)) return undefined
+  return refuse(
+    `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
+  )
+}
+
+/** A card's agent often works while nobody watches. */
+const destructive: Check = (office, agent, { tool, input, callId }) => {
+  const reason = office.destructive(agent, tool, input, callId)
+  return reason ? refuse(`This needs the user's OK (it ${reason}); the card waits for them.`) : undefined
+}
+
+const sites: Check = async (office, agent, { tool, input, ...options }) => {
+  const host = urlHost(tool, input)
+  if (!host) return undefined
+  if (office.liveMode(agent) === 'bypassPermissions' && office.settings.browserUnrestricted) return undefined
+  if (!office.trustsHost(host) && !office.handsOff(agent)) {
+    const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
+    if (!allow) return refuse(`The user didn't allow going to ${host}.`)
+    if (always) office.allowDomain(host)
+  }
+  return { permissionDecision: 'allow', permissionDecisionReason: `${host} is allowed for this project.` }
+}
+
+/** Keeps agents out of each other's files, and a copy of each file for undoing the turn. */
+const writes: Check = (office, agent, { tool, input }, turn) => {
+  const file = WRITE_TOOLS.has(tool) && writtenFile(input)
+  if (!file) return undefined
+  const path = resolve(turn.cwd, file)
+  const held = office.heldWrite(agent, path)
+  if (held) return refuse(held)
+  try {
+    office.rememberOriginal(turn, path)
+  } catch (error) {
+    console.error("Couldn't keep a copy for undo", error)
+  }
+  return undefined
+}
+
+/** Claude Code doesn't ask about every step that needs the person; told to, it does. */
+const risks: Check = async (office, agent, { tool, input }) => {
+  // A form may have got fields for a payment card since the page was loaded.
+  if (/^mcp__browser__browser_(?:click|type)$/.test(tool)) await office.browser.refreshPage()
+  return office.mustAsk(agent, tool, input) ? { permissionDecision: 'ask' } : undefined
+}
+
+/** There are better ways to the app's data than a shell. */
+const appData: Check = (office, _, { input }) => {
+  const line = commandText(input.command)
+  const folders = [join(office.folder, DATA_FOLDER), dirname(office.stateFile)]
+  return line !== undefined && readsAppData(shellCommands(line), folders)
+    ? { additionalContext: APP_DATA_HINT }
+    : undefined
+}
+
+const CHECKS: readonly Check[] = [appFiles, reads, destructive, sites, writes, risks, appData]
+
+/** Whether a step that Claude Code asks about may run. */
+const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {
+  const { tool, input, ...options } = step
+  if (urlHost(tool, input)) return true // The hook has decided on the site.
+  if (connectsOnline(office, agent, step)) return true
+  return office.goesAhead(agent, tool, input) || office.askPermission(agent, tool, input, options)
+}
+
+/** The app's own agents connect services on the web for the person, who has asked them to. */
+const connectsOnline = ({ folder }: Office, { config }: LiveAgent, { tool, input }: Step) =>
+  !!config.builtIn &&
+  tool === 'Write' &&
+  isConnectionsFile(folder, input.file_path) &&
+  isText(input.content) &&
+  isRemoteOnlyConnections(input.content)
+
+const deny = (message: string) => ({ behavior: 'deny', message }) as const
+
+/** Gets an agent's questions answered: by the manager where it can, or else by the person. */
+const answerQuestions = async (
+  office: Office,
+  agent: LiveAgent,
+  { tool, input, ...options }: Step,
+): ReturnType<CanUseTool> => {
+  const questions = readQuestions(input)
+  const { answers, suggest } = questions ? await office.managerFirstChoices(agent, questions) : {}
+  const answer = answers
+    ? { allow: true, answers }
+    : await office.askPermissionFull(agent, tool, input, { ...options, suggest })
+  return answer.allow && answer.answers
+    ? { behavior: 'allow', updatedInput: answeredInput(input, answer.answers) }
+    : deny(ASK_USER_SKIPPED)
+}
