@@ -107,8 +107,9 @@ const loadAccount = (): void => {
 }
 
 const openLogs = (): void => {
-  openUsageLog(join(userDataFolder(), 'usage-log.json'))
-  void openCostLog(join(userDataFolder(), 'usage'))
+  const costLog = join(userDataFolder(), 'usage')
+  openUsageLog(join(userDataFolder(), 'usage-log.json'), costLog)
+  void openCostLog(costLog)
   openDevFlags(join(userDataFolder(), 'dev-flags.json'))
 }
 

@@ -14,7 +14,7 @@ import { openUsageLog, recordUsage, usageSummary } from './usageLog'
 let folder: string
 
 const start = (): Promise<void> => {
-  openUsageLog(join(folder, 'usage-log.json'))
+  openUsageLog(join(folder, 'usage-log.json'), join(folder, 'usage'))
   return openCostLog(join(folder, 'usage'))
 }
 
@@ -136,6 +136,20 @@ test('half a line at the end, as after a kill, costs nobody else a record', asyn
   rmSync(inLog('records.csv'))
   await start()
   expect(table('records.csv').map(row => row.get('record_usd'))).toEqual(['1', '2'])
+})
+
+test('a crash costs the breakdown no call that its day file has', async () => {
+  const spend = (usd: number) => {
+    vi.advanceTimersByTime(2000)
+    recordUsage({ ...call, ...reportedCost(usd) })
+  }
+  spend(1)
+  quit()
+  await start()
+  for (const usd of [2, 4]) spend(usd)
+  vi.advanceTimersByTime(2000)
+  await start()
+  expect(usageSummary().recent.map(({ usd }) => usd)).toEqual([4, 2, 1])
 })
 
 test('what happens while earlier runs are still being counted is in the figures too', async () => {

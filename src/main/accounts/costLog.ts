@@ -9,7 +9,8 @@ import { isCostRecord, type CostRecord, type OutcomeRecord } from '../../shared/
 import { localDay } from '../../shared/localDay'
 import { RECORD_COLUMNS, recordRows } from './costRows'
 import { addToSummary, newSummary, summaryCsv } from './costSummary'
-import { appendLines, appendRecords, readRecords } from '../jsonLines'
+import type { Timestamp } from '../../shared/timestamp'
+import { appendLines, appendRecords, readRecords, recordsFromEnd } from '../jsonLines'
 import { saveTextSoon, writeText } from '../store'
 import { addToTask, outcomeRecord, type Outcome, type TaskCost } from './taskCosts'
 
@@ -34,10 +35,31 @@ export const recordOutcome = (outcome: Outcome): OutcomeRecord => {
 /** Writes what is waiting, because the app quits. */
 export const flushCostLog = (): void => log?.flush()
 
+/** What a log's day files hold from after a moment, oldest first. */
+export const recordsAfter = (folder: string, moment: Timestamp): readonly CostRecord[] => {
+  const later: CostRecord[] = []
+  for (const day of dayFiles(folder).toReversed()) {
+    for (const { record } of recordsFromEnd(join(folder, day))) {
+      if (!isCostRecord(record)) continue
+      if (record.at <= moment) return later.toReversed()
+      later.push(record)
+    }
+  }
+  return later.toReversed()
+}
+
 const APPEND_AFTER_MS = 1000
 const SUMMARY_AFTER_MS = 60_000
 
 const DAY_FILE = /^\d{4}-\d\d-\d\d\.jsonl$/
+
+/** The files of a log's days, in order; none when the log is new. */
+const dayFiles = (folder: string): readonly string[] =>
+  existsSync(folder)
+    ? readdirSync(folder)
+        .filter(name => DAY_FILE.test(name))
+        .toSorted()
+    : []
 
 class CostLog {
   readonly #folder: string
@@ -84,9 +106,9 @@ class CostLog {
   async #readDays(): Promise<void> {
     await pause()
     mkdirSync(this.#folder, { recursive: true })
-    const days = readdirSync(this.#folder).filter(name => DAY_FILE.test(name))
+    const days = dayFiles(this.#folder)
     const rows = existsSync(this.#table) ? undefined : [RECORD_COLUMNS.join()]
-    for (const day of days.toSorted()) {
+    for (const day of days) {
       for (const record of readRecords(join(this.#folder, day)).filter(isCostRecord)) {
         this.#count(record)
         rows?.push(...recordRows(record))

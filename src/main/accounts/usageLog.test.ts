@@ -9,11 +9,12 @@ import { flushSaves, writeText } from '../store'
 import { openUsageLog, recordUsage, resetUsage, usageRecords, usageSummary } from './usageLog'
 
 test('keeps the latest 20,000 calls, across a restart', async () => {
-  const file = join(await temporaryFolder(), 'usage-log.json')
-  openUsageLog(file)
+  const folder = await temporaryFolder()
+  const file = join(folder, 'usage-log.json')
+  openUsageLog(file, folder)
   for (let usd = 0; usd <= 40_000; usd += 1) recordUsage({ kind: 'turn', what: 'Ada', ...reportedCost(usd) })
   flushSaves()
-  openUsageLog(file)
+  openUsageLog(file, folder)
   expect(usageRecords()).toHaveLength(20_000)
   expect([usageRecords()[0]?.usd, usageRecords().at(-1)?.usd]).toEqual([20_001, 40_000])
 })

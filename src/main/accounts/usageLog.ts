@@ -4,12 +4,13 @@ import { paidBy, sidePurpose } from '../../shared/costPurpose'
 import { isCostRecord, type CallRecord } from '../../shared/costs'
 import { toCredits } from '../../shared/pricing'
 import type { Timestamp } from '../../shared/timestamp'
-import { logCost } from './costLog'
-import { readJson, saveSoon } from '../store'
+import { logCost, recordsAfter } from './costLog'
+import { flushSave, readJson, saveSoon } from '../store'
 import { summarizeUsage } from './usageSummary'
 
 const MOST_RECORDS = 20_000
-const SAVE_AFTER_MS = 3000
+/** To write so many takes a while. What a crash costs here, the cost log has. */
+const SAVE_AFTER_MS = 60_000
 
 let file: string | undefined
 /** When measuring began. */
@@ -17,12 +18,14 @@ let since: Timestamp = Date.now()
 /** Oldest first. It grows to twice the limit before the oldest are dropped, so that no record pays for it alone. */
 let records: CallRecord[] = []
 
-export const openUsageLog = (logFile: string): void => {
+/** Reads the log, and what the cost log in a folder kept after it was saved last. */
+export const openUsageLog = (logFile: string, costLog: string): void => {
   file = logFile
   const saved: { readonly since?: unknown; readonly records?: unknown } = readJson(file, {})
   since = typeof saved.since === 'number' && saved.since ? saved.since : Date.now()
   records = Array.isArray(saved.records) ? saved.records.filter(isCallRecord) : []
-  if (!saved.since) save()
+  records.push(...recordsAfter(costLog, records.at(-1)?.at ?? since).filter(isCallRecord))
+  if (!saved.since) saveAtOnce()
 }
 
 /** A call as it is reported; who pays and what a side call was for follow from its name where they are absent. */
@@ -47,7 +50,7 @@ export const recordUsage = (call: MeteredCall): void => {
 export const resetUsage = (from: Timestamp = Date.now()): void => {
   since = from
   records = []
-  save()
+  saveAtOnce()
 }
 
 /** The latest calls, oldest first. */
@@ -60,6 +63,12 @@ const latest = () => records.slice(-MOST_RECORDS)
 
 const save = () => {
   if (file) saveSoon(file, () => ({ since, records: latest() }), SAVE_AFTER_MS)
+}
+
+/** When measuring began must be known after a crash, too. */
+const saveAtOnce = () => {
+  save()
+  if (file) flushSave(file)
 }
 
 const isCallRecord = (saved: unknown): saved is CallRecord => isCostRecord(saved) && saved.kind !== 'outcome'

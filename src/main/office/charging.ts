@@ -83,6 +83,30 @@ export const chargingMethods = {
     return base
   },
 
+  /** Sets all that was counted of the project's costs on this computer to zero. Minutes stay. */
+  resetCosts(this: Office): void {
+    for (const agent of this.agents.values()) {
+      agent.info = { ...agent.info, costUsd: 0 }
+      this.saveAgent(agent.info.id, { costUsd: 0 })
+      this.emitAgent(agent)
+    }
+    this.state.spend.clear()
+    this.state.tokens.clear()
+    this.emit({ type: 'spend', today: 0 })
+    this.emit({ type: 'tokens', today: this.tokensToday() })
+    for (const task of this.state.tasks.list) {
+      if (!task.costUsd && !task.tokens) continue
+      this.updateTask(task, { costUsd: undefined, tokens: undefined, budgetFrom: undefined })
+    }
+    for (const card of this.board.list) {
+      if (card.actual?.usd) this.board.put({ ...card, actual: { ...card.actual, usd: 0 } })
+    }
+    this.sprints = this.sprints.map(sprint => ({ ...sprint, burndown: [], warned: undefined }))
+    this.saveBoard()
+    this.saveSprints()
+    this.persist()
+  },
+
   /** What the cost log keeps of an agent's turn, whatever it runs on. */
   turnFacts(
     this: Office,

@@ -34,10 +34,7 @@ export const claudeTurnMethods = {
       const run = await ClaudeRun.start(input, this.turnOptions(agent, turn, item), signal)
       agent.stream = run.session
       for await (const message of run) {
-        if (isSessionGone(message)) {
-          this.forgetSession(agent, turn)
-          throw new SessionGone(message.errors.join('; '))
-        }
+        if (isLostStart(message)) throw new SessionGone(message.errors.join('; '))
         if (message.type === 'system' && message.subtype === 'init') this.markProcess(agent.info.id, run.pid)
         const result = this.handleSdkMessage(agent, message)
         if (result) {
@@ -48,7 +45,11 @@ export const claudeTurnMethods = {
       await Promise.all(facts)
     } catch (error) {
       // An error that comes after the result only repeats it, or a reply that is there was stopped too late.
-      if (!results.length) throw error
+      if (!results.length) {
+        if (!isSessionGone(error)) throw error
+        this.forgetSession(agent, turn)
+        throw new SessionGone()
+      }
     } finally {
       // A reply that is there isn't lost to what goes wrong now.
       await this.closeTurn(agent, turn, input).catch((error: unknown) => this.tellTurnProblem(agent, error))
@@ -230,10 +231,14 @@ export const claudeTurnMethods = {
   },
 }
 
-type SessionGoneMessage = Extract<SDKMessage, { readonly startup_failure_reason?: unknown }>
+type FailedStart = Extract<SDKMessage, { readonly startup_failure_reason?: unknown }>
 
-const isSessionGone = (message: SDKMessage): message is SessionGoneMessage =>
+const isLostStart = (message: SDKMessage): message is FailedStart =>
   'startup_failure_reason' in message && message.startup_failure_reason === 'resume_target_not_found'
+
+/** Older versions of Claude Code say it only in words. */
+const isSessionGone = (error: unknown): boolean =>
+  error instanceof SessionGone || String(error).includes('No conversation found with session ID')
 
 /** Claude Code doesn't start for the system's administrator when it may skip permissions, except in a sandbox. */
 const isRefusedToSkip = ({ IS_SANDBOX }: NodeJS.ProcessEnv): boolean =>

@@ -473,11 +473,6 @@ export const pendingMethods = {
   /** Ends the program of an agent that doesn't run on Claude Code. */
   stopAcp(this: Office, _agent: LiveAgent): void {},
 
-  // Money
-
-  /** Sets everything that was recorded of the project's costs to zero. */
-  resetCosts(this: Office): void {},
-
   // The team
 
   /** Whether an agent leads the project or a team. */

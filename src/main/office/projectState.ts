@@ -112,6 +112,8 @@ export type InFlightTurn = {
   readonly at: Timestamp
   /** The Claude Code that runs it on this computer. */
   readonly pid?: number
+  /** What it brings of the person's words or a lead's news, until the agent has heard it. */
+  readonly unheard?: QueueItem
 }
 
 /** Something the person said that its agent hasn't heard yet. */

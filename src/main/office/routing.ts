@@ -249,11 +249,6 @@ export const routingMethods = {
     })
   },
 
-  /** Starts every idle agent that has something to do. */
-  wakeQueues(this: Office): void {
-    for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
-  },
-
   /** The person's plans changed: one that is new can take what waits. */
   noticePlans(this: Office): void {
     const signedIn = this.plans?.list().length ?? 0

@@ -124,12 +124,13 @@ export const runItemMethods = {
   },
 
   async runWithContext(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
+    const run = (whole: QueueItem): Promise<TurnResult> =>
+      this.runTurn(agent, this.withContext(agent, whole), whole)
     try {
-      return await this.runTurn(agent, this.withContext(agent, item), item)
+      return await run(this.withBrief(agent, item))
     } catch (error) {
       if (!(error instanceof SessionGone)) throw error
-      const anew = { ...item, fresh: true } as const
-      return await this.runTurn(agent, this.withContext(agent, anew), anew)
+      return await run(this.withBrief(agent, { ...item, fresh: true }))
     }
   },
 

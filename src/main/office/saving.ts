@@ -55,12 +55,24 @@ export const savingMethods = {
   },
 
   /** Notes on disk that an agent's turn starts, or without a turn that it ended. */
-  markInFlight(this: Office, agentId: string, turn?: Pick<InFlightTurn, 'taskId' | 'source'>): void {
-    const others = this.state.inFlight.filter(entry => entry.agentId !== agentId)
-    this.state.inFlight = turn
-      ? [...others, { agentId, taskId: turn.taskId, source: turn.source, at: Date.now() }]
-      : others
+  markInFlight(this: Office, agentId: string, item?: QueueItem): void {
+    const others = this.state.inFlight.filter(turn => turn.agentId !== agentId)
+    if (item) {
+      const { taskId, source } = item
+      const unheard = outlasts(item) ? item : undefined
+      this.state.inFlight = [...others, { agentId, taskId, source, at: Date.now(), unheard }]
+    } else this.state.inFlight = others
     this.saveLive()
+  },
+
+  /** An agent has heard what its turn began with. After a crash it only has to go on. */
+  markHeard(this: Office, agentId: string): void {
+    const { inFlight } = this.state
+    if (!inFlight.some(turn => turn.agentId === agentId && turn.unheard)) return
+    this.state.inFlight = inFlight.map(turn =>
+      turn.agentId === agentId ? { ...turn, unheard: undefined } : turn,
+    )
+    this.persist()
   },
 
   /** Notes on disk which program runs an agent's turn, so that it can be ended after a crash. */
@@ -92,12 +104,14 @@ export const savingMethods = {
       if (item.taskId) goneOn.add(item.taskId)
       this.enqueue(agent, item)
     }
-    for (const { agentId, taskId, source } of turns) {
-      if (!this.agents.has(agentId) || (taskId && tasks.get(taskId)?.status !== 'running')) continue
+    for (const { agentId, taskId, source, unheard } of turns) {
+      if (unheard || !this.agents.has(agentId)) continue
+      if (taskId && tasks.get(taskId)?.status !== 'running') continue
       this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
       goOn(agentId, { prompt: RESUME_PROMPT, source, ...(taskId && { taskId }) })
     }
-    for (const { agentId, item } of waiting) {
+    const justBegun = turns.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
+    for (const { agentId, item } of [...justBegun, ...waiting]) {
       if (item.source === 'update') this.note(agentId, item.prompt)
       else if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
     }

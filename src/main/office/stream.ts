@@ -35,8 +35,9 @@ export const streamMethods = {
         if (message.subtype === 'api_retry') this.showRetry(agent, message)
         return undefined
       case 'rate_limit_event': {
-        const { status, resetsAt } = message.rate_limit_info
-        if (agent.turn && status === 'rejected' && resetsAt) agent.turn.limitUntil = resetsAt * 1000
+        const { status, resetsAt, rateLimitType = '' } = message.rate_limit_info
+        const isPlans = status === 'rejected' && !OF_ONE_MODEL.test(rateLimitType)
+        if (agent.turn && isPlans && resetsAt) agent.turn.limitUntil = resetsAt * 1000
         return undefined
       }
       case 'stream_event':
@@ -184,6 +185,9 @@ export const streamMethods = {
     this.persist()
   },
 }
+
+/** The plan takes work for other models while such a limit lasts. */
+const OF_ONE_MODEL = /_(?:opus|sonnet)$/
 
 const RETRY_REASON: ReadonlyMap<string, string> = new Map([
   ['rate_limit', 'Rate limited'],

@@ -84,6 +84,7 @@ export const turnContextMethods = {
   noteTold(this: Office, agent: LiveAgent, session: string): void {
     const { info, telling, turn } = agent
     agent.telling = undefined
+    this.markHeard(info.id)
     // Nobody goes on with a session of its own, and the agent's hears the same news later.
     if (!telling || turn?.keepSession) return
     const { rosterVersion, notes, ...told } = telling

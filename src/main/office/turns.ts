@@ -1,4 +1,5 @@
 /** An agent's turns, from the queue to what follows each of them. */
+import { briefingMethods } from './briefing'
 import { chargingMethods } from './charging'
 import { checksMethods } from './checks'
 import { claudeTurnMethods } from './claudeTurn'
@@ -15,6 +16,7 @@ export const turnsMethods = {
   ...queueMethods,
   ...routingMethods,
   ...runItemMethods,
+  ...briefingMethods,
   ...claudeTurnMethods,
   ...streamMethods,
   ...runEndMethods,

@@ -23,7 +23,7 @@ const onlyLooks = (program: string, args: readonly string[]) => {
 const GIT_LOOKS = /^(?:status|log|diff|show|ls-files|rev-parse|branch|blame|grep)$/
 
 /** The programs that only look, whatever their arguments. */
-export const LOOK: ReadonlySet<string> = new Set(
+const LOOK: ReadonlySet<string> = new Set(
   'ls cat head tail grep rg egrep fgrep wc find tree file stat du pwd echo printf sort uniq diff cmp which date basename dirname realpath jq cut tr column less more test [ true cd md5 shasum'.split(
     ' ',
   ),

@@ -1,0 +1,27 @@
+/** How a task's brief reaches the agent that works on it. */
+import type { Task } from '../../shared/tasks'
+import type { LiveAgent, QueueItem } from './liveAgent'
+import type { Office } from './office'
+
+export const briefingMethods = {
+  /** What an agent is told when it gets a task. */
+  firstPrompt(this: Office, { id, fromId = '', title, brief }: Task): string {
+    const from = this.agents.get(fromId)?.info.name ?? 'the lead'
+    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
+    const place =
+      checkout &&
+      `You're working in this card's own checkout, ${checkout.path}, on branch ${checkout.branch}. Stay on that branch and don't push; the user lands it when it's reviewed.`
+    return [`New task from ${from}: ${title}`, brief, place].filter(Boolean).join('\n\n')
+  },
+
+  /**
+   * A task's turn with the brief in front, when the session that it runs in hasn't heard it. So whoever has a task carry
+   * on needn't know whether it had begun: it may have been held back by a budget, or its session is gone.
+   */
+  withBrief(this: Office, agent: LiveAgent, item: QueueItem): QueueItem {
+    const task = this.taskById(item.taskId)
+    if (!task || item.prompt.includes(task.brief)) return item
+    const isKnown = Boolean(task.turnsUsed) && this.resumedSession(agent, item) !== undefined
+    return isKnown ? item : { ...item, prompt: `${this.firstPrompt(task)}\n\n${item.prompt}` }
+  },
+}
