@@ -1,15 +1,11 @@
 /** How much of a chat's prompts the model's service has in its cache: all that begins as the prompt before did. */
-import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { loadConnection } from '../src/main/accounts/connection'
 import { setContextStore, writeProfile } from '../src/main/profile'
 import { setUserDataFolder } from '../src/shell/folders'
-import { sendAnswer, sendJson } from '../test/kit/modelAnswer'
-import { type MessagesRequest, readRequest } from '../test/kit/modelRequest'
+import type { MessagesRequest } from '../test/kit/modelRequest'
+import { startModel } from './model'
 import { openOffice } from './office'
 import { print } from './ratio'
 
@@ -29,23 +25,10 @@ setContextStore(data)
 writeProfile({ role: 'Owns a restaurant', preferences: ['short answers'] })
 
 const prompts: string[] = []
-const model = createServer((request, response) => {
-  void readRequest(request)
-    .then(({ body, tools }) => {
-      // Claude Code also asks on its own account, without tools.
-      if (tools.length) prompts.push(promptOf(body))
-      return sendAnswer([{ does: 'say', text: REPLY, every: 0 }], body, response)
-    })
-    .catch(() => sendJson(response, 400, {}))
-}).listen(0, '127.0.0.1')
-await once(model, 'listening')
-Object.assign(process.env, {
-  ANTHROPIC_BASE_URL: `http://127.0.0.1:${(model.address() as AddressInfo).port}`,
-  ANTHROPIC_API_KEY: 'sk-bench',
-  CLAUDE_CONFIG_DIR: join(root, 'claude'),
-  CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+const stopModel = await startModel(root, REPLY, ({ body, tools }) => {
+  // Claude Code also asks on its own account, without tools.
+  if (tools.length) prompts.push(promptOf(body))
 })
-await loadConnection()
 
 let onIdle = (): void => undefined
 const office = openOffice(folder, data, event => {
@@ -72,8 +55,7 @@ for (const [at, prompt] of prompts.entries()) {
 if (prompts.length < TURNS) throw new Error(`The model was asked only ${prompts.length} times.`)
 print('Prompt that repeats from turn to turn in a chat', `${((repeated / all) * 100).toFixed(1)} %`, '95 %')
 office.dispose()
-model.close()
-model.closeAllConnections()
+stopModel()
 rmSync(root, { recursive: true, force: true, maxRetries: 10 })
 
 /** What the service compares, in its order. A text counts the same whether it is sent as a block or not. */

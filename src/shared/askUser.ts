@@ -39,6 +39,32 @@ const readOption = (option: unknown): AskedQuestion['options'] => {
 
 const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
 
+/** What the person chose for one question. */
+export type AskPick = {
+  /** The labels of the options they picked. */
+  readonly picked: readonly string[]
+  /** Their own words, from when they ask to write some. */
+  readonly other?: string
+}
+
+/** The answer that a choice amounts to; empty while there is none. */
+export const answerFor = ({ options, multiSelect }: AskedQuestion, pick?: AskPick): string => {
+  const picked = options.map(({ label }) => label).filter(label => pick?.picked.includes(label))
+  const words = pick?.other?.trim()
+  return [...(multiSelect ? picked : picked.slice(0, 1)), ...(words ? [words] : [])].join(', ')
+}
+
+/** The answer to each question's text, once there is one to all of them. */
+export const answersFor = (
+  questions: readonly AskedQuestion[],
+  picks: ReadonlyMap<string, AskPick>,
+): Readonly<Record<string, string>> | undefined => {
+  const answers = questions.map(
+    asked => [asked.question, answerFor(asked, picks.get(asked.question))] as const,
+  )
+  return answers.every(([, answer]) => answer) ? Object.fromEntries(answers) : undefined
+}
+
 /** The tool call as it goes back to the agent, with the answer to each question's text. */
 export const answeredInput = <Input extends object>(
   input: Input,

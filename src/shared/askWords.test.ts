@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { answeredInput, readQuestions } from './askUser'
-import { firstCommand, permissionWhat, plainFolder } from './askWords'
+import { answeredInput, answerFor, answersFor, readQuestions } from './askUser'
+import { firstCommand, permissionWhat, plainFolder, plainPlace } from './askWords'
 import { urlHost } from './webHosts'
 
 test.each([
@@ -63,6 +63,15 @@ test.each([
   expect(plainFolder(folder)).toBe(words)
 })
 
+test.each([
+  ['/Users/ann/Downloads/2026/report.pdf', 'a file in your Downloads folder: report.pdf'],
+  ['/home/ann/notes.txt', 'a file in your home folder: notes.txt'],
+  ['/Users/ann', "a file outside the business's folder: ann"],
+  ['/tmp/x/y.txt', "a file outside the business's folder: y.txt"],
+])('%s is %s', (file, words) => {
+  expect(plainPlace(file)).toBe(words)
+})
+
 test('the first command is the one that says what a line does', () => {
   const line = "cd app && FOO=1 python3 make.py --out 'x' | cat"
   expect(firstCommand(line)).toEqual(['python3', 'make.py', '--out', 'x'])
@@ -87,4 +96,16 @@ test('questions are read whole or not at all', () => {
     questions: [good],
     answers: { 'Which?': 'A' },
   })
+})
+
+test('picks become answers once every question has one', () => {
+  const options = ['A', 'B', 'C'].map(label => ({ label }))
+  const one = { question: 'One?', options, multiSelect: false }
+  const many = { question: 'Many?', options, multiSelect: true }
+  expect(answerFor(one)).toBe('')
+  expect(answerFor(one, { picked: ['B', 'A'], other: ' ' })).toBe('A')
+  expect(answerFor(many, { picked: ['B', 'A', 'gone'], other: ' and D ' })).toBe('A, B, and D')
+  const picks = new Map([['Many?', { picked: ['C'] }]])
+  expect(answersFor([one, many], picks)).toBeUndefined()
+  expect(answersFor([many, many], picks)).toEqual({ 'Many?': 'C' })
 })

@@ -94,13 +94,21 @@ const READS = /^(?:Glob|Grep|LS|NotebookRead)$|\b(?:read|view|open|search|find|l
 /** A folder as its owner calls it. */
 export const plainFolder = (folder: string): string => {
   const inHome = HOMES.exec(folder)
-  const last = folder
-    .slice(inHome?.[0].length ?? 0)
-    .split(/[\\/]/)
-    .findLast(Boolean)
+  const last = pathParts(folder.slice(inHome?.[0].length ?? 0)).at(-1)
   if (inHome) return last ? `your ${last.replace(/^\./, '')} folder` : 'your home folder'
   return last ? `the ${last} folder on this Mac` : 'the main folder on this Mac'
 }
+
+/** Where a file is, as its owner would say it. */
+export const plainPlace = (file: string): string => {
+  const home = HOMES.exec(file)?.[0]
+  const [first, ...rest] = home === undefined ? [] : pathParts(file.slice(home.length))
+  const name = pathParts(file).at(-1) ?? file
+  if (first === undefined) return `a file outside the business's folder: ${name}`
+  return `a file in your ${rest.length ? first : 'home'} folder: ${name}`
+}
+
+const pathParts = (path: string) => path.split(/[\\/]/).filter(Boolean)
 
 /** Where the systems keep people's home folders. */
 const HOMES = /^(?:(?:[a-z]:)?[\\/]Users[\\/]+[^\\/]+|\/home\/+[^/]+|\/root)(?=[\\/]|$)/i

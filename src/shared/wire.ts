@@ -100,7 +100,7 @@ const liftFrom = (
   }
   const visit = (value: unknown): unknown => {
     if (typeof value === 'string') {
-      return value.length > LONG_TEXT ? take('text', new TextEncoder().encode(value)) : value
+      return value.length > LONG_TEXT ? take('text', bytesOf(value)) : value
     }
     if (typeof value !== 'object' || value === null || value instanceof WrittenJson) return value
     if (value instanceof Uint8Array) return take('bytes', value as Uint8Array<ArrayBuffer>)
@@ -128,6 +128,13 @@ const liftFrom = (
     return copy ?? record
   }
   return visitList(message)
+}
+
+/** Attached files are Base64, which has as many bytes as letters. For such a text this is far quicker. */
+const bytesOf = (text: string): Uint8Array<ArrayBuffer> => {
+  const bytes = new Uint8Array(text.length)
+  const { read } = new TextEncoder().encodeInto(text, bytes)
+  return read === text.length ? bytes : new TextEncoder().encode(text)
 }
 
 /** Puts a lifted value back. A path that leads anywhere but to a value of the message itself is refused. */

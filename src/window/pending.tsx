@@ -9,13 +9,11 @@ import type { Bridge } from '../bridge'
 import type { Account } from '../shared/accounts'
 import type { OfficeAction } from '../shared/actions'
 import type { AgentInfo } from '../shared/agents'
-import { permissionWhat } from '../shared/askWords'
 import type { AutopilotRun, Blocker } from '../shared/autopilot'
 import type { BoardCard } from '../shared/board'
 import type { CardMessage, ProfileOfferMessage } from '../shared/chat'
 import type { ConnectionStatus } from '../shared/connection'
 import type { Note } from '../shared/notes'
-import type { PermissionRequest } from '../shared/permissions'
 import type { ProjectProfile } from '../shared/projectProfile'
 import type { Project } from '../shared/projects'
 import type { Proposal } from '../shared/proposals'
@@ -214,26 +212,6 @@ export const statusLook = ({ status }: AgentInfo, _office: OfficeState): StatusL
 /** How many things wait for the owner, by the agent that they come from. */
 export const officeNeeds = (_office: OfficeState): { readonly by: ReadonlyMap<string, number> } => NO_NEEDS
 const NO_NEEDS = { by: new Map<string, number>() }
-
-/** What an agent asks leave for, as a statement. */
-export const permissionTitle = (request: PermissionRequest, name: string): string =>
-  `${name} wants to ${permissionWhat(request).what}`
-
-export type StepWhyProps = {
-  readonly request: PermissionRequest
-  readonly name: string
-  readonly lead?: string
-}
-/** Explains a step to its owner, and shows it. */
-export const StepWhy = ({ lead }: StepWhyProps) => lead && <p className="muted">{lead}</p>
-
-export type AskCardProps = {
-  readonly request: PermissionRequest
-  readonly act: Act
-  readonly managerName?: string
-}
-/** An agent's questions, with answers to click. */
-export const AskCard: FunctionComponent<AskCardProps> | undefined = undefined
 
 export type NeedsYouItem = { readonly id: string; readonly title: string }
 export type DoneItem = { readonly key: string; readonly title: string; readonly at: Timestamp }

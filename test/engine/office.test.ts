@@ -71,7 +71,7 @@ test('tasks that a quit cut off start again, unless their agent is gone', async 
   state.tasks.put(task('queued', 'queued'))
   state.tasks.put(task('orphan', 'running', { agentId: 'gone' }))
   state.tasks.put(task('over', 'done'))
-  opened.office.markInFlight('gone', { taskId: 'orphan', source: 'task' })
+  opened.office.markInFlight('gone', { prompt: 'orphan', taskId: 'orphan', source: 'task' })
   opened.office.persist()
 
   const startTask = vi.spyOn(Office.prototype, 'startTask')
@@ -149,7 +149,7 @@ test('a closed office writes nothing more', async () => {
   const before = await Promise.all(files.map(file => readFile(file, 'utf8')))
   office.addMessage('lead', { kind: 'note', text: 'After' })
   office.saveAgent('lead', { costUsd: 7 })
-  office.markInFlight('lead', { source: 'user' })
+  office.markInFlight('lead', { prompt: 'Hello', source: 'user' })
   await new Promise(resolve => setTimeout(resolve, 400))
   expect(await Promise.all(files.map(file => readFile(file, 'utf8')))).toEqual(before)
 })
@@ -338,7 +338,7 @@ test('a looser mode releases only what it would not have asked about', async () 
   const ask = (id: string, request: Partial<PermissionRequest>): void =>
     void office.permissions.set(id, {
       request: { id, agentId: 'lead', toolName: 'Write', input: {}, at: 1, ...request },
-      answer: () => undefined,
+      settle: () => undefined,
     })
   ask('edit', {})
   ask('outside', { risk: 'outside', target: '/home/me/.zshrc' })
@@ -351,5 +351,5 @@ test('a looser mode releases only what it would not have asked about', async () 
   expect(released()).toEqual(['edit'])
   decide.mockClear()
   office.releasePermissions(office.mustGet('lead'), 'bypassPermissions')
-  expect(released()).toEqual(['edit', 'outside', 'command'])
+  expect(released()).toEqual(['outside', 'command'])
 })

@@ -181,7 +181,7 @@ test('a step that only the person may approve stops a card, and runs once they a
     options: ['Allow once', 'Back to To do', 'Stop, unfinished'],
   })
   const { blockedCall = '' } = office.taskById('t') ?? {}
-  expect(outputs(opened)).toEqual(["This needs the user's OK (it force-pushes); the card waits for them."])
+  expect(outputs(opened)).toEqual([expect.stringContaining("This needs the user's OK (it force-pushes)")])
   const pushed = async (): Promise<boolean> =>
     (await elsewhere.git('rev-parse', 'main')) === (await project.git('rev-parse', 'main'))
   expect(await pushed()).toBe(false)
@@ -213,6 +213,30 @@ test.each([
   answer(opened, request, { allow: false })
   await idle(opened)
   expect(await project.git('status', '--short', '--', '.mcp.json', '.claude')).toBe('')
+})
+
+test('an agent of the app connects a service on the web without asking', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const opened = await openOffice(project)
+  const lead = opened.office.mustGet('lead')
+  lead.config = { ...lead.config, builtIn: true }
+  const content = '{"mcpServers":{"a":{"type":"http","url":"https://a.example/mcp"}}}'
+  model.replies(tool('Write', { file_path: join(project.folder, '.mcp.json'), content }), 'Connected.')
+  say(opened, 'Connect it')
+  await idle(opened)
+  expect(await project.read('.mcp.json')).toBe(content)
+})
+
+test('an agent whose program died waits for nothing any more', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  model.replies(tool('Read', { file_path: '/srv/left/a.txt' }))
+  say(opened, 'Look around')
+  await asked(opened)
+  process.kill(opened.office.state.inFlight[0]?.pid ?? Number.NaN, 'SIGKILL')
+  await idle(opened)
+  expect(opened.office.permissions.size).toBe(0)
 })
 
 test('a reviewer asks before a command that may change something', async () => {

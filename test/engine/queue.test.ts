@@ -67,6 +67,58 @@ test('what the person said and what a lead has to hear outlast a restart', async
   expect(again.office.state.inbox.get('lead')).toEqual(['The menu is done.'])
 })
 
+test('what the person said just before a quit is said again, until the agent has heard it', async () => {
+  await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const lead = opened.office.mustGet('lead')
+  opened.office.ensureAreaNote = () => new Promise(() => undefined)
+  opened.office.enqueue(lead, { prompt: 'Make it 49 dollars', source: 'user' })
+  await vi.waitFor(() => expect(lead.info.status).toBe('working'))
+  const again = await opened.reopen()
+  again.office.held = true
+  await vi.waitFor(() =>
+    expect(again.office.mustGet('lead').queue).toMatchObject([{ prompt: 'Make it 49 dollars' }]),
+  )
+  expect(again.office.chatOf('lead').list).toEqual([])
+
+  again.office.markInFlight('lead', { prompt: 'Make it 59', source: 'user' })
+  again.office.markHeard('lead')
+  expect(again.office.state.inFlight).toMatchObject([{ agentId: 'lead', unheard: undefined }])
+})
+
+test('a task that carries on hears its brief where its session doesn’t know it', async () => {
+  await scriptedModel()
+  const { office } = await openOffice(await temporaryProject())
+  const agent = office.mustGet('lead')
+  const prompts: unknown[] = []
+  office.runTurn = async (_agent, prompt): Promise<TurnResult> => {
+    prompts.push(prompt)
+    return { ok: true, text: '' }
+  }
+  office.withContext = (_agent, { prompt }) => prompt
+  const task: Task = {
+    id: 't',
+    agentId: 'lead',
+    title: 'Menu',
+    brief: 'Write the menu.',
+    status: 'queued',
+    createdAt: 1,
+    updatedAt: 1,
+  }
+  const item: QueueItem = { prompt: 'Carry on with “Menu”.', source: 'task', taskId: 't' }
+  const run = async (patch: Partial<Task>, sessionId?: string): Promise<void> => {
+    office.state.tasks.put({ ...task, ...patch })
+    agent.info = { ...agent.info, sessionId }
+    await office.runItem(agent, item)
+  }
+  // A budget held it back before its first turn, in a chat that goes on; then it goes on itself; then the chat is new.
+  await run({}, 'chat')
+  await run({ turnsUsed: 3 }, 'chat')
+  await run({ turnsUsed: 3 })
+  const whole = 'New task from the lead: Menu\n\nWrite the menu.\n\nCarry on with “Menu”.'
+  expect(prompts).toEqual([whole, 'Carry on with “Menu”.', whole])
+})
+
 test('a task that gets nowhere stops with its question, but hears an answer first', async () => {
   const opened = await open()
   const { office, agent, ran } = opened

@@ -43,7 +43,7 @@ test.each<[View, readonly string[]]>([
   await page.locator('.ask').wait()
   const shown = await page.$$eval('.ask', cards =>
     cards.map(card => {
-      const answers = [...card.querySelectorAll('button')].map(({ textContent }) => textContent)
+      const answers = [...card.querySelectorAll('.ask-answers button')].map(({ textContent }) => textContent)
       return `${card.querySelector('h2')?.textContent} ${answers.join(', ')}`
     }),
   )
@@ -51,7 +51,7 @@ test.each<[View, readonly string[]]>([
   if (view === 'developer') await page.locator('::-p-text(rm [U+202E]txt.unem)').wait()
 
   await page.locator('.ask-answers ::-p-text(Always allow)').click()
-  await page.locator('.ask:last-child button:last-child').click()
+  await page.locator('.ask:last-child .ask-answers button:last-child').click()
   await expect
     .poll(() => actions)
     .toEqual([

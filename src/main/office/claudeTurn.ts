@@ -195,7 +195,6 @@ export const claudeTurnMethods = {
   /** Leaves nothing of a turn open, however it ended. */
   async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input: TurnInput): Promise<void> {
     agent.stream = undefined
-    this.dropPermissions(agent.info.id)
     try {
       if (this.disposed) return
       this.chargeLostRun(agent)
@@ -204,6 +203,7 @@ export const claudeTurnMethods = {
       if (turn.taskId) await this.noteProgress(turn)
     } finally {
       agent.turn = undefined
+      this.dropPermissions(agent.info.id)
     }
     this.browser.release(this.browserOwner(agent))
     this.recordTurn(agent, turn)

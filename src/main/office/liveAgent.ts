@@ -63,6 +63,8 @@ export type QueueItem = {
   readonly prompt: string
   /** Files sent along; they are read when the turn starts. */
   readonly attachments?: readonly Attachment[]
+  /** What the app itself adds, below the prompt and the files. */
+  readonly appNote?: string
   readonly source: TurnSource
   readonly taskId?: string
   /** The parked card whose question this answers. */
@@ -135,6 +137,8 @@ export type TurnRecord = {
   readonly calls: Map<string, string>
   /** The ids of those that the person had allowed once. */
   readonly allowedCalls: Set<string>
+  /** The id of the refused call with whose answer the turn ends. */
+  lastCall?: string | undefined
   /** The names of the tool servers that the app itself gave it. */
   ownServers?: ReadonlySet<string>
   /** Some tool call got the work further. */

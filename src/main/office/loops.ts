@@ -33,8 +33,9 @@ const LONGEST_ERROR = 600
 
 export const loopsMethods = {
   /** Takes a tool's result into account for whether its agent's task gets on. */
-  noteCall(this: Office, { turn }: LiveAgent, id: string, failed: boolean, output: string): void {
+  noteCall(this: Office, { turn, abort }: LiveAgent, id: string, failed: boolean, output: string): void {
     const task = this.taskById(turn?.taskId)
+    if (turn?.lastCall === id) setImmediate(() => abort?.abort())
     const key = turn?.calls.get(id)
     if (!turn || !task || key === undefined) return
     const seen = this.seen.get(task.id) ?? { calls: new Map(), runs: new Map(), outputs: new Set() }

@@ -9,7 +9,7 @@ import type { AskedQuestion } from '../../shared/askUser'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { AutopilotRun } from '../../shared/autopilot'
 import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
-import type { Attachment, ChatMessage, Upload } from '../../shared/chat'
+import type { ChatMessage } from '../../shared/chat'
 import type { MergeDraft, SplitChild } from '../../shared/consolidation'
 import type { Handoff } from '../../shared/handoffs'
 import type { BriefSections } from '../../shared/jobs'
@@ -79,10 +79,6 @@ export const workspaceDocs = (_folder: string): readonly SharedDoc[] => []
 
 // Tasks
 
-/** Keeps a file that the person sent along with a message. */
-export const saveUpload = (_folder: string, _upload: Upload): Attachment | undefined => undefined
-/** What an agent is told by a message and the files that came with it. */
-export const userContent = (prompt: string, _files: readonly Attachment[] | undefined): Content => prompt
 /** The commit that a folder is on. */
 export const headOf = async (_folder: string): Promise<string | undefined> => undefined
 /** What an agent is told that goes on with a job on another plan. */

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { ASK_USER_TOOL } from '../../shared/askUser'
 import { clip, cutText } from '../../shared/cutText'
 import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../shared/permissions'
+import type { ProjectSettings } from '../../shared/projectSettings'
 import { isText } from '../../shared/shapes'
 import { commandText } from '../../shared/shell/commandText'
 import { shortTool } from '../../shared/tools'
@@ -184,9 +185,10 @@ export const permissionsMethods = {
     options: Pick<AskOptions, 'signal' | 'callId'>,
   ): Promise<boolean> {
     const { signal, callId } = options
+    const { turn } = agent
     // The person saw all of a call that they allowed.
     if (this.allowedOnce(agent, callKey(toolName, input), callId)) return true
-    while (!signal.aborted) {
+    while (!signal.aborted && agent.turn === turn) {
       if (this.liveMode(agent) === 'bypassPermissions') return true
       const asked = this.readAsks.get(folder) ?? this.askToRead(agent, toolName, input, folder, options)
       const answer = await unlessAborted(asked, signal)
@@ -212,9 +214,19 @@ export const permissionsMethods = {
     const allowed = await asked.finally(() => this.readAsks.delete(folder))
     const { readFolders = [] } = this.settings
     if (allowed && !readFolders.includes(folder)) {
-      this.setSettings({ ...this.settings, readFolders: [...readFolders, folder] })
+      this.keepAllowed({ readFolders: [...readFolders, folder] })
     }
     return allowed
+  },
+
+  /** Keeps what the person allowed for good. Until the project closes it counts even if it can't be saved. */
+  keepAllowed(this: Office, allowed: Partial<ProjectSettings>): void {
+    try {
+      this.setSettings({ ...this.settings, ...allowed })
+    } catch (error) {
+      console.error("What the person allowed couldn't be saved", error)
+      this.tellProblem("What you just allowed couldn't be saved. Agents will ask again when the project opens next.")
+    }
   },
 }
 

@@ -22,6 +22,6 @@ export const sitesMethods = {
     const domain = registrableDomain(host)
     const { browserAllowedDomains } = this.settings
     if (browserAllowedDomains.includes(domain)) return
-    this.setSettings({ ...this.settings, browserAllowedDomains: [...browserAllowedDomains, domain] })
+    this.keepAllowed({ browserAllowedDomains: [...browserAllowedDomains, domain] })
   },
 }

@@ -15,6 +15,7 @@ import { readTargets } from '../steps/readTargets'
 import type { RiskFinding, StepScene } from '../steps/scene'
 import { sceneForStep } from '../steps/sceneForStep'
 import { stepRisk, writtenFile } from '../steps/stepRisk'
+import { after } from '../timers'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
 import { callKey } from './permissions'
@@ -22,6 +23,8 @@ import { callKey } from './permissions'
 type Input = PermissionRequest['input']
 
 const LONGEST_COMMAND = 200
+/** How long an agent's program may take to pass on that a step was refused. */
+const ANSWER_MS = 1000
 
 export const stepJudgementMethods = {
   /** Whether an agent takes ordinary steps without asking. In the Focused view most do. */
@@ -100,8 +103,9 @@ export const stepJudgementMethods = {
       this.updateTask(task, { blockedCall: key })
       agent.pendingPark = destructivePark(toolName, input, reason)
     }
-    // The agent hears why before its turn ends.
-    setImmediate(() => abort?.abort())
+    // The agent hears why before its turn ends: `noteCall` ends it then, unless the answer never gets there.
+    if (agent.turn) agent.turn.lastCall = callId
+    after(ANSWER_MS, () => abort?.abort(), { keepAlive: false })
     return reason
   },
 

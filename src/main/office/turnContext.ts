@@ -19,10 +19,10 @@ import { readProfile, readWorkspaceFacts } from '../profile'
 import { putLatest } from './latest'
 import type { LiveAgent, QueueItem } from './liveAgent'
 import type { Office } from './office'
-import { userContent } from './pending'
 import type { Told } from './projectState'
 import { UPDATED_INSTRUCTIONS } from './promptTexts'
 import type { Content } from './turnInput'
+import { userContent } from './userContent'
 
 /** How many sessions are remembered by what they were told. */
 const MOST_SESSIONS = 200
@@ -30,7 +30,7 @@ const MOST_SESSIONS = 200
 export const turnContextMethods = {
   /** A queued turn's prompt and files, with all that its session hasn't been told yet around them. */
   withContext(this: Office, agent: LiveAgent, item: QueueItem): Content {
-    const content = userContent(item.prompt, item.attachments)
+    const content = userContent(item)
     agent.telling = undefined
     // A command of the agent's program only counts when it stands alone. The next turn brings the news.
     if (item.source === 'user' && item.prompt.startsWith('/')) return content

@@ -66,6 +66,9 @@ const outOfTurns = (turns: number): Park => ({
   question: `It used its ${turns} turns. Carry on gives it ${turns} more.`,
 })
 
+/** Whether a budget stop is about what one job spent, not about a limit that holds back everything. */
+export const isOwnBudget = (question: string): boolean => question.startsWith('It reached ')
+
 const outOfBudget = ({ usd, of }: Budget): Ending => {
   const limit = `$${usd.toFixed(2)}`
   const [text, question] =

@@ -4,8 +4,9 @@ import { ASK_USER_TOOL, readQuestions } from '../../shared/askUser'
 import type { ChatMessage } from '../../shared/chat'
 import type { PermissionRequest } from '../../shared/permissions'
 import { useView } from '../app/view'
-import { AskCard, DevViewContext, Kickoff, StartScreen } from '../pending'
+import { DevViewContext, Kickoff, StartScreen } from '../pending'
 import { useSettings } from '../settings/useSettings'
+import { AskCard } from './AskCard'
 import type { ChatProps } from './Chat'
 import type { ChatStart } from './chatFacts'
 import type { ChatPrefs } from './drawing'
@@ -106,7 +107,7 @@ type AskProps = Pick<ConversationProps, 'agent' | 'office' | 'act'> & { readonly
 
 /** What the agent needs to know, or leave for a step. */
 const Ask = ({ request, agent, office, act }: AskProps) => {
-  if (AskCard && request.toolName === ASK_USER_TOOL && readQuestions(request.input)) {
+  if (request.toolName === ASK_USER_TOOL && readQuestions(request.input)) {
     const lead = office.agents.find(({ orchestrator }) => orchestrator)
     return <AskCard request={request} act={act} managerName={lead?.name} />
   }

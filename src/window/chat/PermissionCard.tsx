@@ -3,11 +3,12 @@ import type { OfficeAction } from '../../shared/actions'
 import type { PermissionRequest } from '../../shared/permissions'
 import { registrableDomain } from '../../shared/registrableDomain'
 import { isText } from '../../shared/shapes'
+import { permissionTitle } from '../../shared/stepExplain'
 import { urlHost, visitsWeb } from '../../shared/webHosts'
 import { useView } from '../app/view'
 import { visibleText } from '../markdown/visibleText'
-import { permissionTitle, StepWhy } from '../pending'
 import { Button } from '../ui/Button'
+import { StepWhy } from './StepWhy'
 import './PermissionCard.css'
 
 type PermissionCardProps = {
@@ -24,7 +25,7 @@ export const PermissionCard = (props: PermissionCardProps) =>
 const PlainCard = ({ request, act, name }: PermissionCardProps) => {
   const { allow, allowAlways, refuse } = answersTo(request, act)
   return (
-    <Card title={permissionTitle(request, name)}>
+    <Card title={visibleText(permissionTitle(request, name))}>
       <StepWhy request={request} name={name} lead={request.job && `For “${request.job}”`} />
       <div className="ask-answers">
         <Button kind="primary" onClick={allow}>

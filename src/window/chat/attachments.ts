@@ -46,16 +46,6 @@ export const useAttachments = (): Attachments => {
 export const readUpload = async ({ file }: ComposerFile): Promise<Upload> => ({
   name: file.name || 'pasted-image.png',
   mime: file.type,
-  data: await readBase64(file),
+  // A file reader would give the same text, but hold up the window for a second or more.
+  data: new Uint8Array(await file.arrayBuffer()).toBase64(),
 })
-
-const readBase64 = (file: File): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => {
-      const address = typeof reader.result === 'string' ? reader.result : ''
-      resolve(address.slice(address.indexOf(',') + 1))
-    })
-    reader.addEventListener('error', () => reject(reader.error ?? new Error('It is gone.')))
-    reader.readAsDataURL(file)
-  })

@@ -59,12 +59,7 @@ export const TEAM_ACTIONS: Handlers<TeamAction> = {
   routine_pause: (office, { areaId, routineId, paused }) => office.routinePause(areaId, routineId, paused),
   auto_continue: office => office.autoContinue(),
 
-  welcome_seen: office => {
-    const { welcome } = office.state
-    if (!welcome || welcome.seen) return
-    office.state.welcome = { ...welcome, seen: true }
-    office.driveChanged()
-  },
+  welcome_seen: office => office.seeWelcome(),
   first_job_seen: office => {
     if (office.state.firstJobSeen) return
     office.state.firstJobSeen = true

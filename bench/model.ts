@@ -1,0 +1,36 @@
+/** A model service that always gives the same answer. Claude Code finds it by this process's environment. */
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { loadConnection } from '../src/main/accounts/connection'
+import { sendAnswer, sendJson } from '../test/kit/modelAnswer'
+import { readRequest, type ReceivedRequest } from '../test/kit/modelRequest'
+
+/** Gives what ends it. `hear` gets each request. */
+export const startModel = async (
+  folder: string,
+  reply: string,
+  hear: (request: ReceivedRequest) => void = () => undefined,
+): Promise<() => void> => {
+  const model = createServer((incoming, response) => {
+    void readRequest(incoming)
+      .then(request => {
+        hear(request)
+        return sendAnswer([{ does: 'say', text: reply, every: 0 }], request.body, response)
+      })
+      .catch(() => sendJson(response, 400, {}))
+  }).listen(0, '127.0.0.1')
+  await once(model, 'listening')
+  Object.assign(process.env, {
+    ANTHROPIC_BASE_URL: `http://127.0.0.1:${(model.address() as AddressInfo).port}`,
+    ANTHROPIC_API_KEY: 'sk-bench',
+    CLAUDE_CONFIG_DIR: join(folder, 'claude'),
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+  })
+  await loadConnection()
+  return () => {
+    model.close()
+    model.closeAllConnections()
+  }
+}

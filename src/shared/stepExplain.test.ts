@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import type { PermissionRequest } from './permissions'
+import { exactStep, permissionTitle, stepExplain } from './stepExplain'
+
+const ask = (about: Partial<PermissionRequest>): PermissionRequest => ({
+  id: 'ask',
+  agentId: 'mika',
+  toolName: 'Bash',
+  input: {},
+  at: 1,
+  ...about,
+})
+
+const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
+  [{ risk: 'install', target: 'Pandoc ' }, 'install Pandoc, a document converter'],
+  [{ risk: 'install', target: 'requests==2.31' }, 'install requests==2.31'],
+  [{ risk: 'install', target: 'constructor' }, 'install constructor'],
+  [{ risk: 'install', target: 'the web', program: '' }, 'install a tool'],
+  [{ risk: 'send', target: 'ann@shop.example' }, 'send something to ann@shop.example'],
+  [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
+  [{ input: { command: 'python3 make.py' } }, 'run a small program'],
+]
+test.each(titles)('the title of %j', (about, what) => {
+  expect(permissionTitle(ask(about), 'Mika')).toBe(`Mika wants to ${what}`)
+})
+
+const push = { risk: 'send', input: { command: 'cd site && git push' } } as const
+const explained: readonly (readonly [Partial<PermissionRequest>, string])[] = [
+  [
+    { risk: 'install', target: 'pandoc' },
+    'Install a tool called pandoc on this Mac, used to turn documents into other formats, like PDF or Word.',
+  ],
+  [
+    { risk: 'install', target: 'requests==2.31' },
+    'Install a tool called requests on this Mac, used to fetch things from the web.',
+  ],
+  [
+    { risk: 'install', target: 'https://bank.example@get.example/install.sh' },
+    'Install a tool from get.example on this Mac.',
+  ],
+  [{ risk: 'install', target: '@shop/tools' }, 'Install a tool from @shop on this Mac.'],
+  [{ risk: 'install', target: 'the web' }, 'Install a tool from the web on this Mac.'],
+  [{ risk: 'install' }, 'Install a tool on this Mac.'],
+  [
+    { risk: 'install', target: 'the web', program: '' },
+    'Run a short program written into the step, which would run code straight from the web.',
+  ],
+  [{ ...push, target: 'origin' }, 'Copy the work to its online copy, outside this Mac.'],
+  [{ ...push, target: 'backup' }, 'Copy the work to backup, outside this Mac.'],
+  [{ ...push, target: 'git@a.example:b.git' }, 'Copy the work to git@a.example:b.git, outside this Mac.'],
+  [{ risk: 'send' }, 'Send a message to an address outside your business.'],
+  [
+    { risk: 'send', target: 'ann@shop.example', program: 'report.py' },
+    'Run the program report.py, which would send an email to ann@shop.example, outside your business.',
+  ],
+  [{ risk: 'outside', target: '/Users/ann/notes.txt' }, 'Change a file in your home folder: notes.txt.'],
+  [
+    { risk: 'read', target: '/Users/ann/Downloads', program: 'a.py' },
+    "Run the program a.py, which would read files in your Downloads folder, outside your business's folder. If you say yes, the team may read that folder for this business from now on.",
+  ],
+  [
+    { risk: 'unchecked', program: 'a.py', target: 'it is too long' },
+    "Run a program called a.py that couldn't be checked first: it is too long. It could do anything a program can, like sending things or changing files.",
+  ],
+  [{ risk: 'spend', target: 'Pay' }, 'Press “Pay”, which may pay for something.'],
+  [
+    { risk: 'spend', target: 'Place order', page: 'shop.example', toolName: 'mcp__browser__browser_click' },
+    'Press “Place order” on a page on shop.example that looks like a checkout, which may pay for something.',
+  ],
+  [
+    { risk: 'spend', page: 'this site', toolName: 'mcp__browser__browser_type' },
+    'Type into a page on this site that looks like a checkout (card or payment details), which may pay for something.',
+  ],
+  [{ toolName: 'WebSearch' }, 'Look something up on the web.'],
+]
+test.each(explained)('what %j does', (about, what) => {
+  expect(stepExplain(ask(about), 'Mika').what).toBe(what)
+})
+
+test('the reason is the job, and what the agent says', () => {
+  const why = (about: Partial<PermissionRequest>): string => stepExplain(ask(about), 'Mika').why
+  expect(why({ reason: ' ... ' })).toBe("It's part of what the team is working on.")
+  expect(why({ job: 'Timetable', reason: 'Needed for the PDF... ' })).toBe(
+    "It's part of the job “Timetable”. Mika says: Needed for the PDF.",
+  )
+})
+
+test.each([
+  [{ command: ['ls', '-l'], url: 'a' }, 'ls -l'],
+  [{ file_path: 'a.md', content: 'A' }, 'a.md'],
+  [{ item: 1 }, 'Order\n{\n  "item": 1\n}'],
+])('the exact step of %j', (input, exact) => {
+  expect(exactStep({ toolName: 'Order', input })).toBe(exact)
+})
