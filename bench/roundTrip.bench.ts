@@ -20,7 +20,7 @@ await page.waitForSelector('.app')
 const server = createServer().listen(0, '127.0.0.1')
 await once(server, 'listening')
 new WebSocketServer({ server }).on('connection', socket =>
-  socket.on('message', data => socket.send(data.toString())),
+  socket.on('message', data => socket.send(data, { binary: false })),
 )
 const { port } = server.address() as AddressInfo
 

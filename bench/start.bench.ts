@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import puppeteer from 'puppeteer-core'
+import { launch } from 'puppeteer-core'
 import { findChromium } from '../src/shell/findChromium'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { print, ratio } from './ratio'
@@ -46,7 +46,7 @@ async function openApp(): Promise<number> {
 
 async function openBlankPage(): Promise<number> {
   const started = performance.now()
-  const browser = await puppeteer.launch({
+  const browser = await launch({
     executablePath: findChromium(),
     pipe: true,
     userDataDir: join(folder, 'blank'),

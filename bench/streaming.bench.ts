@@ -51,6 +51,9 @@ await page.waitForSelector('textarea')
 const frames = await page.evaluate(watchFrames, AGENTS, SECONDS * 1000)
 const kept = frames.filter(ms => ms <= FRAME_MS).length / frames.length
 print('Frames kept while eight agents write', `${(kept * 100).toFixed(1)} %`, '95 %')
+const keys = await page.evaluate(pressKeys, 200)
+const shown = keys.filter(ms => ms <= FRAME_MS).length / keys.length
+print('Key presses shown by the next frame meanwhile', `${(shown * 100).toFixed(1)} %`, '95 %')
 await endEngine(engine)
 model.close()
 model.closeAllConnections()
@@ -77,6 +80,20 @@ async function watchFrames(agents: number, duration: number): Promise<number[]> 
     last = now
   }
   return frames
+}
+
+/** Types into the composer, and times each letter until the frame that shows it begins. */
+async function pressKeys(count: number): Promise<number[]> {
+  document.querySelector('textarea')?.focus()
+  const took: number[] = []
+  for (let key = 0; key < count; key++) {
+    await new Promise(resolve => setTimeout(resolve, 20 + Math.random() * 20))
+    const pressed = performance.now()
+    document.execCommand('insertText', false, 'a')
+    await new Promise(requestAnimationFrame)
+    took.push(performance.now() - pressed)
+  }
+  return took
 }
 
 /** Answers as the model does, word by word, for longer than the frames are watched. */

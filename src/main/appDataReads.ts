@@ -13,6 +13,8 @@ export const readsAppData = (commands: readonly Command[], dataFolders: readonly
 
 const pointsInto = (folder: string, word: string) => {
   const name = lastPart(folder)
+  // Files that the person sent along are there to be read.
+  if (word.includes(`${name}/uploads/`)) return false
   return word.includes(`${name}/`) || word.endsWith(name) || word.includes(folder)
 }
 

@@ -82,7 +82,9 @@ const watchBlanks = (win: AppWindow): ((why: Reason) => void) => {
       isOpen: () => app.win === win,
       isVisible: () => win.visible && !hiddenWindow,
       capture: async () => readPng(await win.capture()),
-      invalidate: async () => void (await win.evaluate(REPAINT)),
+      invalidate: async () => {
+        await win.evaluate(REPAINT)
+      },
       nudge: async () => {
         const bounds = await win.bounds()
         await win.setBounds({ ...bounds, width: bounds.width + 1 })

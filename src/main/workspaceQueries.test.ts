@@ -123,6 +123,7 @@ test.each([
   ['grep done ../projects/ab12cd34/state.json | head', true],
   ['ls .halvo', true],
   ['cat .halvo/board.json > board.json', false],
+  ['head /home/robin/shop/.halvo/uploads/prices.csv', false],
   ['cat .halvo/board.json && make', false],
   ['ls /home/robin/shop', false],
   ['rm .halvo/board.json', false],

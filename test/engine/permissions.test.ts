@@ -56,6 +56,9 @@ test('a risky command that Claude Code would run by itself waits for the person'
   await idle(opened)
   expect(await project.git('status', '--short', '--', '*.txt')).toBe('')
 
+  // Nor does a rule that allows such steps let it through.
+  const { office } = opened
+  office.settings = { ...office.settings, allowRules: ['Bash'] }
   say(opened, 'Tidy up all the same')
   answer(opened, (await asked(opened))[0], { allow: true })
   await idle(opened)

@@ -17,7 +17,9 @@ const LOOK = { command: 'ls' }
 const PUSH = { command: 'git push' }
 const HOOK = { command: 'echo x > .git/hooks/post-commit' }
 
-test.each<[view: View, permissionMode: PermissionMode, asks: boolean, ahead: boolean, mustAsk: readonly object[]]>([
+test.each<
+  [view: View, permissionMode: PermissionMode, asks: boolean, ahead: boolean, mustAsk: readonly object[]]
+>([
   ['simple', 'acceptEdits', false, true, [PUSH, HOOK]],
   ['simple', 'auto', false, true, [PUSH, HOOK]],
   // Who wants to be asked about more isn't asked about less.

@@ -144,20 +144,6 @@ test('the app keeps its own keys, and Tab goes to the page', async () => {
   await expect.poll(() => embedded.run('pressed'), PATIENCE).toEqual(['Tab', 'Control', 'a'])
 })
 
-test('a sharper screen gets a sharper picture of the same page', async () => {
-  await embedded.load(site.address)
-  await page.setViewport({ width: 800, height: 600, deviceScaleFactor: 2 })
-  const sizes = () => embedded.run('[innerWidth, innerHeight, devicePixelRatio]')
-  await expect.poll(sizes, PATIENCE).toEqual([800, 560, 2])
-  await expect
-    .poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height]), PATIENCE)
-    .toEqual([1600, 1120])
-  await expect.poll(() => colorAt(780, 590), PATIENCE).toEqual([0, 128, 1])
-  await page.mouse.click(...row(5))
-  await expect.poll(() => embedded.title, PATIENCE).toBe('Next')
-  await page.setViewport({ width: 800, height: 600 })
-})
-
 test('a question of the page is answered over its picture', async () => {
   await embedded.load(site.address)
   await page.mouse.click(...row(3))
@@ -170,6 +156,19 @@ test('a question of the page is answered over its picture', async () => {
   await page.waitForSelector('[role=alertdialog]', { hidden: true })
   expect(await embedded.run('answer')).toBe('Robin Tester')
   expect(await page.$eval(':focus', element => element.ariaLabel)).toBe('Browser: Start')
+})
+
+test('a sharper screen gets a sharper picture of the same page', async () => {
+  await embedded.load(site.address)
+  await page.setViewport({ width: 800, height: 600, deviceScaleFactor: 2 })
+  const sizes = () => embedded.run('[innerWidth, innerHeight, devicePixelRatio]')
+  await expect.poll(sizes, PATIENCE).toEqual([800, 560, 2])
+  await expect
+    .poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height]), PATIENCE)
+    .toEqual([1600, 1120])
+  await expect.poll(() => colorAt(780, 590), PATIENCE).toEqual([0, 128, 1])
+  await page.mouse.click(...row(5))
+  await expect.poll(() => embedded.title, PATIENCE).toBe('Next')
 })
 
 test('a page that nobody can see sends no pictures and sleeps, and wakes for the engine', async () => {

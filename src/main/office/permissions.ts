@@ -71,10 +71,9 @@ export const permissionsMethods = {
     if (signal.aborted) return undefined
     const isQuestion = toolName === ASK_USER_TOOL
     const finding = isQuestion ? undefined : (known ?? this.stepAsk(agent, toolName, input))
-    const key = finding?.risk === 'read' ? readKey(finding.target) : callKey(toolName, input)
-    if (!isQuestion && this.allowedOnce(agent, key, finding?.risk === 'read' ? undefined : callId)) {
-      return { allow: true }
-    }
+    const isRead = finding?.risk === 'read'
+    const key = isRead ? readKey(finding.target) : callKey(toolName, input)
+    if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
     const job = this.taskById(agent.turn?.taskId)?.title
     const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
     const request: PermissionRequest = {
@@ -88,19 +87,23 @@ export const permissionsMethods = {
       ...(job && { job }),
       ...(reason && { reason }),
     }
+    return this.waitForPerson(agent, request, signal, isQuestion ? undefined : key)
+  },
+
+  /** Shows a step to the person until it is settled. A card's agent doesn't wait for ever. */
+  waitForPerson(
+    this: Office,
+    agent: LiveAgent,
+    request: PermissionRequest,
+    signal: AbortSignal,
+    key: string | undefined,
+  ): Promise<PermissionAnswer | undefined> {
+    const giveUp = (): void => this.settlePermission(request.id, undefined)
+    const park = (): void => this.parkPermission(agent, request, key)
+    const cancelPark = agent.turn?.taskId && after(this.permissionParkMs, park, { keepAlive: false })
     return new Promise(resolve => {
-      const giveUp = (): void => this.settlePermission(request.id, undefined)
-      const cancelPark = agent.turn?.taskId
-        ? after(
-            this.permissionParkMs,
-            () => this.parkPermission(agent, request, isQuestion ? undefined : key),
-            {
-              keepAlive: false,
-            },
-          )
-        : undefined
       const settle = (answer: PermissionAnswer | undefined): void => {
-        cancelPark?.()
+        if (cancelPark) cancelPark()
         signal.removeEventListener('abort', giveUp)
         resolve(answer)
       }
@@ -108,7 +111,8 @@ export const permissionsMethods = {
       this.permissions.set(request.id, { request, settle })
       this.emit({ type: 'permission', request })
       this.setStatus(agent, 'needs_you')
-      const text = isQuestion ? 'Has a question for you' : `Wants to use ${shortTool(toolName)}`
+      const text =
+        key === undefined ? 'Has a question for you' : `Wants to use ${shortTool(request.toolName)}`
       this.emit({ type: 'attention', agentId: agent.info.id, reason: 'needs_you', text })
     })
   },
@@ -141,7 +145,10 @@ export const permissionsMethods = {
     }
   },
 
-  /** Nobody answered a card's agent: the card keeps the question, and the agent is free for other work. */
+  /**
+   * Nobody answered a card's agent: the card keeps the question, and the agent is free for other work. `key` names the
+   * step for its next run; a question has none.
+   */
   parkPermission(this: Office, agent: LiveAgent, request: PermissionRequest, key: string | undefined): void {
     const { id, at: _, ...asked } = request
     const task = this.taskById(agent.turn?.taskId)
@@ -225,7 +232,9 @@ export const permissionsMethods = {
       this.setSettings({ ...this.settings, ...allowed })
     } catch (error) {
       console.error("What the person allowed couldn't be saved", error)
-      this.tellProblem("What you just allowed couldn't be saved. Agents will ask again when the project opens next.")
+      this.tellProblem(
+        "What you just allowed couldn't be saved. Agents will ask again when the project opens next.",
+      )
     }
   },
 }
