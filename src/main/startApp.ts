@@ -24,6 +24,7 @@ import { beginFirstRunIfNew, loadSettings } from './settings'
 import { onAuthLink, signInLinkOf } from './signInLinks'
 import { app, offices } from './state'
 import { readJson } from './store'
+import { silenceExpectedWarnings } from './runtimes/sdkWarnings'
 import { startInbox } from './chatInbox'
 import { refreshTeamSpend, startProjectSync } from './teamSync'
 import { tellOfDamagedFiles } from './tellDamage'
@@ -39,6 +40,7 @@ export const startApp = async (): Promise<void> => {
   if (!(await takeInstanceLock(userDataFolder(), onSecondStart))) return
   quitOnSignals()
   outliveFailures()
+  silenceExpectedWarnings()
   protectOwnFiles()
   tellOfDamagedFiles()
 

@@ -5,6 +5,7 @@ import type { AgentInfo } from '../../shared/agents'
 import type { Upload } from '../../shared/chat'
 import { useView } from '../app/view'
 import { errorText } from '../ui/format'
+import { Recommendations } from '../pending'
 import { SendButton } from '../ui/SendButton'
 import { AttachButton, ComposerFiles } from './ComposerFiles'
 import { readUpload, useAttachments } from './attachments'
@@ -160,7 +161,7 @@ export const Composer = (props: ComposerProps) => {
   }
 
   const completing = menu.entries.length > 0
-  const offers = props.offersTeam && !offerDismissed && !completing
+  const offers = props.offersTeam && Recommendations && !offerDismissed && !completing
   const name = `Message ${agent.name}`
   return (
     <form
