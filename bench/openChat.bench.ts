@@ -32,6 +32,7 @@ for (let run = 0; run < RUNS; run++) {
   await page.reload()
   await page.waitForSelector('textarea')
   for (const name of run % 2 ? (['Short', 'Long'] as const) : (['Long', 'Short'] as const)) {
+    await page.evaluate(openChat, 'Lead')
     took[name].push(await page.evaluate(openChat, name))
   }
 }
