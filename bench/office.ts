@@ -1,8 +1,9 @@
 /** A project's office without the rest of the app. */
 import { join } from 'node:path'
-import { loadTeam } from '../src/main/loadTeam'
+import { loadTeam } from '../src/main/team/loadTeam'
 import { Office } from '../src/main/office/office'
-import { AgentBrowser, McpHost } from '../src/main/office/pending'
+import { AgentBrowser } from '../src/main/office/pending'
+import { McpHost } from '../src/main/tools/mcpHost'
 import type { OfficeEvent } from '../src/shared/officeEvents'
 
 export const openOffice = (

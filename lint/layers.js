@@ -62,7 +62,7 @@ const imports = {
 }
 
 /** What lies outside the shell, finds and starts programs on disk, and must know the system for it. */
-const KNOWS_PROGRAMS = ['src/main/platform.ts', 'src/main/runtimes/']
+const KNOWS_PROGRAMS = ['src/main/runtimes/']
 
 const platform = {
   create(context) {

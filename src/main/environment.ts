@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { parseEnv } from 'node:util'
 import { PACKAGED } from '../shared/build'
 import { appFolder, userDataFolder } from '../shell/folders'
-import { loginShell } from './platform'
+import { loginShell } from './runtimes/platform'
 import { addInstallDirsToPath } from './runtimes/installFolders'
 
 export const prepareEnvironment = (): void => {

@@ -1,6 +1,7 @@
 /** The engine, from start to quit. */
 import { hasSwitch } from '../shell/commandLine'
-import { relayStdio, runCodexAdapter } from './office/pending'
+import { runCodexAdapter } from './office/pending'
+import { relayStdio } from './runtimes/stdioRelay'
 import { startApp } from './startApp'
 
 const exit = (code: number): void => process.exit(code)

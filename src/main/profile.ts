@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import type { Profile } from '../shared/profile'
 import { isText } from '../shared/shapes'
-import { readJson, readText, writeText } from './store'
+import { readJson, readText, writeText } from './files/store'
 
 let folder: string | undefined
 

@@ -1,5 +1,5 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
-import { endAgentProcesses } from './agentProcesses'
+import { endAgentProcesses } from './runtimes/agentProcesses'
 import { cancelClaudeSignIn } from './accounts/claudeSignIn'
 import { flushCostLog } from './accounts/costLog'
 import {
@@ -10,7 +10,7 @@ import {
   stopLanguageServers,
 } from './office/pending'
 import { app, mcpHost, offices } from './state'
-import { flushSaves } from './store'
+import { flushSaves } from './files/store'
 
 let quitting = false
 

@@ -9,7 +9,7 @@ import { DEFAULT_VIEW, isView, viewOf } from '../shared/view'
 import { userDataFolder } from '../shell/folders'
 import { setAppView, setAskBeforeSteps } from './appView'
 import { app } from './state'
-import { readJson, writeJson } from './store'
+import { readJson, writeJson } from './files/store'
 
 export const DEFAULT_SETTINGS: Settings = {
   sound: 'Glass',

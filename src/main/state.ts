@@ -6,7 +6,8 @@ import type { Account } from '../shared/accounts'
 import type { Project } from '../shared/projects'
 import type { AppWindow } from '../shell/appWindow'
 import type { Office } from './office/office'
-import { McpHost, type SelfUpdater } from './office/pending'
+import type { SelfUpdater } from './office/pending'
+import { McpHost } from './tools/mcpHost'
 
 type AppState = {
   /** What is known of the person's AI accounts; limits are null while nothing has any. */

@@ -7,11 +7,12 @@
  *     const again = await reopen()                  // as after a quit
  */
 import { join } from 'node:path'
-import { endAgentProcesses } from '../../src/main/agentProcesses'
+import { endAgentProcesses } from '../../src/main/runtimes/agentProcesses'
 import { Office, type OfficeOptions } from '../../src/main/office/office'
-import { AgentBrowser, McpHost } from '../../src/main/office/pending'
-import { flushSaves } from '../../src/main/store'
-import { loadTeam } from '../../src/main/loadTeam'
+import { AgentBrowser } from '../../src/main/office/pending'
+import { McpHost } from '../../src/main/tools/mcpHost'
+import { flushSaves } from '../../src/main/files/store'
+import { loadTeam } from '../../src/main/team/loadTeam'
 import type { OfficeEvent } from '../../src/shared/officeEvents'
 import { atEnd } from './cleanup'
 import { temporaryFolder } from './project'

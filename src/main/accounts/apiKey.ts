@@ -6,7 +6,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { userDataFolder } from '../../shell/folders'
 import { decrypt, encrypt } from '../../shell/secrets'
-import { replaceFile } from '../replaceFile'
+import { replaceFile } from '../files/replaceFile'
 
 let stored: string | undefined
 

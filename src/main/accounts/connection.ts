@@ -14,7 +14,7 @@ import {
 import { userDataFolder } from '../../shell/folders'
 import { setAntigravityRoot } from '../office/pending'
 import type { Environment } from '../runtimes/installFolders'
-import { readJson, writeJson } from '../store'
+import { readJson, writeJson } from '../files/store'
 import { apiKey, checkApiKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'
 

@@ -10,8 +10,8 @@ import { localDay } from '../../shared/localDay'
 import { RECORD_COLUMNS, recordRows } from './costRows'
 import { addToSummary, newSummary, summaryCsv } from './costSummary'
 import type { Timestamp } from '../../shared/timestamp'
-import { appendLines, appendRecords, readRecords, recordsFromEnd } from '../jsonLines'
-import { saveTextSoon, writeText } from '../store'
+import { appendLines, appendRecords, readRecords, recordsFromEnd } from '../files/jsonLines'
+import { saveTextSoon, writeText } from '../files/store'
 import { addToTask, outcomeRecord, type Outcome, type TaskCost } from './taskCosts'
 
 let log: CostLog | undefined

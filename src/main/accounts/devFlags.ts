@@ -1,6 +1,6 @@
 /** Switches for developing the app, kept across starts. */
 import type { DevFlags } from '../../shared/channels/dev'
-import { readJson, writeText } from '../store'
+import { readJson, writeText } from '../files/store'
 
 const DEFAULT_FLAGS: DevFlags = { unlimitedUsage: true }
 

@@ -1,8 +1,8 @@
 /** Tries the connection out with one very small request, sent the way an agent's turn is. */
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import { homeFolder } from '../../shell/folders'
-import { startClaudeCode } from '../agentProcesses'
-import { guarded } from '../builtInPrompts'
+import { startClaudeCode } from '../runtimes/agentProcesses'
+import { guarded } from '../team/builtInPrompts'
 import { claudeExecutable, connectionProblem } from './claudeProgram'
 import { sideEnv } from './connection'
 import { metered } from './metering'

@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../../test/kit/project'
 import { NO_TOKENS } from '../../shared/pricing'
 import { openDevFlags, setDevFlags, unlimitedUsage } from './devFlags'
 import { reportedCost } from './metering'
-import { flushSaves, writeText } from '../store'
+import { flushSaves, writeText } from '../files/store'
 import { openUsageLog, recordUsage, resetUsage, usageRecords, usageSummary } from './usageLog'
 
 test('keeps the latest 20,000 calls, across a restart', async () => {

@@ -5,7 +5,7 @@ import { isCostRecord, type CallRecord } from '../../shared/costs'
 import { toCredits } from '../../shared/pricing'
 import type { Timestamp } from '../../shared/timestamp'
 import { logCost, recordsAfter } from './costLog'
-import { flushSave, readJson, saveSoon } from '../store'
+import { flushSave, readJson, saveSoon } from '../files/store'
 import { summarizeUsage } from './usageSummary'
 
 const MOST_RECORDS = 20_000

@@ -9,7 +9,7 @@ import { logFailedAction } from '../office/actions'
 import { signIn, signInStatus } from '../office/pending'
 import { readProfile, writeProfile } from '../profile'
 import { app, offices } from '../state'
-import { readJson } from '../store'
+import { readJson } from '../files/store'
 import { handle, listen } from './channels'
 
 export const registerApp = (): void => {

@@ -1,6 +1,6 @@
 /** The channels of the projects' files. */
 import { openPath, showInFolder } from '../../shell/open'
-import { servedFile } from '../projects'
+import { servedFile } from '../projects/projects'
 import { handle } from './channels'
 
 export const registerFiles = (): void => {

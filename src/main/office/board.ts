@@ -7,12 +7,12 @@ import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BoardCard } from '../../shared/board'
 import { DATA_FOLDER } from '../../shared/brand'
-import { boardFile, boardPath, writeBoard } from '../boardFile'
-import { listFileContent } from '../recordJson'
-import { fileMark } from '../replaceFile'
-import { flushSave, saveTextSoon, writeTextSoon } from '../store'
+import { boardFile, boardPath, writeBoard } from '../files/boardFile'
+import { listFileContent } from '../files/recordJson'
+import { fileMark } from '../files/replaceFile'
+import { flushSave, saveTextSoon, writeTextSoon } from '../files/store'
 import type { Office } from './office'
-import { difference, stamped } from '../versions'
+import { difference, stamped } from '../files/versions'
 
 /** How long a burst of changes is gathered into one write. */
 const BOARD_SAVE_MS = 100

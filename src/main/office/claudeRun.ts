@@ -7,7 +7,7 @@ import type {
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk'
 import { isText } from '../../shared/shapes'
-import { startClaudeCode } from '../agentProcesses'
+import { startClaudeCode } from '../runtimes/agentProcesses'
 import { after } from '../timers'
 import type { TurnInput } from './turnInput'
 

@@ -16,13 +16,14 @@ import type { Sprint } from '../../shared/sprints'
 import type { WorkspaceRules } from '../../shared/teamServer'
 import type { Timestamp } from '../../shared/timestamp'
 import type { Plans } from '../accounts/plans'
-import { readChangelog } from '../changelog'
-import { MessageLog } from '../messageLog'
-import { readNotes } from '../noteFiles'
-import { readSettings } from '../projectSettings'
-import { readSprints } from '../sprintsFile'
-import { flushSave, liveFile } from '../store'
-import { watchWorkspace } from '../watchWorkspace'
+import { readChangelog } from '../files/changelog'
+import { MessageLog } from '../files/messageLog'
+import { readNotes } from '../files/noteFiles'
+import { readSettings } from '../projects/projectSettings'
+import { readSprints } from '../files/sprintsFile'
+import { flushSave, liveFile } from '../files/store'
+import { watchWorkspace } from '../files/watchWorkspace'
+import type { McpHost } from '../tools/mcpHost'
 import { actionsMethods } from './actions'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
@@ -31,7 +32,10 @@ import { chatMethods } from './chat'
 import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
 import { lookupMethods } from './lookups'
 import { loopsMethods, type SeenCalls } from './loops'
+import { followUpWorkMethods } from './followUpWork'
+import { leadsMethods } from './leads'
 import { install, type Methods } from './methods'
+import { needsMethods } from './needs'
 import { askOr } from './oneShotCalls'
 import { notesMethods } from './notes'
 import { openingMethods } from './opening'
@@ -47,7 +51,6 @@ import {
   closeLibrary,
   CodeNav,
   type Library,
-  type McpHost,
   openLibrary,
   pendingMethods,
   readHandoffs,
@@ -64,6 +67,7 @@ import { sitesMethods } from './sites'
 import { snapshotMethods } from './snapshot'
 import { spendMethods, type TeamSpend } from './spend'
 import { stepJudgementMethods } from './stepJudgement'
+import { tasksMethods } from './tasks'
 import { teamMethods } from './team'
 import { tidyNotesMethods } from './tidyNotes'
 import { turnContextMethods } from './turnContext'
@@ -124,7 +128,11 @@ export interface Office
     Methods<typeof permissionsMethods>,
     Methods<typeof stepJudgementMethods>,
     Methods<typeof sitesMethods>,
-    Methods<typeof loopsMethods> {}
+    Methods<typeof loopsMethods>,
+    Methods<typeof tasksMethods>,
+    Methods<typeof needsMethods>,
+    Methods<typeof leadsMethods>,
+    Methods<typeof followUpWorkMethods> {}
 
 export class Office {
   readonly projectId: string
@@ -178,6 +186,8 @@ export class Office {
   readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
   /** New hires whose starter pack is being written, and since when. */
   readonly startPending = new Map<string, Timestamp>()
+  /** The latest start of each task that is being made ready for its agent's queue. */
+  readonly preparing = new Map<string, symbol>()
   /** By task: what its tool calls have brought so far, and how often each failed. */
   readonly seen = new Map<string, SeenCalls>()
   readonly failures = new Map<string, Map<string, number>>()
@@ -353,4 +363,8 @@ install(Office, [
   stepJudgementMethods,
   sitesMethods,
   loopsMethods,
+  tasksMethods,
+  needsMethods,
+  leadsMethods,
+  followUpWorkMethods,
 ])

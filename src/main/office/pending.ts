@@ -9,7 +9,6 @@ import type { AskedQuestion } from '../../shared/askUser'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { AutopilotRun } from '../../shared/autopilot'
 import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
-import type { ChatMessage } from '../../shared/chat'
 import type { MergeDraft, SplitChild } from '../../shared/consolidation'
 import type { Handoff } from '../../shared/handoffs'
 import type { BriefSections } from '../../shared/jobs'
@@ -40,9 +39,6 @@ const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
 
 // Process modes
-
-/** Relays tool calls between an agent's standard input and output and the app's tool endpoint. */
-export const relayStdio = (_url: string | undefined, exit: (code: number) => void): void => exit(1)
 
 /** Runs the ChatGPT adapter over standard input and output. */
 export const runCodexAdapter = (exit: (code: number) => void): void => exit(1)
@@ -176,9 +172,6 @@ export const areaNoteDraftPrompt = (
 /** A drafted note, cut to the length that notes may have. */
 export const capDraft = (answer: string): string => answer.trim()
 
-export class McpHost {
-  readonly stop = nothing
-}
 /** Finds definitions and references in a project's code, folder by folder. */
 export class CodeNav {
   readonly stopAll = nothing
@@ -296,12 +289,17 @@ export const pendingMethods = {
 
   // Tasks
 
-  /** Changes a task, and its card with it. */
-  updateTask(this: Office, task: Task, patch: Partial<Task>): void {
-    const changed = { ...task, ...patch, updatedAt: Date.now() }
-    this.state.tasks.put(changed)
-    this.emit({ type: 'task', task: changed })
-    this.persist()
+  /** Notes in the cost log how a task's run goes. */
+  logOutcome(this: Office, _task: Task): void {},
+  /** Counts a new job for the manager's ideas about the team. */
+  noteJobKind(this: Office, _task: Task): void {},
+  /** Puts the project on its work branch; false when the card has to ask the person about it first. */
+  async toWorkBranch(this: Office, _taskId: string): Promise<boolean> {
+    return true
+  },
+  /** Makes a card's own checkout, where the project has one for each; gives the problem when it can't. */
+  async ensureWorktree(this: Office, _taskId: string): Promise<string | undefined> {
+    return undefined
   },
   /** Ends a task's run. */
   async finishTask(this: Office, taskId: string, { ok, text }: TurnResult): Promise<void> {
@@ -337,34 +335,16 @@ export const pendingMethods = {
   },
   /** Judges what a turn did for its task. */
   async noteProgress(this: Office, _turn: TurnRecord): Promise<void> {},
-  /** The files that a task's turns changed. */
-  changedBy(this: Office, _taskId: string): readonly string[] | undefined {
-    return undefined
-  },
   /** A plan is used up until then: its turns stop. */
   hitUsageLimit(this: Office, until: Timestamp, runtime: string): void {
     this.limitUntil.set(runtime, Math.max(until, this.limitUntil.get(runtime) ?? 0))
   },
   /** Has a task that hasn't started follow its card's new brief. */
   reviseBrief(this: Office, _card: BoardCard, _patch: CardPatch): void {},
-  /** Settles what a task asked of the person, with what became of it. */
-  resolveNeeds(this: Office, _taskId: string, _outcome: string): void {},
-  /** Tells an agent something at the start of its next turn. */
-  note(this: Office, agentId: string, text: string): void {
-    this.state.inbox.set(agentId, [...(this.state.inbox.get(agentId) ?? []), text])
-    this.persist()
-  },
-  /** Queues a task for its agent. */
-  startTask(this: Office, _task: Task): void {},
   /** Stops every agent and empties its queue. */
   stopAll(this: Office): void {
     for (const agent of this.agents.values()) agent.abort?.abort()
   },
-  /** Settles questions to the person whose task has moved on: in all loaded chats, or in a part of one. */
-  settleNeeds(
-    this: Office,
-    _page?: { readonly agentId: string; readonly messages: readonly ChatMessage[] },
-  ): void {},
   /** Wakes what waits for a plan when the first one can be used again. */
   scheduleLimitReset(this: Office): void {},
   /** Has the manager answer a hire's questions. Those it leaves to the person may come with its suggestions. */
@@ -471,10 +451,6 @@ export const pendingMethods = {
 
   // The team
 
-  /** Whether an agent leads the project or a team. */
-  isLead(this: Office, { config }: LiveAgent): boolean {
-    return config.orchestrator || config.lead
-  },
   /** Whether a new hire's jobs wait until it has got started, */
   startHolds(this: Office, _agent: LiveAgent): boolean {
     return false

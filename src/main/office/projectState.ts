@@ -16,8 +16,8 @@ import type { CommandEntry, DayTokens, OutputEntry, TurnChanges, WorktreeRecord 
 import { isRecord } from '../../shared/shapes'
 import { WrittenJson, writeRecord } from '../../shared/wire'
 import type { SessionTotals } from '../accounts/sessionTotals'
-import { listJson } from '../recordJson'
-import { liveFile, readJson } from '../store'
+import { listJson } from '../files/recordJson'
+import { liveFile, readJson } from '../files/store'
 import type { QueueItem, TurnSource } from './liveAgent'
 import { Records } from './records'
 

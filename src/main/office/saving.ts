@@ -1,8 +1,8 @@
 /** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
 import { isActiveTask, type Task } from '../../shared/tasks'
-import { boardFile } from '../boardFile'
-import { errorCode } from '../replaceFile'
-import { liveFile, saveNow, saveSoon, saveTextSoon } from '../store'
+import { boardFile } from '../files/boardFile'
+import { errorCode } from '../files/replaceFile'
+import { liveFile, saveNow, saveSoon, saveTextSoon } from '../files/store'
 import type { QueueItem } from './liveAgent'
 import type { Office } from './office'
 import {

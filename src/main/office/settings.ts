@@ -7,9 +7,9 @@ import type { ProjectSettings, ResolvedProjectSettings } from '../../shared/proj
 import type { WorkspaceRules } from '../../shared/teamServer'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { urlHost } from '../../shared/webHosts'
-import { setTrusted, settingsToSave, trustQuestion } from '../folderTrust'
-import { loadTeam } from '../loadTeam'
-import { readOwnSettings, readSettings, writeSettings } from '../projectSettings'
+import { setTrusted, settingsToSave, trustQuestion } from '../projects/folderTrust'
+import { loadTeam } from '../team/loadTeam'
+import { readOwnSettings, readSettings, writeSettings } from '../projects/projectSettings'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
 

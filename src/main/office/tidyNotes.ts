@@ -5,7 +5,7 @@
 import type { BoardCard } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import { isAgentDoc, type Note } from '../../shared/notes'
-import { writeBoard } from '../boardFile'
+import { writeBoard } from '../files/boardFile'
 import { withWorkNote } from './notes'
 import type { Office } from './office'
 

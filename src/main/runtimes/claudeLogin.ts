@@ -11,7 +11,7 @@ import { createInterface } from 'node:readline'
 import type { Readable } from 'node:stream'
 import { PRODUCT_ID } from '../../shared/brand'
 import type { SignInLink } from '../../shared/channels/connection'
-import { endGroup, inOwnGroup, quoteArg } from '../platform'
+import { endGroup, inOwnGroup, quoteArg } from './platform'
 import type { Environment } from './installFolders'
 
 /** A sign-in that a vendor's program runs. */

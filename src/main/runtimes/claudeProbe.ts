@@ -1,7 +1,7 @@
 /** Asks Claude Code whether it is signed in, without a prompt and without cost. */
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import { homeFolder } from '../../shell/folders'
-import { startClaudeCode } from '../agentProcesses'
+import { startClaudeCode } from './agentProcesses'
 import type { Environment } from './installFolders'
 
 export type ClaudeProbe =

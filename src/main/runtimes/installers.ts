@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homeFolder } from '../../shell/folders'
-import { endGroup, inOwnGroup } from '../platform'
+import { endGroup, inOwnGroup } from './platform'
 import { claudeVersion, installedClaude } from './claudeCode'
 import { addInstallDirsToPath, type Environment, toolsHome, withInstallDirs } from './installFolders'
 

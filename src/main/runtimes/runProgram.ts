@@ -1,7 +1,7 @@
 /** Runs a command-line program of a vendor to its end. */
 import { spawn } from 'node:child_process'
 import { homeFolder } from '../../shell/folders'
-import { endGroup, inOwnGroup, type ProgramStart } from '../platform'
+import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 import type { Environment } from './installFolders'
 
 const MOST_OUTPUT = 1024 * 1024

@@ -27,8 +27,8 @@ type TranscriptProps = MessageRules & {
   readonly startsTurn?: StartsTurn
 }
 
-/** So many groups are always drawn: nearly every chat is whole then. */
-const ALWAYS = 6
+/** So many turns at the end are always drawn. They fill a window, and a long chat opens as fast as a short one. */
+const ALWAYS = 8
 
 /**
  * One agent's chat as a column of turns. What it is given keeps its identity while nothing in it changes, or every
@@ -48,6 +48,7 @@ export const Transcript = ({
     setGrouping(groupTurns(messages, startsTurn, grouping))
   }
   const { groups } = grouping
+  const always = lastGroups(groups, ALWAYS)
   const drawing = useDrawing(agent, prefs, rules)
   const today = new Date(useNow()).setHours(0, 0, 0, 0)
   const sought = useSoughtGroup(groups)
@@ -64,12 +65,24 @@ export const Transcript = ({
             before={earlier && startOf(earlier)}
             today={today}
             now={at === groups.length - 1 ? now : undefined}
-            always={at >= groups.length - ALWAYS || group.key === sought}
+            always={always.has(group) || group.key === sought}
           />
         )
       })}
     </div>
   )
+}
+
+/** The groups that hold so many turns at the end of a chat. */
+const lastGroups = (groups: readonly TurnGroup[], turns: number): ReadonlySet<TurnGroup> => {
+  const last = new Set<TurnGroup>()
+  let held = 0
+  for (const group of groups.toReversed()) {
+    if (held >= turns) break
+    last.add(group)
+    held += group.turns.length
+  }
+  return last
 }
 
 /** All that the turns are drawn with, as one object that changes only when a part of it does. */

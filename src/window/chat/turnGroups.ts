@@ -14,7 +14,7 @@ export type Grouping = {
 }
 
 /** How many turns a group holds at most. */
-const SIZE = 12
+const SIZE = 6
 
 /** A turn's name among the turns of a chat. Only the first can be without a head. */
 export const turnKey = ({ head }: TranscriptTurn, agentId: string): string => head?.id ?? `${agentId}:t0`

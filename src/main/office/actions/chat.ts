@@ -30,8 +30,9 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
       const task = office.taskById(id)
       if (task) office.emit({ type: 'task', task })
     }
-    office.emit({ type: 'messages_older', agentId, messages, more })
-    office.settleNeeds({ agentId, messages })
+    office.settleNeeds(agentId)
+    const settled = messages.flatMap(({ id }) => chat.get(id) ?? [])
+    office.emit({ type: 'messages_older', agentId, messages: settled, more })
   },
 
   chat_ask: (office, { agentId, text, channelId, channelName, from, context }) => {

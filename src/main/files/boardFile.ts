@@ -1,0 +1,97 @@
+/** The board as the project's folder holds it: "board.json" in the data folder. */
+import { BOARD_COLUMNS, type BoardCard } from '../../shared/board'
+import { isRecord, isText } from '../../shared/shapes'
+import { ListFile } from './listFile'
+
+/** The file of every project's board, with what keeps outside changes and one's own apart. */
+export const boardFile = new ListFile<BoardCard>('board.json', 'cards', card => {
+  if (isCard(card)) return card
+  const { id } = card
+  if (!isText(id) || !id) return undefined
+  const usable = Object.entries(card).filter(([field, value]) => isUsable(field, value))
+  return { ...EMPTY_CARD, ...Object.fromEntries(usable), id }
+})
+
+export const boardPath = (folder: string): string => boardFile.path(folder)
+
+/** A project's cards in the order they were added; none when there is no board that can be read. */
+export const readBoard = (folder: string): readonly BoardCard[] => boardFile.read(folder) ?? []
+
+/** Writes the board now. */
+export const writeBoard = (folder: string, cards: readonly BoardCard[]): void =>
+  boardFile.write(folder, cards)
+
+/** What a card has that doesn't say otherwise. */
+const EMPTY_CARD: Omit<BoardCard, 'id'> = {
+  title: 'Untitled',
+  description: '',
+  column: 'todo',
+  order: 0,
+  noteIds: [],
+  createdAt: 0,
+  updatedAt: 0,
+}
+
+/** What the fields hold whose readers would fail on anything else. */
+const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean } = {
+  id: isText,
+  title: isText,
+  description: isText,
+  problem: isText,
+  solution: isText,
+  doneWhen: isText,
+  scope: isText,
+  originalNote: isText,
+  sprintId: isText,
+  parentId: isText,
+  bundledWith: isText,
+  mergedInto: isText,
+  splitFrom: isText,
+  owner: isText,
+  assignee: isText,
+  reviewer: isText,
+  createdBy: isText,
+  unsure: isText,
+  issueUrl: isText,
+  taskId: isText,
+  blocked: isText,
+  overlapWait: isText,
+  earlierRun: isText,
+  doneNote: isText,
+  branch: isText,
+  prUrl: isText,
+  noteIds: Array.isArray,
+  files: Array.isArray,
+  blockedBy: Array.isArray,
+  runsWith: Array.isArray,
+  mergedFrom: Array.isArray,
+  splitInto: Array.isArray,
+  workNotes: Array.isArray,
+  claims: Array.isArray,
+  touchMisses: Array.isArray,
+  ownerAnswers: Array.isArray,
+  draftBrief: isRecord,
+  estimate: isRecord,
+  actual: isRecord,
+  needsInput: isRecord,
+  waiting: isRecord,
+  claimWait: isRecord,
+  pulledForward: isRecord,
+  plan: isRecord,
+  revision: isRecord,
+  review: isRecord,
+  landError: isRecord,
+  order: Number.isFinite,
+  createdAt: Number.isFinite,
+  updatedAt: Number.isFinite,
+  column: value => BOARD_COLUMNS.some(({ id }) => id === value),
+}
+
+const isUsable = (field: string, value: unknown): boolean => KINDS_BY_NAME.get(field)?.(value) ?? true
+
+const KINDS_BY_NAME = new Map(Object.entries(KINDS))
+
+const isCard = (entry: Readonly<Record<string, unknown>>): entry is BoardCard =>
+  Boolean(entry.id) &&
+  Object.keys(EMPTY_CARD).every(field => field in entry) &&
+  Object.keys(entry).every(field => isUsable(field, entry[field]))

@@ -1,0 +1,70 @@
+/** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/brand'
+import type { ChangelogEntry } from '../../shared/changelog'
+import { newId } from '../../shared/newId'
+import { isRecord, isText } from '../../shared/shapes'
+import { appendRecords, readRecords } from './jsonLines'
+
+/** Every entry, oldest first; none when there is no changelog that can be read. */
+export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
+  try {
+    return readRecords(changelogFile(folder)).filter(isEntry)
+  } catch (error) {
+    console.error(`Couldn't read ${changelogFile(folder)}`, error)
+    return []
+  }
+}
+
+/**
+ * Adds an entry and gives it as written. Fails when it can't be saved. Whoever ends a task or a review catches
+ * that, logs it and goes on: a full disk must not keep work from ending.
+ */
+export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry => {
+  // On a drive that was taken away, writing would make a new project folder with nothing else in it.
+  if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
+  const added = { id: newId(), at: Date.now(), ...entry }
+  appendRecords(changelogFile(folder), [added])
+  return added
+}
+
+export const entriesFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] =>
+  entries.filter(entry => entry.cardId === cardId)
+
+/** What a card leaves to whoever picks up after it: earlier notes, then its last finish and all that followed. */
+export const contextFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] => {
+  const own = entriesFor(entries, cardId)
+  const finish = own.findLastIndex(({ kind }) => kind === 'finished')
+  return own.filter(
+    ({ kind }, index) => kind === 'note' || kind === 'migrated' || (finish >= 0 && index >= finish),
+  )
+}
+
+/** An entry as agents read it. */
+export const entryText = (entry: ChangelogEntry, agentName: string = entry.agentId): string => {
+  const { at, kind, cardTitle, title, summary, files, review, costUsd } = entry
+  const date = new Date(at).toISOString().slice(0, 10)
+  return [
+    `### ${KIND_WORDS[kind] ?? 'Note'}: ${cardTitle ?? title ?? '(no card)'} (${agentName}, ${date})`,
+    summary.trim(),
+    files?.length && `Files: ${files.join(', ')}`,
+    review && `Verdict: ${review.verdict}${review.notes ? `. ${review.notes}` : ''}`,
+    costUsd && `Cost: $${costUsd.toFixed(2)}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+const KIND_WORDS: Readonly<Record<string, string>> = {
+  finished: 'Finished',
+  failed: "Couldn't finish",
+  review: 'Review',
+  migrated: 'Report',
+}
+
+const changelogFile = (folder: string) => join(folder, DATA_FOLDER, 'changelog.jsonl')
+
+/** Teammates and other programs write this file too, so a line may hold anything. */
+const isEntry = (record: unknown): record is ChangelogEntry =>
+  isRecord(record) && isText(record.summary) && Number.isFinite(record.at)

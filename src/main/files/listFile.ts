@@ -1,0 +1,133 @@
+/**
+ * Lists that travel with the project's folder, each in one JSON file that people and git can read: the board
+ * and the sprints. Other programs change these files too, at any moment.
+ */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/brand'
+import { isRecord } from '../../shared/shapes'
+import { readParsed } from './readFile'
+import { listFileContent } from './recordJson'
+import { fileMark, ownMark } from './replaceFile'
+import { writeText } from './store'
+import { difference } from './versions'
+
+type Entry = { readonly id: string }
+
+/** What a file held when it was last read or written here. */
+type Known<T> = {
+  readonly mark?: string | undefined
+  readonly records: readonly T[]
+  /** The latest save, which is on disk once the file's own mark is no longer this one. */
+  readonly saving?: { readonly records: readonly T[]; readonly markBefore: string | undefined }
+}
+
+/**
+ * One such file of every project. `toRecord` checks an entry and fills in what is missing; it gives nothing for
+ * one that can't be used.
+ */
+export class ListFile<T extends Entry> {
+  private readonly fileName: string
+  private readonly listName: string
+  private readonly toRecord: (entry: Readonly<Record<string, unknown>>) => T | undefined
+  private readonly known = new Map<string, Known<T>>()
+
+  constructor(fileName: string, listName: string, toRecord: ListFile<T>['toRecord']) {
+    this.fileName = fileName
+    this.listName = listName
+    this.toRecord = toRecord
+  }
+
+  path(folder: string): string {
+    return join(folder, DATA_FOLDER, this.fileName)
+  }
+
+  /**
+   * The list as it is on disk; nothing when the file is missing or damaged. A record that is as it was before is
+   * the same object.
+   */
+  read(folder: string, before: ReadonlyMap<string, T> = new Map()): readonly T[] | undefined {
+    const file = this.path(folder)
+    const mark = fileMark(file)
+    const records = this.listIn(file)?.map(record => {
+      const known = before.get(record.id)
+      return known && difference(known, record) === 'none' ? known : record
+    })
+    this.known.set(file, { mark, records: records ?? [] })
+    return records
+  }
+
+  /** Whether the file holds something that was neither read nor written here. */
+  changedOutside(folder: string): boolean {
+    const file = this.path(folder)
+    const mark = fileMark(file)
+    return mark !== this.known.get(file)?.mark && mark !== ownMark(file)
+  }
+
+  /**
+   * What to save in the place of a file that changed outside: its list, with the records that changed here
+   * since. A record that changed on both sides keeps the change made here.
+   */
+  merge(folder: string, mine: readonly T[]): readonly T[] {
+    const file = this.path(folder)
+    const before = new Map(this.held(file).map(record => [record.id, record]))
+    const theirs = this.read(folder, before)
+    if (!theirs) return mine
+    const changedHere = new Map(
+      mine.filter(record => before.get(record.id) !== record).map(record => [record.id, record]),
+    )
+    const here = new Set(mine.map(({ id }) => id))
+    const kept = theirs.filter(({ id }) => here.has(id) || !before.has(id))
+    const merged = kept.map(record => changedHere.get(record.id) ?? record)
+    const there = new Set(theirs.map(({ id }) => id))
+    return [...merged, ...[...changedHere.values()].filter(({ id }) => !there.has(id))]
+  }
+
+  /** What to put into the file now, in the place of what it holds. */
+  content(folder: string, records: readonly T[]): Uint8Array {
+    const file = this.path(folder)
+    const saving = { records, markBefore: ownMark(file) }
+    this.known.set(file, { mark: this.known.get(file)?.mark, records: this.held(file), saving })
+    return listFileContent(this.listName, records)
+  }
+
+  /** Writes the list now. A project whose folder is gone stays gone. */
+  write(folder: string, records: readonly T[]): void {
+    if (existsSync(folder)) writeText(this.path(folder), this.content(folder, records))
+  }
+
+  /** A mark of the file while it holds exactly this list, by which a later start sees that it still does. */
+  markOf(folder: string, records: readonly T[]): string | undefined {
+    const held = this.held(this.path(folder))
+    const isHeld = held.length === records.length && held.every((record, at) => record === records[at])
+    return isHeld && !this.changedOutside(folder) ? fileMark(this.path(folder)) : undefined
+  }
+
+  private held(file: string): readonly T[] {
+    const { records, saving } = this.known.get(file) ?? { records: [] }
+    return saving && saving.markBefore !== ownMark(file) ? saving.records : records
+  }
+
+  /** The list in any file of this form, such as a copy. */
+  listIn(file: string): readonly T[] | undefined {
+    let records: readonly T[] | undefined
+    readParsed(file, text => {
+      const saved: unknown = JSON.parse(text)
+      const entries = isRecord(saved) ? saved[this.listName] : undefined
+      if (!Array.isArray(entries)) throw new TypeError(`Expected a list of ${this.listName}`)
+      records = this.usable(entries)
+      // The rest is worth a copy before the file is saved again.
+      if (records.length < entries.length) throw new TypeError('Some entries have no id, or that of another')
+    })
+    return records
+  }
+
+  private usable(entries: readonly unknown[]): readonly T[] {
+    const byId = new Map<string, T>()
+    for (const entry of entries) {
+      const record = isRecord(entry) ? this.toRecord(entry) : undefined
+      if (record && !byId.has(record.id)) byId.set(record.id, record)
+    }
+    return [...byId.values()]
+  }
+}

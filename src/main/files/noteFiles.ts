@@ -1,0 +1,110 @@
+/** A project's notes and documents: a Markdown file each in the data folder, whose name is the note's id. */
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/brand'
+import type { Note } from '../../shared/notes'
+import { isRecord, isText } from '../../shared/shapes'
+import { changeFrontmatter, parseFrontmatter } from './frontmatter'
+import { readParsed } from './readFile'
+import { fileMark, ownMark } from './replaceFile'
+import { writeText } from './store'
+
+export const notesDir = (folder: string): string => join(folder, DATA_FOLDER, 'notes')
+
+/** The note's own file, wherever an id from a teammate or an agent would like to lead. */
+export const noteFile = (folder: string, id: string): string =>
+  join(notesDir(folder), `${basename(id.replaceAll('\\', '/'))}.md`)
+
+/** The marks of the note files as they were read last, by folder. */
+const marksRead = new Map<string, ReadonlyMap<string, string | undefined>>()
+
+/** All notes that can be read, the latest change first. A file that can't be parsed is left as it is. */
+export const readNotes = (folder: string): readonly Note[] => {
+  const files = noteFiles(folder)
+  marksRead.set(folder, new Map(files.map(file => [file, fileMark(file)])))
+  return files.flatMap(file => readNote(file) ?? []).toSorted((a, b) => b.updatedAt - a.updatedAt)
+}
+
+/** Whether a note came, changed or went by another hand since the notes were read here. */
+export const notesChanged = (folder: string): boolean => {
+  const files = noteFiles(folder)
+  const read = marksRead.get(folder)
+  const gone = [...(read?.keys() ?? [])].some(file => !files.includes(file))
+  return gone || files.some(file => ![read?.get(file), ownMark(file)].includes(fileMark(file)))
+}
+
+/** Writes a note. What others keep in its file, such as keys of their own, stays. */
+export const writeNote = (folder: string, note: Note): void => {
+  if (!existsSync(folder)) return
+  const file = noteFile(folder, note.id)
+  const before = readParsed(file, text => parseFrontmatter(text) && text) ?? ''
+  const { title, cardIds, createdAt, updatedAt, updatedBy, visibility, ownerId, createdBy } = note
+  const keys = {
+    title,
+    cards: cardIds,
+    created: createdAt,
+    updated: updatedAt,
+    updatedBy: updatedBy ?? 'me',
+    visibility: visibility ?? 'project',
+    owner: ownerId,
+    createdBy,
+    individual: note.individual,
+    source: note.source,
+    kind: note.kind,
+    team: note.team,
+  }
+  writeText(file, changeFrontmatter(before, keys, `\n${note.body.trim()}\n`))
+}
+
+export const deleteNote = (folder: string, id: string): void => {
+  const file = noteFile(folder, id)
+  rmSync(file, { force: true })
+  marksRead.set(folder, new Map([...(marksRead.get(folder) ?? [])].filter(([known]) => known !== file)))
+}
+
+/** A note's source from its frontmatter, in one of the two forms there are. */
+export const toSource = (value: unknown): Note['source'] => {
+  if (!isRecord(value)) return undefined
+  const { kind, agentId, cardId } = value
+  if (kind === 'chat' && isText(agentId)) return { kind, agentId }
+  if (kind === 'card' && isText(cardId)) return { kind, cardId }
+  return undefined
+}
+
+const noteFiles = (folder: string): readonly string[] => {
+  try {
+    const names = readdirSync(notesDir(folder)).filter(name => name.endsWith('.md'))
+    return names.map(name => join(notesDir(folder), name))
+  } catch {
+    return [] // No folder, no notes.
+  }
+}
+
+const readNote = (file: string): Note | undefined => {
+  try {
+    const { values, text, texts, body } = parseFrontmatter(readFileSync(file, 'utf8'))
+    const updatedAt = timeOf(values.updated) ?? Math.round(statSync(file).mtimeMs)
+    return {
+      id: basename(file, '.md'),
+      title: text('title') ?? 'Untitled',
+      body: body.replace(/^\n/, ''),
+      cardIds: texts('cards') ?? [],
+      createdAt: timeOf(values.created) ?? updatedAt,
+      updatedAt,
+      updatedBy: text('updatedBy') ?? 'me',
+      visibility: values.visibility === 'workspace' ? 'workspace' : 'project',
+      ownerId: text('owner'),
+      createdBy: text('createdBy'),
+      individual: values.individual === true || undefined,
+      source: toSource(values.source),
+      kind: values.kind === 'document' ? 'document' : undefined,
+      team: values.team === true || undefined,
+    }
+  } catch (error) {
+    console.error(`Couldn't read the note ${file}`, error)
+    return undefined
+  }
+}
+
+const timeOf = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) && value ? value : undefined

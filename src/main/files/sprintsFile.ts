@@ -1,0 +1,37 @@
+/** The sprints as the project's folder holds them: "sprints.json" in the data folder. */
+import { isText } from '../../shared/shapes'
+import type { Sprint } from '../../shared/sprints'
+import { ListFile } from './listFile'
+
+const STATUSES = ['planning', 'active', 'closed'] as const
+
+const sprints = new ListFile<Sprint>('sprints.json', 'sprints', sprint => {
+  const { id, goal, status, createdAt, cardIds, burndown } = sprint
+  if (!isText(id) || !id) return undefined
+  return {
+    ...sprint,
+    id,
+    goal: isText(goal) ? goal : '',
+    status: STATUSES.find(known => known === status) ?? 'planning',
+    createdAt: typeof createdAt === 'number' ? createdAt : 0,
+    cardIds: Array.isArray(cardIds) ? cardIds.filter(isText) : [],
+    burndown: Array.isArray(burndown) ? burndown : [],
+  }
+})
+
+export const sprintsFile = (folder: string): string => sprints.path(folder)
+
+export const readSprints = (folder: string): readonly Sprint[] => sprints.read(folder) ?? []
+
+/** Whether the file holds something that this app neither read nor wrote. */
+export const sprintsChanged = (folder: string): boolean => sprints.changedOutside(folder)
+
+/**
+ * Writes the sprints now and gives what was written: sprints that came or changed only on disk, by a pull for
+ * one, are taken in first.
+ */
+export const writeSprints = (folder: string, list: readonly Sprint[]): readonly Sprint[] => {
+  const merged = sprints.changedOutside(folder) ? sprints.merge(folder, list) : list
+  sprints.write(folder, merged)
+  return merged
+}

@@ -1,0 +1,25 @@
+/** Tells real changes of a card or sprint from new time stamps, which would otherwise travel to and fro for ever. */
+import { isDeepStrictEqual } from 'node:util'
+import type { Timestamp } from '../../shared/timestamp'
+
+/** How two versions of a record differ: in nothing, only in what never counts as a change, or in their content. */
+export type Difference = 'none' | 'stamps' | 'content'
+
+const STAMPS: ReadonlySet<string> = new Set(['updatedAt', 'startedAt'])
+
+export const difference = <Entry extends object>(before: Entry | undefined, after: Entry): Difference => {
+  if (!before) return 'content'
+  if (before === after || JSON.stringify(before) === JSON.stringify(after)) return 'none'
+  const [old, now] = [new Map(Object.entries(before)), new Map(Object.entries(after))]
+  const changed = [...old.keys(), ...now.keys()].filter(
+    field => !isDeepStrictEqual(old.get(field), now.get(field)),
+  )
+  if (!changed.length) return 'none'
+  return changed.every(field => STAMPS.has(field)) ? 'stamps' : 'content'
+}
+
+/** A changed record with a time stamp newer than before: its own, which a pull may have brought, or else now. */
+export const stamped = <Entry extends { readonly updatedAt?: Timestamp }>(
+  before: Entry | undefined,
+  after: Entry,
+): Entry => ((after.updatedAt ?? 0) > (before?.updatedAt ?? 0) ? after : { ...after, updatedAt: Date.now() })

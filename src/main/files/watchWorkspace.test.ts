@@ -1,0 +1,36 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { atEnd } from '../../../test/kit/cleanup'
+import { temporaryFolder } from '../../../test/kit/project'
+import { watchWorkspace } from './watchWorkspace'
+
+const pause = (ms: number): Promise<void> => new Promise(resolve => setTimeout(resolve, ms))
+
+test('a burst of changes is told once, even after the whole data folder was replaced', async () => {
+  const folder = await temporaryFolder()
+  const data = join(folder, '.halvo')
+  const changes: (readonly string[])[] = []
+  atEnd(watchWorkspace(folder, changed => changes.push([...changed].toSorted())))
+
+  writeFileSync(join(data, 'claims.json'), '{}')
+  writeFileSync(join(data, 'board.json.57.tmp'), '{}')
+  await pause(400)
+  expect(changes).toEqual([])
+
+  mkdirSync(join(data, 'notes'))
+  for (let at = 0; at < 10; at++) {
+    writeFileSync(join(data, 'notes', `${at}.md`), '')
+    await pause(10)
+  }
+  writeFileSync(join(data, 'board.json'), '{}')
+  await vi.waitFor(() => expect(changes).toEqual([['board.json', 'notes']]), 5000)
+
+  // As a checkout does.
+  mkdirSync(join(folder, 'other', 'notes'), { recursive: true })
+  rmSync(data, { recursive: true })
+  renameSync(join(folder, 'other'), data)
+  await vi.waitFor(() => expect(changes).toHaveLength(2), 5000)
+  writeFileSync(join(data, 'notes', 'new.md'), '')
+  await vi.waitFor(() => expect(changes[2]).toEqual(['notes']), 5000)
+})

@@ -1,0 +1,44 @@
+/** New messages of the team chat: all go to the window, and those the person cares for notify. */
+import type { InboxMessage } from '../../shared/teamServer'
+import { myId, watchInbox } from '../office/pending'
+import { send } from '../send'
+import { getSettings } from '../settings'
+import { app, viewingChannels } from '../state'
+import { hiddenWindow, showWindow } from '../window'
+
+const LONGEST_NOTICE = 180
+
+/** Watches every channel the person can see, in place of any watch that runs. */
+export const startInbox = (): void => {
+  let me: string | undefined
+  void myId().then(id => (me = id))
+  app.stopInbox?.()
+  app.stopInbox = watchInbox(message => {
+    send('chat:message', message)
+    if (message.authorId !== me && wanted(message)) notify(message)
+  })
+}
+
+const wanted = ({ channelId, channelKind, mentionsMe }: InboxMessage): boolean => {
+  const { teamChat, status } = getSettings()
+  if (status === 'dnd' || hiddenWindow) return false
+  if (app.win?.focused && viewingChannels.has(channelId)) return false
+  return teamChat === 'all' || (teamChat === 'mentions' && (mentionsMe || channelKind === 'dm'))
+}
+
+const notify = ({ id, teamId, channelId, channelKind, channelName, authorName, body }: InboxMessage): void =>
+  app.win?.notify({
+    title: channelKind === 'dm' ? authorName : `${authorName} in #${channelName}`,
+    body: plainText(body).slice(0, LONGEST_NOTICE) || 'Shared something',
+    silent: false,
+    onClick: () => {
+      showWindow()
+      send('chat:open', { teamId, channelId, messageId: id })
+    },
+  })
+
+const plainText = (markdown: string): string =>
+  markdown
+    .replaceAll(/```[^]*?(```|$)/g, '[code]')
+    .replaceAll(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .trim()

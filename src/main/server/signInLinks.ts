@@ -1,0 +1,22 @@
+/** Links of the form halvo://auth/…, by which a confirmation mail finishes a sign-in to the team server. */
+import { PRODUCT_ID } from '../../shared/brand'
+import { handleAuthLink } from '../office/pending'
+import { send } from '../send'
+import { app } from '../state'
+import { showWindow } from '../window'
+
+const PREFIX = `${PRODUCT_ID}://auth/`
+
+export const signInLinkOf = (commandLine: readonly string[]): string | undefined =>
+  commandLine.find(word => word.startsWith(PREFIX))
+
+/** Finishes the sign-in and tells the window how it went. */
+export const onAuthLink = async (link: string): Promise<void> => {
+  showWindow()
+  try {
+    send('team:changed', await handleAuthLink(link))
+  } catch (error) {
+    app.authLinkError = error instanceof Error ? error.message : String(error)
+    send('team:authError', app.authLinkError)
+  }
+}

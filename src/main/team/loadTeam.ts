@@ -1,0 +1,91 @@
+/** Turns a project's agent files into its team, which always has exactly one lead. */
+import { join, resolve } from 'node:path'
+import type { AgentConfig } from '../../shared/agents'
+import {
+  agentFileOf,
+  agentPaths,
+  cleanAgentFile,
+  readTeamDir,
+  teamDir,
+  toNumber,
+  type AgentSource,
+  type TeamDir,
+  type UnreadableFile,
+} from './agentFiles'
+import { composePrompt } from './builtInPrompts'
+import { parseFrontmatter } from '../files/frontmatter'
+import { addIt, addLead, LEAD_FILE, LEAD_ID } from './newAgents'
+
+export type Team = {
+  /** The project's lead first, then by name. */
+  readonly agents: readonly AgentConfig[]
+  /** The files that don't count until somebody mends them. */
+  readonly unreadable: readonly UnreadableFile[]
+}
+
+/** Reads a project's team, and makes it first in a new project. With `asIs` no file is written. */
+export const loadTeam = (folder: string, projectName: string, { asIs = false } = {}): Team => {
+  try {
+    if (!asIs) ensureTeam(folder, projectName)
+  } catch (error) {
+    // A full or read-only disk doesn't keep a team from working that is there already.
+    if (!agentPaths(folder).length) throw error
+    console.error(`Couldn't update the agent files in ${folder}`, error)
+  }
+  const dir = readTeamDir(folder)
+  const sources = withLead(folder, dir)
+  const main = mainLead(sources)
+  const leads = new Set(sources.filter(source => source === main || source.values.lead).map(({ id }) => id))
+
+  const toConfig = (source: AgentSource): AgentConfig => {
+    const { instructions, path, library: _, color = '#888888', ...agent } = agentFileOf(source)
+    const orchestrator = source === main
+    const kind = orchestrator ? 'orchestrator' : agent.lead ? 'lead' : 'specialist'
+    const named = source.text('reportsTo') ?? ''
+    const superior = named !== source.id && leads.has(named) ? named : main?.id
+    return {
+      ...agent,
+      color,
+      orchestrator,
+      lead: kind === 'lead',
+      reportsTo: orchestrator ? undefined : superior,
+      area: source.text('area') || undefined,
+      hiredAt: toNumber(source.values.hiredAt),
+      prompt: composePrompt(kind, instructions, projectName),
+      cwd: resolve(folder, source.text('cwd') ?? ''),
+      file: path,
+    }
+  }
+  const agents = sources
+    .map(toConfig)
+    .toSorted((a, b) => Number(b.orchestrator) - Number(a.orchestrator) || a.name.localeCompare(b.name))
+  return { agents, unreadable: dir.unreadable }
+}
+
+/** Makes a new project's team, and brings the files of an older one up to date. */
+export const ensureTeam = (folder: string, projectName?: string): void => {
+  const { sources, unreadable } = readTeamDir(folder)
+  for (const { path } of sources) {
+    if (!unreadable.some(file => file.path === path)) cleanAgentFile(path, projectName)
+  }
+  if (!agentPaths(folder).length) addLead(folder)
+  addIt(folder)
+}
+
+/** The agent whose file says so; without one, the first that isn't the app's own. */
+const mainLead = (sources: readonly AgentSource[]): AgentSource | undefined =>
+  sources.find(({ values }) => values.orchestrator) ??
+  sources.find(({ values }) => !values.builtIn) ??
+  sources[0]
+
+/**
+ * While the lead's file can't be read, the lead works without instructions of its own. Another agent in its
+ * place would get its work, and the person would miss its chat.
+ */
+const withLead = (folder: string, { sources, unreadable }: TeamDir): readonly AgentSource[] => {
+  const path = join(teamDir(folder), `${LEAD_ID}.md`)
+  const isKnown = sources.some(source => source.path === path)
+  const isLost = !sources.length || (!isKnown && unreadable.some(file => file.path === path))
+  if (!isLost || sources.some(({ values }) => values.orchestrator)) return sources
+  return [{ ...parseFrontmatter(LEAD_FILE), id: LEAD_ID, path }, ...sources]
+}

@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { PACKAGED } from '../../shared/build'
+import { replaceFile } from '../files/replaceFile'
+import { relayStdio } from '../runtimes/stdioRelay'
+
+/** How an agent starts a tool server as a program, in the form that the Agent Client Protocol has for it. */
+export type BridgeCommand = {
+  readonly command: string
+  readonly args: readonly string[]
+  readonly env: readonly { readonly name: string; readonly value: string }[]
+}
+
+/**
+ * The command that relays standard input and output to one address of the `McpHost`. An installed app does it
+ * itself. A run from source, whose build may change at any moment, leaves a script for it in the user-data folder.
+ */
+export const bridgeCommand = (dataDir: string, url: string, packaged: boolean = PACKAGED): BridgeCommand => ({
+  command: process.execPath,
+  args: packaged ? [...process.argv.slice(1, 2), '--mcp-bridge'] : [relayScript(dataDir)],
+  env: [{ name: 'MCP_URL', value: url }],
+})
+
+const SCRIPT = `// Relays MCP over stdio to the app's local MCP endpoint (MCP_URL). Written by the app.
+;(${relayStdio})(process.env.MCP_URL, code => process.exit(code))
+`
+
+/** The script's path. It is written where it is missing or comes from another build. */
+const relayScript = (dataDir: string): string => {
+  const file = join(dataDir, 'mcp-bridge.cjs')
+  if (textOf(file) !== SCRIPT) replaceFile(file, SCRIPT)
+  return file
+}
+
+const textOf = (file: string): string | undefined => {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined // Missing; what else is wrong with it, writing it will tell.
+  }
+}
