@@ -58,6 +58,8 @@ export const startApp = async (): Promise<void> => {
   registerIpc()
   await win.load().catch(endWithoutWindow)
 
+  // This starts the plans' own programs, which would keep the window waiting.
+  void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
   startUpdates(update => send('update:ready', update))
   startSelfUpdates()
   win.on('focused', () => void refreshTeammates())
@@ -105,7 +107,6 @@ const loadAccount = (): void => {
     for (const office of offices.values()) office.noticePlans()
   })
   noteClaudeLimits(app.account.limits)
-  void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
 }
 
 const openLogs = (): void => {

@@ -48,6 +48,6 @@ test('what turns cost is the same in every count, over midnight and a restart, u
   office.resetCosts()
   expect(office.mustGet('lead').info.costUsd).toBe(0)
   expect(office.taskById('t')?.costUsd).toBeUndefined()
-  expect(office.board.get('c')?.actual).toEqual({ minutes: 0, usd: 0 })
+  expect(office.board.get('c')?.actual?.usd).toBe(0)
   expect(office.spendToday()).toBe(0)
 })

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../src/main/appView'
 import type { PermissionAnswer, PermissionRequest } from '../../src/shared/permissions'
 import type { Task } from '../../src/shared/tasks'
+import { card } from '../kit/card'
 import { atEnd, setEnvironment } from '../kit/cleanup'
 import { scriptedModel, tool } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
@@ -146,6 +147,7 @@ test('a card that nobody answers parks, and its step runs once when it was allow
   const parked = vi.spyOn(office, 'parkInput')
   model.on(/Tidy up/, tool('Bash', { command: DELETION }), tool('Bash', { command: DELETION }), 'Done.')
   office.permissionParkMs = 300
+  office.board.put(card('c', { taskId: 't' }))
   work(opened, 'Tidy up')
   await idle(opened)
   const blockedCall = `Bash ${JSON.stringify({ command: DELETION })}`

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { LiveAgent, QueueItem, TurnResult } from '../../src/main/office/liveAgent'
 import type { Office } from '../../src/main/office/office'
 import type { Task } from '../../src/shared/tasks'
+import { card } from '../kit/card'
 import { scriptedModel } from '../kit/model'
 import { openOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
@@ -123,14 +124,13 @@ test('a task that gets nowhere stops with its question, but hears an answer firs
   const opened = await open()
   const { office, agent, ran } = opened
   office.runaway = () => ({ reason: 'loop', question: 'Carry on?' })
+  office.board.put(card('c', { taskId: 'b' }))
   office.enqueue(agent, { ...addTask(opened, 'a'), answersCard: 'card' })
   office.enqueue(agent, addTask(opened, 'b'))
   await idle(opened)
   expect(ran).toEqual(['a'])
-  expect(office.state.tasks.list).toMatchObject([
-    { status: 'done' },
-    { status: 'input', result: 'Carry on?' },
-  ])
+  expect(office.state.tasks.list).toMatchObject([{ status: 'done' }, { status: 'input' }])
+  expect(office.board.get('c')?.needsInput).toMatchObject({ reason: 'loop', question: 'Carry on?' })
 })
 
 test('a turn that another plan takes over is told of once, with its reply', async () => {

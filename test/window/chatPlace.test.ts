@@ -141,7 +141,7 @@ test('each chat opens where it was left, and at its end if it was left there', a
   await open('Mika')
   await isAtEnd()
   await open('Juno')
-  await expect.poll(() => placeOf('Menu 50?')).toBe(left)
+  await expect.poll(async () => Math.abs(Number(await placeOf('Menu 50?')) - Number(left))).toBeLessThan(2)
   send(...talk('News', 5).map(each => says(each, 'mika')))
   await open('Mika')
   await isAtEnd()

@@ -221,9 +221,12 @@ export const claudeTurnMethods = {
 
   /** What the person added too late for the agent to read it waits in the queue, ahead of all else. */
   queueUnread(this: Office, agent: LiveAgent, { unread }: TurnInput): void {
-    agent.queue.unshift(...unread)
-    for (const { waitingMessageId } of unread) {
-      const message = this.chatOf(agent.info.id).get(waitingMessageId)
+    const chat = this.chatOf(agent.info.id)
+    // Those of a chat that was cleared meanwhile are gone with it.
+    const waiting = unread.filter(({ waitingMessageId }) => chat.get(waitingMessageId))
+    agent.queue.unshift(...waiting)
+    for (const { waitingMessageId } of waiting) {
+      const message = chat.get(waitingMessageId)
       if (message?.kind === 'user') {
         this.changeMessage(agent.info.id, { ...message, whileWorking: 'waiting' })
       }

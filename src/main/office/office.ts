@@ -25,6 +25,7 @@ import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
 import type { McpHost } from '../tools/mcpHost'
 import { actionsMethods } from './actions'
+import { answersMethods } from './answers'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
 import { Cards } from './cards'
@@ -56,9 +57,11 @@ import {
   readHandoffs,
   runShell,
 } from './pending'
+import { parksMethods } from './parks'
 import { permissionsMethods, type PendingPermission } from './permissions'
 import { type ProjectState, readState } from './projectState'
 import { promptsMethods } from './prompts'
+import { queueControlMethods } from './queueControl'
 import type { Records } from './records'
 import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
@@ -70,6 +73,7 @@ import { stepJudgementMethods } from './stepJudgement'
 import { tasksMethods } from './tasks'
 import { teamMethods } from './team'
 import { tidyNotesMethods } from './tidyNotes'
+import { turnBlocksMethods } from './turnBlocks'
 import { turnContextMethods } from './turnContext'
 import { turnsMethods } from './turns'
 import { undoMethods } from './undo'
@@ -132,7 +136,11 @@ export interface Office
     Methods<typeof tasksMethods>,
     Methods<typeof needsMethods>,
     Methods<typeof leadsMethods>,
-    Methods<typeof followUpWorkMethods> {}
+    Methods<typeof followUpWorkMethods>,
+    Methods<typeof turnBlocksMethods>,
+    Methods<typeof parksMethods>,
+    Methods<typeof answersMethods>,
+    Methods<typeof queueControlMethods> {}
 
 export class Office {
   readonly projectId: string
@@ -321,11 +329,11 @@ export class Office {
 
   /** The project closes: nothing new starts, what runs is stopped, and all is written one last time. */
   dispose(): void {
-    // Asked for while it still can be; the files are written below, as everything then is.
+    // While what it changes can still be saved; the files are written below, as everything then is.
+    this.stopAll()
     this.persist()
     this.disposed = true
     this.stopPlanner()
-    this.stopAll()
     this.codenav.stopAll()
     for (const agent of this.agents.values()) this.stopAcp(agent)
     this.unwatch()
@@ -367,4 +375,8 @@ install(Office, [
   needsMethods,
   leadsMethods,
   followUpWorkMethods,
+  turnBlocksMethods,
+  parksMethods,
+  answersMethods,
+  queueControlMethods,
 ])

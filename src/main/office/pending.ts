@@ -27,7 +27,8 @@ import type { NewAgent } from '../../shared/channels/team'
 import type { WindowEvent } from '../../shared/officeEvents'
 import type { InboxMessage, MonthSpend, TeamMember, TeamState, WorkspaceRules } from '../../shared/teamServer'
 import type { View } from '../../shared/view'
-import type { LiveAgent, Park, QueueItem, TurnRecord, TurnResult } from './liveAgent'
+import type { BranchChoice } from './answers'
+import type { LiveAgent, Park, QueueItem, TurnResult } from './liveAgent'
 import type { Office } from './office'
 import type { SavedAgent } from './projectState'
 import type { SyncTarget, TeamSync } from './sharing'
@@ -306,45 +307,32 @@ export const pendingMethods = {
     const task = this.taskById(taskId)
     if (task) this.updateTask(task, { status: ok ? 'done' : 'failed', result: text })
   },
-  /** Stops a task for the person, with a question on its card. */
-  parkInput(this: Office, taskId: string, { question }: Park): void {
-    const task = this.taskById(taskId)
-    if (task) this.updateTask(task, { status: 'input', result: question })
+  /** Moves a task that struggles up the model ladder instead of asking the person; gives whether it did. */
+  escalate(this: Office, _card: BoardCard, _task: Task, _park: Park): boolean {
+    return false
   },
-  /** Takes the turns of tasks off all queues and parks the tasks. */
-  parkQueued(this: Office, _picks: (taskId: string) => boolean, _why: string): void {},
-  /** The question of a job whose plan is used up. */
-  limitPark(this: Office, plan: string): Park {
-    return { reason: 'usage-limit', question: 'The usage limit is reached.', plan }
+  /** Gives a card of an Autopilot run one more go by itself, or marks it failed there. */
+  retryInRun(this: Office, _card: BoardCard, _task: Task, _park: Park): 'retried' | 'failed' | undefined {
+    return undefined
   },
+  /** Decides for the person where they want that; "quiet" when an answer follows shortly. */
+  decideOnPark(this: Office, _card: BoardCard, _task: Task, _park: Park): 'park' | 'done' | 'quiet' {
+    return 'park'
+  },
+  /** Brings the project to its work branch as the person chose, and starts the task. */
+  answerBranchPark(this: Office, _card: BoardCard, _task: Task, _choice: BranchChoice): void {},
   /** Parks a task that waits for files which another card holds; gives whether it did. */
   claimPark(this: Office, _taskId: string): boolean {
     return false
   },
-  /** The question with which a task stops that gets nowhere. */
-  runaway(this: Office, _taskId: string): Park | undefined {
-    return undefined
-  },
-  /** Gives a task another block of turns, and with `queue` its next turn. */
-  carryOn(this: Office, _task: Task, _options: { readonly queue: boolean }): void {},
   /** Puts a task on its first step of the model ladder. */
   startStep(this: Office, _agent: LiveAgent, _taskId: string): void {},
-  /** The model turns that are left of a task's block. */
-  turnsLeft(this: Office, _taskId: string): number {
-    return this.settings.maxTurns
-  },
-  /** Judges what a turn did for its task. */
-  async noteProgress(this: Office, _turn: TurnRecord): Promise<void> {},
   /** A plan is used up until then: its turns stop. */
   hitUsageLimit(this: Office, until: Timestamp, runtime: string): void {
     this.limitUntil.set(runtime, Math.max(until, this.limitUntil.get(runtime) ?? 0))
   },
   /** Has a task that hasn't started follow its card's new brief. */
   reviseBrief(this: Office, _card: BoardCard, _patch: CardPatch): void {},
-  /** Stops every agent and empties its queue. */
-  stopAll(this: Office): void {
-    for (const agent of this.agents.values()) agent.abort?.abort()
-  },
   /** Wakes what waits for a plan when the first one can be used again. */
   scheduleLimitReset(this: Office): void {},
   /** Has the manager answer a hire's questions. Those it leaves to the person may come with its suggestions. */
@@ -365,6 +353,8 @@ export const pendingMethods = {
 
   // Waiting cards
 
+  /** Shows on an agent which of its cards wait. */
+  refreshWaiting(this: Office, _agent: LiveAgent): void {},
   /** Goes on with the cards whose wait is over. */
   resumeWaiting(this: Office): void {},
   /** Marks the cards that wait for something that won't come by itself. */
@@ -420,6 +410,8 @@ export const pendingMethods = {
   notifyMyReviews(this: Office): void {},
   /** Finishes cards whose pull request was merged elsewhere. */
   async cleanupMergedCards(this: Office): Promise<void> {},
+  /** Lands a card's branch, and moves the card to Done. */
+  async land(this: Office, _cardId: string): Promise<void> {},
   /** Lands again what couldn't land. */
   retryLandings(this: Office, _now?: boolean): void {},
   /** The project's people, with the team's members. */
@@ -506,23 +498,13 @@ export const pendingMethods = {
 
   // What only the window asks for; `OfficeAction` says what each is
 
-  stop(this: Office, agentId: string): void {
-    this.mustGet(agentId).abort?.abort()
-  },
-  clear(this: Office, _agentId: string): void {},
-  setModel(this: Office, _agentId: string, _model: string | undefined): void {},
-
   decideTask(this: Office, _decision: FieldsOf<'task_decision'>): void {},
   cardTask(this: Office, _taskId: string, _column: BoardColumn, _brief: string | undefined): void {},
   reviseDraft(this: Office, _taskId: string, _draft: BriefSections): void {},
   mergeIntoCard(this: Office, _merge: FieldsOf<'card_merge'>): void {},
-  reorderTask(this: Office, _taskId: string, _beforeTaskId: string | undefined): void {},
-  promoteTask(this: Office, _taskId: string): void {},
-  removeQueuedTask(this: Office, _taskId: string): void {},
   retryTask(this: Office, _taskId: string): void {},
 
   delegateCard(this: Office, _cardId: string, _agentId: string): void {},
-  answerCard(this: Office, _cardId: string, _answer: string): void {},
   decideReview(
     this: Office,
     _cardId: string,

@@ -23,6 +23,15 @@ export const queueMethods = {
     if (!agent.running) void this.drain(agent)
   },
 
+  /** Queues a turn ahead of all others. The one under way ends first. */
+  enqueueNext(this: Office, agent: LiveAgent, item: QueueItem): void {
+    if (this.disposed) return
+    agent.queue.unshift(item)
+    this.refreshQueue(agent)
+    this.persist()
+    if (!agent.running) void this.drain(agent)
+  },
+
   /** Numbers an agent's queued tasks. Whoever changes which tasks a queue holds calls this. */
   refreshQueue(this: Office, agent: LiveAgent): void {
     const waiting = [...new Set(agent.queue.flatMap(({ taskId }) => taskId ?? []))]

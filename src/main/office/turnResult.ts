@@ -53,7 +53,7 @@ const stopped = ({ subtype, errors }: Cut, { task }: Run): Ending => {
   const text = `Turn ended: ${subtype}${errors.length ? ` (${errors.join('; ')})` : ''}`
   if (subtype === 'error_max_turns' && task) {
     // The park says it all.
-    return { result: { ok: false, text }, park: outOfTurns(task.maxTurns) }
+    return { result: { ok: false, text }, park: outOfTurnsPark(task.maxTurns) }
   }
   if (subtype === 'error_max_budget_usd' && task?.budget) return outOfBudget(task.budget)
   return failed(text)
@@ -61,7 +61,8 @@ const stopped = ({ subtype, errors }: Cut, { task }: Run): Ending => {
 
 const failed = (text: string): Ending => ({ result: { ok: false, text }, note: text })
 
-const outOfTurns = (turns: number): Park => ({
+/** The question of a task that has used its block of turns. */
+export const outOfTurnsPark = (turns: number): Park => ({
   reason: 'turns',
   question: `It used its ${turns} turns. Carry on gives it ${turns} more.`,
 })

@@ -2,9 +2,10 @@
 
 /** What the relay looks at in a JSON-RPC message. */
 type Message = {
+  readonly jsonrpc?: unknown
   readonly id?: unknown
   readonly method?: unknown
-  readonly error?: { readonly message?: unknown }
+  readonly error?: { readonly message?: string }
 } | null
 
 /**
@@ -71,7 +72,7 @@ export const relayStdio = (url: string | undefined, exit: (code: number) => void
       const { status, type, body } = await post(message)
       const answers = messagesIn(type, body)
       // A refusal names no request, so whoever waits for the answer wouldn't take it for one.
-      if (status >= 400) throw new Error(String(answers[0]?.error?.message ?? `HTTP status ${status}`))
+      if (status >= 400) throw new Error(answers[0]?.error?.message ?? `HTTP status ${status}`)
       answers.forEach(write)
     } catch (error) {
       const failure = { code: -32000, message: error instanceof Error ? error.message : String(error) }

@@ -22,7 +22,7 @@ export const bridgeCommand = (dataDir: string, url: string, packaged: boolean = 
 })
 
 const SCRIPT = `// Relays MCP over stdio to the app's local MCP endpoint (MCP_URL). Written by the app.
-;(${relayStdio})(process.env.MCP_URL, code => process.exit(code))
+;(${relayStdio.toString()})(process.env.MCP_URL, code => process.exit(code))
 `
 
 /** The script's path. It is written where it is missing or comes from another build. */

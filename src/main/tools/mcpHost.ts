@@ -3,18 +3,15 @@
  * Model Context Protocol over HTTP. Each agent gets an address with a secret in it, and through that reaches its
  * own tool servers and nobody else's.
  */
-import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
-import type { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
-import { randomBytes, randomUUID } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { isRecord } from '../../shared/shapes'
+import { openSession } from './mcpSession'
+import type { McpSession, ToolServerFactory } from './mcpSession'
 import { withSoundArguments } from './toolArguments'
-
-/** Makes a tool server for one session, from how things are at that moment. */
-export type ToolServerFactory = () => Pick<McpServer, 'connect'>
 
 export type ToolMount = {
   /** Each server's address, by its name. */
@@ -23,16 +20,10 @@ export type ToolMount = {
   readonly unmount: () => void
 }
 
-type Session = {
-  readonly transport: StreamableHTTPServerTransport
-  /** The posts that wait for an answer. */
-  readonly waiting: Set<ServerResponse>
-}
-
 type Mount = {
   readonly factories: ReadonlyMap<string, ToolServerFactory>
   /** By server and session id, so that a session is known at its own server only. */
-  readonly sessions: Map<string, Session>
+  readonly sessions: Map<string, McpSession>
 }
 
 type Listener = { readonly server: Server; readonly port: number }
@@ -95,19 +86,13 @@ export class McpHost {
       }
     }
 
-    const id = request.headers['mcp-session-id']
+    const id = request.headers['mcp-session-id']?.toString()
     if (id === undefined && !(isRecord(body) && body.method === 'initialize')) return refuse(response, 400)
     // The mount may have ended while the request came in.
     if (this.#mounts.get(token) !== mount) return refuse(response, 404)
-    const session =
-      id === undefined ? await this.#open(mount, name, factory) : mount.sessions.get(`${name}:${id}`)
+    const session = id === undefined ? await open(mount, name, factory) : mount.sessions.get(`${name}:${id}`)
     if (!session) return refuse(response, 404)
-
-    if (request.method === 'POST') {
-      session.waiting.add(response)
-      response.once('close', () => session.waiting.delete(response))
-    }
-    await session.transport.handleRequest(request, response, body)
+    await session.answer(request, response, body)
   }
 
   /** Ends all mounts and listens no more; a later mount starts anew, at another port. */
@@ -133,28 +118,13 @@ export class McpHost {
     if (!address || typeof address === 'string') throw new Error('The tool endpoint has no port.')
     return { server, port: address.port }
   }
-
-  /** Opens a session with a tool server of its own. It is known as soon as the client has introduced itself. */
-  async #open(mount: Mount, name: string, factory: ToolServerFactory): Promise<Session> {
-    // Loaded at the first session, so that a start of the app doesn't pay for it.
-    const library = await import('@modelcontextprotocol/sdk/server/streamableHttp.js')
-    const transport = new library.StreamableHTTPServerTransport({
-      sessionIdGenerator: randomUUID,
-      enableJsonResponse: true,
-      onsessioninitialized: id => void mount.sessions.set(`${name}:${id}`, session),
-    })
-    const session: Session = { transport, waiting: new Set<ServerResponse>() }
-    transport.onclose = () => {
-      mount.sessions.delete(`${name}:${transport.sessionId}`)
-      // The library forgets calls that are under way, and their callers would wait for ever.
-      for (const response of session.waiting) {
-        if (!response.headersSent) refuse(response, 404)
-      }
-    }
-    await factory().connect(transport)
-    return session
-  }
 }
+
+const open = ({ sessions }: Mount, name: string, factory: ToolServerFactory): Promise<McpSession> =>
+  openSession(factory, {
+    opened: (id, session) => void sessions.set(`${name}:${id}`, session),
+    closed: id => void sessions.delete(`${name}:${id}`),
+  })
 
 const LOOPBACK_PEERS = ['127.0.0.1', '::ffff:127.0.0.1']
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
@@ -173,7 +143,5 @@ const refuse = (response: ServerResponse, status: number): void => {
 }
 
 const closeSessions = ({ sessions }: Mount): void => {
-  for (const { transport } of [...sessions.values()]) {
-    transport.close().catch(() => undefined) // Nobody can reach it any more, closed or not.
-  }
+  for (const session of sessions.values()) session.close()
 }

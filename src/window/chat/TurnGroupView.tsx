@@ -89,7 +89,7 @@ const WhileNear = ({ name, count, always, children }: WhileNearProps) => {
   useEffect(() => {
     const element = box.current
     if (!element || !drawn) return undefined
-    const watch = new ResizeObserver(() => heights.set(name, element.offsetHeight))
+    const watch = new ResizeObserver(() => heights.set(name, element.getBoundingClientRect().height))
     watch.observe(element)
     return () => watch.disconnect()
   }, [name, drawn])

@@ -75,11 +75,11 @@ test('steps that follow each other form one run', () => {
 })
 
 test('a change touches only its own group of turns, and no turn ever moves to another', () => {
-  const chat = Array.from({ length: 60 }, (_, at) => [user(`u${at}`), reply(`r${at}`)]).flat()
+  const chat = Array.from({ length: 30 }, (_, at) => [user(`u${at}`), reply(`r${at}`)]).flat()
   const before = groupTurns(chat)
-  expect(before.groups.map(({ turns }) => turns.length)).toEqual([12, 12, 12, 12, 12])
+  expect(before.groups.map(({ turns }) => turns.length)).toEqual([6, 6, 6, 6, 6])
 
-  const more = groupTurns([...chat, reply('new'), user('u60')], undefined, before)
+  const more = groupTurns([...chat, reply('new'), user('u30')], undefined, before)
   expect(more.groups.slice(0, 4)).toEqual(before.groups.slice(0, 4))
   expect(more.groups.map((group, at) => group === before.groups[at])).toEqual([
     true,
@@ -89,11 +89,11 @@ test('a change touches only its own group of turns, and no turn ever moves to an
     false,
     false,
   ])
-  expect(more.groups[4]?.turns.slice(0, 11)).toEqual(before.groups[4]?.turns.slice(0, 11))
+  expect(more.groups[4]?.turns.slice(0, 5)).toEqual(before.groups[4]?.turns.slice(0, 5))
   expect(more.groups[4]?.turns[0]).toBe(before.groups[4]?.turns[0])
-  expect(ids(more.groups[4]?.turns.at(-1)?.items)).toBe('r59 new')
+  expect(ids(more.groups[4]?.turns.at(-1)?.items)).toBe('r29 new')
 
-  const changed = groupTurns(chat.with(30, user('u15')), undefined, before)
+  const changed = groupTurns(chat.with(14, user('u7')), undefined, before)
   expect(changed.groups.map((group, at) => group === before.groups[at])).toEqual([
     true,
     false,
@@ -106,6 +106,6 @@ test('a change touches only its own group of turns, and no turn ever moves to an
   const page = [user('o1'), reply('o2'), user('o3')]
   const headless = groupTurns([reply('r'), ...chat])
   const older = groupTurns([...page, reply('r'), ...chat], undefined, headless)
-  expect(older.groups.map(({ turns }) => turns.length)).toEqual([2, 11, 12, 12, 12, 12, 1])
+  expect(older.groups.map(({ turns }) => turns.length)).toEqual([2, 5, 6, 6, 6, 6, 1])
   expect(older.groups.slice(2)).toEqual(headless.groups.slice(1))
 })
