@@ -75,6 +75,8 @@ export type Task = BriefSections &
     readonly planExclude?: readonly string[]
     /** The plan of its last good turn, when the person has more than one. */
     readonly donePlan?: string
+    /** What its agent was to hear in turns that never ran; its next turn begins with that. */
+    readonly unheard?: readonly string[]
     /** Its next turn starts a new agent session. */
     readonly freshSession?: true
     /** The card that a replaced run belonged to. */

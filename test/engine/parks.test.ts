@@ -1,10 +1,12 @@
 /** Cards that stop for the person, and what an answer does. */
+import { createSdkMcpServer, tool as defineTool } from '@anthropic-ai/claude-agent-sdk'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { z } from 'zod'
 import type { BoardCard } from '../../src/shared/board'
 import type { Park } from '../../src/main/office/liveAgent'
 import type { Task } from '../../src/shared/tasks'
 import { card } from '../kit/card'
-import { hold, scriptedModel } from '../kit/model'
+import { hold, scriptedModel, tool } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
 
@@ -78,6 +80,35 @@ test('a question that the agent asked goes on with the person’s words', async 
   expect(outcomes()).toEqual(['Answered: Close'])
 })
 
+test('an agent asks the person in the middle of its work', async () => {
+  const model = await scriptedModel()
+  const { office } = opened
+  const input = { question: z.string(), options: z.array(z.string()) }
+  office.createWorkspaceServer = agent =>
+    createSdkMcpServer({
+      name: 'workspace',
+      tools: [
+        defineTool('ask_user', 'Asks the person.', input, ({ question, options }) => {
+          const { text, isError } = office.askUser(agent, question, options)
+          return Promise.resolve({ content: [{ type: 'text', text }], isError })
+        }),
+      ],
+    })
+  const ask = tool('mcp__workspace__ask_user', { question: ' Soup? ', options: ['Yes', 'No'] })
+  model.on(/Write it\./, ask, 'I go on without you.')
+  model.on(/Their answer: Yes/, 'Written.')
+  work('t', { status: 'queued' })
+  office.held = false
+  office.enqueue(office.mustGet('lead'), { prompt: 'Write it.', source: 'task', taskId: 't' })
+  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('input'), { timeout: 15_000 })
+  expect(cardOf()?.needsInput).toMatchObject({ reason: 'asked', question: 'Soup?', options: ['Yes', 'No'] })
+  answer('Yes')
+  await vi.waitFor(() => expect(office.taskById('t')?.result).toBe('Written.'), { timeout: 15_000 })
+  const said = office.chatOf('lead').list.flatMap(({ kind, ...rest }) => (kind === 'tool' ? rest : []))
+  expect(said).toMatchObject([{ output: expect.stringContaining('Asked the user. “Menu” waits') }])
+  expect(office.askUser(office.mustGet('lead'), 'Fish?').isError).toBe(true)
+})
+
 test.each<[park: Park, said: string, prompt: string]>([
   [LOOP, ' RETRY ', 'It had stopped: Bash failed 3 times.'],
   [LOOP, 'Use npm', "It had stopped: Bash failed 3 times.\n\nThe user's note: Use npm"],
@@ -93,7 +124,7 @@ test.each<[park: Park, said: string, prompt: string]>([
     'Allow',
     'said yes to the step',
   ],
-])('after %o, “%s” has the agent hear “%s”', (park, said, prompt) => {
+])('after %j, “%s” becomes the next turn', (park, said, prompt) => {
   work('t', { blockedCall: 'Bash {}', idleTurns: 8 })
   opened.office.parkInput('t', park)
   answer(said)

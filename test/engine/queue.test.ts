@@ -120,6 +120,24 @@ test('a task that carries on hears its brief where its session doesn’t know it
   expect(prompts).toEqual([whole, 'Carry on with “Menu”.', whole])
 })
 
+test('what a task was to hear when a budget stopped it comes with its next turn', async () => {
+  const opened = await open()
+  const { office, agent, ran } = opened
+  office.held = true
+  office.board.put(card('c', { taskId: 'a' }))
+  const item = addTask(opened, 'a', { brief: 'Write the menu.' })
+  for (const prompt of ['New task: Write the menu.', 'The checks fail.'])
+    office.enqueue(agent, { ...item, prompt })
+  await idle(opened)
+  office.parkQueued(() => true, 'Paused: no money.')
+  expect(agent.queue).toEqual([])
+  office.answerCard('c', 'Carry on')
+  await idle(opened)
+  office.holdTurns(false)
+  await vi.waitFor(() => expect(ran).toEqual([expect.stringMatching(/^The checks fail\.\n\nThe user asks/)]))
+  expect(office.taskById('a')?.unheard).toBeUndefined()
+})
+
 test('a task that gets nowhere stops with its question, but hears an answer first', async () => {
   const opened = await open()
   const { office, agent, ran } = opened

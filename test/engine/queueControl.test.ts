@@ -85,6 +85,19 @@ test('a cleared chat is empty, and its agent has nothing more to do', async () =
   expect(() => office.clear('nobody')).toThrow('Unknown agent: nobody')
 })
 
+test('tasks keep their order over a restart', async () => {
+  await scriptedModel()
+  const { office } = opened
+  office.held = true
+  for (const id of ['a', 'b', 'c']) queue(id)
+  office.promoteTask('c')
+  const again = await opened.reopen()
+  again.office.held = true
+  await vi.waitFor(() =>
+    expect(again.office.mustGet('lead').queue.map(({ taskId }) => taskId)).toEqual(['c', 'a', 'b']),
+  )
+})
+
 test('a project that leaves the app starts nothing by itself when it comes back', async () => {
   const { office } = opened
   office.held = true

@@ -24,4 +24,23 @@ export const briefingMethods = {
     const isKnown = Boolean(task.turnsUsed) && this.resumedSession(agent, item) !== undefined
     return isKnown ? item : { ...item, prompt: `${this.firstPrompt(task)}\n\n${item.prompt}` }
   },
+
+  /** Keeps for a task's next turn what those said that are dropped. The brief is never lost, so it isn't kept. */
+  keepUnheard(this: Office, taskId: string, dropped: readonly QueueItem[]): void {
+    const task = this.taskById(taskId)
+    if (!task) return
+    const { unheard = [], brief, freshSession } = task
+    const said = dropped.flatMap(({ prompt }) => (prompt.includes(brief) ? [] : prompt))
+    const isFresh = freshSession ?? dropped.some(({ fresh }) => fresh)
+    if (!said.length && !isFresh) return
+    this.updateTask(task, { unheard: [...unheard, ...said], ...(isFresh && { freshSession: true }) })
+  },
+
+  /** A task's turn with what was kept for it in front. */
+  withUnheard(this: Office, item: QueueItem): QueueItem {
+    const task = this.taskById(item.taskId)
+    if (!task?.unheard) return item
+    this.updateTask(task, { unheard: undefined })
+    return { ...item, prompt: [...task.unheard, item.prompt].join('\n\n') }
+  },
 }

@@ -25,6 +25,7 @@ import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
 import type { McpHost } from '../tools/mcpHost'
 import { actionsMethods } from './actions'
+import { agentAsksMethods } from './agentAsks'
 import { answersMethods } from './answers'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
@@ -140,7 +141,8 @@ export interface Office
     Methods<typeof turnBlocksMethods>,
     Methods<typeof parksMethods>,
     Methods<typeof answersMethods>,
-    Methods<typeof queueControlMethods> {}
+    Methods<typeof queueControlMethods>,
+    Methods<typeof agentAsksMethods> {}
 
 export class Office {
   readonly projectId: string
@@ -379,4 +381,5 @@ install(Office, [
   parksMethods,
   answersMethods,
   queueControlMethods,
+  agentAsksMethods,
 ])

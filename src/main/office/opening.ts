@@ -72,7 +72,11 @@ export const openingMethods = {
   /** Goes on with what the last quit or crash cut off, once the code that opens the project is done. */
   goOn(this: Office, waiting: readonly WaitingItem[]): void {
     const turns = this.state.inFlight
-    const active = this.state.tasks.list.filter(({ status }) => isActiveTask(status)).map(({ id }) => id)
+    // In the order that the person gave the queues; what ran has no place in one.
+    const active = this.state.tasks.list
+      .filter(({ status }) => isActiveTask(status))
+      .toSorted((a, b) => (a.queuePos ?? 0) - (b.queuePos ?? 0))
+      .map(({ id }) => id)
     this.state.inFlight = []
     for (const { pid } of turns) if (pid) void endStray(pid)
     if (turns.length || waiting.length || active.length) {

@@ -103,11 +103,13 @@ export const parksMethods = {
       if (!parked.size) continue
       const dropped = agent.queue.filter(({ taskId }) => taskId && parked.has(taskId))
       agent.queue = agent.queue.filter(item => !dropped.includes(item))
-      for (const { taskId, fresh } of dropped) {
-        if (taskId && fresh) this.updateTask({ id: taskId }, { freshSession: true })
+      for (const id of parked) {
+        this.keepUnheard(
+          id,
+          dropped.filter(({ taskId }) => taskId === id),
+        )
+        this.parkInput(id, { reason: 'budget', question: why }, { quiet: true })
       }
-      for (const taskId of parked)
-        this.parkInput(taskId, { reason: 'budget', question: why }, { quiet: true })
       this.refreshQueue(agent)
     }
   },

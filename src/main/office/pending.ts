@@ -343,6 +343,19 @@ export const pendingMethods = {
   ): Promise<Pick<PermissionAnswer, 'answers'> & Pick<PermissionRequest, 'suggest'>> {
     return {}
   },
+  /** Whether the manager tries to answer a hire's question before the person does, */
+  askGoesToManager(this: Office, _agent: LiveAgent, _task: Task, _question: string): boolean {
+    return false
+  },
+  /** which it then does, while the card waits. */
+  async managerFirstAsk(
+    this: Office,
+    _agent: LiveAgent,
+    _task: Task,
+    _card: BoardCard,
+    _question: string,
+    _options: readonly string[],
+  ): Promise<void> {},
   /** Why an agent can't write a file now: another card works on it. */
   heldWrite(this: Office, _agent: LiveAgent, _path: string): string | undefined {
     return undefined

@@ -32,7 +32,8 @@ export const queueControlMethods = {
     if (!queued?.items.length) return
     const { agent, task, items, others } = queued
     const running = this.taskById(agent.turn?.taskId)
-    const pauses = running?.status === 'running'
+    // One that is about to ask the person something ends by itself.
+    const pauses = running?.status === 'running' && !agent.pendingPark
     const resume: readonly QueueItem[] = pauses
       ? [{ prompt: PAUSE_RESUME_PROMPT, source: 'task', taskId: running.id }]
       : []

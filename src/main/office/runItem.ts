@@ -59,10 +59,12 @@ export const runItemMethods = {
     const park = item.answersCard ? undefined : this.runaway(taskId)
     if (park?.reason === 'turns' && outOfTurns(task) === 'carry-on') this.carryOn(task, { queue: false })
     else if (park) {
+      this.keepUnheard(taskId, [item])
       this.parkInput(taskId, park)
       return undefined
     }
-    if (task.status === 'running') return item
+    const whole = this.withUnheard(item)
+    if (task.status === 'running') return whole
     if (!task.escalation) this.startStep(agent, taskId)
     const begun = this.taskById(taskId) ?? task
     this.updateTask(begun, {
@@ -72,7 +74,7 @@ export const runItemMethods = {
       answeredMidTurn: undefined,
       freshSession: undefined,
     })
-    return task.freshSession ? { ...item, fresh: true } : item
+    return task.freshSession ? { ...whole, fresh: true } : whole
   },
 
   /** Shows that the agent works, and notes on disk what a crash would cut off. */
