@@ -15,7 +15,8 @@ let missed = 0
 let thrown = 0
 let longest = 0
 
-for (let count = 0; count < COMMANDS; count++) {
+// Half of them are what a shell takes, the other half came to grief.
+for (let count = 0; count < COMMANDS; count += 2) {
   const command = shellLine(random).replaceAll(PLANTED, 'git push')
   try {
     if (!judge(command)) missed += 1

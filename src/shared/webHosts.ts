@@ -20,6 +20,10 @@ export const webAddress = (address: string): URL | undefined => {
   return URL.canParse(url) ? new URL(url) : undefined
 }
 
+/** A text whose web addresses have lost the names and passwords to sign in with. */
+export const withoutSignIns = (text: string): string =>
+  text.replaceAll(/(?<=[a-z]:\/\/)[^\s/?#@'"`]{1,300}@/gi, '')
+
 /** Whether a host is this computer. */
 export const isThisComputer = (host: string): boolean =>
   /^(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)

@@ -5,6 +5,7 @@ import { DESTRUCTIVE_OPTIONS } from '../../shared/board'
 import { clip } from '../../shared/cutText'
 import type { PermissionRequest } from '../../shared/permissions'
 import { commandText } from '../../shared/shell/commandText'
+import { withoutSignIns } from '../../shared/webHosts'
 import { appView, askBeforeSteps } from '../appView'
 import { readsProtected } from '../steps/protectedPaths'
 import { changesWhatRuns } from '../steps/changesWhatRuns'
@@ -126,7 +127,10 @@ const judgedAs = (toolName: string, input: Input) =>
 
 const destructivePark = (toolName: string, input: Input, reason: string): Omit<CardInput, 'since'> => {
   const line = commandText(input.command)
-  const what = line === undefined ? `${toolName} ${writtenFile(input)}` : `\`${clip(line, LONGEST_COMMAND)}\``
+  const what =
+    line === undefined
+      ? `${toolName} ${writtenFile(input)}`
+      : `\`${clip(withoutSignIns(line), LONGEST_COMMAND)}\``
   return {
     reason: 'destructive',
     question: `Wants to run ${what}: it ${reason}.`,

@@ -2,6 +2,7 @@
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { withoutSignIns } from '../../shared/webHosts'
 import { changedPaths } from './changedPaths'
 import { staysInside, wholePath } from './places'
 import { plainOf } from './programArguments'
@@ -112,7 +113,8 @@ const sends = ({ program, args, plain, scene }: Call): RiskFinding | undefined =
       return /\b(?:Mail|Messages|send|outgoing message)\b/.test(args.join(' ')) ? finding('send') : undefined
     case 'git': {
       const at = gitSubcommand(args)
-      return args[at] === 'push' ? finding('send', plainOf(args.slice(at + 1))[0] ?? 'origin') : undefined
+      const [remote = 'origin'] = plainOf(args.slice(at + 1))
+      return args[at] === 'push' ? finding('send', withoutSignIns(remote)) : undefined
     }
     case 'gh':
       return changesGitHub(plain, args) ? finding('send', 'GitHub') : undefined

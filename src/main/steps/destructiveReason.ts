@@ -2,6 +2,7 @@ import { allCommands } from '../../shared/shell/allCommands'
 import { commandText } from '../../shared/shell/commandText'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
+import { isInside } from '../../shared/shell/paths'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { STREAMS } from './changedPaths'
@@ -62,8 +63,8 @@ const forcesPush = (args: readonly string[]) => {
   )
 }
 
-/** Whether a path is a working folder, all there is in one, or the history of its versions. */
+/** Whether a path is a working folder, all there is in one, a folder around one, or the history of its versions. */
 const holdsProject = (path: string, ground: Ground) => {
   const whole = wholePath(path.replace(/\/\*$|^\*$/, '/.'), ground)
-  return ground.roots.some(root => [root, `${root}/.git`].some(place => wholePath(place, ground) === whole))
+  return ground.roots.some(root => whole === `${root}/.git` || isInside(root, ground, [whole], ground.disk))
 }

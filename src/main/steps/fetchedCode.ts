@@ -2,6 +2,7 @@
 import { shellCode, SHELLS } from '../../shared/shell/allCommands'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { withoutSignIns } from '../../shared/webHosts'
 import { programArguments } from './programArguments'
 import type { RiskFinding } from './scene'
 import { WEB_CLIENTS } from './webRequest'
@@ -25,7 +26,7 @@ export const fetchedCode = (commands: readonly SimpleCommand[]): RiskFinding | u
     const download = downloadIn(codeSources(command))
     if (!download) continue
     const [address] = /https?:\/\/[^\s|;&'"]+/i.exec(download.words.join(' ')) ?? []
-    return { risk: 'install', ...(address && { target: address }) }
+    return { risk: 'install', ...(address && { target: withoutSignIns(address) }) }
   }
   return undefined
 }

@@ -1,9 +1,9 @@
 /** Programs as they will be when a command runs: earlier commands of its line may write them first. */
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
-import { changedPaths } from './changedPaths'
+import { type ChangedPath, changedPaths } from './changedPaths'
 import { type Ground, wholePath } from './places'
 import { type ProgramText, readProgram } from './readProgram'
 import type { Disk, StepScene } from './scene'
@@ -29,44 +29,53 @@ type Written = { readonly at: number; readonly text?: string }
 /** What the commands of a line write, by where they write it. */
 export type LineWrites = {
   readonly files: ReadonlyMap<string, readonly Written[]>
+  /** What is put into folders, by the name that it gets there. A long list of names would be much longer as paths. */
+  readonly inFolders: ReadonlyMap<string, ReadonlyMap<string, readonly Written[]>>
   /** The first command that brings in files whose names the line doesn't tell; Infinity when there is none. */
   readonly fetches: number
 }
 
 export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): LineWrites => {
   const files = new Map<string, Written[]>()
+  const inFolders = new Map<string, Map<string, Written[]>>()
   commands.forEach((command, at) => {
     const ground = { ...scene, folder: command.cwd ?? scene.folder }
     const written = { at, ...writtenText(command) }
-    for (const path of makes(command, ground)) {
+    for (const { path, gets = [] } of makes(command, ground)) {
       const key = keyOf(path, scene.disk)
-      const writes = files.get(key) ?? []
-      writes.push(written)
-      files.set(key, writes)
+      add(files, key, written)
+      if (!gets.length) continue
+      const names = inFolders.get(key) ?? new Map<string, Written[]>()
+      inFolders.set(key, names)
+      for (const name of gets) add(names, keyOf(name, scene.disk), written)
     }
   })
   const fetches = commands.findIndex(bringsFiles)
-  return { files, fetches: fetches < 0 ? Infinity : fetches }
+  return { files, inFolders, fetches: fetches < 0 ? Infinity : fetches }
+}
+
+const add = (lists: Map<string, Written[]>, key: string, written: Written) => {
+  const list = lists.get(key)
+  if (list) list.push(written)
+  else lists.set(key, [written])
 }
 
 const keyOf = (path: string, { ignoresCase }: Disk) => (ignoresCase ? path.toLowerCase() : path)
 
-/** The files whose text a command writes. */
-const makes = (command: SimpleCommand, ground: Ground): readonly string[] => {
+/** The files whose text a command writes, by their whole paths. */
+const makes = (command: SimpleCommand, ground: Ground): readonly ChangedPath[] => {
   const words = commandWords(command.words)
   const program = programName(words[0])
   const changed = KEEP_TEXT.test(program)
-    ? command.redirects.map(path => wholePath(path, ground))
-    : changedPaths(command).flatMap(({ path, removes, gets = [] }) => {
-        if (removes) return []
-        const whole = wholePath(path, ground)
-        return [whole, ...gets.map(name => `${whole}/${name}`)]
-      })
+    ? command.redirects.map(path => ({ path: wholePath(path, ground) }))
+    : changedPaths(command)
+        .filter(({ removes }) => !removes)
+        .map(({ path, gets }) => ({ path: wholePath(path, ground), ...(gets && { gets }) }))
   if (!WEB_CLIENTS.test(program)) return changed
   // Downloads are often named as they are on the web.
   const names = words
     .filter(word => /^https?:/i.test(word))
-    .map(address => wholePath(basename(address.replace(/[?#].*/s, '')), ground))
+    .map(address => ({ path: wholePath(basename(address.replace(/[?#].*/s, '')), ground) }))
   return [...changed, ...names]
 }
 
@@ -94,16 +103,17 @@ const bringsFiles = ({ words }: SimpleCommand) => {
  * program's, `outer` are the files that the program finds.
  */
 export const filesBefore = (
-  { files, fetches }: LineWrites,
+  { files, inFolders, fetches }: LineWrites,
   at: number,
   { scene, outer }: { readonly scene: StepScene; readonly outer: StepFiles | undefined },
 ): StepFiles => {
   const { folder, disk } = scene
   const hasFetched = fetches < at || outer?.hasFetched === true
-  const writesTo = (path: string) => [
-    ...(outer?.writesTo(path) ?? []),
-    ...(files.get(keyOf(path, disk)) ?? []).filter(written => written.at < at),
-  ]
+  const writesTo = (path: string) => {
+    const key = keyOf(path, disk)
+    const own = [...(files.get(key) ?? []), ...(inFolders.get(dirname(key))?.get(basename(key)) ?? [])]
+    return [...(outer?.writesTo(path) ?? []), ...own.filter(written => written.at < at)]
+  }
   return {
     folder,
     writesTo,

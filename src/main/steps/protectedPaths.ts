@@ -1,5 +1,5 @@
 /** Keeps agents out of the app's own files, whatever else they may do: they can neither read nor search them. */
-import { realpathSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
 import { isText } from '../../shared/shapes'
 import { allCommands } from '../../shared/shell/allCommands'
@@ -9,6 +9,7 @@ import { foldersRead, reach } from '../../shared/shell/reach'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { homeFolder, ignoresCase } from '../../shell/folders'
 import { isWithin } from '../files/isWithin'
+import { withVariables } from './withVariables'
 
 /** What the agent hears that tried. */
 export const PROTECTED_MESSAGE =
@@ -44,7 +45,10 @@ export const readsProtected = (
   roots: readonly string[] = protectedRoots,
 ): boolean => {
   if (!roots.length) return false
-  return targets(tool, input, folder).some(
+  const named = new Map(
+    targets(tool, input, folder).map(target => [Object.values(target).join('\n'), target]),
+  )
+  return [...named.values()].some(
     (target, place) =>
       isProtected(target, allowed, roots, place < MOST_LINKS_FOLLOWED) ||
       mentions(target.path, roots).some(path => isProtected({ path, folder }, allowed, roots, false)),
@@ -99,9 +103,9 @@ const LONGEST_PATH = 4096
 
 const realPath = (path: string) => {
   try {
-    return realpathSync(path)
+    // What doesn't exist can't be read. An exception for each such word would take long.
+    return existsSync(path) ? realpathSync(path) : path
   } catch {
-    // What doesn't exist can't be read.
     return path
   }
 }
@@ -109,9 +113,8 @@ const realPath = (path: string) => {
 /** The paths that a call reads or searches. */
 export const targets = (tool: string, input: Input, folder: string): readonly Target[] => {
   if (tool !== 'Bash') return toolPaths(tool, input).map(path => ({ path, folder, whole: tool === 'Grep' }))
-  return allCommands(commandText(input.command) ?? '', { folder, home: homeFolder() }).flatMap(command =>
-    commandTargets(command, command.cwd ?? folder),
-  )
+  const commands = allCommands(commandText(input.command) ?? '', { folder, home: homeFolder() })
+  return withVariables(commands).flatMap(command => commandTargets(command, command.cwd ?? folder))
 }
 
 const commandTargets = (command: SimpleCommand, folder: string): readonly Target[] => {
@@ -127,7 +130,9 @@ export const toolPaths = (tool: string, input: Input): readonly string[] => {
   const fields = PATH_FIELDS.get(tool) ?? []
   const { pattern } = input
   const isPath = tool === 'Glob' && isText(pattern) && /^(?:[\\/~]|[a-z]:)/i.test(pattern)
-  return [...fields.map(field => input[field]), ...(isPath ? [pattern] : [])].filter(isText).filter(Boolean)
+  return [...fields.flatMap(field => input[field]), ...(isPath ? [pattern] : [])]
+    .filter(isText)
+    .filter(Boolean)
 }
 
 const PATH_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
@@ -136,4 +141,6 @@ const PATH_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
   ['Grep', ['path']],
   ['LS', ['path']],
   ['Glob', ['path']],
+  // Puts files online.
+  ['Artifact', ['file_path', 'file_paths']],
 ])

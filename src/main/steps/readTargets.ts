@@ -77,7 +77,7 @@ const readArguments = (program: string, args: readonly string[]): readonly strin
   return args.filter((_, at) => at !== pattern)
 }
 
-const BEGINS_AS_PATH = /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|\{HOME\})(?:\/|$)|[a-z]:[\\/])/i
+const BEGINS_AS_PATH = /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|PWD|\{HOME\}|\{PWD\})(?:\/|$)|[a-z]:[\\/])/i
 
 /** The place that a word names, if it names any. */
 const placeOf = (word: string, program: string, here: Ground): readonly string[] => {

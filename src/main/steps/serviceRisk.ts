@@ -1,3 +1,4 @@
+import { isText } from '../../shared/shapes'
 import type { RiskFinding } from './scene'
 
 /**
@@ -18,3 +19,18 @@ const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], words: RegExp])[] 
   ],
   ['delete', /delete|remove|trash|archive|purge/i],
 ]
+
+/** What one of Claude Code's own tools would put online or start there; nothing for all others. */
+export const onlineToolRisk = (tool: string, action: unknown): RiskFinding | undefined => {
+  const target = ONLINE_TOOLS.get(tool)
+  return target === undefined || (isText(action) && ONLY_LOOKS.test(action))
+    ? undefined
+    : { risk: 'send', target }
+}
+
+const ONLINE_TOOLS: ReadonlyMap<string, string> = new Map([
+  ['Artifact', 'a page on the web'],
+  ['RemoteTrigger', 'an agent on the web'],
+])
+
+const ONLY_LOOKS = /^(?:list|get|read|status|watch|unwatch|pin|unpin)(?:_|$)/

@@ -10,7 +10,7 @@ import { fetchedCode } from './fetchedCode'
 import { clickRisk, typingRisk } from './pageRisk'
 import { staysInside } from './places'
 import type { RiskFinding, StepCheck, StepScene } from './scene'
-import { serviceRisk } from './serviceRisk'
+import { onlineToolRisk, serviceRisk } from './serviceRisk'
 import { withVariables } from './withVariables'
 
 /** From most to least serious. Of several findings the person hears the first. */
@@ -37,7 +37,7 @@ export const stepRisk: StepCheck = (tool, input, scene) => {
   const call = serverTool(tool)
   if (call) return scene.ownServers.has(call.server) ? undefined : serviceRisk(call.server, call.action)
   const line = commandText(input.command)
-  return line === undefined ? undefined : lineRisk(line, scene)
+  return line === undefined ? onlineToolRisk(tool, input.action) : lineRisk(line, scene)
 }
 
 /** The file that a file-writing tool changes, as it names it. */

@@ -1,5 +1,5 @@
-import { commandWords } from '../../shared/shell/commandWords'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { assignmentsOf, VARIABLE } from '../../shared/shell/variables'
 
 type Variable = {
   /** More than one for the variable of a loop. */
@@ -58,20 +58,9 @@ export const withVariables = (commands: readonly SimpleCommand[]): readonly Simp
     const filled = unreadable === undefined && (variables.size || renewed.size) ? fill(command) : command
     if (filled !== command) renewed.set(command, filled)
     if (sets) variables.set(sets, { values: filled.words.slice(1) })
-    for (const word of assignmentsOf(filled.words)) {
-      const [, name, value = ''] = /^(\w+)=([^]*)$/.exec(word) ?? []
-      if (name) variables.set(name, { values: [value], inserted: command.inserted })
+    for (const { name, value } of assignmentsOf(filled.words)) {
+      variables.set(name, { values: [value], inserted: command.inserted })
     }
     return filled
   })
-}
-
-/** `$name`, `${name}`, and what is made of a value, as in `${name%.txt}`. */
-const VARIABLE = /\$(?:\{(\w+)(?:[^\w$}][^$}]*)?\}|(\w+))/g
-
-/** The variables that a command sets for those after it. */
-const assignmentsOf = (words: readonly string[]) => {
-  const [program, ...args] = commandWords(words)
-  if (program === undefined) return words
-  return /^(?:export|declare|local|readonly|typeset)$/.test(program) ? args : []
 }

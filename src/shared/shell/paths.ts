@@ -3,9 +3,14 @@
 /** Where a shell line starts. Both folders are absolute. */
 export type ShellPlace = { readonly folder: string; readonly home: string }
 
-/** Puts the home folder in the place of "~", "$HOME" or "${HOME}" at the start of a path. */
+/**
+ * Puts the home folder in the place of "~", "$HOME" or "${HOME}" at the start of a path, and "." in that of "$PWD",
+ * which is the folder that the path leads from.
+ */
 export const expandHome = (path: string, home: string): string =>
-  path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[\\/]|$)/, () => home)
+  path.replace(/^(?:~|\$(?:HOME|PWD|\{HOME\}|\{PWD\}))(?=[\\/]|$)/, start =>
+    start.includes('PWD') ? '.' : home,
+  )
 
 /** A path as it leads from an absolute folder: absolute itself, and without "." and "..". */
 export const resolvePath = (folder: string, path: string): string => {

@@ -1,6 +1,7 @@
 import { commandWords, isAssignment } from './commandWords'
 import { cdTarget, type ShellPlace } from './paths'
 import type { SimpleCommand } from './shellCommands'
+import { assignmentsOf } from './variables'
 import { type Closer, TOO_LONG, WordReader } from './wordReader'
 
 /** A command while it is read. */
@@ -39,6 +40,8 @@ type Heredoc = {
 
 const LONGEST = 200_000
 const MOST_COMMANDS = 1000
+/** No system opens a longer path. */
+const LONGEST_FOLDER = 4096
 
 /** Reads a line into its simple commands. */
 export class ShellReader extends WordReader {
@@ -47,6 +50,8 @@ export class ShellReader extends WordReader {
   private command = newDraft()
   private block: Block = { input: undefined, piped: undefined, start: 0 }
   private heredocs: Heredoc[] = []
+  /** The variables that may name a folder for "cd". */
+  private readonly folders = new Map<string, string>()
 
   constructor(line: string, place: ShellPlace | undefined) {
     super(line)
@@ -146,7 +151,22 @@ export class ShellReader extends WordReader {
     if (this.list.length >= MOST_COMMANDS) this.stop(TOO_LONG)
     if (!place) return
     const [program, ...args] = commandWords(command.words)
-    if (program === 'cd' || program === 'pushd') this.place = { ...place, folder: cdTarget(place, args) }
+    if (program === 'cd' || program === 'pushd') {
+      const folder = cdTarget(
+        place,
+        args.map(arg => this.withFolder(arg)),
+      )
+      this.place = { ...place, folder }
+    }
+    for (const { name, value } of assignmentsOf(command.words)) this.folders.set(name, this.withFolder(value))
+  }
+
+  /** A path with the value of the variable that it begins with. */
+  private withFolder(path: string): string {
+    const [written = '', name = '', braced = name] = /^\$(?:(\w+)|\{(\w+)\})(?=\/|$)/.exec(path) ?? []
+    const folder = this.folders.get(braced)
+    const whole = folder === undefined ? path : folder + path.slice(written.length)
+    return whole.length > LONGEST_FOLDER ? path : whole
   }
 
   private endPipeline(): void {
