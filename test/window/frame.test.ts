@@ -141,6 +141,7 @@ test('a folder’s own commands count only once the person says so, and they can
   )
   const setup = (): Promise<string> =>
     app.page.evaluate(async id => (await globalThis.app.getProjectSettings(id)).worktreeSetup, id)
+  await app.page.locator('::-p-text(Cloned)').wait()
   await pressWithControl('4')
   await app.page.locator(`::-p-text(${worktreeSetup})`).wait()
   await named('Go on without them').click()

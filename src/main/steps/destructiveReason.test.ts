@@ -19,6 +19,7 @@ test.each<[command: string, reason?: string]>([
   ['rm -rf .git', 'deletes the whole project'],
   ['cd src && rm -rf ..', 'deletes the whole project'],
   ['rm -rf ./*', 'deletes the whole project'],
+  ['rm -rf "$PWD"', 'deletes the whole project'],
   ['rm -f * .gitignore && rm -rf src/*'],
   ['npm test | tee ~/log.txt', 'writes ~/log.txt, outside the project'],
   ['npm test > ~/log.txt', 'writes ~/log.txt, outside the project'],

@@ -23,6 +23,7 @@ test.each([
   ['Glob', { pattern: `${APP}/**/*.json` }, true],
   ['Glob', { pattern: 'App Data/**' }, false],
   ['WebSearch', { query: APP }, false],
+  ['Artifact', { action: 'upload_asset', file_paths: ['a.png', `${APP}/state.json`] }, true],
 ])('whether %s with %j reads the app’s own files', (tool, input, isProtected) => {
   expect(reads(tool, input)).toBe(isProtected)
 })
@@ -36,6 +37,8 @@ test.each([
   ['cd ~/"App Data" && tail -5 Halvo/app.log', true],
   ['cd ~/"App Data" && grep -r key Halvo', true],
   ['cd ~ && grep -rn key', true],
+  ['DATA=~/"App Data"; cat "$DATA/Halvo/a"', true],
+  ['DATA=~/"App Data"; cd "$DATA" && cat Halvo/a', true],
   ['cd ~ && ls -R && find . -name "*.json"', false],
   ['grep -rn "/\\*\\*" src && grep key ~/notes.md', false],
   ['rg token ~', true],

@@ -45,10 +45,7 @@ export const readsProtected = (
   roots: readonly string[] = protectedRoots,
 ): boolean => {
   if (!roots.length) return false
-  const named = new Map(
-    targets(tool, input, folder).map(target => [Object.values(target).join('\n'), target]),
-  )
-  return [...named.values()].some(
+  return targets(tool, input, folder).some(
     (target, place) =>
       isProtected(target, allowed, roots, place < MOST_LINKS_FOLLOWED) ||
       mentions(target.path, roots).some(path => isProtected({ path, folder }, allowed, roots, false)),
@@ -60,6 +57,7 @@ const MOST_LINKS_FOLLOWED = 300
 
 /** The paths into these folders that stand inside a longer word, such as a program's code. */
 const mentions = (word: string, roots: readonly string[]): readonly string[] => {
+  if (!/[\\/]/.test(word)) return []
   const text = word.replaceAll(/~(?=[\\/])|\$HOME\b|\$\{HOME\}/g, () => homeFolder())
   const plain = (name: string) => (ignoresCase ? name.toLowerCase() : name)
   return roots.flatMap(root => {

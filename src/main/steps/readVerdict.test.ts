@@ -98,6 +98,8 @@ test.each([
   ['cd ~/Downloads', DOWNLOADS],
   ['cd ~/Downloads && rm list.csv', DOWNLOADS],
   ['cd ~ && cat .aws/credentials', 'refused'],
+  ['export DIR=~; (cd "$DIR" && cat .aws/credentials)', 'refused'],
+  ['cat "$PWD/src/a.ts" "$PWD/../Downloads/list.csv"', DOWNLOADS],
   ['cd src && cat ../src/a.ts', 'free'],
   // Searches read all there is, lists of names don't.
   ['grep -rn token ~', 'refused'],

@@ -50,6 +50,7 @@ test.each<[command: string, verdict: Verdict]>([
   [`osascript -e 'tell application "Finder" to activate'`, 'ordinary'],
   ['git push', 'send: origin'],
   ['git -C ../shop push --force upstream main', 'send: upstream'],
+  ['git push https://ann:secret@git.example/shop.git main', 'send: https://git.example/shop.git'],
   ['git pull && git commit -m "push it" && git stash push', 'ordinary'],
   ['gh pr create --fill', 'send: GitHub'],
   ['gh api repos/shop/site/issues -fbody=Hi', 'send: GitHub'],
@@ -88,6 +89,8 @@ test.each<[command: string, verdict: Verdict]>([
   ["sed -i '/draft/d' a.md b.md && sed -n '/a/p' ~/notes.txt", 'ordinary'],
   ['cd /etc && touch motd', 'outside: /etc/motd'],
   ['(cd /etc && ls); touch motd', 'ordinary'],
+  ['OLD=~/Documents; (cd "$OLD/a" && touch b); touch c', 'outside: /home/ann/Documents/a/b'],
+  ['cd "$PWD/src" && touch "$PWD/../a.txt"', 'ordinary'],
   // A link leads out of the shop; removing the link itself changes nothing out there.
   ['rm docs/old.txt', 'outside: /work/shop/docs/old.txt'],
   ['echo Hi > docs/new/a.txt', 'outside: /work/shop/docs/new/a.txt'],
@@ -190,6 +193,10 @@ test.each<[tool: string, input: Readonly<Record<string, unknown>>, verdict: stri
   ['mcp__crm__oauth_start', {}, 'signin: crm'],
   ['mcp__drive__trash_file', {}, 'delete: drive'],
   ['mcp__drive__read_file', { command: 'rm -rf /' }, 'ordinary'],
+  ['Artifact', { file_path: 'offer.html' }, 'send: a page on the web'],
+  ['Artifact', { action: 'list_assets' }, 'ordinary'],
+  ['RemoteTrigger', { action: 'run' }, 'send: an agent on the web'],
+  ['RemoteTrigger', { action: 'get_run_log' }, 'ordinary'],
 ])('%s %j → %s', (tool, input, verdict) => {
   expect(verdictOn(tool, input)).toBe(verdict)
 })
