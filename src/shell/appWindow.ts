@@ -6,6 +6,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Protocol } from 'puppeteer-core'
 import { HELD_FILES, type DesktopEvents, type WindowState } from '../shared/desktop'
+import { copyPicture } from './copyPicture'
 import { listFolders, makeFolder, pickInSystemDialog } from './dialogs'
 import { EmbeddedPages } from './embeddedPages'
 import { openAddress } from './open'
@@ -170,6 +171,12 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   async capture(): Promise<Buffer> {
     const { session } = await this.#window()
     return Buffer.from((await session.send('Page.captureScreenshot', { format: 'png' })).data, 'base64')
+  }
+
+  /** Puts an image file on the clipboard; false when it can't be read as an image. */
+  async copyPicture(file: string): Promise<boolean> {
+    const { session } = await this.#window()
+    return await copyPicture(session, file)
   }
 
   /** Runs an expression in the page and gives its plain value. */

@@ -25,6 +25,17 @@ import type { DayTokens } from '../shared/work'
 import type { AppState, OfficeState } from './app/officeState'
 import type { DotTone } from './ui/Dot'
 
+// Actions
+
+const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set([
+  'card_check',
+  'card_review',
+  'handoff_pickup',
+  'lesson_undo',
+])
+/** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
+export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
+
 // Files and code in texts
 
 /** What opens files and their changes from texts and cards. */

@@ -1,13 +1,24 @@
 /** The channels of the projects' files. */
 import { openPath, showInFolder } from '../../shell/open'
 import { servedFile } from '../projects/projects'
+import { app } from '../state'
 import { handle } from './channels'
 
 export const registerFiles = (): void => {
   handle('path:open', (path, reveal) => {
-    const real = servedFile(path)
-    if (real === undefined) throw new Error("That file isn't inside a project folder.")
-    if (reveal) showInFolder(real)
-    else openPath(real)
+    const file = projectFile(path)
+    if (reveal) showInFolder(file)
+    else openPath(file)
   })
+  handle('image:copy', async path => {
+    const copied = await app.win?.copyPicture(projectFile(path))
+    if (!copied) throw new Error("That file isn't an image the clipboard can hold.")
+  })
+}
+
+/** The real path of a file that the window may use. */
+const projectFile = (path: string): string => {
+  const file = servedFile(path)
+  if (file === undefined) throw new Error("That file isn't inside a project folder.")
+  return file
 }

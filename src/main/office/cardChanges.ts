@@ -23,7 +23,7 @@ export const cardMethods = {
     if (before) {
       this.settleCleared(before, card)
       if ('blocked' in patch && !patch.blocked) this.badRuns.delete(card.id)
-      this.reviseBrief(card, patch)
+      this.reviseBrief(before, card)
     }
     this.saveBoard()
     const saved = this.board.get(card.id) ?? card

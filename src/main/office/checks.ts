@@ -4,10 +4,15 @@ import type { Office } from './office'
 
 export const checksMethods = {
   /** Runs the checks in a folder; nothing when the project has none. */
-  async runChecks(this: Office, cwd: string, attempt: number): Promise<TaskChecks | undefined> {
+  async runChecks(
+    this: Office,
+    cwd: string,
+    attempt: number,
+    signal?: AbortSignal,
+  ): Promise<TaskChecks | undefined> {
     const command = this.settings.checks.command.trim()
     if (!command) return undefined
-    const { ok, output } = await this.checkShell(cwd, command)
+    const { ok, output } = await this.checkShell(cwd, command, undefined, signal)
     return { ok, output, command, at: Date.now(), attempt }
   },
 
@@ -19,7 +24,9 @@ export const checksMethods = {
     const before = task.checks ?? { ok: false, output: '', command, at: 0, attempt: 0 }
     this.updateTask(task, { checks: { ...before, running: true } })
     const checkout = this.state.worktrees.get(this.worktreeCardFor(task.id) ?? '')
-    const checks = await this.runChecks(checkout?.path ?? this.folder, before.attempt)
+    // A pass has ended the series that its number was from.
+    const attempt = before.ok ? 0 : before.attempt
+    const checks = await this.runChecks(checkout?.path ?? this.folder, attempt)
     const checked = this.taskById(task.id)
     if (checked && !this.disposed) this.updateTask(checked, { checks: checks ?? task.checks })
   },

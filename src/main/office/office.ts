@@ -29,8 +29,11 @@ import { agentAsksMethods } from './agentAsks'
 import { answersMethods } from './answers'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
+import { cardBriefsMethods } from './cardBriefs'
 import { Cards } from './cards'
 import { chatMethods } from './chat'
+import { draftsMethods } from './drafts'
+import { finishingMethods } from './finishing'
 import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
 import { lookupMethods } from './lookups'
 import { loopsMethods, type SeenCalls } from './loops'
@@ -71,6 +74,9 @@ import { sitesMethods } from './sites'
 import { snapshotMethods } from './snapshot'
 import { spendMethods, type TeamSpend } from './spend'
 import { stepJudgementMethods } from './stepJudgement'
+import { taskFolderMethods } from './taskFolder'
+import { taskMessagesMethods } from './taskMessages'
+import { taskReportsMethods } from './taskReports'
 import { tasksMethods } from './tasks'
 import { teamMethods } from './team'
 import { tidyNotesMethods } from './tidyNotes'
@@ -78,6 +84,8 @@ import { turnBlocksMethods } from './turnBlocks'
 import { turnContextMethods } from './turnContext'
 import { turnsMethods } from './turns'
 import { undoMethods } from './undo'
+import { waitsMethods } from './waits'
+import { workChecksMethods } from './workChecks'
 import { WrittenFields } from './writtenFields'
 
 /** What waits for its time: each at most once. */
@@ -135,6 +143,10 @@ export interface Office
     Methods<typeof sitesMethods>,
     Methods<typeof loopsMethods>,
     Methods<typeof tasksMethods>,
+    Methods<typeof draftsMethods>,
+    Methods<typeof cardBriefsMethods>,
+    Methods<typeof taskMessagesMethods>,
+    Methods<typeof waitsMethods>,
     Methods<typeof needsMethods>,
     Methods<typeof leadsMethods>,
     Methods<typeof followUpWorkMethods>,
@@ -142,7 +154,11 @@ export interface Office
     Methods<typeof parksMethods>,
     Methods<typeof answersMethods>,
     Methods<typeof queueControlMethods>,
-    Methods<typeof agentAsksMethods> {}
+    Methods<typeof agentAsksMethods>,
+    Methods<typeof finishingMethods>,
+    Methods<typeof workChecksMethods>,
+    Methods<typeof taskReportsMethods>,
+    Methods<typeof taskFolderMethods> {}
 
 export class Office {
   readonly projectId: string
@@ -198,6 +214,8 @@ export class Office {
   readonly startPending = new Map<string, Timestamp>()
   /** The latest start of each task that is being made ready for its agent's queue. */
   readonly preparing = new Map<string, symbol>()
+  /** By task: ends the checks of its work. */
+  readonly checking = new Map<string, AbortController>()
   /** By task: what its tool calls have brought so far, and how often each failed. */
   readonly seen = new Map<string, SeenCalls>()
   readonly failures = new Map<string, Map<string, number>>()
@@ -374,6 +392,10 @@ install(Office, [
   sitesMethods,
   loopsMethods,
   tasksMethods,
+  draftsMethods,
+  cardBriefsMethods,
+  taskMessagesMethods,
+  waitsMethods,
   needsMethods,
   leadsMethods,
   followUpWorkMethods,
@@ -382,4 +404,8 @@ install(Office, [
   answersMethods,
   queueControlMethods,
   agentAsksMethods,
+  finishingMethods,
+  workChecksMethods,
+  taskReportsMethods,
+  taskFolderMethods,
 ])

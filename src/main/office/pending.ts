@@ -76,6 +76,11 @@ export const workspaceDocs = (_folder: string): readonly SharedDoc[] => []
 
 // Tasks
 
+/** Commits everything in a checkout. */
+export const commitAll = async (_checkout: string, _message: string): Promise<void> => undefined
+/** Runs a step in a checkout after all earlier ones. */
+export const lockWorktree = async <Result>(_checkout: string, step: () => Promise<Result>): Promise<Result> =>
+  step()
 /** The commit that a folder is on. */
 export const headOf = async (_folder: string): Promise<string | undefined> => undefined
 /** What an agent is told that goes on with a job on another plan. */
@@ -98,11 +103,12 @@ export const askHaiku = noAnswer
 export const askSplit = noAnswer
 export const askAreaNote = noAnswer
 export const askEditJudge = noAnswer
-/** Runs a command line through the person's login shell, in a folder. */
+/** Runs a command line through the person's login shell, in a folder. The signal ends it and all it started. */
 export const runShell = async (
   _folder: string,
   _command: string,
   _timeoutMs?: number,
+  _signal?: AbortSignal,
 ): Promise<{ readonly ok: boolean; readonly output: string }> => ({ ok: true, output: '' })
 
 // AI accounts
@@ -176,6 +182,8 @@ export const capDraft = (answer: string): string => answer.trim()
 /** Finds definitions and references in a project's code, folder by folder. */
 export class CodeNav {
   readonly stopAll = nothing
+  /** Ends what runs for a folder. */
+  stop(_folder: string): void {}
   /** Whether it can help in a folder. */
   available(_folder: string): boolean {
     return false
@@ -302,10 +310,19 @@ export const pendingMethods = {
   async ensureWorktree(this: Office, _taskId: string): Promise<string | undefined> {
     return undefined
   },
-  /** Ends a task's run. */
-  async finishTask(this: Office, taskId: string, { ok, text }: TurnResult): Promise<void> {
-    const task = this.taskById(taskId)
-    if (task) this.updateTask(task, { status: ok ? 'done' : 'failed', result: text })
+  /** Learns from how a finished task went on which step of the ladder the agent's next ones start. */
+  learnFrom(this: Office, _task: Task): void {},
+  /** Notes which files a run changed that its card didn't name. */
+  checkTouches(this: Office, _card: BoardCard, _task: Task): void {},
+  /** Ends the cards that ran inside a card's task. */
+  settleBundle(this: Office, _card: BoardCard, _ok: boolean, _report: string): void {},
+  /** Counts a card's failed run. */
+  cardRunFailed(this: Office, _card: BoardCard, _task: Task, _text: string): void {},
+  /** Takes in that a card of an Autopilot run failed: the run tries it once more, or waits for the person. */
+  runCardFailed(this: Office, _card: BoardCard, _text: string): void {},
+  /** Holds back later cards of a run when one ended another way than planned; gives what the lead is to do about it. */
+  holdForReplan(this: Office, _card: BoardCard, _report: string): string {
+    return ''
   },
   /** Moves a task that struggles up the model ladder instead of asking the person; gives whether it did. */
   escalate(this: Office, _card: BoardCard, _task: Task, _park: Park): boolean {
@@ -331,8 +348,6 @@ export const pendingMethods = {
   hitUsageLimit(this: Office, until: Timestamp, runtime: string): void {
     this.limitUntil.set(runtime, Math.max(until, this.limitUntil.get(runtime) ?? 0))
   },
-  /** Has a task that hasn't started follow its card's new brief. */
-  reviseBrief(this: Office, _card: BoardCard, _patch: CardPatch): void {},
   /** Wakes what waits for a plan when the first one can be used again. */
   scheduleLimitReset(this: Office): void {},
   /** Has the manager answer a hire's questions. Those it leaves to the person may come with its suggestions. */
@@ -413,6 +428,8 @@ export const pendingMethods = {
   // Reviews and landing
 
   resumeReviews(this: Office): void {},
+  /** Hands a finished card to its reviewer. */
+  async reviewCard(this: Office, _card: BoardCard, _task: Task): Promise<void> {},
   /** Takes the verdict of a review. */
   async finishReview(this: Office, _cardId: string, _agent: LiveAgent, _result: TurnResult): Promise<void> {},
   /** The card in whose checkout a task works. */
@@ -511,10 +528,6 @@ export const pendingMethods = {
 
   // What only the window asks for; `OfficeAction` says what each is
 
-  decideTask(this: Office, _decision: FieldsOf<'task_decision'>): void {},
-  cardTask(this: Office, _taskId: string, _column: BoardColumn, _brief: string | undefined): void {},
-  reviseDraft(this: Office, _taskId: string, _draft: BriefSections): void {},
-  mergeIntoCard(this: Office, _merge: FieldsOf<'card_merge'>): void {},
   retryTask(this: Office, _taskId: string): void {},
 
   delegateCard(this: Office, _cardId: string, _agentId: string): void {},

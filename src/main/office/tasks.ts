@@ -74,10 +74,15 @@ export const tasksMethods = {
   },
 
   /**
-   * Gets ready where a task works, which can take minutes, and queues its first turn. With `here`, the person chose to
-   * start on the branch that the project is on. A task that was stopped or started anew meanwhile isn't queued.
+   * Gets ready where a task works, which can take minutes, and queues its first turn, or the one that the prompt is for.
+   * With `here`, the person chose to start on the branch that the project is on. A task that was stopped or started anew
+   * meanwhile isn't queued.
    */
-  async prepareAndEnqueue(this: Office, { id }: Task, here = false): Promise<void> {
+  async prepareAndEnqueue(
+    this: Office,
+    { id }: Task,
+    { here = false, prompt }: { readonly here?: boolean; readonly prompt?: string } = {},
+  ): Promise<void> {
     const start = Symbol(id)
     this.preparing.set(id, start)
     const wanted = (): Task | undefined => {
@@ -94,7 +99,7 @@ export const tasksMethods = {
       const agent = this.agents.get(task?.agentId ?? '')
       if (!task || !agent) return
       if (problem) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: problem })
-      this.enqueue(agent, { prompt: this.firstPrompt(task), source: 'task', taskId: id })
+      this.enqueue(agent, { prompt: prompt ?? this.firstPrompt(task), source: 'task', taskId: id })
     } catch (error) {
       console.error(`Couldn't get a task of ${this.projectName} ready`, error)
       const text = `Couldn't start: ${error instanceof Error ? error.message : String(error)}`
@@ -117,6 +122,7 @@ export const tasksMethods = {
     }
     this.state.tasks.put(task)
     if (status && status !== before.status) this.logOutcome(task)
+    if (status && status !== 'running') this.checking.get(id)?.abort()
     if (status && status !== 'input') {
       this.resolveNeeds(id, needsOutcome(task, undefined) ?? 'No longer needed')
     }

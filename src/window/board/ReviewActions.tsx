@@ -3,6 +3,7 @@ import type { OfficeAction } from '../../shared/actions'
 import type { BoardCard } from '../../shared/board'
 import type { Tasks } from '../../shared/taskStates'
 import { isFinished } from '../../shared/taskStates'
+import { engineDoes } from '../pending'
 import { Button } from '../ui/Button'
 import { TextArea } from '../ui/TextField'
 import './ReviewActions.css'
@@ -92,4 +93,6 @@ type FinishedActionsProps = Omit<ReviewActionsProps, 'card' | 'hideApprove'> & {
 
 /** The same, where a card may not be finished. */
 export const FinishedActions = ({ card, tasks, ...rest }: FinishedActionsProps) =>
-  card && isFinished(card, tasks) ? <ReviewActions card={card} {...rest} /> : null
+  card && isFinished(card, tasks) && engineDoes('card_review') ? (
+    <ReviewActions card={card} {...rest} />
+  ) : null

@@ -6,7 +6,7 @@ import { roleOf } from '../../shared/roleOf'
 import { raise } from '../app/appEvents'
 import type { OfficeState } from '../app/officeState'
 import { useTerm, useView } from '../app/view'
-import { letGo, MANAGER, openKnows, TeamHistory, TrustItem } from '../pending'
+import { letGo, MANAGER, openKnows, ProjectSettingsDialog, TeamHistory, TrustItem } from '../pending'
 import { Avatar } from '../team/Avatar'
 import { StatusBadge } from '../team/StatusBadge'
 import { Button } from '../ui/Button'
@@ -139,7 +139,7 @@ const DetailedHead = ({
       {office.autoStart && (
         <Chip
           data-tip="Tasks the lead hands to any specialist in this project start without asking. Change it in Project settings → Tasks."
-          onClick={() => raise('app:project-settings', { section: 'tasks' })}
+          onClick={ProjectSettingsDialog && (() => raise('app:project-settings', { section: 'tasks' }))}
         >
           Auto-start on
         </Chip>

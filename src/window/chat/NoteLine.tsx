@@ -4,6 +4,7 @@ import { plainParkText, technicalNote } from '../../shared/focusedChat'
 import { plainTurnError } from '../../shared/turnErrors'
 import { useView } from '../app/view'
 import { CardText } from '../markdown/CardText'
+import { engineDoes } from '../pending'
 import { Button } from '../ui/Button'
 import { classes } from '../ui/classes'
 import { messageMarks } from './messagePlaces'
@@ -41,9 +42,11 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
         ) : (
           <>
             {text}{' '}
-            <Button kind="link" onClick={() => act({ type: 'lesson_undo', lessonId: lesson.id })}>
-              Undo
-            </Button>
+            {engineDoes('lesson_undo') && (
+              <Button kind="link" onClick={() => act({ type: 'lesson_undo', lessonId: lesson.id })}>
+                Undo
+              </Button>
+            )}
           </>
         )}
       </p>

@@ -16,7 +16,7 @@ import { TouchesEdit } from '../board/TouchesEdit'
 import { TouchesLine } from '../board/TouchesLine'
 import { Markdown } from '../markdown/Markdown'
 import { visibleText } from '../markdown/visibleText'
-import { BriefField, openCard } from '../pending'
+import { BriefField, engineDoes, openCard } from '../pending'
 import { AgentLink } from '../team/AgentLink'
 import { Button } from '../ui/Button'
 import { Checkbox } from '../ui/Checkbox'
@@ -109,7 +109,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
       </Chip>
       {checked && <span className="muted small">{checked}</span>}
       {plan && <span className="muted small">{plan}</span>}
-      {focused && uncheckedDone(own) && (
+      {focused && uncheckedDone(own) && engineDoes('card_check') && (
         <Button size="small" onClick={() => act({ type: 'card_check', id: own.id })}>
           Have it checked
         </Button>

@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { commandCompletions, mentionCompletions, tokenAt } from './completions'
+
+// What the commands open.
+vi.mock('../pending', () => ({ Panes: {}, SettingsDialog: {} }))
 
 test.each([
   ['/', '/', '', 0],

@@ -1,5 +1,6 @@
 /** The slash commands that the window carries out itself. */
 import type { View } from '../../shared/view'
+import { Panes, SettingsDialog } from '../pending'
 
 type LocalCommand = {
   readonly name: string
@@ -27,11 +28,22 @@ export const LOCAL_COMMANDS = [
 /** Models, and what opens a pane beside the chat: the Focused view has neither. */
 export const ADVANCED_ONLY_COMMANDS: ReadonlySet<string> = new Set(['model', 'context', 'tasks', 'browser'])
 
+/** What some commands open. */
+const OPENED: ReadonlyMap<string, unknown> = new Map<string, unknown>([
+  ['context', Panes],
+  ['tasks', Panes],
+  ['browser', Panes],
+  ['settings', SettingsDialog],
+])
+
+/** Whether a command opens what nobody has built yet. */
+export const opensNothing = (name: string): boolean => OPENED.has(name) && !OPENED.get(name)
+
 /** The commands that a view offers. */
 export const localCommands = (view: View): readonly LocalCommand[] =>
-  view === 'developer'
-    ? LOCAL_COMMANDS
-    : LOCAL_COMMANDS.filter(({ name }) => !ADVANCED_ONLY_COMMANDS.has(name))
+  LOCAL_COMMANDS.filter(
+    ({ name }) => !opensNothing(name) && (view === 'developer' || !ADVANCED_ONLY_COMMANDS.has(name)),
+  )
 
 /** The agent's own commands that are never offered: the window has its own, or no use for them. */
 export const SKIP_AGENT_COMMANDS: ReadonlySet<string> = new Set([

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { OfficeAction } from '../../shared/actions'
 import type { AgentInfo } from '../../shared/agents'
 import type { View } from '../../shared/view'
-import { ADVANCED_ONLY_COMMANDS, localCommands } from './localCommands'
+import { ADVANCED_ONLY_COMMANDS, localCommands, opensNothing } from './localCommands'
 
 /** What a command can act on. */
 export type CommandTarget = {
@@ -21,6 +21,7 @@ export const runCommand = (line: string, target: CommandTarget): boolean => {
   const [, name = '', argument = ''] = /^\/(\S*)(.*)$/s.exec(line) ?? []
   const { agent, view, act, onShowPane, onSettings, onHint } = target
   const agentId = agent.id
+  if (opensNothing(name)) return false
   if (view === 'simple' && ADVANCED_ONLY_COMMANDS.has(name)) {
     onHint(`/${name} is in Advanced view.`)
     return true

@@ -59,11 +59,13 @@ export const Home = (props: HomeProps) => {
           </ul>
         ) : (
           <section className="home-first">
+            <h2>{focused ? 'Start with your first business' : 'Start with your first project'}</h2>
             <p>
               {focused
                 ? 'Each business is a folder on your Mac with its own manager and team.'
                 : 'Each project is a folder on your Mac with its own team of agents.'}
             </p>
+            <p>Choose its folder, then write what you need to {focused ? 'the manager' : 'the lead'}.</p>
             <Button kind="primary" size="large" onClick={onNew}>
               {focused ? newOne : 'Choose a project folder'}
             </Button>

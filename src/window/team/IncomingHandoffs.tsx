@@ -1,3 +1,4 @@
+import { engineDoes } from '../pending'
 import { Button } from '../ui/Button'
 import { Icon } from '../ui/Icon'
 import type { SidebarParts } from './Sidebar'
@@ -19,15 +20,17 @@ export const IncomingHandoffs = ({ office, act, onSelectAgent }: SidebarParts) =
           onClick={() => act({ type: 'handoff_dismiss', id })}
         />
         <p className="muted small">{[title, branch, to && `for ${to}`].filter(Boolean).join(' · ')}</p>
-        <Button
-          kind="soft"
-          size="small"
-          onClick={() => {
-            act({ type: 'handoff_pickup', id })
-            onSelectAgent(agentId)
-          }}
-        >
-          Pick up
-        </Button>
+        {engineDoes('handoff_pickup') && (
+          <Button
+            kind="soft"
+            size="small"
+            onClick={() => {
+              act({ type: 'handoff_pickup', id })
+              onSelectAgent(agentId)
+            }}
+          >
+            Pick up
+          </Button>
+        )}
       </article>
     ))

@@ -35,6 +35,8 @@ const openModal = (dialog: HTMLDialogElement): (() => void) => {
   openers.set(dialog, document.activeElement)
   startFocusIn(dialog)
   dialog.showModal()
+  // The browser passes over the `autofocus` of the dialog itself and takes its first button.
+  if (dialog.autofocus) dialog.focus({ preventScroll: true })
   dialog.addEventListener('keydown', keepFocusInside)
   setOpen([...open, dialog])
   return () => {

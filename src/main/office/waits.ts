@@ -1,0 +1,76 @@
+/** Cards that can't begin, or go on, before others are done. */
+import type { BoardCard, CardWait } from '../../shared/board'
+import type { Task } from '../../shared/tasks'
+import type { Office } from './office'
+
+export const waitsMethods = {
+  /**
+   * Those of the ids that still hold a card up. A draft without a card, named by its task's id, does so until the person
+   * puts it somewhere; what is gone holds nothing up.
+   */
+  unfinished(this: Office, ids: readonly string[] = []): readonly string[] {
+    return ids.filter(id => {
+      const card = this.board.get(id)
+      if (card) return card.column !== 'done'
+      const status = this.taskById(id)?.status
+      return status === 'proposed' || status === 'declined'
+    })
+  },
+
+  /** What a card or a draft without one is called. */
+  titleOf(this: Office, id: string): string {
+    return this.board.get(id)?.title ?? this.taskById(id)?.title ?? id
+  },
+
+  /** The titles of cards and drafts as they stand in a sentence. */
+  titles(this: Office, ids: readonly string[]): string {
+    return ids.map(id => `“${this.titleOf(id)}”`).join(', ')
+  },
+
+  /** What a card shows that waits for others, with who is at work on each. */
+  waitLabel(this: Office, ids: readonly string[]): string {
+    const parts = ids.map(id => {
+      const agent = this.agents.get(this.board.get(id)?.assignee ?? '')
+      return agent ? `${agent.info.name}: ${this.titleOf(id)}` : this.titleOf(id)
+    })
+    return `Waiting on ${parts.join('; ')}`
+  },
+
+  /** Has a card's task wait until others are done. */
+  park(
+    this: Office,
+    { id, title, blockedBy = [] }: BoardCard,
+    task: Pick<Task, 'id' | 'agentId'>,
+    on: readonly string[],
+    { reason, kind }: Pick<CardWait, 'reason' | 'kind'>,
+  ): void {
+    const label = this.waitLabel(on)
+    const waiting: CardWait = { on, reason, label, kind, since: Date.now() }
+    this.saveCard({ id, blockedBy: [...new Set([...blockedBy, ...on])], waiting })
+    this.updateTask(task, { status: 'waiting' })
+    const text = `${label} (${reason}). “${title}” picks up by itself when ${on.length === 1 ? "it's" : "they're"} done.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    const agent = this.agents.get(task.agentId)
+    if (agent) this.refreshWaiting(agent)
+    this.soon(() => this.pumpSprints())
+  },
+
+  /** What waited on one id waits on another: a draft got its card. */
+  relinkDep(this: Office, from: string, to: string): void {
+    const relinked = (ids: readonly string[]): readonly string[] => [
+      ...new Set(ids.map(id => (id === from ? to : id))),
+    ]
+    for (const task of this.state.tasks.list) {
+      if (task.after?.includes(from)) this.updateTask(task, { after: relinked(task.after) })
+    }
+    for (const { id, blockedBy, waiting } of this.board.list) {
+      if (!blockedBy?.includes(from) && !waiting?.on.includes(from)) continue
+      const on = waiting && relinked(waiting.on)
+      this.saveCard({
+        id,
+        ...(blockedBy && { blockedBy: relinked(blockedBy) }),
+        ...(on && { waiting: { ...waiting, on, label: this.waitLabel(on) } }),
+      })
+    }
+  },
+}
