@@ -5,7 +5,7 @@ import { urlHost } from './webHosts'
 
 test.each([
   ['WebFetch', { url: 'http://localhost:3000/a' }, "open the site's preview to look at it"],
-  ['WebFetch', { url: 'FILE:///work/a.html' }, "open one of the business's pages to look at it"],
+  ['WebFetch', { url: 'FILE:///code/a.html' }, "open one of the business's pages to look at it"],
   ['WebFetch', { url: 'https://localhost.evil.example/' }, 'open localhost.evil.example'],
   ['mcp__workspace__notes_write', {}, 'write a document'],
   ['mcp__workspace__read_anything', {}, 'read a document'],

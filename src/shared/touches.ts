@@ -95,6 +95,13 @@ export const holderOf = (
   })
 }
 
+/** The changed files that a card's Touches don't cover. */
+export const touchMisses = (touches: readonly string[], changed: readonly string[]): readonly string[] => {
+  const areas = workAreas(touches)
+  const names = new Set(areas.filter(path => !isFolder(path)).map(nameOf))
+  return changed.filter(file => !areas.some(area => meets(area, file)) && !names.has(nameOf(file)))
+}
+
 /** Touches as they are compared: clean, each once. */
 const workAreas = (files: readonly string[] = [], asFolders = false): readonly string[] => {
   const paths = files.map(file => file.trim().replace(/^\.\//, '').replace(/\*+$/, '')).filter(Boolean)

@@ -1,13 +1,13 @@
 /** Where the steps of the tables are taken: Ann's shop, with a folder beside it that a link leads to. */
 import type { StepScene } from '../../src/main/steps/scene'
 
-const LINKS: readonly (readonly [from: string, to: string])[] = [['/work/shop/docs', '/home/ann/Documents']]
-const FOLDERS = new Set(['/', '/work', '/work/shop', '/work/shop/docs', '/home/ann/Documents', '/home/ann'])
+const LINKS: readonly (readonly [from: string, to: string])[] = [['/code/shop/docs', '/home/ann/Documents']]
+const FOLDERS = new Set(['/', '/code', '/code/shop', '/code/shop/docs', '/home/ann/Documents', '/home/ann'])
 
 export const SHOP: StepScene = {
-  folder: '/work/shop',
+  folder: '/code/shop',
   home: '/home/ann',
-  roots: ['/work/shop', '/work/main-shop'],
+  roots: ['/code/shop', '/code/main-shop'],
   disk: {
     ignoresCase: false,
     realPath: path => {

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../shared/board'
 import { appendSection } from '../../shared/briefs'
-import type { Task, TaskStatus } from '../../shared/tasks'
+import type { TaskStatus } from '../../shared/tasks'
 import type { Office } from './office'
 
 export const cardBriefsMethods = {
@@ -67,8 +67,8 @@ export const cardBriefsMethods = {
 /** What a card itself says of its work, as its agent reads it. */
 export const cardText = ({ title, description, doneWhen }: BoardCard): string => {
   const text = description || title
-  const isMissing = doneWhen?.trim() && !/^## Done when$/m.test(description)
-  return isMissing ? `${text}\n\n## Done when\n\n${doneWhen.trim()}` : text
+  const criteria = /^## Done when$/m.test(description) ? undefined : doneWhen?.trim()
+  return criteria ? `${text}\n\n## Done when\n\n${criteria}` : text
 }
 
 const FIELDS = ['title', 'description', 'problem', 'solution', 'doneWhen', 'files', 'scope'] as const
@@ -76,7 +76,7 @@ const FIELDS = ['title', 'description', 'problem', 'solution', 'doneWhen', 'file
 const BRIEF_CHANGED = 'The brief of this card has changed. It now says:'
 
 /** Tasks that will have another turn. */
-const GOES_ON: ReadonlySet<TaskStatus> = new Set<Task['status']>(['queued', 'running', 'waiting', 'input'])
+const GOES_ON: ReadonlySet<TaskStatus> = new Set<TaskStatus>(['queued', 'running', 'waiting', 'input'])
 
 // A part stands between blank lines, or at an end of the brief.
 const framed = (text: string): string => `\n\n${text}\n\n`

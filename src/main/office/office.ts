@@ -30,6 +30,7 @@ import { answersMethods } from './answers'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
 import { cardBriefsMethods } from './cardBriefs'
+import { cardRunsMethods } from './cardRuns'
 import { Cards } from './cards'
 import { chatMethods } from './chat'
 import { draftsMethods } from './drafts'
@@ -73,6 +74,7 @@ import { sharingMethods, type TeamSync } from './sharing'
 import { sitesMethods } from './sites'
 import { snapshotMethods } from './snapshot'
 import { spendMethods, type TeamSpend } from './spend'
+import { startingMethods } from './starting'
 import { stepJudgementMethods } from './stepJudgement'
 import { taskFolderMethods } from './taskFolder'
 import { taskMessagesMethods } from './taskMessages'
@@ -147,6 +149,8 @@ export interface Office
     Methods<typeof cardBriefsMethods>,
     Methods<typeof taskMessagesMethods>,
     Methods<typeof waitsMethods>,
+    Methods<typeof startingMethods>,
+    Methods<typeof cardRunsMethods>,
     Methods<typeof needsMethods>,
     Methods<typeof leadsMethods>,
     Methods<typeof followUpWorkMethods>,
@@ -396,6 +400,8 @@ install(Office, [
   cardBriefsMethods,
   taskMessagesMethods,
   waitsMethods,
+  startingMethods,
+  cardRunsMethods,
   needsMethods,
   leadsMethods,
   followUpWorkMethods,

@@ -291,10 +291,6 @@ export const pendingMethods = {
   editFinished(this: Office, patch: CardPatch): void {
     this.saveCard(patch)
   },
-  /** The person moves a card, which may start, stop or land its work. */
-  userMoveCard(this: Office, cardId: string, column: BoardColumn, beforeId?: string): void {
-    this.moveCard(cardId, column, beforeId)
-  },
 
   // Tasks
 
@@ -312,12 +308,6 @@ export const pendingMethods = {
   },
   /** Learns from how a finished task went on which step of the ladder the agent's next ones start. */
   learnFrom(this: Office, _task: Task): void {},
-  /** Notes which files a run changed that its card didn't name. */
-  checkTouches(this: Office, _card: BoardCard, _task: Task): void {},
-  /** Ends the cards that ran inside a card's task. */
-  settleBundle(this: Office, _card: BoardCard, _ok: boolean, _report: string): void {},
-  /** Counts a card's failed run. */
-  cardRunFailed(this: Office, _card: BoardCard, _task: Task, _text: string): void {},
   /** Takes in that a card of an Autopilot run failed: the run tries it once more, or waits for the person. */
   runCardFailed(this: Office, _card: BoardCard, _text: string): void {},
   /** Holds back later cards of a run when one ended another way than planned; gives what the lead is to do about it. */
@@ -381,6 +371,11 @@ export const pendingMethods = {
 
   // Waiting cards
 
+  /** What a finished card left for those that needed it. */
+  handoffFor(this: Office, { title, taskId }: BoardCard): string {
+    return `## ${title}\n\nTheir report:\n${this.taskById(taskId)?.result ?? ''}`
+  },
+
   /** Shows on an agent which of its cards wait. */
   refreshWaiting(this: Office, _agent: LiveAgent): void {},
   /** Goes on with the cards whose wait is over. */
@@ -426,6 +421,13 @@ export const pendingMethods = {
   },
 
   // Reviews and landing
+
+  /** Lands a card on its own branch that the person drops on Done; gives whether it has one. */
+  doneLands(this: Office, _cardId: string): boolean {
+    return false
+  },
+  /** Messages the person whose review a card waits for. */
+  messageReviewer(this: Office, _cardId: string): void {},
 
   resumeReviews(this: Office): void {},
   /** Hands a finished card to its reviewer. */
@@ -530,7 +532,6 @@ export const pendingMethods = {
 
   retryTask(this: Office, _taskId: string): void {},
 
-  delegateCard(this: Office, _cardId: string, _agentId: string): void {},
   decideReview(
     this: Office,
     _cardId: string,

@@ -140,6 +140,8 @@ export const tasksMethods = {
     const column = columnFor(timed, status)
     if (column === card.column) this.saveBoard()
     else this.moveCard(card.id, column)
+    // Those that ran in its task have to run alone.
+    if (status === 'failed' || status === 'declined') this.settleBundle(card, false)
     this.refreshOutcome(card)
   },
 
@@ -173,7 +175,7 @@ const withRunTime = (card: BoardCard, status: TaskStatus, before: TaskStatus): B
 }
 
 const columnFor = ({ column, waiting }: BoardCard, status: TaskStatus): BoardCard['column'] => {
-  if (status === 'carded') return column
+  if (status === 'carded' || status === 'proposed') return column
   const next = status === 'waiting' && waiting?.kind === 'after' ? 'todo' : columnForTask(status)
   // Finished work stays finished, and what the person put off stays put off until it starts.
   const stays = (column === 'done' && next === 'review') || (column === 'backlog' && next === 'todo')

@@ -3,6 +3,9 @@ import type { BoardCard, CardWait } from '../../shared/board'
 import type { Task } from '../../shared/tasks'
 import type { Office } from './office'
 
+/** How long a session is worth resuming. */
+const SESSION_FRESH_MS = 3_600_000
+
 export const waitsMethods = {
   /**
    * Those of the ids that still hold a card up. A draft without a card, named by its task's id, does so until the person
@@ -53,6 +56,32 @@ export const waitsMethods = {
     const agent = this.agents.get(task.agentId)
     if (agent) this.refreshWaiting(agent)
     this.soon(() => this.pumpSprints())
+  },
+
+  /** Has a card's task go on, or start, whose wait is over. */
+  resumeCard(this: Office, { id, title, waiting }: BoardCard, task: Task): void {
+    const agent = this.agents.get(task.agentId)
+    if (!agent) return
+    this.saveCard({ id, waiting: undefined })
+    if (waiting?.kind !== 'parked') this.startTask(task)
+    else {
+      const { on, since } = waiting
+      const areDone = on.length === 1 ? 'is done' : 'are done'
+      this.updateTask(task, {
+        status: 'queued',
+        ...(Date.now() - since > SESSION_FRESH_MS && { freshSession: true }),
+      })
+      const text = `Resuming “${title}”: ${this.titles(on)} ${areDone}.`
+      this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+      const done = on.flatMap(other => this.board.get(other) ?? [])
+      const names = done.map(card => card.title).join(', ') || 'What you were waiting for'
+      const prompt = [
+        `${names} ${done.length > 1 ? 'are' : 'is'} done. Pick up where you left off on “${title}”.`,
+        ...done.map(card => this.handoffFor(card)),
+      ].join('\n\n')
+      this.enqueue(agent, { prompt, source: 'task', taskId: task.id })
+    }
+    this.refreshWaiting(agent)
   },
 
   /** What waited on one id waits on another: a draft got its card. */

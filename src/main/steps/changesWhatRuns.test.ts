@@ -4,7 +4,7 @@ import { changesWhatRuns } from './changesWhatRuns'
 
 test.each([
   ['.mcp.json', true],
-  ['/work/shop/.claude/settings.local.json', true],
+  ['/code/shop/.claude/settings.local.json', true],
   ['site/.git/hooks/pre-commit', true],
   ['.husky/pre-push', true],
   ['.VSCode/tasks.json', true],
@@ -33,8 +33,8 @@ test.each([
 })
 
 test('a working folder may lie in the data folder', () => {
-  const card = '/work/shop/.claude/worktrees/card'
-  const ground = { ...SHOP, folder: card, roots: [card, '/work/shop'] }
+  const card = '/code/shop/.claude/worktrees/card'
+  const ground = { ...SHOP, folder: card, roots: [card, '/code/shop'] }
   expect(changesWhatRuns('Write', { file_path: 'a.ts' }, ground)).toBe(false)
   expect(changesWhatRuns('Write', { file_path: '.mcp.json' }, ground)).toBe(true)
 })

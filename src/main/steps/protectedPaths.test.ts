@@ -8,7 +8,7 @@ import { isProtectedPath, readsProtected } from './protectedPaths'
 
 const HOME = homeFolder()
 const APP = join(HOME, 'App Data/Halvo')
-const SHOP = '/work/shop'
+const SHOP = '/code/shop'
 
 const reads = (tool: string, input: Readonly<Record<string, unknown>>, folder = SHOP, allowed = [SHOP]) =>
   readsProtected(tool, input, folder, allowed, [APP])

@@ -92,8 +92,8 @@ test.each<[command: string, verdict: Verdict]>([
   ['OLD=~/Documents; (cd "$OLD/a" && touch b); touch c', 'outside: /home/ann/Documents/a/b'],
   ['cd "$PWD/src" && touch "$PWD/../a.txt"', 'ordinary'],
   // A link leads out of the shop; removing the link itself changes nothing out there.
-  ['rm docs/old.txt', 'outside: /work/shop/docs/old.txt'],
-  ['echo Hi > docs/new/a.txt', 'outside: /work/shop/docs/new/a.txt'],
+  ['rm docs/old.txt', 'outside: /code/shop/docs/old.txt'],
+  ['echo Hi > docs/new/a.txt', 'outside: /code/shop/docs/new/a.txt'],
   ['rm docs', 'ordinary'],
   // Deleting
   ['rm -rf dist', 'delete: dist'],

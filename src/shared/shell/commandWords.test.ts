@@ -73,7 +73,7 @@ test.each([
 
 test.each([
   ['a.txt', true],
-  ['/work/shop', true],
+  ['/code/shop', true],
   ['../shopping/a.txt', false],
   ['~/a.txt', false],
   ['$HOME/a.txt', false],
@@ -82,8 +82,8 @@ test.each([
   ['/tmp/../etc/hosts', false],
   ['/TMP/a', false],
 ])('whether %s lies inside', (path, inside) => {
-  const place = { folder: '/work/shop', home: '/home/ann' }
-  expect(isInside(path, place, ['/work/shop', '/tmp'])).toBe(inside)
+  const place = { folder: '/code/shop', home: '/home/ann' }
+  expect(isInside(path, place, ['/code/shop', '/tmp'])).toBe(inside)
 })
 
 test('systems that ignore case find a folder under any name', () => {

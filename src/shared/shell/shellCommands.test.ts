@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { allCommands } from './allCommands'
 import { shellCommands } from './shellCommands'
 
-const PLACE = { folder: '/work/shop', home: '/home/ann' }
+const PLACE = { folder: '/code/shop', home: '/home/ann' }
 
 /** Each command's words, with a bar between them. */
 const wordsOf = (line: string) => shellCommands(line).map(({ words }) => words.join('|'))
@@ -85,12 +85,12 @@ test.each([
 test.each([
   ['cd ~/Documents && rm old.txt', '/home/ann/Documents'],
   ['cd "$HOME/Desktop"; rm old.txt', '/home/ann/Desktop'],
-  ['if command cd -P ../site; then rm old.txt; fi', '/work/site'],
-  ['(cd /tmp && ls); rm old.txt', '/work/shop'],
-  ['x=$(cd /tmp; ls); rm old.txt', '/work/shop'],
-  ['cd "$DIR" && rm old.txt', '/work/shop'],
+  ['if command cd -P ../site; then rm old.txt; fi', '/code/site'],
+  ['(cd /tmp && ls); rm old.txt', '/code/shop'],
+  ['x=$(cd /tmp; ls); rm old.txt', '/code/shop'],
+  ['cd "$DIR" && rm old.txt', '/code/shop'],
   ['cd && cd - && rm old.txt', '/home/ann'],
-  ['pushd src/../lib | cat; rm old.txt', '/work/shop/lib'],
+  ['pushd src/../lib | cat; rm old.txt', '/code/shop/lib'],
   ["cd ~/Documents && bash -c 'cd .. && rm old.txt'", '/home/ann'],
 ])('%j removes a file in %s', (line, folder) => {
   expect(allCommands(line, PLACE).find(({ words }) => words[0] === 'rm')?.cwd).toBe(folder)

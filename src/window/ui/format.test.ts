@@ -19,7 +19,7 @@ it.each([
 })
 
 it.each([
-  ['/Users/ana/work/site', '~/work/site'],
+  ['/Users/ana/code/site', '~/code/site'],
   ['/Users/ana', '~'],
   ['/srv/Users/ana', '/srv/Users/ana'],
 ])('shortens %s to %s', (path, short) => {
