@@ -146,6 +146,7 @@ test('a card that nobody answers parks, and its step runs once when it was allow
   const { office } = opened
   const parked = vi.spyOn(office, 'parkInput')
   model.on(/Tidy up/, tool('Bash', { command: DELETION }), tool('Bash', { command: DELETION }), 'Done.')
+  model.on(/\[Task update\]/, 'Good.')
   office.permissionParkMs = 300
   office.board.put(card('c', { taskId: 't' }))
   work(opened, 'Tidy up')
@@ -178,6 +179,7 @@ test('a step that only the person may approve stops a card, and runs once they a
   const parked = vi.spyOn(office, 'parkInput')
   const command = 'git push --force origin main'
   model.on(/Publish/, tool('Bash', { command }), 'Done.')
+  model.on(/\[Task update\]/, 'Good.')
   work(opened, 'Publish')
   await idle(opened)
   expect(parked.mock.lastCall?.[1]).toEqual({

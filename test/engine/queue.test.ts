@@ -9,13 +9,13 @@ import { temporaryProject } from '../kit/project'
 
 type Opened = { readonly office: Office; readonly agent: LiveAgent; readonly ran: readonly string[] }
 
-/** An office whose agent is done at once with whatever it gets. */
+/** An office whose agent is done at once with whatever it gets; `ran` leaves out the news of its own tasks. */
 async function open(): Promise<Opened> {
   await scriptedModel() // Without a connection no turn starts.
   const { office } = await openOffice(await temporaryProject())
   const ran: string[] = []
-  office.runWithContext = async (_agent, { prompt }): Promise<TurnResult> => {
-    ran.push(prompt)
+  office.runWithContext = async (_agent, { prompt, source }): Promise<TurnResult> => {
+    if (source !== 'update') ran.push(prompt)
     return { ok: true, text: 'Done.' }
   }
   return { office, agent: office.mustGet('lead'), ran }
@@ -92,8 +92,8 @@ test('a task that carries on hears its brief where its session doesn’t know it
   const { office } = await openOffice(await temporaryProject())
   const agent = office.mustGet('lead')
   const prompts: unknown[] = []
-  office.runTurn = async (_agent, prompt): Promise<TurnResult> => {
-    prompts.push(prompt)
+  office.runTurn = async (_agent, prompt, { source }): Promise<TurnResult> => {
+    if (source === 'task') prompts.push(prompt)
     return { ok: true, text: '' }
   }
   office.withContext = (_agent, { prompt }) => prompt

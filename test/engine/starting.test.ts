@@ -44,16 +44,20 @@ test('a card handed to an agent starts once, with all that is known of it', asyn
   expect(queued()).toEqual([expect.stringContaining(edited)])
 })
 
-test('a card waits for those it comes after until it is dropped into Doing', () => {
+test('a card waits for those it comes after until they are done, or it is dropped into Doing', async () => {
   const { office } = opened
   put('first')
   put('c', { blockedBy: ['first'] })
+  put('d', { blockedBy: ['first'] })
   office.delegateCard('c', 'lead')
+  office.delegateCard('d', 'lead')
   expect(found()).toMatchObject({ column: 'todo', waiting: { label: 'Waiting on first', kind: 'after' } })
   office.userMoveCard('c', 'doing')
   expect(found()?.column).toBe('doing')
   expect(found()?.waiting).toBeUndefined()
   expect(taskOf()?.status).toBe('queued')
+  office.userMoveCard('first', 'done')
+  await vi.waitFor(() => expect(taskOf('d')?.status).toBe('queued'))
 })
 
 test('a card dragged out of Doing stops, also while its start is prepared', async () => {

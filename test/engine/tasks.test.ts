@@ -63,6 +63,7 @@ test('a card counts the minutes of its runs, also those it waited for the person
 
 test('a proposal asks the person, one planned in the background doesn’t, and a project can approve by itself', async () => {
   const { office } = opened
+  office.held = true
   office.board.put(card('c', { updatedAt: 5 }))
   const work = { agentId: 'lead', title: 'Menu', brief: 'Write it.' }
   const task = office.createTask({ ...work, after: [], cardId: 'c' })
@@ -73,7 +74,7 @@ test('a proposal asks the person, one planned in the background doesn’t, and a
 
   office.createTask(work, { quiet: true })
   office.settings = { ...office.settings, autoApproveTasks: true }
-  const decide = vi.spyOn(office, 'decideTask')
+  const decide = vi.spyOn(office, 'decideTask').mockReturnValue()
   const put = vi.spyOn(office, 'cardTask')
   const approved = office.createTask(work)
   const later = office.createTask({ ...work, suggest: 'backlog' })

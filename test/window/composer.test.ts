@@ -138,8 +138,9 @@ test('commands run in the window, or are completed for the agent', async () => {
   await page.keyboard.type('opus')
   await page.keyboard.press('Enter')
   await page.keyboard.type('/')
-  for (let step = 0; step < 6; step++) await page.keyboard.press('ArrowUp')
-  await page.keyboard.press('Enter') // the fourth of nine
+  await page.keyboard.press('ArrowUp') // from the first to the last
+  for (let step = 0; step < 4; step++) await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter') // the fourth
   expect(await typed()).toBe('')
   await expect.poll(sent).toEqual([
     { type: 'clear', agentId: 'lead' },

@@ -126,6 +126,9 @@ test('pictures of the project open in the viewer, by pointer and by key', async 
   await page.keyboard.press('ArrowLeft')
   expect(await shown()).toEqual(['second', '2 / 2', '100%'])
 
+  await page.locator('dialog.viewer ::-p-text(Copy)').click()
+  await page.locator('dialog.viewer ::-p-text(Copied)').wait()
+
   await page.keyboard.press('Escape')
   expect(await page.$('dialog.viewer')).toBeNull()
   expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('second')

@@ -1,6 +1,7 @@
 /** The channels of the projects' files. */
 import { openPath, showInFolder } from '../../shell/open'
-import { servedFile } from '../projects/projects'
+import { searchFiles } from '../files/projectFiles'
+import { folderOf, servedFile } from '../projects/projects'
 import { app } from '../state'
 import { handle } from './channels'
 
@@ -14,6 +15,7 @@ export const registerFiles = (): void => {
     const copied = await app.win?.copyPicture(projectFile(path))
     if (!copied) throw new Error("That file isn't an image the clipboard can hold.")
   })
+  handle('files:search', (projectId, query) => searchFiles(folderOf(projectId), query))
 }
 
 /** The real path of a file that the window may use. */

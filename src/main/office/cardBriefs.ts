@@ -18,7 +18,7 @@ export const cardBriefsMethods = {
     this.updateTask(task, { brief, problem, solution, doneWhen, files, scope })
     const agent = this.agents.get(task.agentId)
     if (!agent || !task.brief || brief === task.brief) return
-    for (const item of [...agent.queue]) {
+    for (const item of agent.queue) {
       if (item.taskId !== task.id || !item.prompt.includes(task.brief)) continue
       this.changeItem(agent, item, { prompt: item.prompt.replace(task.brief, () => brief) })
     }

@@ -153,7 +153,11 @@ export const draftsMethods = {
     const { difficulty, size, kind, sensitive, stakes } = draft
     const brief = {
       description: draft.brief,
-      ...{ problem, solution, doneWhen, files, scope },
+      problem,
+      solution,
+      doneWhen,
+      files,
+      scope,
       ...(difficulty && { difficulty }),
       ...(size && { size }),
       ...(kind && { kind }),

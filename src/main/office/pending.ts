@@ -8,10 +8,9 @@ import type { FieldsOf } from '../../shared/actions'
 import type { AskedQuestion } from '../../shared/askUser'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { AutopilotRun } from '../../shared/autopilot'
-import type { BoardCard, BoardColumn, CardPatch } from '../../shared/board'
+import type { BoardCard, CardPatch } from '../../shared/board'
 import type { MergeDraft, SplitChild } from '../../shared/consolidation'
 import type { Handoff } from '../../shared/handoffs'
-import type { BriefSections } from '../../shared/jobs'
 import type { ModelOutcomes } from '../../shared/ladder'
 import type { Lesson } from '../../shared/lessons'
 import type { Note, SharedDoc } from '../../shared/notes'
@@ -378,8 +377,10 @@ export const pendingMethods = {
 
   /** Shows on an agent which of its cards wait. */
   refreshWaiting(this: Office, _agent: LiveAgent): void {},
-  /** Goes on with the cards whose wait is over. */
-  resumeWaiting(this: Office): void {},
+  /** How many cards may run at once now. */
+  parallelNow(this: Office): { readonly n: number } {
+    return { n: this.settings.maxParallel }
+  },
   /** Marks the cards that wait for something that won't come by itself. */
   checkWaiters(this: Office): void {},
   /** Removes the cards of drafts that were put on the board and never touched. */

@@ -8,7 +8,7 @@ import { isFinished, STALE } from '../../shared/taskStates'
 import { isActiveTask, type Task } from '../../shared/tasks'
 import { cardText } from './cardBriefs'
 import { MAX_BAD_RUNS, shortError, STARTED_AGAIN } from './cardRuns'
-import { finishedNote } from './drafts'
+import { AGENT_GONE, finishedNote } from './drafts'
 import type { Office } from './office'
 
 type Start = {
@@ -63,10 +63,8 @@ export const startingMethods = {
     if (card.overlapWait) this.saveCard({ id, overlapWait: undefined })
     const start = { force: force || now, reason }
 
-    if (task?.status === 'carded' || task?.status === 'proposed') {
-      this.readyDraft(card, task)
-      this.decideTask({ taskId: task.id, approve: true, now: start.force, joinSprint: false, reason })
-    } else if (task?.status === 'input' || task?.status === 'failed') {
+    if (task?.status === 'carded' || task?.status === 'proposed') return this.startDraft(card, task, start)
+    if (task?.status === 'input' || task?.status === 'failed') {
       this.supersede(card, task, STARTED_AGAIN)
       if (assignee) this.delegateCard(id, assignee, start)
     } else if (reason === 'send-back') {
@@ -79,13 +77,21 @@ export const startingMethods = {
     return true
   },
 
-  /** Gives a draft what its card says by now, which may have been edited, assigned or made to wait since. */
-  readyDraft(this: Office, card: BoardCard, task: Task): void {
+  /** Starts a card's draft with what the card says by now: it may have been edited, assigned or made to wait since. */
+  startDraft(this: Office, card: BoardCard, task: Task, { force, reason }: Omit<Start, 'now'>): boolean {
+    const { column, title } = card
+    const agentId = (this.isAgentCard(card) && card.assignee) || task.agentId
+    const isOver = (column === 'review' || column === 'done') && reason !== 'send-back'
+    if (isOver || !this.agents.has(agentId)) {
+      const text = isOver ? finishedNote(title) : AGENT_GONE
+      this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
+      return false
+    }
     const own: Partial<Task> = task.status === 'proposed' ? task : {}
     const after = [...new Set([...(task.after ?? []), ...(card.blockedBy ?? [])])]
     this.updateTask(task, {
       status: 'proposed',
-      agentId: (this.isAgentCard(card) && card.assignee) || task.agentId,
+      agentId,
       brief: card.description.trim() || task.brief,
       problem: card.problem ?? own.problem,
       solution: card.solution ?? own.solution,
@@ -94,6 +100,9 @@ export const startingMethods = {
       scope: card.scope ?? own.scope,
       after: after.length ? after : undefined,
     })
+    this.settleDraft(task)
+    this.runDraft(task.id, { now: force })
+    return true
   },
 
   /** Hands a card to an agent, who starts at once or when the cards are done that it comes after. */

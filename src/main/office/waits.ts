@@ -58,6 +58,25 @@ export const waitsMethods = {
     this.soon(() => this.pumpSprints())
   },
 
+  /** Goes on with the cards whose wait is over, the longest wait first, as far as that many may run at once. */
+  resumeWaiting(this: Office): void {
+    const isReady = ({ taskId, waiting }: BoardCard): boolean =>
+      waiting !== undefined &&
+      this.taskById(taskId)?.status === 'waiting' &&
+      !this.unfinished(waiting.on).length
+    const ready = this.board.list.filter(isReady)
+    if (!ready.length) return
+    const running = this.state.tasks.list.filter(({ status }) => status === 'running').length
+    const next = ready
+      .toSorted((a, b) => (a.waiting?.since ?? 0) - (b.waiting?.since ?? 0))
+      .slice(0, Math.max(0, this.parallelNow().n - running))
+    for (const { id } of next) {
+      const card = this.board.get(id)
+      const task = this.taskById(card?.taskId)
+      if (card && task) this.resumeCard(card, task)
+    }
+  },
+
   /** Has a card's task go on, or start, whose wait is over. */
   resumeCard(this: Office, { id, title, waiting }: BoardCard, task: Task): void {
     const agent = this.agents.get(task.agentId)

@@ -1,0 +1,74 @@
+/** Every main screen passes the usual rules for people who can't see well or don't use a mouse. */
+import { readFile } from 'node:fs/promises'
+import type { Result, RunOptions } from 'axe-core'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import type { View } from '../../src/shared/view'
+import { agent, lead, message, openWindow } from '../kit/window'
+
+const CHECKER = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url)
+
+declare global {
+  // oxlint-disable-next-line no-var -- only this declares a global
+  var axe: { run(options: RunOptions): Promise<{ readonly violations: readonly Result[] }> }
+}
+
+/** What is seriously wrong on the page, in light and in dark. */
+const problemsOf = async (page: Page): Promise<readonly string[]> => {
+  const problems: string[] = []
+  for (const scheme of ['light', 'dark']) {
+    await page.emulateMediaFeatures([
+      { name: 'prefers-color-scheme', value: scheme },
+      { name: 'prefers-reduced-motion', value: 'reduce' },
+    ])
+    problems.push(
+      ...(await page.evaluate(async () => {
+        const { violations } = await axe.run({ resultTypes: ['violations'] })
+        return violations
+          .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+          .flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(' ')}`))
+      })),
+    )
+  }
+  return problems
+}
+
+test.each<View>(['simple', 'developer'])('nothing serious is wrong in the %s view', async view => {
+  const working = agent({ id: 'mika', name: 'Mika', role: 'Web pages', status: 'working' })
+  const { page } = await openWindow(
+    {
+      agents: [{ ...lead, status: 'needs_you' }, working],
+      messages: {
+        lead: [
+          message({ kind: 'user', text: 'What do we sell?' }),
+          message({
+            kind: 'assistant',
+            text: '**Soup**, see `menu.md`.\n\n| Soup | Price |\n|-|-|\n| Leek | 4 |',
+          }),
+        ],
+      },
+      permissions: [
+        { id: 'ask', at: 1, agentId: 'lead', toolName: 'Bash', input: { command: 'npm install' } },
+      ],
+    },
+    { view },
+  )
+  await page.evaluate(await readFile(CHECKER, 'utf8'))
+  await page.locator('.ask').wait()
+  expect(await problemsOf(page)).toEqual([])
+
+  await page.locator('.composer textarea').fill('/')
+  await page.locator('::-p-text(/clear)').wait()
+  expect(await problemsOf(page)).toEqual([])
+
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
+  await page.locator('dialog').wait()
+  expect(await problemsOf(page)).toEqual([])
+  await page.keyboard.press('Escape')
+
+  await page.keyboard.down('Control')
+  await page.keyboard.press('0')
+  await page.keyboard.up('Control')
+  await page.locator('.home').wait()
+  expect(await problemsOf(page)).toEqual([])
+})
