@@ -144,6 +144,26 @@ test('checks that go on failing stop a card with a question, and a task without 
   expect(office.taskById('t')?.result).toBe('Written.\n\n(Checks still fail after 2 tries: `npm test`.)')
 })
 
+test('what a card of an Autopilot run did, the lead reads with its next turn', async () => {
+  const { office } = opened
+  office.held = true
+  start()
+  await vi.waitFor(() => expect(office.mustGet('ada').queue).toHaveLength(1))
+  const plan = [{ cardId: 'c', sprintId: 's', tag: 'auto' }] as const
+  office.state.autopilot = { ...office.state.autopilot, status: 'running', plan }
+  const step = { rung: 'opus-medium', model: 'opus', label: 'Opus medium' } as const
+  const moves = [{ label: 'Opus medium', reason: 'it went in circles', at: 1 }]
+  office.updateTask({ id: 't' }, { escalation: { ...step, moves } })
+  await office.finishTask('t', { ok: true, text: 'x'.repeat(3000) })
+  expect(office.taskById('t')?.result).toMatch(/x\n\n\(Moved up to Opus medium: it went in circles\.\)$/)
+  expect(office.state.inbox.get('lead')).toEqual([expect.stringMatching(/^\[Task update\] [^]{1985}x…$/)])
+  expect(office.mustGet('lead').queue).toEqual([])
+  expect(notices()).toEqual([])
+  // Ended once, it doesn't end again.
+  await office.finishTask('t', { ok: false, text: 'Stopped.' })
+  expect(office.state.taskInbox).toMatchObject([{ ok: true }])
+})
+
 test.each([
   ['stops its agent', (office: Office) => office.stop('ada'), 'Stopped.'],
   [
@@ -167,6 +187,19 @@ test.each([
   expect(ended).toHaveBeenCalledOnce()
   expect(office.taskById('t')).toMatchObject({ status: 'failed', result, checks: undefined })
   expect(office.board.get('c')?.column).toBe('todo')
+})
+
+test('checks that the app’s end cut off are run again when it opens', async () => {
+  check(opened.office, () => new Promise(() => undefined))
+  model.on(() => true, 'Written.')
+  start()
+  await vi.waitFor(() => expect(opened.office.taskById('t')?.checks?.running).toBe(true), { timeout: 15_000 })
+  opened = await opened.reopen()
+  expect(opened.office.taskById('t')?.checks).toBeUndefined()
+  check(opened.office, async () => ({ ok: true, output: '' }))
+  await taskIs('done')
+  expect(opened.office.taskById('t')?.checks).toMatchObject({ ok: true, attempt: 1 })
+  expect(readChangelog(opened.office.folder)).toHaveLength(1)
 })
 
 test('a report that ends in a question stops the card, unless the agent called it done', async () => {

@@ -62,6 +62,7 @@ test('a question that the agent asked goes on with the person’s words', async 
   office.held = false
   const held = hold()
   model.on(/Hello/, 'Hi', held, ' there.')
+  model.on(/\[Task update\]/, 'Good.')
   model.on(/You asked: Soup or fish\?\nTheir answer: Close/, 'Written.')
   work()
   office.parkInput('t', { reason: 'unfinished', question: 'Soup or fish?', options: ['Send', 'Close'] })
@@ -97,6 +98,7 @@ test('an agent asks the person in the middle of its work', async () => {
   const ask = tool('mcp__workspace__ask_user', { question: ' Soup? ', options: ['Yes', 'No'] })
   model.on(/Write it\./, ask, 'I go on without you.')
   model.on(/Their answer: Yes/, 'Written.')
+  model.on(/\[Task update\]/, 'Good.')
   work('t', { status: 'queued' })
   office.held = false
   office.enqueue(office.mustGet('lead'), { prompt: 'Write it.', source: 'task', taskId: 't' })

@@ -88,6 +88,7 @@ test('an approved task runs to its report, and its card to Review', async () => 
   const model = await scriptedModel()
   const { office } = opened
   model.on(/New task from the lead: Menu\n\nWrite it\./, 'The menu is written.')
+  model.on(/\[Task update\]/, 'Good.')
   office.board.put(card('c', { taskId: 't' }))
   office.startTask(add('t', { title: 'Menu', brief: 'Write it.' }))
   expect(office.board.get('c')?.column).toBe('doing')

@@ -82,6 +82,9 @@ test('a build that needs a plan or a key asks for one until it has it', async ()
       },
     },
   })
+  await page.locator('dialog').wait()
+  // No key press can start a sign-in by accident.
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('DIALOG')
   await page.locator('::-p-text(Sign in with Google)').click()
   await page.locator('::-p-text(Run: install it)').wait()
   await page.keyboard.press('Escape')

@@ -135,13 +135,14 @@ export const finishingMethods = {
       this.cardRunFailed(card, ended, text)
     }
     this.notifyEnd(card, ended, ok)
-    if (ok) {
-      this.reviewCard(card, ended).catch((error: unknown) => {
-        console.error(`Couldn't hand “${card.title}” to its reviewer`, error)
-      })
-      this.refreshOutcome(card)
-    }
-    this.settleBundle(card, ok, text)
+    // A run that failed has set the others of its bundle free already.
+    const checked = ok && this.board.get(card.id)
+    if (!checked) return
+    this.reviewCard(checked, ended).catch((error: unknown) => {
+      console.error(`Couldn't hand “${card.title}” to its reviewer`, error)
+    })
+    this.refreshOutcome(checked)
+    this.settleBundle(checked, true, text)
   },
 }
 

@@ -529,7 +529,7 @@ export const pendingMethods = {
   /** Shows on an agent which of its cards' starts have moved. */
   showShifts(this: Office, _agentId: string): void {},
 
-  // What only the window asks for; `OfficeAction` says what each is
+  // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
 
   retryTask(this: Office, _taskId: string): void {},
 

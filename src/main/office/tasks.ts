@@ -122,6 +122,7 @@ export const tasksMethods = {
     }
     this.state.tasks.put(task)
     if (status && status !== before.status) this.logOutcome(task)
+    // Checks of its work that still run count for nothing now.
     if (status && status !== 'running') this.checking.get(id)?.abort()
     if (status && status !== 'input') {
       this.resolveNeeds(id, needsOutcome(task, undefined) ?? 'No longer needed')

@@ -67,7 +67,8 @@ export const workChecksMethods = {
 }
 
 const fixPrompt = ({ command, attempt, output }: TaskChecks, tries: number): string => {
-  const end = output.slice(-LONGEST_OUTPUT)
+  // Without half an emoji at the start: not every program takes one.
+  const end = output.slice(-LONGEST_OUTPUT).replace(/^[\uDC00-\uDFFF]/, '')
   // Longer than any fence in the output, which would end it.
   const fence = '`'.repeat(Math.max(3, ...Array.from(end.matchAll(/`+/g), ([run]) => run.length + 1)))
   return [

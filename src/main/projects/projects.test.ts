@@ -216,10 +216,12 @@ describe('changing', () => {
   })
 })
 
-test('the page sees the files that really lie in a project', async () => {
+test('the page sees the files that really lie in a project or a card’s checkout', async () => {
   await add('site')
+  const checkout = 'home/.halvo/worktrees/site/card'
+  mkdirSync(join(root, checkout), { recursive: true })
   mkdirSync(join(root, 'site-old'))
-  for (const file of ['site/logo.png', 'site-old/logo.png', 'shop/secret'])
+  for (const file of ['site/logo.png', 'site-old/logo.png', 'shop/secret', `${checkout}/logo.png`])
     writeFileSync(join(root, file), '')
   symlinkSync(join(root, 'shop/secret'), join(root, 'site/leak.png'))
   symlinkSync(join(root, 'site'), join(root, 'link'))
@@ -232,6 +234,8 @@ test('the page sees the files that really lie in a project', async () => {
     ['site/../shop/secret', false, undefined],
     ['site-old/logo.png', false, undefined],
     ['link/logo.png', false, 'site/logo.png'],
+    [`${checkout}/logo.png`, false, `${checkout}/logo.png`],
+    ['home/.halvo/key', false, undefined],
   ]
   for (const [path, inside, served] of cases) {
     const full = `${root}/${path}`

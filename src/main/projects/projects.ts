@@ -2,7 +2,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { Project } from '../../shared/projects'
-import { projectsFile } from '../files/dataDir'
+import { projectsFile, worktreesFolder } from '../files/dataDir'
 import { isWithin } from '../files/isWithin'
 import { send } from '../send'
 import { app } from '../state'
@@ -64,13 +64,13 @@ export const isInsideProject = (path: string): boolean =>
   app.projects.some(({ folder }) => isWithin(folder, path))
 
 /**
- * The file to read when the page asks for one by its path: none unless it really lies in a listed project,
- * wherever the links on its way lead.
+ * The file to read when the page asks for one by its path: none unless it really lies in a listed project or
+ * in a card's checkout, wherever the links on its way lead.
  */
 export const servedFile = (path: string): string | undefined => {
   const file = realPath(path)
-  const inside = file && app.projects.some(({ folder }) => isWithin(realPath(folder) ?? folder, file))
-  return inside ? file : undefined
+  const open = [worktreesFolder(), ...app.projects.map(({ folder }) => folder)]
+  return file && open.some(folder => isWithin(realPath(folder) ?? folder, file)) ? file : undefined
 }
 
 const isProject = (entry: unknown): entry is Project =>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
+import { updatesClaude } from '../pending'
 import { Button } from '../ui/Button'
 
 /** Mends what an error in the Focused view tells of. */
@@ -10,7 +11,7 @@ export const PlainErrorButton = ({ fix }: { readonly fix: 'signin' | 'update' })
       Sign in again
     </Button>
   ) : (
-    <UpdateButton />
+    updatesClaude && <UpdateButton />
   )
 
 const WORDS = {

@@ -116,8 +116,7 @@ const PlanAndSpend = ({ connection, plan, projectSpend, unlimited }: PlanAndSpen
   <span className="profile-plan num">
     {connection && <Dot tone={connection.connected ? 'ready' : 'free'} />}
     <span className="clip">
-      {plan}
-      {projectSpend !== undefined && ` · $${projectSpend.toFixed(2)}`}
+      {[plan, projectSpend !== undefined && `$${projectSpend.toFixed(2)}`].filter(Boolean).join(' · ')}
     </span>
     {unlimited && <span data-tip="Unlimited usage: no spend cap stops work (dev build)">∞</span>}
   </span>
