@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { parseEnv } from 'node:util'
 import { PACKAGED } from '../shared/build'
 import { appFolder, userDataFolder } from '../shell/folders'
-import { loginShell } from './runtimes/platform'
 import { addInstallDirsToPath } from './runtimes/installFolders'
+import { loginShell } from './runtimes/platform'
 
 export const prepareEnvironment = (): void => {
   loadEnvFile(join(appFolder(), '.env'))

@@ -1,7 +1,7 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
-import { endAgentProcesses } from './runtimes/agentProcesses'
 import { cancelClaudeSignIn } from './accounts/claudeSignIn'
 import { flushCostLog } from './accounts/costLog'
+import { flushSaves } from './files/store'
 import {
   cancelServiceSignIn,
   stopAllPreviews,
@@ -9,8 +9,8 @@ import {
   stopDevServers,
   stopLanguageServers,
 } from './office/pending'
+import { endAgentProcesses } from './runtimes/agentProcesses'
 import { app, mcpHost, offices } from './state'
-import { flushSaves } from './files/store'
 
 let quitting = false
 

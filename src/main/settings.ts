@@ -8,8 +8,8 @@ import type { Appearance, Theme } from '../shared/themes'
 import { DEFAULT_VIEW, isView, viewOf } from '../shared/view'
 import { userDataFolder } from '../shell/folders'
 import { setAppView, setAskBeforeSteps } from './appView'
-import { app } from './state'
 import { readJson, writeJson } from './files/store'
+import { app } from './state'
 
 export const DEFAULT_SETTINGS: Settings = {
   sound: 'Glass',

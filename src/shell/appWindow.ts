@@ -274,6 +274,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         return true
       case 'desktop:notification-clicked':
         this.#notices.get(Number(about))?.onClick()
+        this.#notices.delete(Number(about))
         return true
       case 'desktop:folder-picked':
         this.#folderPicks.get(Number(about))?.(typeof chosen === 'string' ? chosen : null)

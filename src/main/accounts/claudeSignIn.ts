@@ -1,10 +1,10 @@
 /** Signing in to Claude. It makes the person's plan the connection, and at most one sign-in runs. */
 import type { SignInLink } from '../../shared/channels/connection'
 import { openAddress } from '../../shell/open'
-import { openInTerminal, quoteArg } from '../runtimes/platform'
 import { installedClaude } from '../runtimes/claudeCode'
 import { type SignInSession, startClaudeLogin } from '../runtimes/claudeLogin'
 import { withInstallDirs } from '../runtimes/installFolders'
+import { openInTerminal, quoteArg } from '../runtimes/platform'
 import { planBinary } from './claudeProgram'
 import { claudeRow, forgetClaudeCheck } from './claudeRow'
 import { getConfig, saveConfig, sdkEnv } from './connection'

@@ -12,9 +12,9 @@ import {
   type SubscriptionRuntime,
 } from '../../shared/connection'
 import { userDataFolder } from '../../shell/folders'
+import { readJson, writeJson } from '../files/store'
 import { setAntigravityRoot } from '../office/pending'
 import type { Environment } from '../runtimes/installFolders'
-import { readJson, writeJson } from '../files/store'
 import { apiKey, checkApiKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'
 

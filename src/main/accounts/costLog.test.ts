@@ -4,11 +4,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { isCostRecord, type CostRecord, type Tokens } from '../../shared/costs'
 import { costOf, NO_TOKENS } from '../../shared/pricing'
-import { flushCostLog, openCostLog, recordOutcome } from './costLog'
 import { readRecords } from '../files/jsonLines'
+import { flushSaves } from '../files/store'
+import { flushCostLog, openCostLog, recordOutcome } from './costLog'
 import { acpUsage, metered, reportedCost, SdkMeter } from './metering'
 import { countFrom, FRESH, sessionUsageOf, type ResultMessage, type SessionTotals } from './sessionTotals'
-import { flushSaves } from '../files/store'
 import { openUsageLog, recordUsage, usageSummary } from './usageLog'
 
 let folder: string

@@ -7,11 +7,11 @@ import { join } from 'node:path'
 import { setImmediate as pause } from 'node:timers/promises'
 import { isCostRecord, type CostRecord, type OutcomeRecord } from '../../shared/costs'
 import { localDay } from '../../shared/localDay'
-import { RECORD_COLUMNS, recordRows } from './costRows'
-import { addToSummary, newSummary, summaryCsv } from './costSummary'
 import type { Timestamp } from '../../shared/timestamp'
 import { appendLines, appendRecords, readRecords, recordsFromEnd } from '../files/jsonLines'
 import { saveTextSoon, writeText } from '../files/store'
+import { RECORD_COLUMNS, recordRows } from './costRows'
+import { addToSummary, newSummary, summaryCsv } from './costSummary'
 import { addToTask, outcomeRecord, type Outcome, type TaskCost } from './taskCosts'
 
 let log: CostLog | undefined

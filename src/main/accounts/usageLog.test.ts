@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { NO_TOKENS } from '../../shared/pricing'
+import { flushSaves, writeText } from '../files/store'
 import { openDevFlags, setDevFlags, unlimitedUsage } from './devFlags'
 import { reportedCost } from './metering'
-import { flushSaves, writeText } from '../files/store'
 import { openUsageLog, recordUsage, resetUsage, usageRecords, usageSummary } from './usageLog'
 
 test('keeps the latest 20,000 calls, across a restart', async () => {

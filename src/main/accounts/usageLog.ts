@@ -4,8 +4,8 @@ import { paidBy, sidePurpose } from '../../shared/costPurpose'
 import { isCostRecord, type CallRecord } from '../../shared/costs'
 import { toCredits } from '../../shared/pricing'
 import type { Timestamp } from '../../shared/timestamp'
-import { logCost, recordsAfter } from './costLog'
 import { flushSave, readJson, saveSoon } from '../files/store'
+import { logCost, recordsAfter } from './costLog'
 import { summarizeUsage } from './usageSummary'
 
 const MOST_RECORDS = 20_000

@@ -4,10 +4,10 @@ import { temporaryFolder } from '../../../test/kit/project'
 import type { Settings } from '../../shared/settings'
 import { AppWindow } from '../../shell/appWindow'
 import { setUserDataFolder } from '../../shell/folders'
-import { chime, deliver, isLooking, noticeOf, recordedAlerts } from './alerts'
-import type { AttentionItem } from './attentionGate'
 import { DEFAULT_SETTINGS, saveSettings } from '../settings'
 import { app } from '../state'
+import { chime, deliver, isLooking, noticeOf, recordedAlerts } from './alerts'
+import type { AttentionItem } from './attentionGate'
 
 const effects = vi.hoisted((): string[] => [])
 const window = vi.hoisted(() => ({ hiddenWindow: false, showWindow: () => effects.push('show') }))

@@ -3,12 +3,12 @@ import type { Alert } from '../../shared/settings'
 import type { Timestamp } from '../../shared/timestamp'
 import type { View } from '../../shared/view'
 import { appView } from '../appView'
-import type { AttentionItem, AttentionItems } from './attentionGate'
 import { send } from '../send'
 import { DEFAULT_SETTINGS, getSettings } from '../settings'
-import { playSound } from './sounds'
 import { app } from '../state'
 import { hiddenWindow, showWindow } from '../window'
+import type { AttentionItem, AttentionItems } from './attentionGate'
+import { playSound } from './sounds'
 
 type Reason = AttentionItem['reason']
 

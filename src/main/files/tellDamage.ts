@@ -1,8 +1,8 @@
 import { dirname } from 'node:path'
-import { isWithin } from './isWithin'
 import type { Office } from '../office/office'
-import { onDamagedFile } from './readFile'
 import { offices } from '../state'
+import { isWithin } from './isWithin'
+import { onDamagedFile } from './readFile'
 
 /** From now on, a file that can't be read is told of in the chat of its project's lead, or else of any lead. */
 export const tellOfDamagedFiles = (): void => {

@@ -7,9 +7,9 @@ import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts
 import { connectionStatus } from '../accounts/connectionStatus'
 import { readClaudePlan } from '../accounts/plans'
 import { testConnection } from '../accounts/testConnection'
-import { reloadTeam } from '../team/roster'
 import { send } from '../send'
 import { app, offices } from '../state'
+import { reloadTeam } from '../team/roster'
 import { handle } from './channels'
 
 export const registerConnection = (): void => {

@@ -1,8 +1,8 @@
 /** The channels of what model calls cost, and of the switches for developing the app. */
 import { isRecord } from '../../shared/shapes'
 import { devFlags, setDevFlags } from '../accounts/devFlags'
-import { offices } from '../state'
 import { resetUsage, usageRecords, usageSummary } from '../accounts/usageLog'
+import { offices } from '../state'
 import { handle } from './channels'
 
 export const registerDev = (): void => {

@@ -1,10 +1,10 @@
 /** The channels of the app settings, and what the window shows, which decides on notifications. */
 import { viewOf } from '../../shared/view'
 import { setOnScreen } from '../attention/attention'
+import { playSound } from '../attention/sounds'
 import { setMyView } from '../office/pending'
 import { send } from '../send'
 import { getSettings, saveSettings } from '../settings'
-import { playSound } from '../attention/sounds'
 import { app } from '../state'
 import { handle, listen } from './channels'
 

@@ -11,8 +11,8 @@ import { boardFile, boardPath, writeBoard } from '../files/boardFile'
 import { listFileContent } from '../files/recordJson'
 import { fileMark } from '../files/replaceFile'
 import { flushSave, saveTextSoon, writeTextSoon } from '../files/store'
-import type { Office } from './office'
 import { difference, stamped } from '../files/versions'
+import type { Office } from './office'
 
 /** How long a burst of changes is gathered into one write. */
 const BOARD_SAVE_MS = 100

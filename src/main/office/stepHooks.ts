@@ -1,11 +1,11 @@
 /** How Claude Code has each step of a turn judged before it runs: by one hook, and by its question for permission. */
+import { dirname, join, resolve } from 'node:path'
 import type {
   CanUseTool,
   HookCallback,
   Options,
   PreToolUseHookSpecificOutput,
 } from '@anthropic-ai/claude-agent-sdk'
-import { dirname, join, resolve } from 'node:path'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../shared/askUser'
 import { DATA_FOLDER } from '../../shared/brand'
 import { isRecord, isText } from '../../shared/shapes'
@@ -16,8 +16,8 @@ import { APP_DATA_HINT } from '../../shared/turnNotes'
 import { urlHost } from '../../shared/webHosts'
 import { readsAppData } from '../steps/appDataReads'
 import { isConnectionsFile, isRemoteOnlyConnections } from '../steps/connectionsFile'
-import { PROTECTED_MESSAGE } from '../steps/protectedPaths'
 import { REFUSED_MESSAGE } from '../steps/privatePlaces'
+import { PROTECTED_MESSAGE } from '../steps/protectedPaths'
 import { writtenFile } from '../steps/stepRisk'
 import type { LiveAgent, TurnRecord } from './liveAgent'
 import type { Office } from './office'

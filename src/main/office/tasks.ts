@@ -1,8 +1,8 @@
 /** Tasks: how one is made, started and changed, and what its change does to its card. */
 import type { BoardCard } from '../../shared/board'
 import type { BriefSections, JobTraits } from '../../shared/jobs'
-import { newId } from '../../shared/newId'
 import { needsOutcome } from '../../shared/needs'
+import { newId } from '../../shared/newId'
 import { columnForTask, type Task, type TaskStatus } from '../../shared/tasks'
 import type { Office } from './office'
 

@@ -2,8 +2,8 @@
  * A task works in blocks of model turns. One that gets on goes on by itself; one that doesn't is asked about, and then
  * stops for the person. docs/turns.md says where this stands in a turn.
  */
-import type { ChatMessage } from '../../shared/chat'
 import type { ParkReason } from '../../shared/board'
+import type { ChatMessage } from '../../shared/chat'
 import { clip } from '../../shared/cutText'
 import { looping, parseStatus, progressReason } from '../../shared/progress'
 import { isActiveTask, type Task } from '../../shared/tasks'

@@ -6,12 +6,12 @@ import type { NewProject } from '../../shared/channels/projects'
 import { newId } from '../../shared/newId'
 import type { Project } from '../../shared/projects'
 import { documentsFolder } from '../../shell/folders'
-import { openOffice } from './openOffice'
-import { missingProjectAt, projectAt, saveProjects } from './projects'
-import { seedNewProject } from './projectSettings'
-import { writeSample } from './sampleProject'
 import { getSettings } from '../settings'
 import { app } from '../state'
+import { openOffice } from './openOffice'
+import { seedNewProject } from './projectSettings'
+import { missingProjectAt, projectAt, saveProjects } from './projects'
+import { writeSample } from './sampleProject'
 
 /** The app's own folder among the person's documents. */
 export const documentsRoot = (): string => join(documentsFolder(), PRODUCT_NAME)

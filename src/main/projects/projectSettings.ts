@@ -9,9 +9,9 @@ import { PERMISSION_MODES } from '../../shared/permissions'
 import type { ProjectSettings } from '../../shared/projectSettings'
 import type { Settings } from '../../shared/settings'
 import { isRecord, isText } from '../../shared/shapes'
-import { withoutUntrusted } from './folderTrust'
-import { normalizeProfile } from '../office/pending'
 import { readJson, writeText } from '../files/store'
+import { normalizeProfile } from '../office/pending'
+import { withoutUntrusted } from './folderTrust'
 
 export const settingsFile = (folder: string): string => join(folder, DATA_FOLDER, 'settings.json')
 

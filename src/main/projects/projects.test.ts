@@ -4,13 +4,13 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
 import type { ProjectsRequests } from '../../shared/channels/projects'
-import { setUserDataFolder } from '../../shell/folders'
 import { AppWindow } from '../../shell/appWindow'
+import { setUserDataFolder } from '../../shell/folders'
 import { projectsFile } from '../files/dataDir'
 import { handlers } from '../ipc/channels'
 import { registerProjects } from '../ipc/projects'
-import { folderOf, isInsideProject, loadProjects, servedFile } from './projects'
 import { app, offices } from '../state'
+import { folderOf, isInsideProject, loadProjects, servedFile } from './projects'
 
 registerProjects()
 

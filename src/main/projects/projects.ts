@@ -4,9 +4,9 @@ import { resolve } from 'node:path'
 import type { Project } from '../../shared/projects'
 import { projectsFile, worktreesFolder } from '../files/dataDir'
 import { isWithin } from '../files/isWithin'
+import { readJson, writeJson } from '../files/store'
 import { send } from '../send'
 import { app } from '../state'
-import { readJson, writeJson } from '../files/store'
 
 /**
  * Projects whose folder wasn't there when the app started, such as one on a drive that isn't attached. They

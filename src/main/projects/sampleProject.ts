@@ -7,10 +7,10 @@ import type { BoardCard } from '../../shared/board'
 import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/brand'
 import type { NewAgent } from '../../shared/channels/team'
 import type { Sprint } from '../../shared/sprints'
+import { writeText } from '../files/store'
+import { REVIEWER, TEMPLATES } from '../office/pending'
 import { ensureTeam } from '../team/loadTeam'
 import { writeAgent } from '../team/newAgents'
-import { REVIEWER, TEMPLATES } from '../office/pending'
-import { writeText } from '../files/store'
 
 /** Writes the sample into a new, empty folder. */
 export const writeSample = (folder: string): void => {

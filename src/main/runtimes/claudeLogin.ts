@@ -11,8 +11,8 @@ import { createInterface } from 'node:readline'
 import type { Readable } from 'node:stream'
 import { PRODUCT_ID } from '../../shared/brand'
 import type { SignInLink } from '../../shared/channels/connection'
-import { endGroup, inOwnGroup, quoteArg } from './platform'
 import type { Environment } from './installFolders'
+import { endGroup, inOwnGroup, quoteArg } from './platform'
 
 /** A sign-in that a vendor's program runs. */
 export type SignInSession = {

@@ -2,9 +2,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homeFolder } from '../../shell/folders'
-import { endGroup, inOwnGroup } from './platform'
 import { claudeVersion, installedClaude } from './claudeCode'
 import { addInstallDirsToPath, type Environment, toolsHome, withInstallDirs } from './installFolders'
+import { endGroup, inOwnGroup } from './platform'
 
 const INSTALL_TIMEOUT_MS = 900_000
 

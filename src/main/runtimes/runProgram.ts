@@ -1,8 +1,8 @@
 /** Runs a command-line program of a vendor to its end. */
 import { spawn } from 'node:child_process'
 import { homeFolder } from '../../shell/folders'
-import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 import type { Environment } from './installFolders'
+import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
 const MOST_OUTPUT = 1024 * 1024
 

@@ -7,10 +7,10 @@ import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/brand'
 import type { AgentFile, AgentPatch } from '../../shared/channels/agents'
 import { PERMISSION_MODES } from '../../shared/permissions'
-import { iconFor } from './agentIcons'
-import { ownText } from './builtInPrompts'
 import { changeFrontmatter, parseFrontmatter, type Frontmatter } from '../files/frontmatter'
 import { writeText } from '../files/store'
+import { iconFor } from './agentIcons'
+import { ownText } from './builtInPrompts'
 
 /** The folder of a project's agent files. */
 export const teamDir = (folder: string): string => join(folder, DATA_FOLDER, 'agents')

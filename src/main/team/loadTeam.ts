@@ -1,6 +1,7 @@
 /** Turns a project's agent files into its team, which always has exactly one lead. */
 import { join, resolve } from 'node:path'
 import type { AgentConfig } from '../../shared/agents'
+import { parseFrontmatter } from '../files/frontmatter'
 import {
   agentFileOf,
   agentPaths,
@@ -13,7 +14,6 @@ import {
   type UnreadableFile,
 } from './agentFiles'
 import { composePrompt } from './builtInPrompts'
-import { parseFrontmatter } from '../files/frontmatter'
 import { addIt, addLead, LEAD_FILE, LEAD_ID } from './newAgents'
 
 export type Team = {

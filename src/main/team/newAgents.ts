@@ -2,12 +2,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { NewAgent } from '../../shared/channels/team'
-import { agentPaths, readTeamDir, teamDir } from './agentFiles'
-import { iconFor } from './agentIcons'
 import { appView } from '../appView'
-import { ownText } from './builtInPrompts'
 import { changeFrontmatter } from '../files/frontmatter'
 import { writeText } from '../files/store'
+import { agentPaths, readTeamDir, teamDir } from './agentFiles'
+import { iconFor } from './agentIcons'
+import { ownText } from './builtInPrompts'
 
 /** Where a new agent stands in the team. */
 export type Position = {

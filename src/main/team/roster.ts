@@ -4,9 +4,9 @@ import type { AgentConfig } from '../../shared/agents'
 import type { Project } from '../../shared/projects'
 import { runtimeFor } from '../accounts/connection'
 import { agentsWithoutUntrusted } from '../projects/folderTrust'
-import { loadTeam, type Team } from './loadTeam'
 import { getProject } from '../projects/projects'
 import { offices } from '../state'
+import { loadTeam, type Team } from './loadTeam'
 
 /**
  * A project's agents as its files name them, as far as the person trusts the folder, each on the program it will

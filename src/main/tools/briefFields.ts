@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { DIFFICULTIES } from '../../shared/ladder'
 import { JOB_KINDS, JOB_SIZES } from '../../shared/jobs'
+import { DIFFICULTIES } from '../../shared/ladder'
 
 /** The brief that every tool asks for by which agents create work. The descriptions are for the model. */
 export const BRIEF_FIELDS = {

@@ -1,7 +1,7 @@
 /** One client's conversation with one of the app's tool servers, over HTTP. */
-import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 
 /** Makes a tool server for one session, from how things are at that moment. */
 export type ToolServerFactory = () => Pick<McpServer, 'connect'>
