@@ -2,11 +2,11 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeBoard } from '../../src/main/files/boardFile'
-import { Office } from '../../src/main/office/office'
 import { flushSaves } from '../../src/main/files/store'
-import type { BoardCard } from '../../src/shared/board'
+import { Office } from '../../src/main/office/office'
 import type { PermissionRequest } from '../../src/shared/permissions'
 import type { Task, TaskStatus } from '../../src/shared/tasks'
+import { card } from '../kit/card'
 import { hold, scriptedModel } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
@@ -23,17 +23,6 @@ const task = (id: string, status: TaskStatus, patch: Partial<Task> = {}): Task =
   createdAt: 1,
   updatedAt: 1,
   ...patch,
-})
-
-const card = (id: string): BoardCard => ({
-  id,
-  title: id,
-  description: '',
-  column: 'todo',
-  order: 0,
-  noteIds: [],
-  createdAt: 1,
-  updatedAt: 1,
 })
 
 const LEAD = '---\nname: Lead\norchestrator: true\n---\n'

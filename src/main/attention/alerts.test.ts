@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
+import { unopenedWindow } from '../../../test/kit/unopenedWindow'
 import type { Settings } from '../../shared/settings'
-import { AppWindow } from '../../shell/appWindow'
 import { setUserDataFolder } from '../../shell/folders'
 import { DEFAULT_SETTINGS, saveSettings } from '../settings'
 import { app } from '../state'
@@ -15,18 +15,7 @@ const window = vi.hoisted(() => ({ hiddenWindow: false, showWindow: () => effect
 vi.mock('../window', () => window)
 vi.mock('./sounds', () => ({ playSound: (sound: string) => effects.push(sound) }))
 
-const win = new AppWindow({
-  title: '',
-  width: 0,
-  height: 0,
-  background: { light: '', dark: '' },
-  appearance: 'system',
-  hidden: true,
-  page: { folder: '' },
-  handlers: { request: () => undefined, message: () => undefined },
-  fileFor: () => undefined,
-  isProjectSession: () => false,
-})
+const win = unopenedWindow()
 const notify = vi.spyOn(win, 'notify').mockImplementation(() => effects.push('notify'))
 const send = vi.spyOn(win, 'send').mockImplementation(channel => effects.push(channel))
 

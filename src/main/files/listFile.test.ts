@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { card } from '../../../test/kit/card'
 import { temporaryFolder } from '../../../test/kit/project'
-import type { BoardCard } from '../../shared/board'
 import { boardFile, boardPath, readBoard, writeBoard } from './boardFile'
 import { readSprints, writeSprints } from './sprintsFile'
 
@@ -11,17 +11,6 @@ let folder: string
 beforeEach(async () => {
   folder = await temporaryFolder()
   vi.spyOn(console, 'error').mockReturnValue()
-})
-
-const card = (id: string, title = id): BoardCard => ({
-  id,
-  title,
-  description: '',
-  column: 'todo',
-  order: 0,
-  noteIds: [],
-  createdAt: 1,
-  updatedAt: 1,
 })
 
 /** What another program does. */
@@ -52,7 +41,7 @@ describe('what a file may hold', () => {
       { cards: [null, 'a', { title: 'No id' }, { id: 7 }, { id: '' }, { id: 'a' }] },
       ['a'],
     ],
-    ['the same id twice', { cards: [card('a', 'First'), card('a', 'Second')] }, ['a']],
+    ['the same id twice', { cards: [card('a', { title: 'First' }), card('a', { title: 'Second' })] }, ['a']],
   ])('%s is kept beside it before it is saved again', (_case, content, ids) => {
     put(content)
     const before = readFileSync(boardPath(folder), 'utf8')
@@ -64,10 +53,10 @@ describe('what a file may hold', () => {
 
   test('a card gets what it lacks, and loses what its readers would fail on', () => {
     const own = { id: 'a', column: 'later', blockedBy: 'b', assignee: 7, review: 'pass', theirs: [1] }
-    put({ cards: [own, card('b', 'Fine')] })
+    put({ cards: [own, card('b', { title: 'Fine' })] })
     expect(readBoard(folder)).toEqual([
-      { ...card('a', 'Untitled'), createdAt: 0, updatedAt: 0, theirs: [1] },
-      card('b', 'Fine'),
+      { ...card('a', { title: 'Untitled' }), createdAt: 0, updatedAt: 0, theirs: [1] },
+      card('b', { title: 'Fine' }),
     ])
     expect(copies()).toEqual([])
   })

@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
+import { unopenedWindow } from '../../../test/kit/unopenedWindow'
 import type { ProjectsRequests } from '../../shared/channels/projects'
-import { AppWindow } from '../../shell/appWindow'
 import { setUserDataFolder } from '../../shell/folders'
 import { projectsFile } from '../files/dataDir'
 import { handlers } from '../ipc/channels'
@@ -38,18 +38,7 @@ beforeEach(async () => {
   offices.clear()
   loadProjects()
   events = []
-  app.win = new AppWindow({
-    title: '',
-    width: 0,
-    height: 0,
-    background: { light: '', dark: '' },
-    appearance: 'system',
-    hidden: true,
-    page: { folder: '' },
-    handlers,
-    fileFor: () => undefined,
-    isProjectSession: () => false,
-  })
+  app.win = unopenedWindow()
   vi.spyOn(app.win, 'send').mockImplementation(channel => void events.push(channel))
   log.mockClear()
 })

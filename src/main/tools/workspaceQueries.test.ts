@@ -1,22 +1,11 @@
 import { expect, test } from 'vitest'
-import type { BoardCard } from '../../shared/board'
+import { card } from '../../../test/kit/card'
 import type { Note } from '../../shared/notes'
 import type { Task } from '../../shared/tasks'
 import { readsAppData } from '../steps/appDataReads'
 import { cardView, findCards, searchNotes, taskViews } from './workspaceQueries'
 
 const times = { createdAt: 0, updatedAt: 0 }
-
-const card = (id: string, more: Partial<BoardCard> = {}): BoardCard => ({
-  id,
-  title: id,
-  description: '',
-  column: 'todo',
-  order: 0,
-  noteIds: [],
-  ...times,
-  ...more,
-})
 
 const task = (id: string, more: Partial<Task> = {}): Task => ({
   id,

@@ -1,25 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { BoardCard } from '../../shared/board'
-import type { ChatMessage } from '../../shared/chat'
+import { card } from '../../../test/kit/card'
+import { emptySnapshot } from '../../../test/kit/snapshot'
 import type { ChangelogEntry } from '../../shared/changelog'
+import type { ChatMessage } from '../../shared/chat'
 import type { WindowEvent } from '../../shared/officeEvents'
 import type { OutputEntry } from '../../shared/work'
-import { emptySnapshot } from '../../../test/kit/snapshot'
 import { idRecord } from './idRecord'
 import { applyEvents, emptyOffice, reduce } from './officeState'
 import type { AppState, OfficeState } from './officeState'
 
 const said = (id: string, text = id): ChatMessage => ({ id, text, kind: 'assistant', at: 1 })
-const card = (id: string, title = id): BoardCard => ({
-  id,
-  title,
-  description: '',
-  column: 'todo',
-  order: 0,
-  noteIds: [],
-  createdAt: 1,
-  updatedAt: 1,
-})
 const output = (path: string, at = 1): OutputEntry => ({ path, agentId: 'writer', tool: 'Write', at })
 const entry: ChangelogEntry = { id: 'e', at: 1, kind: 'note', agentId: 'lead', summary: '' }
 const task = { agentId: 'lead', title: '', brief: '', status: 'queued', createdAt: 1, updatedAt: 1 } as const
@@ -51,7 +41,7 @@ test.each<[WindowEvent, string[]]>([
   [{ type: 'task', task: { ...task, id: 'new' } }, ['tasks']],
   [{ type: 'task', task: { ...task, id: 't1' } }, ['tasks', 'olderTasks']],
   [{ type: 'messages_older', agentId: 'lead', messages: [], more: false }, ['messages', 'olderMessages']],
-  [{ type: 'cards', cards: [card('a', 'A')] }, ['board']],
+  [{ type: 'cards', cards: [card('a', { title: 'A' })] }, ['board']],
   [{ type: 'changelog', entry }, ['changelog', 'changelogCount']],
   [{ type: 'work', commands: [] }, ['commands']],
   [{ type: 'spend', today: 2 }, ['spendToday']],
@@ -98,8 +88,11 @@ test('a task that was left out is listed and no longer counted apart', () => {
 })
 
 test('changed cards stay where they are, and cards that are not on the board stay away', () => {
-  const { board } = reduce(office, { type: 'cards', cards: [card('c'), card('b', 'old'), card('b', 'B')] })
-  expect(board).toEqual([card('a'), card('b', 'B')])
+  const { board } = reduce(office, {
+    type: 'cards',
+    cards: [card('c'), card('b', { title: 'old' }), card('b', { title: 'B' })],
+  })
+  expect(board).toEqual([card('a'), card('b', { title: 'B' })])
   expect(board[0]).toBe(office.board[0])
 })
 
