@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { boardPath } from '../../src/main/files/boardFile'
 import { isLost } from '../../src/main/office/board'
@@ -88,6 +89,25 @@ describe('what others change in the file', () => {
       const cards = await onDisk()
       expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 3001, 'pulled: pulled'])
     })
+  })
+
+  test('is waited for while somebody is still writing it', async () => {
+    const { office } = await openWith(...someCards(20))
+    const text = boardOf(...someCards(20), card('pulled'))
+    const file = await open(boardPath(project.folder), 'w')
+    await file.write(text.slice(0, 500))
+    office.saveCard({ id: 'c0', title: 'Mine' })
+    await setTimeout(200) // Longer than a save waits.
+    await file.write(text.slice(500))
+    await file.close()
+    await vi.waitFor(
+      async () => {
+        const cards = await onDisk()
+        expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 21, 'pulled: pulled'])
+      },
+      { timeout: 5000 },
+    )
+    expect(readdirSync(join(project.folder, '.halvo')).join()).not.toContain('damaged')
   })
 
   test('a pull keeps its own time stamps, an edit by hand gets one', async () => {

@@ -2,7 +2,7 @@
  * Lists that travel with the project's folder, each in one JSON file that people and git can read: the board
  * and the sprints. Other programs change these files too, at any moment.
  */
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/brand'
 import { isRecord } from '../../shared/shapes'
@@ -11,6 +11,7 @@ import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
 import { difference } from './versions'
+import { QUIET_MS } from './watchWorkspace'
 
 type Entry = { readonly id: string }
 
@@ -62,6 +63,22 @@ export class ListFile<T extends Entry> {
     const file = this.path(folder)
     const mark = fileMark(file)
     return mark !== this.known.get(file)?.mark && mark !== ownMark(file)
+  }
+
+  /**
+   * Whether another program is in the middle of writing the file: what it holds makes no sense yet, and it changed
+   * a moment ago. Replaced now, the rest would go into a file that nobody finds.
+   */
+  isHalfWritten(folder: string): boolean {
+    const file = this.path(folder)
+    const changed = statSync(file, { throwIfNoEntry: false })?.mtimeMs
+    if (changed === undefined || Date.now() - changed > QUIET_MS || !this.changedOutside(folder)) return false
+    try {
+      JSON.parse(readFileSync(file, 'utf8'))
+      return false
+    } catch {
+      return true
+    }
   }
 
   /**

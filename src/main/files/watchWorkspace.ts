@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/brand'
 
 /** A pull changes many files in a row. */
-const QUIET_MS = 300
+export const QUIET_MS = 300
 
 const FILES = ['board.json', 'sprints.json'] as const
 const FOLDERS = ['notes', 'handoffs', 'agents'] as const

@@ -68,12 +68,12 @@ export const boardMethods = {
   writeBoardSoon(this: Office): void {
     const write = (): Uint8Array => {
       if (!existsSync(this.folder)) throw new Error("The project's folder is gone.")
-      this.takeInBoard()
+      if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
       return this.boardText()
     }
     // Writing takes a moment, in which a pull may bring cards.
     const isUntouched = (): boolean => {
-      const changed = this.takeInBoard()
+      const changed = boardFile.isHalfWritten(this.folder) || this.takeInBoard()
       if (changed) this.writeBoardSoon()
       return !changed
     }
