@@ -18,10 +18,10 @@ type Files = Readonly<Record<string, string | Uint8Array>>
 export type TemporaryProject = {
   readonly folder: string
   /** Writes files, and the folders they need. */
-  write(files: Files): Promise<void>
-  read(file: string): Promise<string>
+  readonly write: (files: Files) => Promise<void>
+  readonly read: (file: string) => Promise<string>
   /** Runs git in the project and gives what it printed, without the line end. */
-  git(...args: readonly string[]): Promise<string>
+  readonly git: (...args: readonly string[]) => Promise<string>
 }
 
 /** An empty folder. */
