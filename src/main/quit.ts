@@ -10,6 +10,7 @@ import {
   stopLanguageServers,
 } from './office/pending'
 import { endAgentProcesses } from './runtimes/agentProcesses'
+import { endCommands } from './runtimes/commandGroups'
 import { app, mcpHost, offices } from './state'
 
 let quitting = false
@@ -34,7 +35,7 @@ export const quit = async (exitCode = 0): Promise<void> => {
   // finds them under way and goes on with them: a disposed office records nothing more.
   save()
   for (const office of offices.values()) office.disposed = true
-  await endAgentProcesses()
+  await Promise.all([endAgentProcesses(), endCommands()])
   process.exit(exitCode)
 }
 

@@ -2,6 +2,10 @@
 export const cutText = (text: string, length: number): string =>
   text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
 
+/** The last `length` characters of a text, without half an emoji at the start. */
+export const endOfText = (text: string, length: number): string =>
+  text.slice(Math.max(0, text.length - length)).replace(/^[\uDC00-\uDFFF]/, '')
+
 /** A long text's first characters, and how many more there are. */
 export const clip = (text: string, longest: number): string => {
   if (text.length <= longest) return text

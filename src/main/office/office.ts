@@ -23,6 +23,7 @@ import { readSprints } from '../files/sprintsFile'
 import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
 import { readSettings } from '../projects/projectSettings'
+import { runShell } from '../runtimes/runShell'
 import type { McpHost } from '../tools/mcpHost'
 import { actionsMethods } from './actions'
 import { agentAsksMethods } from './agentAsks'
@@ -61,7 +62,6 @@ import {
   openLibrary,
   pendingMethods,
   readHandoffs,
-  runShell,
 } from './pending'
 import { permissionsMethods, type PendingPermission } from './permissions'
 import { type ProjectState, readState } from './projectState'

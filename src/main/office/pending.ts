@@ -102,13 +102,6 @@ export const askHaiku = noAnswer
 export const askSplit = noAnswer
 export const askAreaNote = noAnswer
 export const askEditJudge = noAnswer
-/** Runs a command line through the person's login shell, in a folder. The signal ends it and all it started. */
-export const runShell = async (
-  _folder: string,
-  _command: string,
-  _timeoutMs?: number,
-  _signal?: AbortSignal,
-): Promise<{ readonly ok: boolean; readonly output: string }> => ({ ok: true, output: '' })
 
 // AI accounts
 

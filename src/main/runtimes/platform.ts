@@ -103,6 +103,10 @@ export const endGroup = async (
   }
 }
 
+/** Whether a child that was started with `inOwnGroup`, or anything it started, runs. Windows knows only of the child. */
+export const groupRuns = (child: Ending, platform: Platform = process.platform): boolean =>
+  isRunning(child) || (platform !== 'win32' && child.pid !== undefined && signalGroup(child, 0))
+
 /** The ways to open a terminal window that runs a command line and stays open, in the order to try. */
 export const terminalLaunch = (
   line: string,
