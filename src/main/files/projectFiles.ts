@@ -1,9 +1,7 @@
 /** The files of a project, and finding one by a part of its name. */
-import { execFile } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { DATA_FOLDER } from '../../shared/brand'
+import { gitEntries } from '../git/readGit'
+import { walkFiles } from './walkFiles'
 
 /** The files that fit what was typed, best first, as paths within the folder. Without a query, the first files. */
 export const searchFiles = async (folder: string, query: string, most = 30): Promise<readonly string[]> => {
@@ -56,12 +54,9 @@ const listFiles = (folder: string): Promise<readonly string[]> => {
 }
 
 const filesOfGit = async (folder: string): Promise<readonly string[]> => {
-  // A repository's own settings could name a program that git would start here.
-  const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '--cached', '--others', '--exclude-standard']
-  const limits = { maxBuffer: 50 * 1024 * 1024, timeout: 10_000 }
-  const { stdout } = await promisify(execFile)('git', args, { cwd: folder, windowsHide: true, ...limits })
+  const files = await gitEntries(folder, ['ls-files', '-z', '--cached', '--others', '--exclude-standard'])
   // A file in a merge conflict is named more than once.
-  return [...new Set(stdout.split('\0').filter(Boolean))].slice(0, MOST_FILES)
+  return [...new Set(files)].slice(0, MOST_FILES)
 }
 
 /** What programs make and install, which nobody looks for. */
@@ -69,19 +64,5 @@ const SKIPPED = new Set(['.git', 'node_modules', DATA_FOLDER, 'dist', 'out', 'bu
 
 const isSkipped = (name: string): boolean => SKIPPED.has(name) || (name.startsWith('.') && name !== '.github')
 
-const filesIn = async (folder: string): Promise<readonly string[]> => {
-  const files: string[] = []
-  const walk = async (within: string): Promise<void> => {
-    // A folder that can't be read has nothing to offer.
-    const entries = await readdir(join(folder, within), { withFileTypes: true }).catch(() => [])
-    for (const entry of entries) {
-      if (files.length >= MOST_FILES) return
-      if (isSkipped(entry.name)) continue
-      const path = within ? `${within}/${entry.name}` : entry.name
-      if (entry.isFile()) files.push(path)
-      else if (entry.isDirectory()) await walk(path)
-    }
-  }
-  await walk('')
-  return files
-}
+const filesIn = (folder: string): Promise<readonly string[]> =>
+  walkFiles(folder, { isSkipped, most: MOST_FILES })
