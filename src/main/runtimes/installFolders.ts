@@ -48,6 +48,12 @@ export const addInstallDirsToPath = (): void => {
 export const pathFolders = (env: Environment): readonly string[] =>
   (env[pathName(env)] ?? '').split(delimiter).filter(Boolean)
 
+/** A copy of an environment whose PATH begins with some folders. */
+export const withFoldersFirst = (env: Environment, folders: readonly string[]): Environment => ({
+  ...env,
+  [pathName(env)]: [...folders, ...pathFolders(env)].join(delimiter),
+})
+
 /** A copy whose PATH ends with the folders that it lacked. */
 const withFolders = (env: Environment, folders: readonly string[]): Environment => ({
   ...env,
