@@ -1,6 +1,6 @@
 /** The agents of a project: what their files say, and what the window sees of them at work. */
 import type { Effort } from './effort'
-import type { StartShift } from './ladder'
+import type { ShownShift } from './ladder'
 import type { Lesson } from './lessons'
 import type { PermissionMode } from './permissions'
 import type { Timestamp } from './timestamp'
@@ -145,7 +145,7 @@ export type AgentInfo = Identity & {
   readonly appliedEffort?: Effort
   /** What the runtime applies when neither the agent nor the project chose an effort. */
   readonly defaultEffort?: Effort
-  readonly startShifts?: readonly StartShift[]
+  readonly startShifts?: readonly ShownShift[]
   /** The mode chosen in the window. */
   readonly permissionMode?: PermissionMode
   /** The mode without such a choice, held to the team's rules. */

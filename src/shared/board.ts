@@ -1,5 +1,6 @@
 /** The board: its columns, its cards, and the choices of a card that is parked for the person. */
 import type { BriefSections, JobTraits } from './jobs'
+import type { ModelFamily } from './ladder'
 import type { PermissionRequest } from './permissions'
 import type { Timestamp } from './timestamp'
 
@@ -222,6 +223,8 @@ export type CardInput = {
   /** For a usage limit: when work should pick up again, and the plan that ran out. */
   readonly resumeAt?: Timestamp
   readonly plan?: string
+  /** Only this model of the plan ran out. */
+  readonly model?: ModelFamily
   /** For a permission: the step that nobody answered. */
   readonly pending?: Omit<PermissionRequest, 'id' | 'at'>
   /** The manager is trying to answer first, which hides the park from the person, or has passed it on. */

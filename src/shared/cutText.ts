@@ -12,3 +12,9 @@ export const clip = (text: string, longest: number): string => {
   const start = cutText(text, longest)
   return `${start}\n… (${text.length - start.length} more characters)`
 }
+
+/** A text as a block of code. The fence is longer than any within it, which would end it. */
+export const fenced = (text: string): string => {
+  const fence = '`'.repeat(Math.max(3, ...Array.from(text.matchAll(/`+/g), ([run]) => run.length + 1)))
+  return `${fence}\n${text}\n${fence}`
+}

@@ -76,11 +76,13 @@ const STOP_WORDS = new Set(
 )
 
 /** Folders and patterns are too broad to say that two pieces of work overlap. */
-const pathsOf = ({ files = [] }: Work) =>
+export const pathsOf = ({ files = [] }: Pick<Work, 'files'>): ReadonlySet<string> =>
   new Set(
     files
       .map(path => path.trim().replace(/^\.\//, ''))
       .filter(path => path && !path.endsWith('/') && !path.includes('*')),
   )
 
-const common = (a: ReadonlySet<string>, b: ReadonlySet<string>) => [...a].filter(each => b.has(each)).length
+/** How many things two sets share. */
+export const common = (a: ReadonlySet<string>, b: ReadonlySet<string>): number =>
+  [...a].filter(each => b.has(each)).length

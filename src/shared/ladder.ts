@@ -4,10 +4,18 @@ import type { Timestamp } from './timestamp'
 
 export type StepId = 'haiku' | 'sonnet-medium' | 'sonnet-high' | 'opus-medium' | 'opus-high'
 
+const FAMILIES = ['haiku', 'sonnet', 'opus'] as const
+
+/** Models of one family judge alike, and share a usage limit. */
+export type ModelFamily = (typeof FAMILIES)[number]
+
+export const familyOf = (model = ''): ModelFamily | undefined =>
+  FAMILIES.find(family => model.toLowerCase().includes(family))
+
 /** A model, and how hard it thinks. */
 export type LadderStep = {
   readonly id: StepId
-  readonly model: 'haiku' | 'sonnet' | 'opus'
+  readonly model: ModelFamily
   readonly effort?: Effort
   readonly label: string
 }
@@ -63,8 +71,8 @@ export type TaskEscalation = {
   readonly moves: readonly LadderMove[]
 }
 
-/** A start that moved for one agent, learned from how its finished cards went. */
-export type StartShift = {
+/** A start that moved for one agent, as the window shows it. */
+export type ShownShift = {
   readonly difficulty: Difficulty
   /** A sentence for people. */
   readonly reason: string
@@ -110,7 +118,7 @@ export const nextRung = (
   top: string = DEFAULT_TOP,
   usable: (step: LadderStep) => boolean = () => true,
 ): LadderStep | undefined => {
-  if (current < 0 || current >= indexOf(top) || moves >= MOST_MOVES) return undefined
+  if (current < 0 || current >= indexOfStep(top) || moves >= MOST_MOVES) return undefined
   const next = LADDER[current + 1]
   return next && usable(next) ? next : undefined
 }
@@ -122,11 +130,11 @@ export const startRung = (
 ): LadderStep | undefined =>
   agent.model || !runsOnClaude(agent)
     ? undefined
-    : stepAt(indexOf(DIFFICULTY_RUNG[adjustDifficulty(card.difficulty, card.files)]))
+    : stepAt(indexOfStep(DIFFICULTY_RUNG[adjustDifficulty(card.difficulty, card.files)]))
 
 /** The step that a review runs on: the one that the work finished on, unless that is too low. */
 export const reviewRung = (reviewed?: Pick<TaskEscalation, 'model' | 'effort'>): LadderStep =>
-  stepAt(Math.max(indexOf(REVIEW_FLOOR), reviewed ? rungOf(reviewed.model, reviewed.effort) : -1))
+  stepAt(Math.max(indexOfStep(REVIEW_FLOOR), reviewed ? rungOf(reviewed.model, reviewed.effort) : -1))
 
 /** What the project's lead runs on; nothing for other agents, and where a model or a program was chosen. */
 export const leadDefault = (
@@ -157,10 +165,14 @@ const isCopyOrStyle = (path: string) => /\.(css|scss|sass|less|md|mdx|txt)$/i.te
 const runsOnClaude = ({ runtime }: OwnModel) => !runtime || runtime === 'claude'
 
 /** An id that isn't on the ladder counts as the lowest. */
-const indexOf = (id: string) =>
+export const indexOfStep = (id: string): number =>
   Math.max(
     0,
     LADDER.findIndex(step => step.id === id),
   )
+
+/** The step so many above or below another, as far as the ladder goes. */
+export const shiftedStep = (index: number, offset = 0): LadderStep =>
+  stepAt(Math.min(index + offset, LADDER.length - 1))
 
 const stepAt = (index: number): LadderStep => LADDER[index] ?? LADDER[0]

@@ -35,10 +35,10 @@ export const addToProfile = (profile: Profile, field: ProfileField, value: strin
   const text = value.trim()
   if (!text) return profile
   const updatedAt = Date.now()
-  if (field === 'role') return { ...profile, role: text, updatedAt }
+  const says = (item = ''): boolean => item.trim().toLowerCase() === text.toLowerCase()
+  if (field === 'role') return says(profile.role) ? profile : { ...profile, role: text, updatedAt }
   const known = profile[field] ?? []
-  const isKnown = known.some(item => item.toLowerCase() === text.toLowerCase())
-  return isKnown ? profile : { ...profile, [field]: [...known, text], updatedAt }
+  return known.some(item => says(item)) ? profile : { ...profile, [field]: [...known, text], updatedAt }
 }
 
 const listed = (items: readonly string[]): readonly string[] => items.map(item => item.trim()).filter(Boolean)

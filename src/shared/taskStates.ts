@@ -22,3 +22,13 @@ export const findTask = (tasks: Tasks, id: string | undefined): Task | undefined
  */
 export const isFinished = (card: Pick<BoardCard, 'column' | 'taskId'>, tasks: Tasks): boolean =>
   (card.column === 'review' || card.column === 'done') && findTask(tasks, card.taskId)?.status === 'done'
+
+/** Whether a task was started and hasn't ended: it runs, or waits for its turn, for other cards or for the person. */
+export const isUnderWay = (task: Pick<Task, 'status'> | undefined): boolean =>
+  task !== undefined && UNDER_WAY.has(task.status)
+
+const UNDER_WAY: ReadonlySet<TaskStatus> = new Set(['queued', 'running', 'waiting', 'input'])
+
+/** Whether the person ended a run: they stopped it, moved its card away, or sent it back. */
+export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
+  /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)

@@ -102,6 +102,12 @@ export const touchMisses = (touches: readonly string[], changed: readonly string
   return changed.filter(file => !areas.some(area => meets(area, file)) && !names.has(nameOf(file)))
 }
 
+/** Whether Touches name no single file, which keeps their card from running beside many others. */
+export const onlyFolders = (touches: readonly string[]): boolean => {
+  const areas = workAreas(touches)
+  return areas.length > 0 && areas.every(isFolder)
+}
+
 /** Touches as they are compared: clean, each once. */
 const workAreas = (files: readonly string[] = [], asFolders = false): readonly string[] => {
   const paths = files.map(file => file.trim().replace(/^\.\//, '').replace(/\*+$/, '')).filter(Boolean)

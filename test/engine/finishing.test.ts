@@ -1,9 +1,7 @@
 /** How a task's run ends, and who hears of it. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { createSdkMcpServer, tool as defineTool } from '@anthropic-ai/claude-agent-sdk'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { z } from 'zod'
 import type { Office } from '../../src/main/office/office'
 import { readChangelog } from '../../src/main/files/changelog'
 import type { Task } from '../../src/shared/tasks'
@@ -130,6 +128,7 @@ test('an agent fixes what the checks find', async () => {
 test('checks that go on failing stop a card with a question, and a task without one with a remark', async () => {
   const { office } = opened
   check(office, async () => ({ ok: false, output: 'No.' }), 1)
+  office.settings = { ...office.settings, escalation: { enabled: false, top: 'opus-medium' } }
   model.on(/Write it\.|checks failed/, 'Written.')
   start()
   await taskIs('input')
@@ -204,17 +203,7 @@ test('checks that the app’s end cut off are run again when it opens', async ()
 
 test('a report that ends in a question stops the card, unless the agent called it done', async () => {
   const { office } = opened
-  const input = { status: z.enum(['done', 'needs_input']), question: z.string().optional() }
-  office.createWorkspaceServer = agent =>
-    createSdkMcpServer({
-      name: 'workspace',
-      tools: [
-        defineTool('finish_card', 'Ends the card.', input, ({ status, question }) => {
-          const { text, isError } = office.finishCard(agent, status, question)
-          return Promise.resolve({ content: [{ type: 'text', text }], isError })
-        }),
-      ],
-    })
+  model.on(({ system }) => system.includes("an agent's final report"), 'No idea.')
   const finish = (args: object) => tool('mcp__workspace__finish_card', args)
   model.on(/Write it\./, 'Half of it. Shall I go on?')
   model.on(

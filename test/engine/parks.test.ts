@@ -1,7 +1,5 @@
 /** Cards that stop for the person, and what an answer does. */
-import { createSdkMcpServer, tool as defineTool } from '@anthropic-ai/claude-agent-sdk'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { z } from 'zod'
 import type { BoardCard } from '../../src/shared/board'
 import type { Park } from '../../src/main/office/liveAgent'
 import type { Task } from '../../src/shared/tasks'
@@ -84,17 +82,6 @@ test('a question that the agent asked goes on with the person’s words', async 
 test('an agent asks the person in the middle of its work', async () => {
   const model = await scriptedModel()
   const { office } = opened
-  const input = { question: z.string(), options: z.array(z.string()) }
-  office.createWorkspaceServer = agent =>
-    createSdkMcpServer({
-      name: 'workspace',
-      tools: [
-        defineTool('ask_user', 'Asks the person.', input, ({ question, options }) => {
-          const { text, isError } = office.askUser(agent, question, options)
-          return Promise.resolve({ content: [{ type: 'text', text }], isError })
-        }),
-      ],
-    })
   const ask = tool('mcp__workspace__ask_user', { question: ' Soup? ', options: ['Yes', 'No'] })
   model.on(/Write it\./, ask, 'I go on without you.')
   model.on(/Their answer: Yes/, 'Written.')

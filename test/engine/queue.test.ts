@@ -141,6 +141,7 @@ test('what a task was to hear when a budget stopped it comes with its next turn'
 test('a task that gets nowhere stops with its question, but hears an answer first', async () => {
   const opened = await open()
   const { office, agent, ran } = opened
+  office.settings = { ...office.settings, escalation: { enabled: false, top: 'opus-medium' } }
   office.runaway = () => ({ reason: 'loop', question: 'Carry on?' })
   office.board.put(card('c', { taskId: 'b' }))
   office.enqueue(agent, { ...addTask(opened, 'a'), answersCard: 'card' })

@@ -6,6 +6,7 @@ import { clock } from '../../src/shared/clock'
 import type { Task } from '../../src/shared/tasks'
 import { openOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
+import { openTeam } from '../kit/team'
 
 const HOUR = 3_600_000
 const NOW = new Date(2025, 2, 3, 14, 5).getTime()
@@ -72,7 +73,12 @@ test('a task whose plan runs out goes on on another one, and never returns to th
   office.limitUntil.set('claude', NOW + HOUR)
   expect(routeNext(office)).toBeUndefined()
   expect(agent.routed?.runtime).toBe('codex')
-  expect(agent.queue).toMatchObject([{ prompt: 'Write the menu.\n\nGo on.', fresh: true }])
+  expect(agent.queue).toMatchObject([
+    {
+      prompt: expect.stringMatching(/^\[Handoff\][^]*\n\nWrite the menu\.\n\n[^]*\n\nGo on\.$/),
+      fresh: true,
+    },
+  ])
   expect(office.chatOf('writer').list).toMatchObject([
     { text: `Claude is used up until ${clock(NOW + HOUR)}, so I carried on using ChatGPT.` },
   ])
@@ -156,4 +162,37 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   office.wakeQueues()
   await idle()
   expect(ran).toEqual(['Hello?', 'And now?'])
+})
+
+test('the person hears of usage limits once all plans are used up, and each card waits for a plan it can use', async () => {
+  const plan = {
+    refresh: async () => undefined,
+    markOut: vi.fn(),
+    markRefused: vi.fn(),
+    testMode: () => undefined,
+  }
+  const team = await openTeam({
+    held: true,
+    files: { '.halvo/agents/ben.md': '---\nname: Ben\nmodel: sonnet\n---\n' },
+    plans: { ...plan, list: () => plans },
+  })
+  const { office } = team
+  await team.work('free')
+  await team.work('bound', { assignee: 'ben' })
+  office.hitUsageLimit(NOW + HOUR, 'codex')
+  expect([office.mustGet('ada').abort?.signal.aborted, ...team.notices()]).toEqual([false])
+  office.hitUsageLimit(NOW + 2 * HOUR)
+  office.hitUsageLimit(NOW + HOUR)
+  expect(office.mustGet('ada').abort?.signal.aborted).toBe(true)
+  expect(team.notices()).toEqual([`Your plans are used up. Work picks up at ${clock(NOW + HOUR)}.`])
+  expect(plan.markOut).toHaveBeenCalledTimes(2)
+
+  const statuses = (): readonly string[] => ['free', 'bound'].map(id => team.taskOf(id).status)
+  for (const id of ['free', 'bound']) office.parkInput(team.taskOf(id).id, office.limitPark())
+  vi.setSystemTime(NOW + HOUR)
+  office.limitReset()
+  expect(statuses()).toEqual(['queued', 'input'])
+  vi.setSystemTime(NOW + 2 * HOUR)
+  office.limitReset()
+  expect(statuses()).toEqual(['queued', 'queued'])
 })

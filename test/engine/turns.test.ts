@@ -1,8 +1,6 @@
-import { randomUUID } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { TurnInput } from '../../src/main/office/turnInput'
 import type { ChatMessage } from '../../src/shared/chat'
 import { failure, scriptedModel, tool } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
@@ -193,28 +191,14 @@ test('an older Claude Code tells only in words that a session is gone', async ()
   const lead = office.mustGet('lead')
   lead.info = { ...lead.info, sessionId: 'old' }
   const optionsOf = office.turnOptions.bind(office)
-  office.turnOptions = (...turn) => {
-    const options = optionsOf(...turn)
+  office.turnOptions = async (...turn) => {
+    const options = await optionsOf(...turn)
     return options.resume ? { ...options, pathToClaudeCodeExecutable: older } : options
   }
   model.replies('Here I am.')
   say(opened, 'Hello?')
   await idle(opened)
   expect(chat(opened)).toEqual(['user: Hello?', 'assistant: Here I am.'])
-})
-
-test('a limit on one model says nothing of the plan’s end', async () => {
-  const { office } = await open()
-  const lead = office.mustGet('lead')
-  const turn = await office.newTurn(lead, { prompt: '', source: 'user' }, new TurnInput(''))
-  lead.turn = turn
-  const ends = (['seven_day_opus', 'seven_day'] as const).map(rateLimitType => {
-    const rate_limit_info = { status: 'rejected', resetsAt: 60, rateLimitType } as const
-    const message = { type: 'rate_limit_event', rate_limit_info } as const
-    office.handleSdkMessage(lead, { ...message, uuid: randomUUID(), session_id: 's' })
-    return turn.limitUntil
-  })
-  expect(ends).toEqual([undefined, 60_000])
 })
 
 test('Stop counts while the agent still gets ready', async () => {

@@ -23,7 +23,7 @@ import { failure, splitScript } from './modelScript'
 import type { Act, Script } from './modelScript'
 import { temporaryFolder } from './project'
 
-export { cut, failure, hold, slowly, thinking, tool, usage } from './modelScript'
+export { cut, failure, hold, slowly, thinking, tool, usage, usedUp } from './modelScript'
 export type { ModelRequest } from './modelRequest'
 
 export type ScriptedModel = {
@@ -141,6 +141,10 @@ export async function scriptedModel(): Promise<ScriptedModel> {
     },
   }
 }
+
+/** Has Claude Code talk to the scripted model as someone who is signed in to a plan, until the test ends. */
+export const onPlan = (): void =>
+  setEnvironment({ ANTHROPIC_API_KEY: undefined, CLAUDE_CODE_OAUTH_TOKEN: 'sk-ant-oat01-scripted-model' })
 
 const scriptOf = (rules: readonly Rule[], request: ModelRequest): Script | undefined =>
   rules.findLast(({ answers }) => answers(request))?.script

@@ -35,6 +35,7 @@ export type Failure = {
   readonly message: string
   /** In seconds. */
   readonly retryAfter: number | undefined
+  readonly headers?: Readonly<Record<string, string>>
   /** Whether Claude Code is told to give up. */
   readonly final: boolean
 }
@@ -94,6 +95,16 @@ export const failure = (
   message = 'The service fails, as scripted.',
   { retryAfter }: { readonly retryAfter?: number } = {},
 ): Failure => ({ does: 'fail', status, message, retryAfter, final: false })
+
+/** A limit of the person's plan is reached until then. Claude Code heeds that only after `onPlan`. */
+export const usedUp = (limit: 'seven_day' | 'seven_day_opus', until: number): Failure => ({
+  ...failure(429),
+  headers: {
+    'anthropic-ratelimit-unified-status': 'rejected',
+    'anthropic-ratelimit-unified-representative-claim': limit,
+    'anthropic-ratelimit-unified-reset': String(Math.ceil(until / 1000)),
+  },
+})
 
 /** The connection breaks. Claude Code tries again after half a second and gets the next step. */
 export const cut: Act = { does: 'cut' }

@@ -5,6 +5,7 @@
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
 import { setEnvironment } from './cleanup'
 
 /** Variables that lead git to another repository or Claude Code to an account; hooks and shells set them. */
@@ -19,3 +20,5 @@ setEnvironment({
   HOME: await mkdtemp(join(tmpdir(), 'home-')),
   GIT_CONFIG_NOSYSTEM: '1',
 })
+
+silenceExpectedWarnings()

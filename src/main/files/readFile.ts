@@ -7,6 +7,15 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { errorCode, patiently, placeOf, renameFirst, replaceFile } from './replaceFile'
 
+/** The text of a file that the app does without: nothing when it is missing or can't be read. */
+export const readIfThere = (file: string): string | undefined => {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined // Mostly there is none.
+  }
+}
+
 /** What a file's text parses to, or nothing when the file is missing or damaged. Never throws. */
 export const readParsed = <T>(file: string, parse: (text: string) => T): T | undefined => {
   let content: Buffer

@@ -8,4 +8,8 @@ export const registerBoard = (): void => {
     'todo:create',
     (projectId, note, summary, target) => officeOf(projectId).addTodo(todoCard(summary, note), target).id,
   )
+  handle('card:start', (projectId, cardId, force) => officeOf(projectId).startCardFromBoard(cardId, force))
+  handle('card:flesh-out', (projectId, cardId) => officeOf(projectId).fleshOutCard(cardId))
+  handle('card:accept-draft', (projectId, cardId) => officeOf(projectId).acceptDraft(cardId))
+  handle('card:discard-draft', (projectId, cardId) => officeOf(projectId).discardDraft(cardId))
 }

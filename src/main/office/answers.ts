@@ -47,6 +47,16 @@ export const answersMethods = {
     else this.runAgain(card, task, input, answer, manager)
   },
 
+  /** Closes a parked card unfinished. As an answer to its agent's own question, the same words would go to the agent. */
+  closeParked(this: Office, card: BoardCard): void {
+    const { needsInput } = card
+    const task = this.taskById(card.taskId)
+    if (!needsInput || !task) return
+    if (task.status === 'done') return this.answerConflict(card, 'Stop, unfinished')
+    this.settlePark(card, task, 'Stop, unfinished')
+    this.closeUnfinished(card, task, needsInput)
+  },
+
   /** Takes a card's question away, and says in the chat what became of it. */
   settlePark(this: Office, { id }: BoardCard, task: Task, answer: string, choice?: ParkOption): void {
     this.emit({ type: 'attention_resolved', key: `card:${id}` })

@@ -108,6 +108,7 @@ export const boardMethods = {
     this.keepGoodBoard()
     this.emit({ type: 'board', cards: this.board.list })
     this.flushSoon()
+    this.freeWaiting()
     return true
   },
 

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../shared/board'
 import { appendSection } from '../../shared/briefs'
-import type { TaskStatus } from '../../shared/tasks'
+import { isUnderWay } from '../../shared/taskStates'
 import type { Office } from './office'
 
 export const cardBriefsMethods = {
@@ -54,7 +54,7 @@ export const cardBriefsMethods = {
    */
   tellLater(this: Office, taskId: string, news: string, opening?: string): void {
     const task = this.taskById(taskId)
-    if (!task || task.turnsUsed === undefined || !GOES_ON.has(task.status)) return
+    if (!task || task.turnsUsed === undefined || !isUnderWay(task)) return
     const queue = this.agents.get(task.agentId)?.queue ?? []
     const { unheard = [] } = task
     const waiting = [...queue.flatMap(item => (item.taskId === taskId ? item.prompt : [])), ...unheard]
@@ -74,9 +74,6 @@ export const cardText = ({ title, description, doneWhen }: BoardCard): string =>
 const FIELDS = ['title', 'description', 'problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
 const BRIEF_CHANGED = 'The brief of this card has changed. It now says:'
-
-/** Tasks that will have another turn. */
-const GOES_ON: ReadonlySet<TaskStatus> = new Set<TaskStatus>(['queued', 'running', 'waiting', 'input'])
 
 // A part stands between blank lines, or at an end of the brief.
 const framed = (text: string): string => `\n\n${text}\n\n`

@@ -24,6 +24,7 @@ export const cardMethods = {
       this.settleCleared(before, card)
       if ('blocked' in patch && !patch.blocked) this.badRuns.delete(card.id)
       this.reviseBrief(before, card)
+      if (card.assignee !== before.assignee) this.soon(() => this.followAssignee(card.taskId))
     }
     this.saveBoard()
     const saved = this.board.get(card.id) ?? card
@@ -60,6 +61,8 @@ export const cardMethods = {
     if (!this.board.delete(cardId)) return
     this.saveBoard()
     this.push({ deleteCard: cardId })
+    this.mayAssign(cardId, false)
+    this.freeWaiting()
     for (const { id, cardIds } of this.notes) {
       if (cardIds.includes(cardId)) this.saveNote({ id, cardIds: cardIds.filter(other => other !== cardId) })
     }
@@ -94,8 +97,7 @@ export const cardMethods = {
         if (review?.verdict !== 'running') {
           return { column, note: `In Review for ${awaitingPerson(card, this.settings) ?? 'you'}` }
         }
-        const reviewer = this.agents.get(review.by)?.info.name ?? review.by
-        return { column, note: `Under review by ${reviewer}` }
+        return { column, note: `Under review by ${this.nameOf(review.by)}` }
       }
       case 'todo':
       case 'backlog': {
@@ -121,11 +123,5 @@ export const cardMethods = {
     if (!asked || card.needsInput || card.landError) return
     const task = this.state.tasks.get(card.taskId)
     if (task?.status === 'done') this.resolveNeeds(task.id, 'No longer needed')
-  },
-
-  /** A card is done, which may free others. */
-  freeWaiting(this: Office): void {
-    this.soon(() => this.resumeWaiting())
-    this.soon(() => this.recoverSkipped())
   },
 }

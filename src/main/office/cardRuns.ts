@@ -39,8 +39,7 @@ export const cardRunsMethods = {
     this.emit({ type: 'attention_resolved', key: `card:${id}` })
     const text = `Closed the earlier run of “${title}”: the card was ${why}.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
-    const agent = this.agents.get(task.agentId)
-    if (agent) this.refreshWaiting(agent)
+    this.refreshWaiting(task.agentId)
   },
 
   /** What the next run of a card is told of a closed one. */
@@ -82,7 +81,7 @@ export const cardRunsMethods = {
       this.dropTurns(task)
       if (waiting || needsInput) this.saveCard({ id, waiting: undefined, needsInput: undefined })
       this.updateTask(task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
-      this.refreshWaiting(agent)
+      this.refreshWaiting(task.agentId)
     }
     const text = `Stopped “${title}”: it was moved off Doing.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })

@@ -10,11 +10,12 @@ export type CardChanges = {
 
 /**
  * The board's cards, in the order they were added; a card's place in its column is its `order`. They are found
- * by their task too, and it is known which of them changed, so that no step has to look through the whole board.
+ * by their task too, and it is known which of them wait or changed, so that no step has to look through the whole board.
  */
 export class Cards extends Records<BoardCard> {
   /** The ids of the cards that point at each task; nearly always one. */
   private readonly byTask = new Map<string, Set<string>>()
+  private readonly waitingIds = new Set<string>()
   /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
   private readonly before = new Map<string, BoardCard | undefined>()
   private rearranged: boolean
@@ -32,6 +33,11 @@ export class Cards extends Records<BoardCard> {
     if (ids.size > 1) return this.list.find(card => ids.has(card.id))
     const [id] = ids
     return this.get(id)
+  }
+
+  /** The cards that wait for others. */
+  get waiting(): readonly BoardCard[] {
+    return [...this.waitingIds].flatMap(id => this.get(id) ?? [])
   }
 
   override put(card: BoardCard): void {
@@ -74,7 +80,8 @@ export class Cards extends Records<BoardCard> {
     if (!this.before.has(id)) this.before.set(id, card)
   }
 
-  private link({ id, taskId }: BoardCard): void {
+  private link({ id, taskId, waiting }: BoardCard): void {
+    if (waiting) this.waitingIds.add(id)
     if (taskId === undefined) return
     const ids = this.byTask.get(taskId)
     if (ids) ids.add(id)
@@ -82,6 +89,7 @@ export class Cards extends Records<BoardCard> {
   }
 
   private unlink({ id, taskId }: BoardCard): void {
+    this.waitingIds.delete(id)
     if (taskId === undefined) return
     const ids = this.byTask.get(taskId)
     ids?.delete(id)

@@ -33,6 +33,11 @@ export const chatMethods = {
     if (!this.disposed) this.log.update(agentId, message)
   },
 
+  /** What an agent said last. */
+  lastReply(this: Office, agentId: string): string | undefined {
+    return this.chatOf(agentId).list.findLast(message => message.kind === 'assistant')?.text
+  },
+
   /** A message that waited while its agent was busy has gone to it. */
   sent(this: Office, agentId: string, messageId: string): void {
     const message = this.messages.get(agentId)?.get(messageId)

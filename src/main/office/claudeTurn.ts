@@ -9,10 +9,11 @@ import { SAFE_TOOLS, WRITE_TOOLS } from '../../shared/tools'
 import { claudeExecutable } from '../accounts/claudeProgram'
 import { sdkEnv, taskEnv } from '../accounts/connection'
 import { devMetering, SdkMeter } from '../accounts/metering'
+import { headOf } from '../git/headOf'
 import { ClaudeRun } from './claudeRun'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from './liveAgent'
 import type { Office } from './office'
-import { createCodenavServer, headOf, sshSpawner } from './pending'
+import { sshSpawner } from './pending'
 import { stepChecks } from './stepHooks'
 import { type Content, TurnInput } from './turnInput'
 import { turnModel } from './turnModel'
@@ -31,7 +32,7 @@ export const claudeTurnMethods = {
     const results: TurnResult[] = []
     const facts: Promise<void>[] = []
     try {
-      const run = await ClaudeRun.start(input, this.turnOptions(agent, turn, item), signal)
+      const run = await ClaudeRun.start(input, await this.turnOptions(agent, turn, item), signal)
       agent.stream = run.session
       for await (const message of run) {
         if (isLostStart(message)) throw new SessionGone(message.errors.join('; '))
@@ -107,14 +108,14 @@ export const claudeTurnMethods = {
     return { model: this.capModel(choice.model), effort: choice.effort }
   },
 
-  turnOptions(this: Office, agent: LiveAgent, turn: TurnRecord, item: QueueItem): Options {
+  async turnOptions(this: Office, agent: LiveAgent, turn: TurnRecord, item: QueueItem): Promise<Options> {
+    const servers = await this.toolServers(agent, turn, item)
     const { settings, workspace } = this
     const isLead = this.isLead(agent)
     const runner = this.runner()
     const mode = this.liveMode(agent)
     const maySkip = this.capMode('bypassPermissions')
     const env = isLead && !turn.wtCard ? sdkEnv() : taskEnv()
-    const servers = this.toolServers(agent, turn, item)
     turn.ownServers = new Set(Object.keys(servers))
     const disallowedTools = [
       ...(workspace?.denyRules ?? []),
@@ -151,25 +152,6 @@ export const claudeTurnMethods = {
       ...(disallowedTools.length && { disallowedTools }),
       ...stepChecks(this, agent, turn),
     }
-  },
-
-  /** The app's own tools for a turn, by server. */
-  toolServers(
-    this: Office,
-    agent: LiveAgent,
-    { cwd }: TurnRecord,
-    { driver }: QueueItem,
-  ): NonNullable<Options['mcpServers']> {
-    const servers = {
-      browser: driver ? undefined : this.createBrowserServer(agent),
-      workspace: this.createWorkspaceServer(agent),
-      // The code of another computer isn't here to be read.
-      codenav: this.runner() ? undefined : createCodenavServer(this.codenav, cwd, [this.folder]),
-      office: this.isLead(agent) ? this.createOfficeServer(agent) : undefined,
-    }
-    return Object.fromEntries(
-      Object.entries(servers).flatMap(([name, server]) => (server ? [[name, server]] : [])),
-    )
   },
 
   /** The session that an agent goes on with: the one in the card's checkout, or else its own. */
@@ -222,6 +204,8 @@ export const claudeTurnMethods = {
   /** What the person added too late for the agent to read it waits in the queue, ahead of all else. */
   queueUnread(this: Office, agent: LiveAgent, { unread }: TurnInput): void {
     const chat = this.chatOf(agent.info.id)
+    // A lead's follow-up belongs to its task, whenever that goes on.
+    for (const item of unread) if (item.taskId) this.keepUnheard(item.taskId, [item])
     // Those of a chat that was cleared meanwhile are gone with it.
     const waiting = unread.filter(({ waitingMessageId }) => chat.get(waitingMessageId))
     agent.queue.unshift(...waiting)

@@ -4,7 +4,8 @@
  */
 import { isActiveTask, type Task } from '../../shared/tasks'
 import { classifyEnding, UNFINISHED_OPTIONS } from '../../shared/unfinished'
-import type { ToolReply } from './agentAsks'
+import { refusal, type ToolReply } from '../tools/toolReply'
+import { waitsAlready } from './agentAsks'
 import type { LiveAgent, Park, TurnResult } from './liveAgent'
 import type { Office } from './office'
 import { commitAll, lockWorktree } from './pending'
@@ -18,19 +19,12 @@ export const finishingMethods = {
     question = '',
     options: readonly string[] = [],
   ): ToolReply {
-    const task = this.taskById(agent.turn?.taskId)
-    const card = this.cardForTask(task?.id)
-    if (!task || !card) {
-      return { text: 'finish_card is for a task on a card. In a chat, just reply.', isError: true }
-    }
+    const work = this.turnWork(agent)
+    if (!work) return refusal('finish_card is for a task on a card. In a chat, just reply.')
+    const { task, card } = work
     const asked = question.trim()
-    if (status === 'needs_input' && !asked) {
-      return { text: 'needs_input needs the question for the user.', isError: true }
-    }
-    // The first thing that a turn stops for is what the card waits for.
-    if (agent.pendingPark || task.status !== 'running') {
-      return { text: `“${card.title}” waits already, so this changed nothing. End your turn.` }
-    }
+    if (status === 'needs_input' && !asked) return refusal('needs_input needs the question for the user.')
+    if (this.hasParked(agent)) return waitsAlready(card)
     if (status === 'done') {
       this.updateTask(task, { endedDone: true })
       return { text: `Noted: “${card.title}” is done. End your turn with your short report.` }
@@ -75,9 +69,13 @@ export const finishingMethods = {
     }
     if (goesOn()) await this.commitWork(task)
     if (goesOn()) return this.endTask(taskId, { ok: true, text })
-    if (!isOpen()) return
+    if (isOpen()) this.endStopped(task)
+  },
+
+  /** Ends a task that the person stopped after its turn, while its work was being looked at. */
+  endStopped(this: Office, { id, agentId }: Task): void {
     this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED })
-    this.endTask(taskId, { ok: false, text: STOPPED })
+    this.endTask(id, { ok: false, text: STOPPED })
   },
 
   /** The question with which an agent left its card unfinished, going by its report. */
@@ -117,10 +115,7 @@ export const finishingMethods = {
     })
     this.stopCodenavFor(task)
     this.endCard(taskId, { ok, text: result })
-    this.soon(() => {
-      this.resumeWaiting()
-      this.pumpSprints()
-    })
+    this.soon(() => this.pumpSprints())
     this.tellEnd(taskId, { ok, text: result })
   },
 

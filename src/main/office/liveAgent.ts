@@ -4,6 +4,7 @@ import type { AgentConfig, AgentInfo } from '../../shared/agents'
 import type { CardInput } from '../../shared/board'
 import type { Attachment } from '../../shared/chat'
 import type { Effort } from '../../shared/effort'
+import type { ModelFamily } from '../../shared/ladder'
 import type { Timestamp } from '../../shared/timestamp'
 import type { SdkMeter } from '../accounts/metering'
 import type { Told } from './projectState'
@@ -18,6 +19,8 @@ export type LiveAgent = {
   queue: QueueItem[]
   /** Its drain loop runs. */
   running: boolean
+  /** It isn't on the team any more, and only ends its turn. */
+  hasLeft?: true | undefined
 
   /** The turn under way. */
   turn?: TurnRecord | undefined
@@ -145,6 +148,9 @@ export type TurnRecord = {
   progressed?: true
   /** The kind of the last error that the model's service reported. */
   apiError?: string | undefined
-  /** The plan is used up until then, as Claude Code said. */
-  limitUntil?: Timestamp | undefined
+  /** What is used up, as Claude Code said. */
+  limit?: UsageLimit | undefined
 }
+
+/** The plan is used up until then, or only one of its models. */
+export type UsageLimit = { readonly until: Timestamp; readonly model?: ModelFamily | undefined }

@@ -2,6 +2,7 @@
 import type { BoardCard } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import type { Task } from '../../shared/tasks'
+import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
 
 export const lookupMethods = {
@@ -12,6 +13,18 @@ export const lookupMethods = {
   /** The card that points at a task; of several, the first. */
   cardForTask(this: Office, taskId: string | undefined): BoardCard | undefined {
     return this.board.forTask(taskId)
+  },
+
+  /** A card by its own id or by its task's: agents use both. */
+  cardByAnyId(this: Office, id: string): BoardCard | undefined {
+    return this.board.get(id) ?? this.cardForTask(id)
+  },
+
+  /** The task that an agent's turn works on, with its card; nothing in a chat or a review. */
+  turnWork(this: Office, { turn }: LiveAgent): { readonly task: Task; readonly card: BoardCard } | undefined {
+    const task = this.taskById(turn?.taskId)
+    const card = this.cardForTask(task?.id)
+    return task && card && { task, card }
   },
 
   /** What the changelog says of a card, oldest first. */

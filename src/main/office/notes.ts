@@ -1,14 +1,20 @@
-/** What is written down: notes and documents, the notes agents leave on cards, the changelog and the sprints. */
+/** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
+import { join } from 'node:path'
 import type { BoardCard, WorkNote } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import { newId } from '../../shared/newId'
 import type { Note, SharedDoc } from '../../shared/notes'
+import { appView } from '../appView'
 import { appendChangelog } from '../files/changelog'
 import { deleteNote, noteFile, writeNote } from '../files/noteFiles'
+import { readIfThere } from '../files/readFile'
 import { writeSprints } from '../files/sprintsFile'
+import { writeText } from '../files/store'
 import { difference, stamped } from '../files/versions'
+import { workspaceDocs } from '../projects/libraries'
 import type { Office } from './office'
-import { workspaceDocs } from './pending'
+
+const FACTS_FILE = 'facts.md'
 
 export const notesMethods = {
   /** Changes the note that the patch names, or makes one when there is none, and ties its cards to it. */
@@ -54,6 +60,22 @@ export const notesMethods = {
   dropNote(this: Office, noteId: string): void {
     if (!this.disposed) deleteNote(this.folder, noteId)
     this.notes = this.notes.filter(({ id }) => id !== noteId)
+  },
+
+  /** A note that agents may see. */
+  teamNote(this: Office, noteId: string): Note | undefined {
+    return this.notes.find(({ id, individual }) => id === noteId && !individual)
+  },
+
+  /** What every agent knows of the project. */
+  projectFacts(this: Office): string {
+    return readIfThere(join(this.dataDir, FACTS_FILE)) ?? ''
+  },
+
+  /** Fails when they can't be written. */
+  saveProjectFacts(this: Office, text: string): void {
+    writeText(join(this.dataDir, FACTS_FILE), `${text.trim()}\n`)
+    if (appView() === 'simple') this.emitSnapshot()
   },
 
   /** Leaves a note on a card, or rewrites the one with its id. */

@@ -5,9 +5,12 @@
  */
 import { dirname, join } from 'node:path'
 import type { AgentConfig } from '../../shared/agents'
+import { DATA_FOLDER } from '../../shared/brand'
 import type { ChangelogEntry } from '../../shared/changelog'
 import type { ChatMessage } from '../../shared/chat'
 import type { Handoff } from '../../shared/handoffs'
+import type { BriefSections } from '../../shared/jobs'
+import type { ModelFamily } from '../../shared/ladder'
 import type { Note } from '../../shared/notes'
 import type { FolderTrust, OfficeEvent } from '../../shared/officeEvents'
 import type { ProjectSettings } from '../../shared/projectSettings'
@@ -22,19 +25,23 @@ import { readNotes } from '../files/noteFiles'
 import { readSprints } from '../files/sprintsFile'
 import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
+import { closeLibrary, type Library, openLibrary } from '../projects/libraries'
 import { readSettings } from '../projects/projectSettings'
 import { runShell } from '../runtimes/runShell'
 import type { McpHost } from '../tools/mcpHost'
 import { actionsMethods } from './actions'
 import { agentAsksMethods } from './agentAsks'
 import { answersMethods } from './answers'
+import { blockersMethods } from './blockers'
 import { boardMethods } from './board'
 import { cardBriefsMethods } from './cardBriefs'
 import { cardMethods } from './cardChanges'
 import { cardRunsMethods } from './cardRuns'
 import { Cards } from './cards'
 import { chatMethods } from './chat'
+import { claimsMethods } from './claims'
 import { draftsMethods } from './drafts'
+import { escalationMethods } from './escalation'
 import { finishingMethods } from './finishing'
 import { followUpWorkMethods } from './followUpWork'
 import { leadsMethods } from './leads'
@@ -44,22 +51,16 @@ import { loopsMethods, type SeenCalls } from './loops'
 import { install, type Methods } from './methods'
 import { needsMethods } from './needs'
 import { notesMethods } from './notes'
-import { askOr } from './oneShotCalls'
+import { askEditJudge, askEnding, askHaiku, askOr, askStatus } from './oneShotCalls'
 import { openingMethods } from './opening'
+import { outcomeLinesMethods } from './outcomeLines'
 import { parksMethods } from './parks'
 import {
   type AgentBrowser,
   askAreaNote,
   askDecide,
-  askEditJudge,
-  askEnding,
-  askHaiku,
   askSplit,
-  askStatus,
-  closeLibrary,
   CodeNav,
-  type Library,
-  openLibrary,
   pendingMethods,
   readHandoffs,
 } from './pending'
@@ -68,12 +69,14 @@ import { type ProjectState, readState } from './projectState'
 import { promptsMethods } from './prompts'
 import { queueControlMethods } from './queueControl'
 import type { Records } from './records'
+import { revisionsMethods } from './revisions'
 import { savingMethods } from './saving'
 import { settingsMethods } from './settings'
 import { sharingMethods, type TeamSync } from './sharing'
 import { sitesMethods } from './sites'
 import { snapshotMethods } from './snapshot'
 import { spendMethods, type TeamSpend } from './spend'
+import { startButtonMethods } from './startButton'
 import { startingMethods } from './starting'
 import { stepJudgementMethods } from './stepJudgement'
 import { taskFolderMethods } from './taskFolder'
@@ -82,10 +85,13 @@ import { taskReportsMethods } from './taskReports'
 import { tasksMethods } from './tasks'
 import { teamMethods } from './team'
 import { tidyNotesMethods } from './tidyNotes'
+import { toolServersMethods } from './toolServers'
 import { turnBlocksMethods } from './turnBlocks'
 import { turnContextMethods } from './turnContext'
 import { turnsMethods } from './turns'
 import { undoMethods } from './undo'
+import { usageLimitsMethods } from './usageLimits'
+import { waitRequestsMethods } from './waitRequests'
 import { waitsMethods } from './waits'
 import { workChecksMethods } from './workChecks'
 import { WrittenFields } from './writtenFields'
@@ -162,6 +168,15 @@ export interface Office
     Methods<typeof finishingMethods>,
     Methods<typeof workChecksMethods>,
     Methods<typeof taskReportsMethods>,
+    Methods<typeof blockersMethods>,
+    Methods<typeof startButtonMethods>,
+    Methods<typeof waitRequestsMethods>,
+    Methods<typeof escalationMethods>,
+    Methods<typeof outcomeLinesMethods>,
+    Methods<typeof usageLimitsMethods>,
+    Methods<typeof claimsMethods>,
+    Methods<typeof revisionsMethods>,
+    Methods<typeof toolServersMethods>,
     Methods<typeof taskFolderMethods> {}
 
 export class Office {
@@ -228,13 +243,15 @@ export class Office {
   /** The cards that land now, and those of them to land once more after that. */
   readonly landing = new Set<string>()
   readonly landAgain = new Set<string>()
-  /** Whether a check of the waiting cards is due, and whether cards are being started. */
-  waitCheckQueued = false
+  /** By card: the brief that a model is drafting. */
+  readonly drafting = new Map<string, Promise<BriefSections>>()
+  /** Whether cards are being started. */
   pumping = false
 
   // Plans and budgets. A plan is named by its runtime, and comes with the time when it can be used again
 
   readonly limitUntil = new Map<string, Timestamp>()
+  readonly modelLimitUntil = new Map<ModelFamily, Timestamp>()
   readonly unusablePlans = new Map<string, Timestamp>()
   /** Tasks that have left every plan there is, and until when they wait. */
   readonly strandedUntil = new Map<string, Timestamp>()
@@ -287,6 +304,8 @@ export class Office {
   saveFailed = false
   /** Cancel what waits for its time, by what it is. */
   readonly timers = new Map<TimerName, () => void>()
+  /** The steps that `soonOnce` is about to run. */
+  readonly due = new Set<string>()
   readonly codenav = new CodeNav()
   /** The snapshot as it was last written. */
   readonly writtenSnapshot = new WrittenFields()
@@ -334,7 +353,7 @@ export class Office {
     this.compareWithGoodBoard()
     this.adoptAgentNotes()
     this.migrateReports()
-    this.dropUntouchedDrafts()
+    this.dropUntouchedDraftCards()
     this.settleNeeds()
     this.compact()
 
@@ -344,6 +363,11 @@ export class Office {
   /** The notes that agents and teammates see: all but the person's scratchpads. */
   get teamNotes(): readonly Note[] {
     return this.notes.filter(({ individual }) => !individual)
+  }
+
+  /** The app's folder within the project's. */
+  get dataDir(): string {
+    return join(this.folder, DATA_FOLDER)
   }
 
   /** Where files are kept as they were before an agent's turn. */
@@ -413,5 +437,14 @@ install(Office, [
   finishingMethods,
   workChecksMethods,
   taskReportsMethods,
+  blockersMethods,
+  startButtonMethods,
+  waitRequestsMethods,
+  escalationMethods,
+  outcomeLinesMethods,
+  usageLimitsMethods,
+  claimsMethods,
+  revisionsMethods,
+  toolServersMethods,
   taskFolderMethods,
 ])

@@ -29,6 +29,16 @@ export const openingMethods = {
       .catch((error: unknown) => console.error(`${this.projectName}:`, error))
   },
 
+  /** The same for a step that many changes make due: it runs once for all of them. */
+  soonOnce(this: Office, name: string, step: () => unknown): void {
+    if (this.due.has(name)) return
+    this.due.add(name)
+    this.soon(() => {
+      this.due.delete(name)
+      return step()
+    })
+  },
+
   /** Moves chats that an older version kept in the state into their logs. */
   moveOldChats(this: Office, chats: ReadonlyMap<string, readonly ChatMessage[]>): void {
     for (const [agentId, messages] of chats) {
@@ -47,10 +57,12 @@ export const openingMethods = {
     if (chats.size) this.persist()
   },
 
-  /** Reads the board, with each card's description and sections in line. */
+  /** Reads the board, with each card's description and sections in line. No lead is picking anyone yet. */
   readRepairedBoard(this: Office): readonly BoardCard[] {
     const cards = readBoard(this.folder)
-    const repaired = cards.map(repairSections)
+    const repaired = cards.map(card =>
+      repairSections(card.assigning ? { ...card, assigning: undefined } : card),
+    )
     if (repaired.some((card, at) => card !== cards[at])) {
       try {
         writeBoard(this.folder, repaired)
@@ -84,10 +96,8 @@ export const openingMethods = {
     }
     this.soon(() => this.resumeReviews())
     this.knowLimits()
-    this.soon(() => this.resumeWaiting())
-    this.soon(() => this.checkWaiters())
     this.linkSkips()
-    this.soon(() => this.recoverSkipped())
+    this.freeWaiting()
     this.soon(() => this.cleanupMergedCards().finally(() => this.retryLandings(true)))
     this.soon(() => this.pumpAutopilot())
     this.soon(() => this.resumeCardPlans())
@@ -119,27 +129,15 @@ export const openingMethods = {
     }
   },
 
-  /** Takes from the cards parked on a usage limit when each plan can be used again. */
-  knowLimits(this: Office): void {
-    for (const { needsInput } of this.board) {
-      if (needsInput?.reason !== 'usage-limit' || !needsInput.resumeAt) continue
-      const { plan = 'claude', resumeAt } = needsInput
-      this.limitUntil.set(plan, Math.max(resumeAt, this.limitUntil.get(plan) ?? 0))
-    }
-    if (this.limitUntil.size) this.scheduleLimitReset()
-  },
-
   /** Calls back after a time, in the place of what waits under the same name. */
   setTimer(this: Office, name: TimerName, ms: number, callback: () => void): void {
     this.timers.get(name)?.()
     if (this.disposed) return
-    this.timers.set(
-      name,
-      after(ms, () => {
-        this.timers.delete(name)
-        callback()
-      }),
-    )
+    const fire = (): void => {
+      this.timers.delete(name)
+      callback()
+    }
+    this.timers.set(name, after(ms, fire, { keepAlive: false }))
   },
 
   /** Reads what a pull, an editor or a sync changed; what this office wrote itself is no change. */

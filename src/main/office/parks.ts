@@ -3,8 +3,6 @@
  * has the way back.
  */
 import { type BoardCard, type CardInput, PARK_OPTIONS } from '../../shared/board'
-import { clock } from '../../shared/clock'
-import { CLAUDE } from '../../shared/plans'
 import { outOfTurns, stuckWhy } from '../../shared/progress'
 import { STRUGGLES } from '../../shared/taskStates'
 import type { Task } from '../../shared/tasks'
@@ -74,19 +72,6 @@ export const parksMethods = {
     }
     // Another card can start in its place.
     this.soon(() => this.pumpSprints())
-  },
-
-  /** The question of a job whose plan is used up. */
-  limitPark(this: Office, plan: string = CLAUDE): Park {
-    const now = Date.now()
-    const first = this.firstBack(now)
-    const until = this.limitUntil.get(plan) ?? first
-    const hasOthers = this.planStatesNow(now).length > 1
-    const resumeAt = (hasOthers && first) || until
-    const question = hasOthers
-      ? `Your plans are used up. Work picks up at ${clock(resumeAt, now)}.`
-      : `Paused until ${clock(resumeAt, now)} (usage limit).`
-    return { reason: 'usage-limit', question, resumeAt, plan }
   },
 
   /** Takes the turns of cards off all queues, and has the cards wait. An answer of the person's stays to be heard. */

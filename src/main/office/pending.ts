@@ -2,7 +2,8 @@
  * Neutral stand-ins for what others call and nobody has built yet, each under its true name and type.
  * Whoever builds the real one deletes the entry here.
  */
-import type { McpSdkServerConfigWithInstance, Options } from '@anthropic-ai/claude-agent-sdk'
+import type { Options } from '@anthropic-ai/claude-agent-sdk'
+import type { ZodRawShape } from 'zod'
 import type { FieldsOf } from '../../shared/actions'
 import type { AgentConfig, Trust } from '../../shared/agents'
 import type { AskedQuestion } from '../../shared/askUser'
@@ -13,9 +14,7 @@ import type { ServiceRow } from '../../shared/channels/connection'
 import type { NewAgent } from '../../shared/channels/team'
 import type { MergeDraft, SplitChild } from '../../shared/consolidation'
 import type { Handoff } from '../../shared/handoffs'
-import type { ModelOutcomes } from '../../shared/ladder'
 import type { Lesson } from '../../shared/lessons'
-import type { Note, SharedDoc } from '../../shared/notes'
 import type { WindowEvent } from '../../shared/officeEvents'
 import type { Person } from '../../shared/people'
 import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions'
@@ -31,9 +30,8 @@ import type { LiveAgent, Park, QueueItem, TurnResult } from './liveAgent'
 import type { Office } from './office'
 import type { SavedAgent } from './projectState'
 import type { SyncTarget, TeamSync } from './sharing'
+import type { Tool, ToolServer } from './tools/tool'
 import type { Content } from './turnInput'
-
-type ToolServer = McpSdkServerConfigWithInstance
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
@@ -66,13 +64,6 @@ export const gitUser = async (_folder: string): Promise<string> => 'me'
 export const readHandoffs = (_folder: string): readonly Handoff[] => []
 export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefined
 
-/** A project's documents, as the other open projects see them. */
-export type Library = { readonly name: string; readonly notes: () => readonly Note[] }
-export const openLibrary = (_folder: string, _library: Library): void => undefined
-export const closeLibrary = (_folder: string, _library: Library): void => undefined
-/** The documents that the other open projects share. */
-export const workspaceDocs = (_folder: string): readonly SharedDoc[] => []
-
 // Tasks
 
 /** Commits everything in a checkout. */
@@ -80,28 +71,13 @@ export const commitAll = async (_checkout: string, _message: string): Promise<vo
 /** Runs a step in a checkout after all earlier ones. */
 export const lockWorktree = async <Result>(_checkout: string, step: () => Promise<Result>): Promise<Result> =>
   step()
-/** The commit that a folder is on. */
-export const headOf = async (_folder: string): Promise<string | undefined> => undefined
-/** What an agent is told that goes on with a job on another plan. */
-export const planHandoff = ({
-  brief,
-}: {
-  readonly title: string
-  readonly brief: string
-  readonly changedFiles: readonly string[]
-  readonly lastReply?: string | undefined
-}): string => brief
 
 // One-shot model calls
 
 const noAnswer = async (_prompt: string): Promise<string> => ''
 export const askDecide = noAnswer
-export const askEnding = noAnswer
-export const askStatus = noAnswer
-export const askHaiku = noAnswer
 export const askSplit = noAnswer
 export const askAreaNote = noAnswer
-export const askEditJudge = noAnswer
 
 // AI accounts
 
@@ -155,21 +131,23 @@ export const lessonsBlock = (_lessons: readonly Lesson[]): string => ''
 export const readCodemap = (_dataDir: string): string | undefined => undefined
 export const refreshCodemap = (_folder: string, _dataDir: string): Promise<void> => soon()
 
-/** A specialist's map of its part of the code; a draft is the app's own. */
-export type AreaNote = { readonly text: string; readonly draft: boolean }
-export const readAreaNote = (_dataDir: string, _agentId: string): AreaNote | undefined => undefined
-export const writeAreaNote = (
-  _dataDir: string,
-  _agentId: string,
-  _text: string,
-  _options?: { readonly draft: boolean },
-): void => undefined
+/** Asks for the first draft of a specialist's map of its part of the code. */
 export const areaNoteDraftPrompt = (
   _agent: Pick<AgentConfig, 'name' | 'role' | 'prompt'>,
   _map: string,
 ): string => ''
 /** A drafted note, cut to the length that notes may have. */
 export const capDraft = (answer: string): string => answer.trim()
+
+/** In the Focused view: a hire's tool for its getting-started list, and the one by which agents remember lessons. */
+export const startTools: readonly Tool[] = []
+export const learningTools: readonly Tool[] = []
+/** The project's lead's tools: to grow the team, to plan sprints, a kickoff and the week, and to plan a run. */
+export const growthTools = (_newAgent: ZodRawShape): readonly Tool[] => []
+export const sprintTools: readonly Tool[] = []
+export const kickoffTool = (_newAgent: ZodRawShape): readonly Tool[] => []
+export const driveTools: readonly Tool[] = []
+export const autopilotTools: readonly Tool[] = []
 
 /** Finds definitions and references in a project's code, folder by folder. */
 export class CodeNav {
@@ -286,8 +264,6 @@ export const pendingMethods = {
 
   // Tasks
 
-  /** Notes in the cost log how a task's run goes. */
-  logOutcome(this: Office, _task: Task): void {},
   /** Counts a new job for the manager's ideas about the team. */
   noteJobKind(this: Office, _task: Task): void {},
   /** Puts the project on its work branch; false when the card has to ask the person about it first. */
@@ -298,17 +274,11 @@ export const pendingMethods = {
   async ensureWorktree(this: Office, _taskId: string): Promise<string | undefined> {
     return undefined
   },
-  /** Learns from how a finished task went on which step of the ladder the agent's next ones start. */
-  learnFrom(this: Office, _task: Task): void {},
   /** Takes in that a card of an Autopilot run failed: the run tries it once more, or waits for the person. */
   runCardFailed(this: Office, _card: BoardCard, _text: string): void {},
   /** Holds back later cards of a run when one ended another way than planned; gives what the lead is to do about it. */
   holdForReplan(this: Office, _card: BoardCard, _report: string): string {
     return ''
-  },
-  /** Moves a task that struggles up the model ladder instead of asking the person; gives whether it did. */
-  escalate(this: Office, _card: BoardCard, _task: Task, _park: Park): boolean {
-    return false
   },
   /** Gives a card of an Autopilot run one more go by itself, or marks it failed there. */
   retryInRun(this: Office, _card: BoardCard, _task: Task, _park: Park): 'retried' | 'failed' | undefined {
@@ -320,18 +290,6 @@ export const pendingMethods = {
   },
   /** Brings the project to its work branch as the person chose, and starts the task. */
   answerBranchPark(this: Office, _card: BoardCard, _task: Task, _choice: BranchChoice): void {},
-  /** Parks a task that waits for files which another card holds; gives whether it did. */
-  claimPark(this: Office, _taskId: string): boolean {
-    return false
-  },
-  /** Puts a task on its first step of the model ladder. */
-  startStep(this: Office, _agent: LiveAgent, _taskId: string): void {},
-  /** A plan is used up until then: its turns stop. */
-  hitUsageLimit(this: Office, until: Timestamp, runtime: string): void {
-    this.limitUntil.set(runtime, Math.max(until, this.limitUntil.get(runtime) ?? 0))
-  },
-  /** Wakes what waits for a plan when the first one can be used again. */
-  scheduleLimitReset(this: Office): void {},
   /** Has the manager answer a hire's questions. Those it leaves to the person may come with its suggestions. */
   async managerFirstChoices(
     this: Office,
@@ -357,35 +315,25 @@ export const pendingMethods = {
   heldWrite(this: Office, _agent: LiveAgent, _path: string): string | undefined {
     return undefined
   },
-  outcomeTable(this: Office): readonly ModelOutcomes[] {
-    return []
-  },
 
   // Waiting cards
 
-  /** What a finished card left for those that needed it. */
-  handoffFor(this: Office, { title, taskId }: BoardCard): string {
-    return `## ${title}\n\nTheir report:\n${this.taskById(taskId)?.result ?? ''}`
-  },
-
-  /** Shows on an agent which of its cards wait. */
-  refreshWaiting(this: Office, _agent: LiveAgent): void {},
   /** How many cards may run at once now. */
   parallelNow(this: Office): { readonly n: number } {
     return { n: this.settings.maxParallel }
   },
-  /** Marks the cards that wait for something that won't come by itself. */
-  checkWaiters(this: Office): void {},
-  /** Removes the cards of drafts that were put on the board and never touched. */
-  dropUntouchedDrafts(this: Office): void {},
 
   // Sprints, Autopilot and planning
 
+  /** Starts the ready cards of the running sprints, but none whose last run the person ended (`wasStopped`). */
   pumpSprints(this: Office): void {},
   pumpAutopilot(this: Office): void {},
   /** Stops the Autopilot run, or a card's sprint, when it has spent what it may. */
   checkAutopilotCap(this: Office): void {},
   checkSprintBudget(this: Office, _cardId: string): void {},
+  /** Holds a run that is under way until a usage limit resets, and lets it go on. */
+  pauseForAccount(this: Office, _reason: string, _resumeAt: Timestamp): void {},
+  clearAccount(this: Office): void {},
   /** Goes on with a run that paused because the person was signed out. */
   signedInAgain(this: Office): void {},
   /** Ties cards that a run skipped because of another card to that card, */
@@ -395,11 +343,7 @@ export const pendingMethods = {
   /** Plans the cards again whose planning the last quit cut off. */
   resumeCardPlans(this: Office): void {},
   stopPlanner(this: Office): void {},
-  /** What every agent knows of the business. */
-  projectFacts(this: Office): string {
-    return ''
-  },
-  /** The same, with what the owner taught the whole business. */
+  /** The project's facts, with what the owner taught the whole business. */
   factsWithLessons(this: Office): string {
     return this.projectFacts()
   },
@@ -426,7 +370,7 @@ export const pendingMethods = {
   resumeReviews(this: Office): void {},
   /** Hands a finished card to its reviewer. */
   async reviewCard(this: Office, _card: BoardCard, _task: Task): Promise<void> {},
-  /** Takes the verdict of a review. */
+  /** Takes the verdict of a review, unless that review isn't running any more. */
   async finishReview(this: Office, _cardId: string, _agent: LiveAgent, _result: TurnResult): Promise<void> {},
   /** The card in whose checkout a task works. */
   worktreeCardFor(this: Office, _taskId: string): string | undefined {
@@ -436,7 +380,7 @@ export const pendingMethods = {
   notifyMyReviews(this: Office): void {},
   /** Finishes cards whose pull request was merged elsewhere. */
   async cleanupMergedCards(this: Office): Promise<void> {},
-  /** Lands a card's branch, and moves the card to Done. */
+  /** Lands a card's branch and moves the card to Done, unless its task is queued or running again. */
   async land(this: Office, _cardId: string): Promise<void> {},
   /** Lands again what couldn't land. */
   retryLandings(this: Office, _now?: boolean): void {},
@@ -447,12 +391,6 @@ export const pendingMethods = {
 
   // What agents use
 
-  createWorkspaceServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
-    return undefined
-  },
-  createOfficeServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
-    return undefined
-  },
   createBrowserServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
     return undefined
   },
@@ -519,12 +457,8 @@ export const pendingMethods = {
   teamHintLine(this: Office): string | undefined {
     return undefined
   },
-  /** Shows on an agent which of its cards' starts have moved. */
-  showShifts(this: Office, _agentId: string): void {},
 
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
-
-  retryTask(this: Office, _taskId: string): void {},
 
   decideReview(
     this: Office,
@@ -543,9 +477,6 @@ export const pendingMethods = {
   mergeCards(this: Office, _cardIds: readonly string[], _draft: MergeDraft): void {},
   splitCard(this: Office, _cardId: string, _children: readonly SplitChild[]): void {},
   bundleCards(this: Office, _cardIds: readonly string[]): void {},
-  retryBlocker(this: Office, _cardId: string): void {},
-  blockerDone(this: Office, _cardId: string): void {},
-  stopWaiting(this: Office, _cardId: string): void {},
 
   saveSprint(this: Office, _sprint: FieldsOf<'sprint_save'>['sprint']): void {},
   startSprint(this: Office, _sprintId: string): void {},

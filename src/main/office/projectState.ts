@@ -7,10 +7,11 @@ import type { AgentInfo, StartList, Trust } from '../../shared/agents'
 import type { AutopilotRun } from '../../shared/autopilot'
 import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../shared/business'
 import type { ChatMessage } from '../../shared/chat'
-import type { Difficulty, StartShift } from '../../shared/ladder'
+import type { Difficulty } from '../../shared/ladder'
 import type { Lesson } from '../../shared/lessons'
 import type { Proposal } from '../../shared/proposals'
 import { isRecord } from '../../shared/shapes'
+import type { LadderOutcome, StartShift } from '../../shared/startShifts'
 import type { InboxItem, Task, TaskStatus } from '../../shared/tasks'
 import type { Timestamp } from '../../shared/timestamp'
 import { WrittenJson, writeRecord } from '../../shared/wire'
@@ -46,6 +47,8 @@ export type ProjectState = {
   boardMark?: string | undefined
   /** The cards already announced since they last went into Review. */
   reviewAsked: readonly string[]
+  /** The cards that the person started with nobody on them and that haven't run since: the lead may start these. */
+  toAssign: readonly string[]
 
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>
@@ -55,7 +58,9 @@ export type ProjectState = {
   /** What each session was told that isn't its agent's own, the latest session last. */
   readonly told: Map<string, Told>
   /** By agent: the difficulties whose starting model was moved. */
-  readonly startShifts: Map<string, Readonly<Partial<Record<Difficulty, Omit<StartShift, 'difficulty'>>>>>
+  readonly startShifts: Map<string, Readonly<Partial<Record<Difficulty, StartShift>>>>
+  /** How the latest finished cards went on the model ladder, oldest first. */
+  outcomes: readonly LadderOutcome[]
   /** By agent: its finished cards that named the files they touch, and those that changed others. */
   readonly touchStats: Map<string, { readonly cards: number; readonly missed: number }>
 
@@ -156,11 +161,13 @@ export const readState = (stateFile: string): OpenedState => {
     commands: listOf(saved.commands),
     outputs: listOf(saved.outputs),
     reviewAsked: listOf(saved.reviewAsked),
+    toAssign: listOf(saved.toAssign),
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),
     sessionUsage: mapOf(saved.sessionUsage),
     told: mapOf(saved.told),
     startShifts: mapOf(saved.startShifts),
+    outcomes: listOf(saved.outcomes),
     touchStats: mapOf(saved.touchStats),
     areas: listOf(saved.areas),
     suggestions: listOf(saved.suggestions),

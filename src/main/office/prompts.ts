@@ -2,14 +2,15 @@
  * Each agent's instructions. What changes least stands first and nothing in them changes from turn to turn, so that
  * the model's service keeps their beginning. What changes meanwhile reaches an agent with its turns: see `withContext`.
  */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentConfig } from '../../shared/agents'
-import { DATA_FOLDER } from '../../shared/brand'
 import { cutText } from '../../shared/cutText'
 import { isAcp } from '../../shared/plans'
 import { roleOf } from '../../shared/roleOf'
 import { appView } from '../appView'
+import { readAreaNote, writeAreaNote } from '../files/areaNotes'
+import { readIfThere } from '../files/readFile'
 import { guarded } from '../team/builtInPrompts'
 import { REVIEWER_ID } from '../team/newAgents'
 import type { LiveAgent } from './liveAgent'
@@ -20,14 +21,12 @@ import {
   capDraft,
   CHECKER_ROLE,
   lessonsBlock,
-  readAreaNote,
   readCodemap,
   refreshCodemap,
   SIMPLE_HIRE_INSTRUCTION,
   SIMPLE_IT_INSTRUCTION,
   SIMPLE_LEAD_INSTRUCTION,
   SIMPLE_REVIEWER_INSTRUCTION,
-  writeAreaNote,
 } from './pending'
 import {
   AREA_NOTE_GUIDANCE,
@@ -91,31 +90,27 @@ export const promptsMethods = {
     const [own, name] = isAcp(config)
       ? (['AGENTS.md', 'CLAUDE.md'] as const)
       : (['CLAUDE.md', 'AGENTS.md'] as const)
-    if (existsSync(join(this.folder, own))) return undefined
-    try {
-      return { name, text: cutText(readFileSync(join(this.folder, name), 'utf8'), MOST_INSTRUCTIONS) }
-    } catch {
-      return undefined // Mostly there is none.
-    }
+    const text = existsSync(join(this.folder, own)) ? undefined : readIfThere(join(this.folder, name))
+    return text === undefined ? undefined : { name, text: cutText(text, MOST_INSTRUCTIONS) }
   },
 
   /** What every source file is for; empty while there is no map. */
   codemapBlock(this: Office): string {
-    const map = readCodemap(dataDir(this))
+    const map = readCodemap(this.dataDir)
     if (!map) return ''
     const text = map.replace(/^\s*# Codebase map\n+/, '').replaceAll(/^## /gm, '### ')
     return `## Codebase map\n\n${CODEMAP_GUIDANCE}\n\n${text.trim()}`
   },
 
   async refreshCodemap(this: Office): Promise<void> {
-    if (!this.disposed && existsSync(this.folder)) await refreshCodemap(this.folder, dataDir(this))
+    if (!this.disposed && existsSync(this.folder)) await refreshCodemap(this.folder, this.dataDir)
   },
 
   // What an agent knows of its part of the code
 
   areaNoteBlock(this: Office, config: AgentConfig): string {
     if (!keepsAreaNote(config)) return ''
-    const note = readAreaNote(dataDir(this), config.id)
+    const note = readAreaNote(this.dataDir, config.id)
     const isDraft = note?.draft ? ` ${DRAFT_NOTE}` : ''
     const text = note?.text.replaceAll(/^##? /gm, '### ') ?? "You haven't written one yet."
     return `## Your area note\n\n${AREA_NOTE}${isDraft}\n\n${text}\n\n${AREA_NOTE_GUIDANCE}`
@@ -125,8 +120,8 @@ export const promptsMethods = {
   ensureAreaNote(this: Office, { config }: LiveAgent): Promise<void> | undefined {
     const saved = this.state.agents.get(config.id)
     if (!saved || saved.areaNoteDrafted || !keepsAreaNote(config)) return undefined
-    const hasNote = readAreaNote(dataDir(this), config.id) !== undefined
-    const map = hasNote ? '' : (readCodemap(dataDir(this)) ?? '')
+    const hasNote = readAreaNote(this.dataDir, config.id) !== undefined
+    const map = hasNote ? '' : (readCodemap(this.dataDir) ?? '')
     if (!hasNote && !/^- /m.test(map)) return undefined
     this.saveAgent(config.id, { areaNoteDrafted: true })
     return hasNote ? undefined : this.draftAreaNote(config, map)
@@ -136,8 +131,8 @@ export const promptsMethods = {
     try {
       const text = capDraft(await this.areaNoteAsk(areaNoteDraftPrompt(config, map)))
       // The agent may have written its own meanwhile.
-      if (!text || this.disposed || readAreaNote(dataDir(this), config.id)) return
-      writeAreaNote(dataDir(this), config.id, text, { draft: true })
+      if (!text || this.disposed || readAreaNote(this.dataDir, config.id)) return
+      writeAreaNote(this.dataDir, config.id, text, { draft: true })
     } catch (error) {
       console.error(`Couldn't draft ${config.id}'s area note`, error)
     }
@@ -154,8 +149,6 @@ const DRAFT_NOTE =
 
 const blocks = (...texts: readonly (string | false | undefined)[]): string =>
   texts.filter(Boolean).join('\n\n')
-
-const dataDir = ({ folder }: Office): string => join(folder, DATA_FOLDER)
 
 /** Whoever leads coordinates the work and owns no part of the code. */
 export const keepsAreaNote = ({ orchestrator, lead }: AgentConfig): boolean => !orchestrator && !lead

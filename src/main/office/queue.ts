@@ -46,6 +46,11 @@ export const queueMethods = {
     }
   },
 
+  /** Empties an agent's queue. Whoever waits for one of its turns hears that it won't run. */
+  dropQueue(this: Office, agent: LiveAgent): void {
+    for (const item of agent.queue.splice(0)) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
+  },
+
   /** Changes a queued turn. Whoever waits for its reply gets that of the changed one. */
   changeItem(this: Office, agent: LiveAgent, item: QueueItem, patch: Partial<QueueItem>): void {
     const changed = { ...item, ...patch }
@@ -97,7 +102,7 @@ export const queueMethods = {
 
   /** Takes the next turn that can run now off the queue. */
   async nextItem(this: Office, agent: LiveAgent): Promise<QueueItem | undefined> {
-    const mayStart = (): boolean => !this.disposed && !this.held && agent.queue.length > 0
+    const mayStart = (): boolean => !this.disposed && !this.held && !agent.hasLeft && agent.queue.length > 0
     // What was known of the plans before does, too.
     if (mayStart()) await this.plans?.refresh().catch(() => undefined)
     return mayStart() && !this.stopForBudget(agent) ? this.readyItem(agent) : undefined
@@ -130,7 +135,9 @@ export const queueMethods = {
     for (const item of new Set(isHeld ? [chat] : [head, chat])) {
       if (!item) continue
       const place = agent.queue.indexOf(item)
-      const until = this.routeTurn(agent, item)
+      // A task on a model that is used up waits on its card instead, so that those behind it can run.
+      const until =
+        this.routeTurn(agent, item) ?? (item.taskId ? undefined : this.modelLimitOf(agent, item)?.resumeAt)
       // Routing may have put a changed turn in its place.
       if (until === undefined) return agent.queue.splice(place, 1)[0]
       waits.push(until)
@@ -158,13 +165,17 @@ export const queueMethods = {
     agent.abort = undefined
     if (this.disposed) return
     this.soon(() => this.noteBusy())
+    if (agent.hasLeft) {
+      this.letGo(agent)
+      this.failLeftTasks()
+      return this.emitSnapshot()
+    }
     agent.info = { ...agent.info, activity: undefined }
     this.setStatus(agent, 'idle')
     if (agentId === 'it') this.syncStartTools()
     if (isLead) this.pumpAutopilot()
     const wasAsked = last?.item.source === 'user' || (last?.item.source === 'update' && isLead)
     if (!wasAsked || last?.stopped) return
-    const text = this.chatOf(agentId).list.findLast(message => message.kind === 'assistant')?.text ?? ''
-    this.emit({ type: 'attention', agentId, reason: 'finished', text })
+    this.emit({ type: 'attention', agentId, reason: 'finished', text: this.lastReply(agentId) ?? '' })
   },
 }

@@ -71,7 +71,7 @@ export const queueControlMethods = {
     const where = card ? ' Its card is in Backlog.' : ''
     const text = `Removed “${card?.title ?? task.title}” from the queue; it won't run.${where}`
     this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text })
-    this.refreshWaiting(agent)
+    this.refreshWaiting(task.agentId)
     this.soon(() => this.pumpSprints())
   },
 
@@ -97,7 +97,7 @@ export const queueControlMethods = {
   halt(this: Office, agentId: string): void {
     const agent = this.mustGet(agentId)
     const queued = agent.queue.flatMap(({ taskId }) => taskId ?? [])
-    agent.queue = []
+    this.dropQueue(agent)
     for (const id of new Set([...queued, ...this.preparing.keys()])) {
       const task = this.taskById(id)
       if (task?.agentId !== agentId || !isActiveTask(task.status)) continue
@@ -144,5 +144,7 @@ export const queueControlMethods = {
     const name = model ?? config.model ?? 'the default model'
     const text = `Model set to ${name}. It applies from the next message.`
     this.addMessage(agentId, { kind: 'note', tone: 'info', text })
+    // What it was to do may have waited for the other model's limit.
+    this.wakeQueues()
   },
 }

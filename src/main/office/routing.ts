@@ -4,7 +4,9 @@
  */
 import type { PlanState } from '../../shared/accounts'
 import { clock } from '../../shared/clock'
+import { planHandoff } from '../../shared/handoffPrompts'
 import { sizeOfDifficulty } from '../../shared/jobs'
+import { familyOf } from '../../shared/ladder'
 import { ownerAnswersText } from '../../shared/ownerAnswers'
 import { asRuntime, CLAUDE, planName, planOut } from '../../shared/plans'
 import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../shared/routing'
@@ -12,7 +14,6 @@ import type { Task } from '../../shared/tasks'
 import type { Timestamp } from '../../shared/timestamp'
 import type { LiveAgent, QueueItem } from './liveAgent'
 import type { Office } from './office'
-import { planHandoff } from './pending'
 
 /** How long a plan is left out that refused every model, and a task waits that left every plan. */
 const HOUR = 3_600_000
@@ -170,8 +171,7 @@ export const routingMethods = {
   moveJob(this: Office, agent: LiveAgent, task: Task, item: QueueItem, to: string): void {
     const { plan: from = CLAUDE, planExclude = [], title, brief } = task
     const card = this.cardForTask(task.id)
-    const { list } = this.chatOf(task.agentId)
-    const lastReply = list.findLast(message => message.kind === 'assistant')?.text
+    const lastReply = this.lastReply(task.agentId)
     const changedFiles = this.changedBy(task.id) ?? []
     const handoff = planHandoff({ title: card?.title ?? title, brief, changedFiles, lastReply })
     const known = card ? ownerAnswersText(card) : ''
@@ -256,7 +256,3 @@ export const routingMethods = {
     this.knownPlans = signedIn
   },
 }
-
-/** Models of one family judge alike. */
-const familyOf = (model = ''): string | undefined =>
-  ['haiku', 'sonnet', 'opus'].find(family => model.toLowerCase().includes(family))

@@ -23,15 +23,16 @@ export const runEndMethods = {
     // The error that Claude Code then reports is the stop itself.
     if (message.is_error && agent.abort?.signal.aborted) return undefined
 
-    const { result, note, park, limitUntil } = endingOf(message, this.runOf(agent))
+    const { result, note, park, limit } = endingOf(message, this.runOf(agent))
     if (park) agent.pendingPark = park
     if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note })
-    if (limitUntil) {
-      this.hitUsageLimit(limitUntil, CLAUDE)
-      const text = `Paused until ${clock(limitUntil)}: ${result.text}`
-      if (!this.nextPlanFor(agent.turn?.taskId, CLAUDE)) {
-        this.addMessage(agentId, { kind: 'note', tone: 'error', text })
-      }
+    if (limit) {
+      const { until, model } = limit
+      if (model) this.hitModelLimit(until, model)
+      else this.hitUsageLimit(until, CLAUDE)
+      const text = `Paused until ${clock(until)}: ${result.text}`
+      const goesOn = !model && this.nextPlanFor(agent.turn?.taskId, CLAUDE)
+      if (!goesOn) this.addMessage(agentId, { kind: 'note', tone: 'error', text })
     }
     return result
   },
@@ -39,12 +40,12 @@ export const runEndMethods = {
   runOf(this: Office, { turn }: LiveAgent): Run {
     if (!turn?.taskId) return turn ?? {}
     const { maxTurns, budget } = this.settings
-    const { apiError, limitUntil, capUsd } = turn
+    const { apiError, limit, capUsd } = turn
     const isTurnsCap = capUsd !== undefined && capUsd === turnBudget()
     const taskBudget = budget.perTaskUsd ? ({ usd: budget.perTaskUsd, of: 'task' } as const) : undefined
     return {
       apiError,
-      limitUntil,
+      limit,
       task: { maxTurns, budget: isTurnsCap ? { usd: capUsd, of: 'turn' } : taskBudget },
     }
   },

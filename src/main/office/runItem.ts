@@ -7,7 +7,7 @@ import { isActiveTask } from '../../shared/tasks'
 import { connectionProblem } from '../accounts/claudeProgram'
 import { SessionGone } from './claudeTurn'
 import { type FollowUp, followUps, needsNote, type TurnEnd } from './followUps'
-import type { LiveAgent, QueueItem, TurnResult } from './liveAgent'
+import type { LiveAgent, Park, QueueItem, TurnResult } from './liveAgent'
 import type { Office } from './office'
 
 /** How long an agent's first turn waits for the draft of its area note. */
@@ -54,9 +54,10 @@ export const runItemMethods = {
     if (!taskId) return item
     const task = this.taskById(taskId)
     // Stopped, or taken off the queue while it was being prepared.
-    if (!task || !isActiveTask(task.status)) return undefined
+    if (!task || !isActiveTask(task.status) || this.followAssignee(taskId)) return undefined
+    if (task.status === 'queued' && !task.escalation) this.startStep(agent, task)
     // What the person answered has to be heard first.
-    const park = item.answersCard ? undefined : this.runaway(taskId)
+    const park = this.modelLimitOf(agent, item) ?? (item.answersCard ? undefined : this.runaway(taskId))
     if (park?.reason === 'turns' && outOfTurns(task) === 'carry-on') this.carryOn(task, { queue: false })
     else if (park) {
       this.keepUnheard(taskId, [item])
@@ -65,11 +66,9 @@ export const runItemMethods = {
     }
     const whole = this.withUnheard(item)
     if (task.status === 'running') return whole
-    if (!task.escalation) this.startStep(agent, taskId)
-    const begun = this.taskById(taskId) ?? task
-    this.updateTask(begun, {
+    this.updateTask(task, {
       status: 'running',
-      turnsUsed: begun.turnsUsed ?? 0,
+      turnsUsed: task.turnsUsed ?? 0,
       paused: undefined,
       answeredMidTurn: undefined,
       freshSession: undefined,
@@ -201,7 +200,7 @@ export const runItemMethods = {
       case 'carry on elsewhere':
         return this.carryOnElsewhere(agent, taskId, runtime)
       case 'park':
-        this.parkInput(taskId, agent.pendingPark ?? this.limitPark(runtime))
+        await this.parkAfterTurn(agent, taskId, agent.pendingPark ?? this.limitPark(runtime))
         return true
       case 'wait for files':
         return this.claimPark(taskId)
@@ -213,6 +212,15 @@ export const runItemMethods = {
     }
   },
 
+  /** Stops a task whose turn has ended. A check-in counts as part of that turn, so Stop reaches it. */
+  async parkAfterTurn(this: Office, { abort }: LiveAgent, taskId: string, park: Park): Promise<void> {
+    const task = this.taskById(taskId)
+    if (!task || park.reason !== 'turns' || outOfTurns(task) !== 'check-in')
+      return this.parkInput(taskId, park)
+    // The app itself ends the turns of some programs that way.
+    await this.checkIn(task, park, { stop: abort?.signal.aborted ? undefined : abort?.signal })
+  },
+
   /** Hands a turn's reply to whoever asked for it. */
   async deliver(this: Office, agent: LiveAgent, item: QueueItem, result: TurnResult): Promise<void> {
     const { id: agentId } = agent.info
@@ -222,6 +230,11 @@ export const runItemMethods = {
       this.soon(() => this.pumpAutopilot())
     }
     if (item.replyTo && text) this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text })
+    this.tellWaiter(item, result)
+  },
+
+  /** Tells the code that waits for a turn how it ended, or that it will never run. */
+  tellWaiter(this: Office, item: QueueItem, result: TurnResult): void {
     const done = this.turnDone.get(item)
     this.turnDone.delete(item)
     try {

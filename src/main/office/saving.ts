@@ -117,9 +117,7 @@ export const savingMethods = {
     }
     for (const id of activeTasks) {
       const task = tasks.get(id)
-      if (!task || !isActive(task) || goneOn.has(id)) continue
-      if (this.agents.has(task.agentId)) this.startTask(task)
-      else this.updateTask(task, { status: 'failed', result: AGENT_GONE })
+      if (task && isActive(task) && !goneOn.has(id)) this.startTask(task)
     }
     this.persist()
   },
@@ -129,7 +127,6 @@ export const savingMethods = {
 export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
 
 const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
-const AGENT_GONE = 'Interrupted because the app quit, and its agent is gone.'
 
 const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
 

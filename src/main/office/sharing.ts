@@ -108,7 +108,8 @@ export const sharingMethods = {
 
     for (const card of cards) this.refreshOutcome(card)
     // A card here may have waited for a teammate's.
-    if (cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')) this.freeWaiting()
+    const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
+    if (isDone || deleted !== undefined) this.freeWaiting()
   },
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { OlderTask, Snapshot, TeamBudget } from '../../shared/officeEvents'
+import { outcomeTable } from '../../shared/startShifts'
 import type { WorkspaceRules } from '../../shared/teamServer'
 import { WrittenJson } from '../../shared/wire'
 import { appView } from '../appView'
@@ -59,7 +60,7 @@ export const snapshotMethods = {
       tokensToday: this.tokensToday(),
       dailyBudget: this.dollarCapOff() ? undefined : settings.budget.dailyUsd || undefined,
       teamBudget: teamBudget(this.workspace, this.teamSpend),
-      modelTable: this.outcomeTable(),
+      modelTable: outcomeTable(this.state.outcomes),
       autoStart: settings.autoApproveTasks || undefined,
       folderTrust: this.folderTrust,
       settingsRev: this.settingsRev,

@@ -31,17 +31,19 @@ export const startingMethods = {
     this.moveCard(cardId, column, beforeId)
     const moved = this.board.get(cardId) ?? card
     const isNew = card.column !== column
+    if (isNew && column !== 'doing') this.mayAssign(cardId, false)
 
     if (column === 'doing' && isNew && this.isAgentCard(card) && !isActive && !wasFinished) {
       if (card.blocked) this.saveCard({ id: cardId, blocked: undefined, reviewCycles: 0 })
-      this.startCard(this.board.get(cardId) ?? moved, { now: true })
-    } else if (task && (column === 'todo' || column === 'backlog')) {
+      if (!this.startCard(this.board.get(cardId) ?? moved, { now: true })) this.moveCard(cardId, card.column)
+    } else if (task && isNew && (column === 'todo' || column === 'backlog')) {
       const isYetToStart = card.column === 'todo' && card.waiting?.kind === 'after'
       const title = BOARD_COLUMNS.find(({ id }) => id === column)?.title ?? column
       if (STALE.has(task.status) && !isYetToStart) this.supersede(moved, task, `moved to ${title}`)
       else if (isActive && card.column === 'doing') this.stopCard(moved, task)
-    } else if (column === 'review' && isNew && awaitingPerson(moved, this.settings))
+    } else if (column === 'review' && isNew && awaitingPerson(moved, this.settings)) {
       this.messageReviewer(cardId)
+    }
     this.pumpSprints()
   },
 

@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { ToolMessage } from '../../shared/chat'
 import { clip } from '../../shared/cutText'
+import { familyOf } from '../../shared/ladder'
 import { isRecord, isText } from '../../shared/shapes'
 import { stepLine } from '../../shared/stepLine'
 import { prettyInput, resultText, summarizeTool } from '../../shared/toolSummaries'
@@ -35,9 +36,10 @@ export const streamMethods = {
         if (message.subtype === 'api_retry') this.showRetry(agent, message)
         return undefined
       case 'rate_limit_event': {
-        const { status, resetsAt, rateLimitType = '' } = message.rate_limit_info
-        const isPlans = status === 'rejected' && !OF_ONE_MODEL.test(rateLimitType)
-        if (agent.turn && isPlans && resetsAt) agent.turn.limitUntil = resetsAt * 1000
+        const { status, resetsAt, rateLimitType } = message.rate_limit_info
+        if (agent.turn && status === 'rejected' && resetsAt) {
+          agent.turn.limit = { until: resetsAt * 1000, model: familyOf(rateLimitType) }
+        }
         return undefined
       }
       case 'stream_event':
@@ -186,9 +188,6 @@ export const streamMethods = {
   },
 }
 
-/** The plan takes work for other models while such a limit lasts. */
-const OF_ONE_MODEL = /_(?:opus|sonnet)$/
-
 const RETRY_REASON: ReadonlyMap<string, string> = new Map([
   ['rate_limit', 'Rate limited'],
   ['overloaded', 'Anthropic is busy'],
@@ -196,7 +195,7 @@ const RETRY_REASON: ReadonlyMap<string, string> = new Map([
 
 /** Remembers what stopped the model, until it answers again. */
 const noteTrouble = (turn: NonNullable<LiveAgent['turn']>, error: string | undefined): void => {
-  if (!error) turn.limitUntil = undefined
+  if (!error) turn.limit = undefined
   // Once the retries are used up, an overloaded service counts as one that merely fails.
   if (error !== 'server_error' || turn.apiError !== 'overloaded') turn.apiError = error
 }

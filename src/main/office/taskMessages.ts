@@ -1,6 +1,7 @@
 /** What a lead adds to work that it has handed out: to a draft, to a turn under way, or to work just finished. */
 import type { BoardCard } from '../../shared/board'
-import type { Task, TaskStatus } from '../../shared/tasks'
+import { isUnderWay } from '../../shared/taskStates'
+import type { Task } from '../../shared/tasks'
 import type { LiveAgent, TurnResult } from './liveAgent'
 import type { Office } from './office'
 
@@ -29,14 +30,14 @@ export const taskMessagesMethods = {
         text: `“${title}” finished over an hour ago. Propose a follow-up with propose_task.`,
       }
     }
-    if (!OPEN.has(status)) {
+    if (status !== 'proposed' && !isUnderWay(task)) {
       return { ok: false, text: `“${title}” is ${status}. Propose new work with propose_task.` }
     }
 
     const isSent = agent !== undefined && this.tellNow(agent, task, text)
     if (card) this.addToCard(card, FOLLOW_UP, text, isSent)
     else this.addToTask(taskId, FOLLOW_UP, text, isSent)
-    const name = agent?.info.name ?? agentId
+    const name = this.nameOf(agentId)
     if (isSent) {
       return {
         ok: true,
@@ -89,11 +90,3 @@ export const taskMessagesMethods = {
 }
 
 const FOLLOW_UP = 'Follow-up'
-
-const OPEN: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
-  'proposed',
-  'queued',
-  'running',
-  'waiting',
-  'input',
-])

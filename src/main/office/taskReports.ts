@@ -1,4 +1,5 @@
 /** What is written down and told when a task's run has ended: the changelog, the inbox, a notice, and the lead's news. */
+import type { PlanEntry } from '../../shared/autopilot'
 import type { BoardCard } from '../../shared/board'
 import type { ChangelogEntry } from '../../shared/changelog'
 import { cutText } from '../../shared/cutText'
@@ -66,10 +67,14 @@ export const taskReportsMethods = {
     this.emit({ type: 'attention', agentId, reason: 'finished', text })
   },
 
-  /** Whether a card is on the plan of an Autopilot run that is under way. */
-  isInRun(this: Office, cardId: string): boolean {
+  /** A card's place on the plan of an Autopilot run that is under way. */
+  autopilotEntry(this: Office, cardId: string): PlanEntry | undefined {
     const { autopilot } = this.state
-    return runLive(autopilot) && autopilot.plan.some(entry => entry.cardId === cardId)
+    return runLive(autopilot) ? autopilot.plan.find(entry => entry.cardId === cardId) : undefined
+  },
+
+  isInRun(this: Office, cardId: string): boolean {
+    return this.autopilotEntry(cardId) !== undefined
   },
 
   /** Puts a task's end into the inbox, and tells the lead of it. */
@@ -102,7 +107,7 @@ export const taskReportsMethods = {
   },
 
   updateText(this: Office, { id, agentId, title, outcome }: Task, { ok, text }: TurnResult): string {
-    const name = this.agents.get(agentId)?.info.name || agentId
+    const name = this.nameOf(agentId)
     return [
       `[Task update] ${name} ${ok ? 'finished' : 'failed'} the task "${title}" (id ${id}).`,
       ...(ok && outcome ? [`Card: ${outcome.note}.`] : []),

@@ -3,7 +3,7 @@ import type { BoardCard } from '../../shared/board'
 import type { BriefSections, JobTraits } from '../../shared/jobs'
 import { needsOutcome } from '../../shared/needs'
 import { newId } from '../../shared/newId'
-import { columnForTask, type Task, type TaskStatus } from '../../shared/tasks'
+import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../shared/tasks'
 import type { Office } from './office'
 
 /** What a task is made from. */
@@ -41,7 +41,7 @@ export const tasksMethods = {
     if (this.settings.autoApproveTasks) {
       this.soon(() => this.approveByItself(id))
     } else if (!quiet) {
-      const text = `Task for ${this.agents.get(agentId)?.info.name ?? agentId}: ${title}`
+      const text = `Task for ${this.nameOf(agentId)}: ${title}`
       this.emit({ type: 'attention', agentId: from, reason: 'needs_you', text, key: `task:${id}` })
     }
     return task
@@ -71,6 +71,20 @@ export const tasksMethods = {
     )
     if (!isShown) this.addMessage(agentId, { kind: 'task', taskId: id })
     void this.prepareAndEnqueue(task)
+  },
+
+  /** Gives a started task that has never run to the agent whom its card names by now; gives whether that is another. */
+  followAssignee(this: Office, taskId: string | undefined): boolean {
+    const task = this.taskById(taskId)
+    const agentId = this.cardForTask(taskId)?.assignee ?? ''
+    if (!task || task.turnsUsed !== undefined || task.agentId === agentId || !this.agents.has(agentId))
+      return false
+    if (task.status !== 'queued' && task.status !== 'waiting') return false
+    this.dropTurns(task)
+    this.updateTask(task, { agentId, queuePos: undefined })
+    if (task.status === 'queued') this.startTask({ ...task, agentId })
+    else for (const id of [task.agentId, agentId]) this.refreshWaiting(id)
+    return true
   },
 
   /**
@@ -121,13 +135,15 @@ export const tasksMethods = {
       updatedAt: Date.now(),
     }
     this.state.tasks.put(task)
-    if (status && status !== before.status) this.logOutcome(task)
+    if (status && status !== before.status) this.statusOutcome(task)
     // Checks of its work that still run count for nothing now.
     if (status && status !== 'running') this.checking.get(id)?.abort()
     if (status && status !== 'input') {
       this.resolveNeeds(id, needsOutcome(task, undefined) ?? 'No longer needed')
     }
-    if (status) this.queueWaitCheck()
+    // One that stops running makes room, unless it only waits for its next turn.
+    if (status && isActiveTask(before.status) && !isActiveTask(status)) this.freeWaiting()
+    else if (status) this.queueWaitCheck()
     this.emit({ type: 'task', task })
     this.persist()
     const card = status && this.cardForTask(id)
@@ -138,22 +154,13 @@ export const tasksMethods = {
   followTask(this: Office, card: BoardCard, status: TaskStatus, before: TaskStatus): void {
     const timed = withRunTime(card, status, before)
     this.board.put(timed)
+    if (isActiveTask(status) || status === 'waiting') this.mayAssign(card.id, false)
     const column = columnFor(timed, status)
     if (column === card.column) this.saveBoard()
     else this.moveCard(card.id, column)
     // Those that ran in its task have to run alone.
     if (status === 'failed' || status === 'declined') this.settleBundle(card, false)
     this.refreshOutcome(card)
-  },
-
-  /** Looks again at the waiting cards, once for all that changes now. */
-  queueWaitCheck(this: Office): void {
-    if (this.waitCheckQueued) return
-    this.waitCheckQueued = true
-    this.soon(() => {
-      this.waitCheckQueued = false
-      this.checkWaiters()
-    })
   },
 }
 

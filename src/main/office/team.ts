@@ -3,8 +3,8 @@ import { isDeepStrictEqual } from 'node:util'
 import type { AgentActivity, AgentConfig, AgentInfo, AgentStatus, StartList } from '../../shared/agents'
 import type { Area } from '../../shared/business'
 import { defaultEffortFor } from '../../shared/effort'
-import { DIFFICULTIES } from '../../shared/ladder'
 import { isAcp } from '../../shared/plans'
+import { isUnderWay } from '../../shared/taskStates'
 import { teamLead } from '../../shared/teamOrder'
 import { withoutNewPowers } from '../projects/folderTrust'
 import { agentPaths } from '../team/agentFiles'
@@ -22,16 +22,36 @@ export const teamMethods = {
       const agent = this.agents.get(config.id)
       if (agent && !agent.running && !isAcp(config)) this.stopAcp(agent)
       const info = this.infoOf(config, agent?.info)
-      if (agent) Object.assign(agent, { config, info })
+      if (agent) Object.assign(agent, { config, info, hasLeft: undefined })
       else this.agents.set(config.id, { config, info, queue: [], running: false })
     }
     const onTeam = new Set(roster.map(({ id }) => id))
-    for (const [id, { running }] of this.agents) {
-      if (!onTeam.has(id) && !running) this.agents.delete(id)
-    }
+    for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
+    this.soonOnce('fail left tasks', () => this.failLeftTasks())
     this.settleLeads(roster)
     this.persist()
     this.emitSnapshot()
+  },
+
+  /** An agent isn't on the team any more. It starts nothing new, and is gone once its turn has ended. */
+  letGo(this: Office, agent: LiveAgent): void {
+    agent.hasLeft = true
+    this.dropQueue(agent)
+    if (!agent.running) this.agents.delete(agent.config.id)
+  },
+
+  /** Ends the started tasks that nobody is left to go on with. */
+  failLeftTasks(this: Office): void {
+    for (const task of this.state.tasks.list) {
+      if (!isUnderWay(task)) continue
+      const agent = this.agents.get(task.agentId)
+      if (agent && (!agent.hasLeft || task.status === 'running')) continue
+      const card = this.cardForTask(task.id)
+      if (card) this.saveCard({ id: card.id, waiting: undefined, needsInput: undefined })
+      this.updateTask(task, { status: 'failed', result: AGENT_GONE, queuePos: undefined })
+      const text = `“${card?.title ?? task.title}” stopped: its agent isn't on the team any more. Give it to someone else to run it again.`
+      this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
+    }
   },
 
   /** Takes over what a pull or an editor changed in the agents' files. */
@@ -59,7 +79,6 @@ export const teamMethods = {
   /** An agent as the window sees it: what its file says, what is saved of it, and what it was doing before. */
   infoOf(this: Office, config: AgentConfig, before: AgentInfo | undefined): AgentInfo {
     const saved = this.savedForTeam(config)
-    const shifts = this.state.startShifts.get(config.id) ?? {}
     return {
       ...identityOf(config),
       ...shownOf(saved),
@@ -67,10 +86,7 @@ export const teamMethods = {
       recommending: before?.recommending,
       waiting: this.waitingCards(config.id),
       fileModel: config.model,
-      startShifts: DIFFICULTIES.flatMap(difficulty => {
-        const shift = shifts[difficulty]
-        return shift ? { difficulty, ...shift } : []
-      }),
+      startShifts: this.shownShifts(config.id),
       defaultPermissionMode: this.capMode(this.modeFor(config)),
       trust: this.trustOf(config, saved),
     }
@@ -78,7 +94,7 @@ export const teamMethods = {
 
   /** The agent's cards that wait on other work; nothing when there are none. */
   waitingCards(this: Office, agentId: string): AgentInfo['waiting'] {
-    const cards = this.board.list.filter(({ assignee, waiting }) => waiting && assignee === agentId)
+    const cards = this.board.waiting.filter(({ assignee }) => assignee === agentId)
     return cards.length ? cards.map(({ id }) => id) : undefined
   },
 
@@ -102,6 +118,11 @@ export const teamMethods = {
     const agent = this.agents.get(agentId)
     if (!agent) throw new Error(`Unknown agent: ${agentId}`)
     return agent
+  },
+
+  /** What an agent is called; its id when it has left. */
+  nameOf(this: Office, agentId: string): string {
+    return this.agents.get(agentId)?.info.name || agentId
   },
 
   /** Changes what is saved of an agent. */
@@ -149,6 +170,8 @@ export const teamMethods = {
     return [...this.agents.values()].every(({ running }) => !running)
   },
 }
+
+const AGENT_GONE = 'Interrupted because the app quit, and its agent is gone.'
 
 /** Who an agent is, without what only its turns need. */
 const identityOf = (config: AgentConfig) => {

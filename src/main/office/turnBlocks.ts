@@ -7,9 +7,9 @@ import type { ChatMessage } from '../../shared/chat'
 import { clip } from '../../shared/cutText'
 import { looping, parseStatus, progressReason } from '../../shared/progress'
 import { isActiveTask, type Task } from '../../shared/tasks'
+import { headOf } from '../git/headOf'
 import type { Park, TurnRecord } from './liveAgent'
 import type { Office } from './office'
-import { headOf } from './pending'
 import { outOfTurnsPark } from './turnResult'
 
 /** So many of an agent's turns in a row without a change are a loop. */
@@ -76,16 +76,22 @@ export const turnBlocksMethods = {
   },
 
   /** Asks how a task is doing that used its turns without a visible change; it carries on, or stops with `park`. */
-  async checkIn(this: Office, task: Task, park: Park, options: { readonly quiet: boolean }): Promise<void> {
+  async checkIn(
+    this: Office,
+    task: Task,
+    park: Park,
+    { quiet = false, stop }: { readonly quiet?: boolean; readonly stop?: AbortSignal | undefined },
+  ): Promise<void> {
     const { id, block = {} } = task
     this.updateTask(task, { checkedIn: true })
     const answer = looping(block) ? '' : await this.statusAsk(this.statusPrompt(task)).catch(() => '')
     const now = this.taskById(id)
     // It was stopped, or the person gave it another block, meanwhile.
     if (this.disposed || !now?.checkedIn || !isActiveTask(now.status)) return
+    if (stop?.aborted) return this.endStopped(now)
     const { progress, status } = parseStatus(answer) ?? {}
     if (progress) this.carryOn(now, { queue: true, status: status ?? '' })
-    else this.parkInput(id, park, options)
+    else this.parkInput(id, park, { quiet })
   },
 
   statusPrompt(this: Office, { id, agentId, title, brief }: Task): string {
@@ -98,10 +104,10 @@ export const turnBlocksMethods = {
     ].join('\n\n')
   },
 
-  /** Gives a task back what it ran out of, for another go. */
-  freshStart(this: Office, task: Task, reason: ParkReason): void {
+  /** Gives a task back what it ran out of, for another go. With `attempt`, its checks count on from there. */
+  freshStart(this: Office, task: Task, reason: ParkReason, attempt?: number): void {
     if (reason === 'loop') this.failures.delete(task.id)
-    const reset = FRESH[reason]?.(task)
+    const reset = FRESH[reason]?.(task, attempt)
     if (reset) this.updateTask(task, reset)
   },
 }
@@ -112,9 +118,11 @@ const newBlock = ({ turnsUsed }: Task): Partial<Task> => ({
   block: undefined,
 })
 
-const FRESH: Readonly<Partial<Record<ParkReason, (task: Task) => Partial<Task>>>> = {
+const FRESH: Readonly<Partial<Record<ParkReason, (task: Task, attempt?: number) => Partial<Task>>>> = {
   budget: ({ costUsd }) => ({ budgetFrom: costUsd }),
-  checks: () => ({ checks: undefined }),
+  checks: ({ checks }, attempt) => ({
+    checks: attempt === undefined ? undefined : checks && { ...checks, attempt },
+  }),
   turns: task => ({ ...newBlock(task), autoBlocks: 0, checkedIn: undefined }),
   loop: () => ({ idleTurns: 0 }),
 }

@@ -35,7 +35,7 @@ test.each<[string, RunEnd, Run, string | undefined]>([
 })
 
 test('a reply is a success, whatever went wrong on the way', () => {
-  expect(endingOf(replied('Done.'), { apiError: 'overloaded', limitUntil: NOON })).toEqual({
+  expect(endingOf(replied('Done.'), { apiError: 'overloaded', limit: { until: NOON } })).toEqual({
     result: { ok: true, text: 'Done.' },
   })
 })
@@ -68,12 +68,9 @@ test.each<[string, RunEnd, Run, string, string | undefined]>([
   expect(ending.note).toBe(note)
 })
 
-test('a used-up plan is known until when, by the session’s own word before that of its text', () => {
-  const message = replied("You've hit your weekly limit · resets Dec 31, 4:02am", true)
-  const ending = { result: { ok: false, text: "You've hit your weekly limit · resets Dec 31, 4:02am" } }
-  expect(endingOf(message, {}, NOON)).toEqual({ ...ending, limitUntil: NOON + HOUR })
-  expect(endingOf(message, { limitUntil: NOON + 48 * HOUR }, NOON)).toEqual({
-    ...ending,
-    limitUntil: NOON + 48 * HOUR,
-  })
+test('a used-up plan is known by the session’s own word, not by the text of an error', () => {
+  const text = "You've hit your weekly limit · resets Dec 31, 4:02am"
+  const limit = { until: NOON + 48 * HOUR }
+  expect(endingOf(replied(text, true), { limit })).toEqual({ result: { ok: false, text }, limit })
+  expect(endingOf(replied('Spending limit reached', true), {}).limit).toBeUndefined()
 })

@@ -1,9 +1,7 @@
 /** What the end of a run on Claude Code means: a reply, or a failure with its reason and what follows from it. */
 import type { SDKResultError, SDKResultSuccess } from '@anthropic-ai/claude-agent-sdk'
 import { accountProblem, API_ERROR_TEXT } from '../../shared/apiErrors'
-import type { Timestamp } from '../../shared/timestamp'
-import { usageLimitReset } from '../accounts/claudeLimits'
-import type { Park, TurnResult } from './liveAgent'
+import type { Park, TurnResult, UsageLimit } from './liveAgent'
 
 /** The last message of a run, as far as its meaning depends on it. */
 export type RunEnd = Pick<SDKResultSuccess, 'subtype' | 'is_error' | 'result'> | Cut
@@ -13,8 +11,8 @@ type Cut = Pick<SDKResultError, 'subtype' | 'is_error' | 'errors'>
 export type Run = {
   /** The kind of the last error of the model's service, unless the agent got on after it. */
   readonly apiError?: string | undefined
-  /** Claude Code said that the plan is used up until then. */
-  readonly limitUntil?: Timestamp | undefined
+  /** What Claude Code said is used up. Its words on that don't name the day, or the model. */
+  readonly limit?: UsageLimit | undefined
   /** What a task may use; absent for other turns. */
   readonly task?: {
     readonly maxTurns: number
@@ -31,18 +29,17 @@ export type Ending = {
   readonly note?: string
   /** The question with which the task stops. */
   readonly park?: Park
-  /** The plan is used up until then. */
-  readonly limitUntil?: Timestamp
+  /** The limit that ended it. */
+  readonly limit?: UsageLimit
 }
 
-export const endingOf = (message: RunEnd, run: Run, now: Timestamp = Date.now()): Ending => {
+export const endingOf = (message: RunEnd, run: Run): Ending => {
   const said = message.subtype === 'success' ? message.result : message.errors.join('; ')
   // An error can come as a "success", whose text is then the error's.
   if (!message.is_error) {
     return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
   }
-  const limitUntil = run.limitUntil ?? usageLimitReset(said, now)
-  if (limitUntil) return { result: { ok: false, text: said }, limitUntil }
+  if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
   const text = accountProblem(said) ? said : API_ERROR_TEXT.get(run.apiError ?? '')
   if (text || message.subtype === 'success') return failed(text ?? said)
   return stopped(message, run)

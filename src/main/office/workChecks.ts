@@ -1,4 +1,5 @@
 /** The project's checks of a task's work, before the task ends: its agent fixes what fails, a few times. */
+import { endOfText, fenced } from '../../shared/cutText'
 import type { Task, TaskChecks } from '../../shared/tasks'
 import type { LiveAgent } from './liveAgent'
 import type { Office } from './office'
@@ -66,14 +67,9 @@ export const workChecksMethods = {
   },
 }
 
-const fixPrompt = ({ command, attempt, output }: TaskChecks, tries: number): string => {
-  // Without half an emoji at the start: not every program takes one.
-  const end = output.slice(-LONGEST_OUTPUT).replace(/^[\uDC00-\uDFFF]/, '')
-  // Longer than any fence in the output, which would end it.
-  const fence = '`'.repeat(Math.max(3, ...Array.from(end.matchAll(/`+/g), ([run]) => run.length + 1)))
-  return [
+const fixPrompt = ({ command, attempt, output }: TaskChecks, tries: number): string =>
+  [
     `The project's checks failed after your changes: \`${command}\` (attempt ${attempt} of ${tries}).`,
     'Fix the cause, not the check, and then say what you changed.',
-    `Output (end):\n${fence}\n${end}\n${fence}`,
+    `Output (end):\n${fenced(endOfText(output, LONGEST_OUTPUT))}`,
   ].join('\n\n')
-}

@@ -4,7 +4,9 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 
 /** Makes a tool server for one session, from how things are at that moment. */
-export type ToolServerFactory = () => Pick<McpServer, 'connect'>
+export type ToolServerFactory = () => Connectable | Promise<Connectable>
+
+type Connectable = Pick<McpServer, 'connect'>
 
 export type McpSession = {
   /** Answers a request of this client. A post comes with what its body holds. */
@@ -56,7 +58,7 @@ export const openSession = async (
       transport.close().catch(() => undefined) // Nobody can reach it any more, closed or not.
     },
   }
-  await factory().connect(transport)
+  await (await factory()).connect(transport)
   return session
 }
 

@@ -110,6 +110,16 @@ const reportText = (report = '', full: boolean): string | undefined => {
   return (line.length > LONGEST_LINE ? `${cutText(line, LONGEST_LINE - 1)}…` : line) || undefined
 }
 
+/** A note as an agent sees it in a list. */
+export const noteView = (note: Note) => ({
+  id: note.id,
+  title: note.title,
+  cards: note.cardIds,
+  updated: lastEdit(note),
+})
+
+export const lastEdit = ({ updatedAt }: Note): string => new Date(updatedAt).toISOString()
+
 const MOST_NOTES = 20
 const MOST_SNIPPETS = 3
 
@@ -120,13 +130,7 @@ export const searchNotes = (notes: readonly Note[], text: string, most = MOST_NO
   return notes
     .filter(({ title, body }) => holds(`${title}\n${body}`, words))
     .slice(0, most)
-    .map(({ id, title, cardIds, updatedAt, body }) => ({
-      id,
-      title,
-      cards: cardIds,
-      updated: new Date(updatedAt).toISOString(),
-      snippets: snippets(body.replaceAll(/\s+/g, ' '), words),
-    }))
+    .map(note => ({ ...noteView(note), snippets: snippets(note.body.replaceAll(/\s+/g, ' '), words) }))
 }
 
 const snippets = (body: string, words: readonly string[]): readonly string[] => {

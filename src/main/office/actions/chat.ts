@@ -1,6 +1,7 @@
 /** Talking to agents, and how they run. */
 import type { ChatAction } from '../../../shared/actions'
 import { defaultEffortFor } from '../../../shared/effort'
+import { DIFFICULTIES } from '../../../shared/ladder'
 import { addToProfile } from '../../../shared/profile'
 import { appView } from '../../appView'
 import { readProfile, writeProfile } from '../../profile'
@@ -84,13 +85,7 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
     office.releasePermissions(agent, liveMode)
   },
   start_shift_reset: (office, { agentId, difficulty }) => {
-    const { startShifts } = office.state
-    const others = Object.entries(startShifts.get(agentId) ?? {}).filter(
-      ([of]) => difficulty && of !== difficulty,
-    )
-    if (others.length) startShifts.set(agentId, Object.fromEntries(others))
-    else startShifts.delete(agentId)
-    office.showShifts(agentId)
+    for (const each of difficulty ? [difficulty] : DIFFICULTIES) office.setShift(agentId, each, undefined)
   },
 }
 

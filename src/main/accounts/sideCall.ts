@@ -1,0 +1,61 @@
+/** A short question that the app puts to a cheap model on the side: no tools, one turn, and no session kept. */
+import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import { homeFolder } from '../../shell/folders'
+import { startClaudeCode } from '../runtimes/agentProcesses'
+import { guarded } from '../team/builtInPrompts'
+import { after } from '../timers'
+import { claudeExecutable, connectionProblem } from './claudeProgram'
+import { sideEnv } from './connection'
+import { metered } from './metering'
+
+/** Somebody always waits for the answer, and Claude Code would go on trying for many minutes. */
+const LONGEST_MS = 120_000
+
+/** Gives the reply, and records its cost under the name. What it fails with is for the person. */
+export const sideCall = async (name: string, role: string, prompt: string): Promise<string> => {
+  const problem = connectionProblem()
+  if (problem) throw new Error(problem)
+  const { query } = await import('@anthropic-ai/claude-agent-sdk')
+  const abortController = new AbortController()
+  const session = query({
+    prompt,
+    options: {
+      model: 'haiku',
+      systemPrompt: guarded(role),
+      tools: [],
+      maxTurns: 1,
+      persistSession: false,
+      settingSources: [],
+      cwd: homeFolder(),
+      env: sideEnv(),
+      pathToClaudeCodeExecutable: claudeExecutable(),
+      spawnClaudeCodeProcess: startClaudeCode,
+      abortController,
+    },
+  })
+  const cancel = after(LONGEST_MS, () => abortController.abort(), { keepAlive: false })
+  try {
+    const { text = '', error } = await readReply(metered(name, session))
+    if (error) throw new Error(`The request failed: ${error}`)
+    return text
+  } catch (error) {
+    throw abortController.signal.aborted ? new Error('No reply came back.', { cause: error }) : error
+  } finally {
+    cancel()
+  }
+}
+
+/** Reads up to the result. After one that tells of a failure, the agent SDK would also throw. */
+const readReply = async (
+  messages: AsyncIterable<SDKMessage>,
+): Promise<{ readonly text?: string; readonly error?: string | undefined }> => {
+  let error: string | undefined
+  for await (const message of messages) {
+    // What failed for a moment is forgotten with the next answer.
+    if (message.type === 'assistant') error = message.error
+    if (message.type !== 'result') continue
+    if (message.subtype !== 'success') return { error: message.subtype }
+    return message.is_error ? { error: error ?? message.result } : { text: message.result, error }
+  }
+  return { error }
+}

@@ -1,0 +1,51 @@
+/** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { readIfThere } from './readFile'
+import { writeText } from './store'
+
+const AREA_NOTES_FOLDER = 'area-notes'
+/** Begins a note that the app drafted, until its agent or the person rewrites it. */
+const DRAFT_MARK = '<!-- draft -->'
+const MOST_WORDS = 600
+/** What can be a file's name on every system. */
+const AGENT_ID = /^[\w-]+$/
+
+export type AreaNote = { readonly text: string; readonly draft: boolean }
+
+export const readAreaNote = (dataDir: string, agentId: string): AreaNote | undefined => {
+  const saved = (AGENT_ID.test(agentId) && readIfThere(areaNoteFile(dataDir, agentId))) || ''
+  const draft = saved.startsWith(DRAFT_MARK)
+  const text = saved.slice(draft ? DRAFT_MARK.length : 0).trim()
+  return text ? { text, draft } : undefined
+}
+
+/** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */
+export const writeAreaNote = (
+  dataDir: string,
+  agentId: string,
+  text: string,
+  { draft = false } = {},
+): void => {
+  const problem = areaNoteProblem(text)
+  if (problem) throw new Error(problem)
+  const file = areaNoteFile(dataDir, agentId)
+  if (text.trim()) writeText(file, `${draft ? `${DRAFT_MARK}\n` : ''}${text.trim()}\n`)
+  else rmSync(file, { force: true })
+}
+
+export const areaNoteProblem = (text: string): string | undefined => {
+  const words = noteWords(text)
+  return words > MOST_WORDS
+    ? `That's ${words} words; an area note is at most ${MOST_WORDS}. Trim it (keep the structure, key files, conventions and traps) and save it again.`
+    : undefined
+}
+
+/** Markdown's marks are no words. */
+const noteWords = (text: string): number =>
+  text.split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).length
+
+const areaNoteFile = (dataDir: string, agentId: string): string => {
+  if (!AGENT_ID.test(agentId)) throw new Error(`Not an agent id: ${agentId}`)
+  return join(dataDir, AREA_NOTES_FOLDER, `${agentId}.md`)
+}

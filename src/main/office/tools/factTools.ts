@@ -1,0 +1,43 @@
+/** The tools by which a lead keeps what every agent is told: of the person, the project and the company. */
+import { z } from 'zod'
+import { addToProfile } from '../../../shared/profile'
+import { readProfile, writeWorkspaceFacts } from '../../profile'
+import { refusal } from '../../tools/toolReply'
+import { defineTool } from './tool'
+
+export const profileSuggest = defineTool({
+  name: 'profile_suggest',
+  description:
+    'Offer to save something you learned about the user to their private profile, which every agent gets when they talk to them, in every project: their role, their expertise, how they like answers, or a fact (such as "runs a bakery" or "prefers short answers"). They see Save and Not now, and nothing is saved without Save. Offer each fact once, and never anything about someone else.',
+  input: {
+    field: z.enum(['role', 'expertise', 'preferences', 'facts']),
+    value: z.string().describe('A few words, as it should read in the profile'),
+  },
+  run: ({ office, agent }, { field, value }) => {
+    if (!value.trim()) return refusal('The value is empty. Send what should be saved.')
+    const profile = readProfile()
+    if (addToProfile(profile, field, value) === profile) return { text: "It's already in their profile." }
+    office.addMessage(agent.info.id, { kind: 'profile_offer', field, value: value.trim() })
+    return { text: "Offered. They'll press Save or Not now; carry on with your answer." }
+  },
+})
+
+export const factsWrite = defineTool({
+  name: 'facts_write',
+  description:
+    'Replace the shared facts every agent gets each turn. The layer "project" is for this project: its stack, where things are, decisions that hold. "workspace" is for the whole company: brand, customers, conventions; only a project that shares with the workspace can write it. Write short bullet lines, and keep what is still true. Nothing personal about the user belongs here.',
+  input: { layer: z.enum(['project', 'workspace']), body: z.string().describe('The whole new facts') },
+  run: ({ office }, { layer, body }) => {
+    if (layer === 'project') {
+      office.saveProjectFacts(body)
+      return { text: 'Project facts saved.' }
+    }
+    if (office.settings.docSharing !== 'workspace') {
+      return refusal(
+        "This project keeps its docs private, so it can't write workspace facts. Use the project layer.",
+      )
+    }
+    writeWorkspaceFacts(body)
+    return { text: 'Workspace facts saved.' }
+  },
+})

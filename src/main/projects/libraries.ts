@@ -1,0 +1,26 @@
+/** The documents that the open projects share with one another. */
+import { isAgentDoc, type Note, type SharedDoc } from '../../shared/notes'
+
+/** A project's notes, as they are at any moment. */
+export type Library = { readonly name: string; readonly notes: () => readonly Note[] }
+
+/** By the project's folder. */
+const libraries = new Map<string, Library>()
+
+export const openLibrary = (folder: string, library: Library): void => void libraries.set(folder, library)
+
+/** One that was opened for the same folder since keeps its place. */
+export const closeLibrary = (folder: string, library: Library): void => {
+  if (libraries.get(folder) === library) libraries.delete(folder)
+}
+
+/** What the other projects share with the one in a folder, newest first. */
+export const workspaceDocs = (folder: string): readonly SharedDoc[] =>
+  [...libraries]
+    .filter(([other]) => other !== folder)
+    .flatMap(([, { name, notes }]) =>
+      notes()
+        .filter(note => note.visibility === 'workspace' && isAgentDoc(note) && !note.individual)
+        .map((note): SharedDoc => ({ ...note, projectName: name, readOnly: true })),
+    )
+    .toSorted((a, b) => b.updatedAt - a.updatedAt)
