@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { SHOP } from '../../../test/kit/stepScene'
+import { shop } from '../../../test/kit/stepScene'
 import { contentRisks } from './contentRisks'
 import type { Language } from './languages'
 
 /** The findings in a program's text, in a few words. */
 const risksIn = (text: string, lang: Language) =>
-  contentRisks(text, lang, SHOP)
+  contentRisks(text, lang, shop())
     .map(({ risk, target }) => (target ? `${risk}: ${target}` : risk))
     .join(', ')
 
