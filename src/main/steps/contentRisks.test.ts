@@ -61,3 +61,10 @@ test.each<[lang: Language, text: string, risks: string]>([
 ])('%s %j: %j', (lang, text, risks) => {
   expect(risksIn(text, lang)).toBe(risks)
 })
+
+test('the home folder counts wherever it lies', () => {
+  const scene = { ...shop(), home: '/data/ann' }
+  const writes = (path: string) => contentRisks(`route("/data"); open("${path}", "w")`, 'py', scene)
+  expect(writes('/data/ann/notes.txt')).toEqual([{ risk: 'outside', target: '/data/ann/notes.txt' }])
+  expect(writes('/data/annual/notes.txt')).toEqual([])
+})

@@ -1,5 +1,6 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
 import type { Allowance } from '../../shared/shell/allowance'
+import { isInside } from '../../shared/shell/paths'
 import { isThisComputer } from '../../shared/webHosts'
 import type { Language } from './languages'
 import { staysInside, wholePath } from './places'
@@ -162,8 +163,11 @@ const WRITES_FILES: readonly Test[] = [
 ]
 
 const writingOutside = (text: string, scene: StepScene) => {
-  const paths = text.matchAll(/(["'`])((?:~|\/Users|\/Volumes|\/home|\/root)\/[^"'`\n]{1,1000})\1/g)
-  for (const [, , path = ''] of paths) {
+  for (const [, , path = ''] of text.matchAll(/(["'`])((?:~|[A-Za-z]:)?\/[^"'`\n]{1,1000})(?=\1)/g)) {
+    scene.allowance.spend('word')
+    // Addresses on a site begin with "/" too.
+    if (!/^(?:~|\/Users|\/Volumes|\/home|\/root)\//.test(path) && !isInside(path, [scene.home], scene.disk))
+      continue
     if (!staysInside(path, scene)) return finding('outside', wholePath(path, scene))
   }
   return undefined
