@@ -2,12 +2,14 @@ import { expect, test } from 'vitest'
 import { shop } from '../../../test/kit/stepScene'
 import { destructiveReason } from './destructiveReason'
 
-test.each<[command: string, reason?: string]>([
+test.each<[command: string | readonly string[], reason?: string]>([
   ['sudo ls', 'runs a command with sudo'],
   ['git push --force-with-lease=main', 'force-pushes'],
   ['git push -uf origin main', 'force-pushes'],
   ['git push origin +main', 'force-pushes'],
   ["bash -c 'git push --force'", 'force-pushes'],
+  [['sh', '-c', 'git push -f'], 'force-pushes'],
+  [['echo', 'a; git push -f']],
   ['git push -u origin main && git fetch -f'],
   ['/bin/rm -r "$HOME/Documents/old"', 'deletes $HOME/Documents/old, outside the project'],
   [

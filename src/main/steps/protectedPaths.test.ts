@@ -64,6 +64,17 @@ test('a project among the app’s files stays open, and only that', () => {
   expect(reads('Read', { file_path: `${APP}/state.json` }, [SHOP, APP, HOME])).toBe(true)
 })
 
+test.each(['cat ~/"app data"/HALVO/a', `node -e "read('$HOME/APP DATA/halvo/a')"`])(
+  '%j reads them only where case is ignored',
+  command => {
+    const readsThem = (ignoresCase: boolean) => {
+      const scene = sceneIn([SHOP], madeUpFiles([]))
+      return readsProtected('Bash', { command }, { ...scene, disk: { ...scene.disk, ignoresCase } }, [APP])
+    }
+    expect([false, true].map(readsThem)).toEqual([false, true])
+  },
+)
+
 test('a link doesn’t lead around it', () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'halvo-')))
   atEnd(() => rmSync(folder, { recursive: true }))

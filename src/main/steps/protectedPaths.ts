@@ -76,12 +76,13 @@ const targets = (
   for (const command of commandsOf(input, ground)) {
     const { words, redirects, inputs = [] } = command
     const here = whereItRuns(command, ground)
-    const add = (path: string, whole = false) =>
-      found.push({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole })
-    for (const path of foldersRead(words)) add(path, true)
-    for (const word of [...words, ...redirects, ...inputs]) {
-      add(withoutOption(word))
-      for (const path of mentions(word, rootNames, ground)) add(path)
+    const folders = new Set(foldersRead(words))
+    const named = [...words, ...redirects, ...inputs].flatMap(word => [
+      withoutOption(word),
+      ...mentions(word, rootNames, ground),
+    ])
+    for (const path of new Set([...folders, ...named])) {
+      found.push({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: folders.has(path) })
     }
   }
   return found
@@ -94,15 +95,18 @@ const namesOf = (folder: string, { home, disk }: Ground): readonly string[] => {
 }
 
 /** The paths that begin with one of these names inside a longer word, such as a program's code. */
-function* mentions(word: string, names: readonly string[], { disk }: Ground): Generator<string> {
+const mentions = (word: string, names: readonly string[], { disk, allowance }: Ground): readonly string[] => {
+  const paths: string[] = []
   const text = plain(word, disk)
   for (const name of names) {
     for (let at = text.indexOf(name); at >= 0;) {
       const next = text.indexOf(name, at + name.length)
-      yield word.slice(at, next < 0 ? undefined : next)
+      allowance.spend('word')
+      paths.push(word.slice(at, next < 0 ? undefined : next))
       at = next
     }
   }
+  return paths
 }
 
 /** A text as it is searched for paths. A system that ignores case may also write them with backslashes. */

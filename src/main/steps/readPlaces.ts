@@ -54,7 +54,7 @@ const reachesPrivate = ({ path, whole }: ReadTarget, home: string, { disk, allow
   // Most paths are told apart from all private ones by the first folder on their way.
   const [first] = known.slice(home.length + 1).split('/', 1)
   if (first && !FIRST_PARTS.has(first.toLowerCase())) return false
-  allowance.spend('path', REFUSED.length)
+  allowance.spend('path', 2 * REFUSED.length)
   allowance.spend('pathCharacter', REFUSED.length * path.length)
   const isExact = inHome === 'inside' && !whole && known === path
   return REFUSED.some(name => {

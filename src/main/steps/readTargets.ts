@@ -33,14 +33,17 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   const [first, ...args] = commandWords(words)
   const program = programName(first)
   const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
-  const named = [...readArguments(program, args), ...inputs].flatMap(word => placeOf(word, program, here))
+  const folders = new Set(foldersRead(words))
+  const named = [...readArguments(program, args), ...inputs]
+    .filter(word => !folders.has(withoutOption(word)))
+    .flatMap(word => placeOf(word, program, here))
   // What it is to read comes by the names that an earlier command lists.
   const isFed = words.some(word => programName(word) === 'xargs')
   const readsListed = isFed && !NAMES_ONLY.test(program) && !WRITES_ALL.test(program)
   return [
     ...worksIn,
     ...named.map(path => ({ path })),
-    ...foldersRead(words).map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
+    ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
 }

@@ -77,7 +77,7 @@ export const withVariables = (
     const { sets, unreadable } = command
     const filled = unreadable === undefined && (variables.size || renewed.size) ? fill(command) : command
     for (const word of [...filled.words, ...filled.redirects, ...(filled.inputs ?? [])])
-      allowance.spend('programCharacter', word.length)
+      allowance.spend('wordCharacter', word.length)
     if (filled !== command) renewed.set(command, filled)
     if (sets) variables.set(sets, { values: filled.words.slice(1) })
     for (const { name, value } of assignmentsOf(filled.words)) {

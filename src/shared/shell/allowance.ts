@@ -49,6 +49,7 @@ const COSTS = {
   /** What all checks together do with a command, and with each of its words, short of following paths. */
   command: 5,
   word: 0.4,
+  wordCharacter: 0.022,
   /** Making a path whole and comparing it with the known places. */
   path: 0.8,
   pathCharacter: 0.012,
