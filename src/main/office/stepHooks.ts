@@ -122,12 +122,12 @@ const size: Check = (_office, _agent, { tool, input }, { scene }) =>
 const refuseToRead = ({ allowance }: StepScene, why: string) => (allowance.isSpent ? TOO_MUCH : refuse(why))
 
 /** The app's own files are closed to every agent. */
-const appFiles: Check = (office, agent, { tool, input }, { scene }) =>
-  office.readsAppFiles(agent, tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
+const appFiles: Check = (office, _, { tool, input }, { scene }) =>
+  office.readsAppFiles(tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
 
 /** So are the owner's private stores; about other folders outside the business the owner is asked. */
 const reads: Check = async (office, agent, { tool, input, ...options }, judgement) => {
-  const verdict = office.readCheck(agent, tool, input, judgement.scene)
+  const verdict = office.readCheck(tool, input, judgement.scene)
   if (!verdict) return undefined
   if ('refused' in verdict) return refuseToRead(judgement.scene, REFUSED_MESSAGE)
   const folder = verdict.ask

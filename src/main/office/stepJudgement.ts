@@ -89,13 +89,7 @@ export const stepJudgementMethods = {
   },
 
   /** Whether a step would read or search the app's own files. */
-  readsAppFiles(
-    this: Office,
-    agent: LiveAgent,
-    toolName: string,
-    input: Input,
-    scene: StepScene = this.sceneOf(agent),
-  ): boolean {
+  readsAppFiles(this: Office, toolName: string, input: Input, scene: StepScene): boolean {
     return readsProtected(judgedAs(toolName, input), input, scene)
   },
 
@@ -103,13 +97,7 @@ export const stepJudgementMethods = {
    * What stands in the way of the places that a step reads; one that names too many to look at is refused. Outside the
    * Focused view, agents read what they want.
    */
-  readCheck(
-    this: Office,
-    agent: LiveAgent,
-    toolName: string,
-    input: Input,
-    scene: StepScene = this.sceneOf(agent),
-  ): ReadVerdict | undefined {
+  readCheck(this: Office, toolName: string, input: Input, scene: StepScene): ReadVerdict | undefined {
     if (appView() !== 'simple') return undefined
     const { readFolders = [] } = this.settings
     const verdict = () =>
