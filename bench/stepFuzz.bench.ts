@@ -1,9 +1,7 @@
 /** A million made-up commands of agents: whether the judgement misses a risk or throws, and its longest time for one. */
-import { diskForStep } from '../src/main/steps/disk'
-import { programRisksForStep } from '../src/main/steps/programRisks'
 import { stepRisk } from '../src/main/steps/stepRisk'
 import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
-import { SHOP } from '../test/kit/stepScene'
+import { sceneIn } from '../test/kit/stepScene'
 import { print } from './ratio'
 
 const COMMANDS = 1_000_000
@@ -35,8 +33,7 @@ print('The longest time for one command', `${longest.toFixed(1)} ms`, 'at most 1
 if (missed || thrown) process.exitCode = 1
 
 function judge(command: string) {
-  const scene = { ...SHOP, disk: diskForStep(), programRisks: programRisksForStep() }
-  return stepRisk('Bash', { command }, scene)
+  return stepRisk('Bash', { command }, sceneIn(['/code/shop', '/code/main-shop']))
 }
 
 function timeOf(command: string): number {

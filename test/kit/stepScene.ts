@@ -1,25 +1,32 @@
 /** Where the steps of the tables are taken: Ann's shop, with a folder beside it that a link leads to. */
+import type { FileSystem } from '../../src/main/steps/disk'
 import type { StepScene } from '../../src/main/steps/scene'
+import { sceneForStep } from '../../src/main/steps/sceneForStep'
 
-const LINKS: readonly (readonly [from: string, to: string])[] = [['/code/shop/docs', '/home/ann/Documents']]
-const FOLDERS = new Set(['/', '/code', '/code/shop', '/code/shop/docs', '/home/ann/Documents', '/home/ann'])
-
-export const SHOP: StepScene = {
-  folder: '/code/shop',
-  home: '/home/ann',
-  roots: ['/code/shop', '/code/main-shop'],
-  disk: {
-    ignoresCase: false,
-    realPath: path => {
-      const link = LINKS.find(([from]) => path === from || path.startsWith(`${from}/`))
-      const real = link ? link[1] + path.slice(link[0].length) : path
-      return FOLDERS.has(real) ? real : undefined
-    },
-    isFolder: path => FOLDERS.has(path),
-    isSpent: () => false,
+/** A file system of these files, the folders they lie in, and links with where they lead. */
+export const madeUpFiles = (
+  files: readonly string[],
+  links: Readonly<Record<string, string>> = {},
+): FileSystem => ({
+  kindOf: path => {
+    if (path in links) return 'link'
+    if (files.includes(path)) return 'file'
+    return path === '/' || [...files, ...Object.keys(links)].some(file => file.startsWith(`${path}/`))
+      ? 'folder'
+      : undefined
   },
-  trusts: host => host === 'api.shop.example',
-  ownServers: new Set(['workspace', 'codenav', 'browser']),
-  depth: 0,
-  programRisks: () => [],
-}
+  realPath: path => links[path] ?? path,
+})
+
+/** The scene of one step of Ann's, on made-up files or else the real ones. */
+export const sceneIn = (roots: readonly [string, ...string[]], files?: FileSystem): StepScene =>
+  sceneForStep(
+    roots,
+    { trusts: host => host === 'api.shop.example', ownServers: new Set(['workspace', 'codenav', 'browser']) },
+    { home: '/home/ann', files },
+  )
+
+const SHOP_FILES = madeUpFiles(['/home/ann/Documents/plan.md'], { '/code/shop/docs': '/home/ann/Documents' })
+
+/** The scene of one step in the shop. */
+export const shop = (): StepScene => sceneIn(['/code/shop', '/code/main-shop'], SHOP_FILES)

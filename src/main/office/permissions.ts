@@ -6,7 +6,9 @@ import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../shared
 import type { ProjectSettings } from '../../shared/projectSettings'
 import { isText } from '../../shared/shapes'
 import { commandText } from '../../shared/shell/commandText'
+import { expandHome, resolvePath } from '../../shared/shell/paths'
 import { shortTool } from '../../shared/tools'
+import { homeFolder } from '../../shell/folders'
 import type { RiskFinding } from '../steps/scene'
 import { after } from '../timers'
 import type { LiveAgent } from './liveAgent'
@@ -83,7 +85,7 @@ export const permissionsMethods = {
       input,
       at: Date.now(),
       ...(suggest && { suggest }),
-      ...finding,
+      ...(finding && shown(finding, agent)),
       ...(job && { job }),
       ...(reason && { reason }),
     }
@@ -244,7 +246,7 @@ export const permissionsMethods = {
  * title of their own, never the same twice.
  */
 export const callKey = (toolName: string, input: Input): string => {
-  const line = toolName === 'Bash' ? undefined : commandText(input.command)
+  const line = toolName === 'Bash' && isText(input.command) ? undefined : commandText(input.command)
   return line === undefined
     ? `${toolName} ${JSON.stringify(input)}`
     : `Bash ${JSON.stringify({ command: line })}`
@@ -252,6 +254,12 @@ export const callKey = (toolName: string, input: Input): string => {
 
 /** Leave to read a folder is no leave for whatever else the call does, so it goes by a key of its own. */
 const readKey = (folder = '') => callKey('Read', { path: folder })
+
+/** A file tool may name its file from the working or the home folder. The window knows neither. */
+const shown = (finding: AskFinding, { turn, config }: LiveAgent): AskFinding =>
+  finding.risk === 'outside' && finding.target
+    ? { ...finding, target: resolvePath(turn?.cwd ?? config.cwd, expandHome(finding.target, homeFolder())) }
+    : finding
 
 const shortened = (input: Input): Input =>
   Object.fromEntries(

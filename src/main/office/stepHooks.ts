@@ -9,16 +9,18 @@ import type {
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../shared/askUser'
 import { DATA_FOLDER } from '../../shared/brand'
 import { isRecord, isText } from '../../shared/shapes'
-import { commandText } from '../../shared/shell/commandText'
-import { shellCommands } from '../../shared/shell/shellCommands'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { APP_DATA_HINT } from '../../shared/turnNotes'
-import { urlHost } from '../../shared/webHosts'
+import { urlHost, visitsWeb } from '../../shared/webHosts'
 import { readsAppData } from '../steps/appDataReads'
+import { commandsOf } from '../steps/commandsOf'
 import { isConnectionsFile, isRemoteOnlyConnections } from '../steps/connectionsFile'
+import { wholePath } from '../steps/places'
 import { REFUSED_MESSAGE } from '../steps/privatePlaces'
 import { PROTECTED_MESSAGE } from '../steps/protectedPaths'
+import type { StepScene } from '../steps/scene'
 import { writtenFile } from '../steps/stepRisk'
+import { spendOnAddress } from '../steps/webRequest'
 import type { LiveAgent, TurnRecord } from './liveAgent'
 import type { Office } from './office'
 
@@ -39,12 +41,15 @@ type Step = {
 
 type Verdict = Omit<PreToolUseHookSpecificOutput, 'hookEventName'>
 
+/** What the checks of one step work with. */
+type Judgement = { readonly turn: TurnRecord; scene: StepScene }
+
 /** Gives nothing when the next check should look at the step. */
 type Check = (
   office: Office,
   agent: LiveAgent,
   step: Step,
-  turn: TurnRecord,
+  judgement: Judgement,
 ) => Verdict | undefined | Promise<Verdict | undefined>
 
 /** Has every step of a turn judged before it runs, and the person asked where that is needed. */
@@ -76,15 +81,21 @@ export const stepChecks = (
 }
 
 /** The verdict of the first check that has one. A step that can't be judged doesn't run. */
-const judged = async (...step: Parameters<Check>): Promise<Verdict | undefined> => {
+const judged = async (
+  office: Office,
+  agent: LiveAgent,
+  step: Step,
+  turn: TurnRecord,
+): Promise<Verdict | undefined> => {
   try {
+    const judgement = { turn, scene: office.sceneOf(agent) }
     for (const check of CHECKS) {
-      const verdict = await check(...step)
+      const verdict = await check(office, agent, step, judgement)
       if (verdict) return verdict
     }
     return undefined
   } catch (error) {
-    console.error(`A step of ${step[1].info.name} couldn't be checked`, error)
+    console.error(`A step of ${agent.info.name} couldn't be checked`, error)
     return refuse("This step couldn't be checked, so it didn't run.")
   }
 }
@@ -94,25 +105,44 @@ const refuse = (permissionDecisionReason: string): Verdict => ({
   permissionDecisionReason,
 })
 
+const TOO_MUCH = refuse(
+  "This step is too long or too tangled to be checked, so it didn't run. Do the same in smaller, plainer steps.",
+)
+
+/** A step that can't be read through might reach what is closed. The agent can help that, and the person can't. */
+const size: Check = (_office, _agent, { tool, input }, { scene }) =>
+  scene.allowance.within(() => {
+    commandsOf(input, scene)
+    if (WRITE_TOOLS.has(tool)) wholePath(writtenFile(input), scene)
+    if (visitsWeb(tool) && isText(input.url)) spendOnAddress(input.url, scene.allowance)
+    return undefined
+  }, TOO_MUCH)
+
+/** So might one that names too many places to look at them all. */
+const refuseToRead = ({ allowance }: StepScene, why: string) => (allowance.isSpent ? TOO_MUCH : refuse(why))
+
 /** The app's own files are closed to every agent. */
-const appFiles: Check = (office, agent, { tool, input }) =>
-  office.readsAppFiles(agent, tool, input) ? refuse(PROTECTED_MESSAGE) : undefined
+const appFiles: Check = (office, _, { tool, input }, { scene }) =>
+  office.readsAppFiles(tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
 
 /** So are the owner's private stores; about other folders outside the business the owner is asked. */
-const reads: Check = async (office, agent, { tool, input, ...options }) => {
-  const verdict = office.readCheck(agent, tool, input)
+const reads: Check = async (office, agent, { tool, input, ...options }, judgement) => {
+  const verdict = office.readCheck(tool, input, judgement.scene)
   if (!verdict) return undefined
-  if ('refused' in verdict) return refuse(REFUSED_MESSAGE)
+  if ('refused' in verdict) return refuseToRead(judgement.scene, REFUSED_MESSAGE)
   const folder = verdict.ask
-  if (await office.readAllowed(agent, tool, input, folder, options)) return undefined
+  const mayRead = await office.readAllowed(agent, tool, input, folder, options)
+  // Files and links may have changed while the step waited.
+  judgement.scene = office.sceneOf(agent)
+  if (mayRead) return undefined
   return refuse(
     `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
   )
 }
 
 /** A card's agent often works while nobody watches. */
-const destructive: Check = (office, agent, { tool, input, callId }) => {
-  const reason = office.destructive(agent, tool, input, callId)
+const destructive: Check = (office, agent, { tool, input, callId }, { scene }) => {
+  const reason = office.destructive(agent, tool, input, callId, scene)
   return reason ? refuse(`This needs the user's OK (it ${reason}); the card waits for them.`) : undefined
 }
 
@@ -129,7 +159,7 @@ const sites: Check = async (office, agent, { tool, input, ...options }) => {
 }
 
 /** Keeps agents out of each other's files, and a copy of each file for undoing the turn. */
-const writes: Check = (office, agent, { tool, input }, turn) => {
+const writes: Check = (office, agent, { tool, input }, { turn }) => {
   const file = WRITE_TOOLS.has(tool) && writtenFile(input)
   if (!file) return undefined
   const path = resolve(turn.cwd, file)
@@ -144,22 +174,20 @@ const writes: Check = (office, agent, { tool, input }, turn) => {
 }
 
 /** Claude Code doesn't ask about every step that needs the person; told to, it does. */
-const risks: Check = async (office, agent, { tool, input }) => {
+const risks: Check = async (office, agent, { tool, input }, { scene }) => {
   // A form may have got fields for a payment card since the page was loaded.
   if (/^mcp__browser__browser_(?:click|type)$/.test(tool)) await office.browser.refreshPage()
-  return office.mustAsk(agent, tool, input) ? { permissionDecision: 'ask' } : undefined
+  return office.mustAsk(agent, tool, input, scene) ? { permissionDecision: 'ask' } : undefined
 }
 
 /** There are better ways to the app's data than a shell. */
-const appData: Check = (office, _, { input }) => {
-  const line = commandText(input.command)
+const appData: Check = (office, _, { input }, { scene }) => {
   const folders = [join(office.folder, DATA_FOLDER), dirname(office.stateFile)]
-  return line !== undefined && readsAppData(shellCommands(line), folders)
-    ? { additionalContext: APP_DATA_HINT }
-    : undefined
+  const readsIt = scene.allowance.within(() => readsAppData(commandsOf(input, scene), folders), false)
+  return readsIt ? { additionalContext: APP_DATA_HINT } : undefined
 }
 
-const CHECKS: readonly Check[] = [appFiles, reads, destructive, sites, writes, risks, appData]
+const CHECKS: readonly Check[] = [size, appFiles, reads, destructive, sites, writes, risks, appData]
 
 /** Whether a step that Claude Code asks about may run. */
 const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {

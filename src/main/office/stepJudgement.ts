@@ -1,10 +1,13 @@
-/** What an agent may do by itself: each of its steps is judged by who it is, how it runs and where it works. */
+/**
+ * What an agent may do by itself: each of its steps is judged by who it is, how it runs and where it works. Checks of
+ * one step that are given the same scene share their work, and the allowance for it.
+ */
 import { resolve } from 'node:path'
 import type { CardInput } from '../../shared/board'
 import { DESTRUCTIVE_OPTIONS } from '../../shared/board'
 import { clip } from '../../shared/cutText'
 import type { PermissionRequest } from '../../shared/permissions'
-import { commandText } from '../../shared/shell/commandText'
+import { commandText, hasCommand } from '../../shared/shell/commandText'
 import { withoutSignIns } from '../../shared/webHosts'
 import { appView, askBeforeSteps } from '../appView'
 import { changesWhatRuns } from '../steps/changesWhatRuns'
@@ -36,26 +39,37 @@ export const stepJudgementMethods = {
   },
 
   /** What a step would do that needs the person; nothing for an ordinary one. */
-  stepAsk(this: Office, agent: LiveAgent, toolName: string, input: Input): RiskFinding | undefined {
+  stepAsk(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): RiskFinding | undefined {
     const { page: _, ...own } = input
     const isOnPage = /^mcp__browser__browser_(?:click|type)$/.test(toolName)
     const page = isOnPage ? this.browser.pageFacts() : undefined
     // What an agent says of the page doesn't count.
     const judged = isOnPage ? { ...own, ...(page && { page }) } : input
-    return stepRisk(judgedAs(toolName, input), judged, this.sceneOf(agent))
+    return stepRisk(judgedAs(toolName, input), judged, scene)
   },
 
   /**
    * Whether a step needs the person even where Claude Code would take it unasked, because of its mode or a rule that
    * allows such steps. An agent that may do everything is never held up.
    */
-  mustAsk(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
+  mustAsk(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): boolean {
     if (this.liveMode(agent) === 'bypassPermissions') return false
-    if (this.changesWhatRuns(agent, toolName, input)) return true
-    const line = commandText(input.command)
+    if (this.changesWhatRuns(agent, toolName, input, scene)) return true
     // Whoever reviews a card looks at it and changes nothing.
-    if (agent.turn?.cardId !== undefined && line !== undefined && !readOnlyCommand(line)) return true
-    return appView() === 'simple' && this.stepAsk(agent, toolName, input) !== undefined
+    if (agent.turn?.cardId !== undefined && hasCommand(input) && !readOnlyCommand(input, scene)) return true
+    return appView() === 'simple' && this.stepAsk(agent, toolName, input, scene) !== undefined
   },
 
   /** Whether a step runs without asking. */
@@ -64,22 +78,31 @@ export const stepJudgementMethods = {
   },
 
   /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */
-  changesWhatRuns(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
-    return changesWhatRuns(judgedAs(toolName, input), input, this.sceneOf(agent))
+  changesWhatRuns(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): boolean {
+    return changesWhatRuns(judgedAs(toolName, input), input, scene)
   },
 
   /** Whether a step would read or search the app's own files. */
-  readsAppFiles(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
-    const folder = workFolder(agent)
-    return readsProtected(judgedAs(toolName, input), input, folder, [folder, this.folder])
+  readsAppFiles(this: Office, toolName: string, input: Input, scene: StepScene): boolean {
+    return readsProtected(judgedAs(toolName, input), input, scene)
   },
 
-  /** What stands in the way of the places that a step reads. Outside the Focused view, agents read what they want. */
-  readCheck(this: Office, agent: LiveAgent, toolName: string, input: Input): ReadVerdict | undefined {
-    if (appView() !== 'simple' || this.readsAppFiles(agent, toolName, input)) return undefined
-    const scene = this.sceneOf(agent)
-    const places = readTargets(judgedAs(toolName, input), input, scene)
-    return places.length ? readVerdict(places, scene, this.settings.readFolders ?? []) : undefined
+  /**
+   * What stands in the way of the places that a step reads; one that names too many to look at is refused. Outside the
+   * Focused view, agents read what they want.
+   */
+  readCheck(this: Office, toolName: string, input: Input, scene: StepScene): ReadVerdict | undefined {
+    if (appView() !== 'simple') return undefined
+    const { readFolders = [] } = this.settings
+    const verdict = () =>
+      readVerdict(readTargets(judgedAs(toolName, input), input, scene), scene, readFolders)
+    return scene.allowance.within(verdict, { refused: scene.folder })
   },
 
   /**
@@ -92,13 +115,15 @@ export const stepJudgementMethods = {
     toolName: string,
     input: Input,
     callId?: string,
+    scene: StepScene = this.sceneOf(agent),
   ): string | undefined {
     const { abort } = agent
     const task = this.taskById(agent.turn?.taskId)
     if (!task) return undefined
-    const reason = destructiveReason(judgedAs(toolName, input), input, this.sceneOf(agent))
+    const reason = destructiveReason(judgedAs(toolName, input), input, scene)
+    if (!reason) return undefined
     const key = callKey(toolName, input)
-    if (!reason || this.allowedOnce(agent, key, callId)) return undefined
+    if (this.allowedOnce(agent, key, callId)) return undefined
     // Of several such steps the person is asked about the first, so their answer must count for that one.
     if (agent.pendingPark?.reason !== 'destructive') {
       this.updateTask(task, { blockedCall: key })
@@ -122,8 +147,7 @@ export const stepJudgementMethods = {
 const workFolder = ({ turn, config }: LiveAgent) => turn?.cwd ?? config.cwd
 
 /** Whatever runs a command is a shell. */
-const judgedAs = (toolName: string, input: Input) =>
-  commandText(input.command) === undefined ? toolName : 'Bash'
+const judgedAs = (toolName: string, input: Input) => (hasCommand(input) ? 'Bash' : toolName)
 
 const destructivePark = (toolName: string, input: Input, reason: string): Omit<CardInput, 'since'> => {
   const line = commandText(input.command)

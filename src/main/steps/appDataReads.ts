@@ -8,8 +8,8 @@ type Command = { readonly words: readonly string[]; readonly redirects: readonly
  * else doesn't count, because no tool can take its place. `dataFolders` are absolute.
  */
 export const readsAppData = (commands: readonly Command[], dataFolders: readonly string[]): boolean =>
-  commands.some(({ words }) => words.some(word => dataFolders.some(folder => pointsInto(folder, word)))) &&
-  commands.every(command => command.redirects.length === 0 && READERS.has(programOf(command)))
+  commands.every(command => command.redirects.length === 0 && READERS.has(programOf(command))) &&
+  commands.some(({ words }) => words.some(word => dataFolders.some(folder => pointsInto(folder, word))))
 
 const pointsInto = (folder: string, word: string) => {
   const name = lastPart(folder)
@@ -21,7 +21,7 @@ const pointsInto = (folder: string, word: string) => {
 /** The first word that sets no variable, without its folder. */
 const programOf = ({ words }: Command) => lastPart(words.find(word => !/^\w+=/.test(word)) ?? '')
 
-const lastPart = (path: string) => path.slice(path.search(/[^\\/]*$/))
+const lastPart = (path: string) => path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
 
 const READERS = new Set(
   'cat head tail less more grep rg egrep jq ls find sed awk wc node python3 python'.split(' '),

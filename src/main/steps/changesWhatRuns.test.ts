@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { SHOP } from '../../../test/kit/stepScene'
+import { sceneIn, shop } from '../../../test/kit/stepScene'
 import { changesWhatRuns } from './changesWhatRuns'
 
 test.each([
@@ -15,9 +15,9 @@ test.each([
   ['.github/workflows/test.yml', false],
   ['docs/claude/.mcp.json.md', false],
 ])('whether writing %s changes what runs', (path, changes) => {
-  expect(changesWhatRuns('Write', { file_path: path }, SHOP)).toBe(changes)
-  expect(changesWhatRuns('Bash', { command: `echo '{}' > ${path}` }, SHOP)).toBe(changes)
-  expect(changesWhatRuns('Read', { file_path: path }, SHOP)).toBe(false)
+  expect(changesWhatRuns('Write', { file_path: path }, shop())).toBe(changes)
+  expect(changesWhatRuns('Bash', { command: `echo '{}' > ${path}` }, shop())).toBe(changes)
+  expect(changesWhatRuns('Read', { file_path: path }, shop())).toBe(false)
 })
 
 test.each([
@@ -29,12 +29,12 @@ test.each([
   ['git config core.hooksPath hooks', true],
   ['git config user.name Ann && git config core.editor', false],
 ])('whether %s changes what runs', (command, changes) => {
-  expect(changesWhatRuns('Bash', { command }, SHOP)).toBe(changes)
+  expect(changesWhatRuns('Bash', { command }, shop())).toBe(changes)
 })
 
 test('a working folder may lie in the data folder', () => {
   const card = '/code/shop/.claude/worktrees/card'
-  const ground = { ...SHOP, folder: card, roots: [card, '/code/shop'] }
+  const ground = sceneIn([card, '/code/shop'])
   expect(changesWhatRuns('Write', { file_path: 'a.ts' }, ground)).toBe(false)
   expect(changesWhatRuns('Write', { file_path: '.mcp.json' }, ground)).toBe(true)
 })

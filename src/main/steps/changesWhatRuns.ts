@@ -3,52 +3,43 @@
  * have anything run later, unasked.
  */
 import { DATA_FOLDER } from '../../shared/brand'
-import { allCommands } from '../../shared/shell/allCommands'
-import { commandText } from '../../shared/shell/commandText'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
+import { isInside } from '../../shared/shell/paths'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { changedPaths } from './changedPaths'
-import { followLinks, type Ground, wholePath } from './places'
+import { commandsOf, whereItRuns } from './commandsOf'
+import { wholePath } from './places'
+import type { Ground, StepInput } from './scene'
 import { writtenFile } from './stepRisk'
-import { withVariables } from './withVariables'
 
-/** Whether a step changes such a file, by a file tool or a command. */
-export const changesWhatRuns = (
-  tool: string,
-  input: Readonly<Record<string, unknown>>,
-  ground: Ground,
-): boolean => {
-  if (WRITE_TOOLS.has(tool)) return decidesWhatRuns(writtenFile(input), ground)
-  return withVariables(allCommands(commandText(input.command) ?? '', ground)).some(command => {
-    const here = { ...ground, folder: command.cwd ?? ground.folder }
-    return setsGitProgram(command) || writtenBy(command, here).some(path => decidesWhatRuns(path, here))
-  })
-}
+/** Whether a step changes such a file, by a file tool or a command, or is too much to rule that out. */
+export const changesWhatRuns = (tool: string, input: StepInput, ground: Ground): boolean =>
+  ground.allowance.within(() => {
+    if (WRITE_TOOLS.has(tool)) return decidesWhatRuns(wholePath(writtenFile(input), ground), ground)
+    return commandsOf(input, ground).some(
+      command =>
+        setsGitProgram(command) ||
+        writtenBy(command, whereItRuns(command, ground)).some(path => decidesWhatRuns(path, ground)),
+    )
+  }, true)
 
+/** The whole paths of what a command changes. */
 const writtenBy = (command: SimpleCommand, ground: Ground): readonly string[] =>
   changedPaths(command).flatMap(({ path, gets = [] }) => {
     const whole = wholePath(path, ground)
-    return gets.length && ground.disk.isFolder(whole)
-      ? [whole, ...gets.map(name => `${whole}/${name}`)]
-      : whole
+    const names = gets.length && ground.disk.isFolder(whole) ? gets : []
+    return [whole, ...names.map(name => wholePath(`${path}/${name}`, ground))]
   })
 
-const decidesWhatRuns = (path: string, ground: Ground): boolean => {
-  if (ground.disk.isSpent()) return true
-  const whole = wholePath(path, ground)
-  const places = [
-    [whole, ground.roots],
-    [followLinks(whole, ground.disk), ground.roots.map(root => followLinks(root, ground.disk))],
-  ] as const
-  return places.some(([place, roots]) => {
+const decidesWhatRuns = (path: string, { places, disk }: Ground): boolean =>
+  [path, disk.followLinks(path)].some(place => {
+    if (!DECIDING.test(place)) return false
     // A card's own working folder may itself lie in one of these folders.
-    const inRoots = roots.filter(root => place.startsWith(`${root}/`)).map(root => place.slice(root.length))
-    const shortest = inRoots.toSorted((a, b) => a.length - b.length)[0]
-    return shortest !== undefined && DECIDING.test(shortest)
+    const roots = places.own.filter(root => isInside(place, [root], disk))
+    return roots.length > 0 && roots.every(root => DECIDING.test(place.slice(root.length)))
   })
-}
 
 const DECIDING = new RegExp(
   `/(?:\\.mcp\\.json$|\\.(?:claude|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}/(?:settings\\.json$|agents(?:/|$)))`,

@@ -93,7 +93,7 @@ const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|
 
 const sends = ({ program, args, plain, scene }: Call): RiskFinding | undefined => {
   if (WEB_CLIENTS.test(program)) {
-    const host = hostSentTo(program, args, scene.trusts)
+    const host = hostSentTo(program, args, scene)
     return host === undefined ? undefined : finding('send', host)
   }
   switch (program) {

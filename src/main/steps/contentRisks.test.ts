@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { SHOP } from '../../../test/kit/stepScene'
+import { shop } from '../../../test/kit/stepScene'
 import { contentRisks } from './contentRisks'
 import type { Language } from './languages'
 
 /** The findings in a program's text, in a few words. */
 const risksIn = (text: string, lang: Language) =>
-  contentRisks(text, lang, SHOP)
+  contentRisks(text, lang, shop())
     .map(({ risk, target }) => (target ? `${risk}: ${target}` : risk))
     .join(', ')
 
@@ -60,4 +60,11 @@ test.each<[lang: Language, text: string, risks: string]>([
   ['py', 'import twilio, ensurepip', 'send, install'],
 ])('%s %j: %j', (lang, text, risks) => {
   expect(risksIn(text, lang)).toBe(risks)
+})
+
+test('the home folder counts wherever it lies', () => {
+  const scene = { ...shop(), home: '/data/ann' }
+  const writes = (path: string) => contentRisks(`route("/data"); open("${path}", "w")`, 'py', scene)
+  expect(writes('/data/ann/notes.txt')).toEqual([{ risk: 'outside', target: '/data/ann/notes.txt' }])
+  expect(writes('/data/annual/notes.txt')).toEqual([])
 })

@@ -1,4 +1,6 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
+import type { Allowance } from '../../shared/shell/allowance'
+import { isInside } from '../../shared/shell/paths'
 import { isThisComputer } from '../../shared/webHosts'
 import type { Language } from './languages'
 import { staysInside, wholePath } from './places'
@@ -6,15 +8,17 @@ import type { RiskFinding, StepScene } from './scene'
 
 /** The risky deeds in a program's text, at most one of each kind of deed. It runs in the scene's folder. */
 export const contentRisks = (program: string, lang: Language, scene: StepScene): readonly RiskFinding[] => {
+  const { allowance } = scene
+  allowance.spend('program')
+  allowance.spend('programCharacter', program.length)
   const text = lang === 'sh' ? program : program.replace(/^#!.*/, '')
-  const finds = (tests: readonly Test[]) => tests.some(test => found(text, test))
-  const hosts = hostsIn(text).filter(host => !isLocal(host))
+  const finds = (tests: readonly Test[]) => tests.some(test => found(text, test, allowance))
+  const hosts = () => hostsIn(text, allowance).filter(host => !isLocal(host))
   return [
     finds(SENDS_MAIL) && finding('send', mailTarget(text)),
-    spending(text),
-    (finds(WRITES_TO_WEB) || (lang === 'sh' && found(text, CURL_SENDS))) &&
-      sending(text, hosts, scene.trusts),
-    FORM_LIBRARIES.test(text) && FILLS_FORM.test(text) && finding('form', hosts[0]),
+    spending(text, allowance),
+    (finds(WRITES_TO_WEB) || (lang === 'sh' && finds([CURL_SENDS]))) && sending(text, hosts(), scene.trusts),
+    FORM_LIBRARIES.test(text) && FILLS_FORM.test(text) && finding('form', hosts()[0]),
     finds(DELETES_FOLDERS) && finding('delete'),
     finds(WRITES_FILES) && writingOutside(text, scene),
     INSTALLS.test(text) && finding('install'),
@@ -31,13 +35,18 @@ const finding = (risk: RiskFinding['risk'], target?: string): RiskFinding => ({
 /** A pattern, or two that must follow each other in one piece of the text: a line, or a call up to its bracket. */
 type Test = RegExp | { readonly first: RegExp; readonly next: RegExp; readonly within: 'line' | 'call' }
 
-const found = (text: string, test: Test) => {
+const found = (text: string, test: Test, allowance: Allowance) => {
   if (test instanceof RegExp) return test.test(text)
-  if (!test.first.test(text)) return false
-  return text.split(test.within === 'line' ? '\n' : ')').some(piece => {
-    const at = piece.search(test.first)
-    return at >= 0 && test.next.test(piece.slice(at))
-  })
+  let rest = text
+  for (let at = rest.search(test.first); at >= 0; at = rest.search(test.first)) {
+    const end = rest.indexOf(test.within === 'line' ? '\n' : ')', at)
+    const piece = rest.slice(at, end < 0 ? undefined : end)
+    allowance.spend('word')
+    allowance.spend('character', piece.length)
+    if (test.next.test(piece)) return true
+    rest = rest.slice(at + piece.length)
+  }
+  return false
 }
 
 /** Finds any of these names, as a whole word. */
@@ -45,14 +54,15 @@ const names = (list: string, flags = '') =>
   new RegExp(`\\b(?:${list.replaceAll(/[.()]/g, '\\$&').replaceAll(' ', '|')})(?!\\w)`, flags)
 
 /** The hosts of all web addresses in a text. */
-export const hostsIn = (text: string): readonly string[] => [
+const hostsIn = (text: string, allowance: Allowance): readonly string[] => {
+  const hosts = new Set<string>()
   // What stands before an "@" is a name to sign in with.
-  ...new Set(
-    [...text.matchAll(/https?:\/\/(?:[^\s/?#@'"`]{0,200}@)?([a-z\d.-]+)/gi)].map(([, host = '']) =>
-      host.toLowerCase(),
-    ),
-  ),
-]
+  for (const [, host = ''] of text.matchAll(/https?:\/\/(?:[^\s/?#@'"`]{0,200}@)?([a-z\d.-]+)/gi)) {
+    allowance.spend('path')
+    hosts.add(host.toLowerCase())
+  }
+  return [...hosts]
+}
 
 const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
 
@@ -77,19 +87,29 @@ const mailTarget = (text: string) =>
 
 const PAYMENT_LIBRARY =
   /\b(?:stripe|paypalrestsdk|paypal|braintree|squareup|adyen|razorpay|lemonsqueezy|coinbase_commerce)\b/i
-const USES_PAYMENTS =
-  /\b(?:import|require|from|new|use|include)\b.{0,60}?\b(?:stripe|paypal|braintree|square|adyen|razorpay|lemonsqueezy|coinbase)/i
 const PAYMENT_COMMAND =
   /\bstripe\s{1,9}(?:charges|payment_intents|checkout|invoices|subscriptions|payouts|transfers|refunds)\b/
 
-const spending = (text: string) => {
+const spending = (text: string, allowance: Allowance) => {
   const library = PAYMENT_LIBRARY.exec(text)?.[0].toLowerCase()
   if (!library) return undefined
-  if (USES_PAYMENTS.test(text)) {
+  if (usesPayments(text, allowance)) {
     const name = library.replace(/^paypalrestsdk$/, 'paypal').replace(/^squareup$/, 'square')
     return finding('spend', name.charAt(0).toUpperCase() + name.slice(1))
   }
   return PAYMENT_COMMAND.test(text) ? finding('spend', 'Stripe') : undefined
+}
+
+/** Whether a payment service is named shortly behind a word that brings in a library. */
+const usesPayments = (text: string, allowance: Allowance) => {
+  for (const { index } of text.matchAll(
+    /\b(?:stripe|paypal|braintree|square|adyen|razorpay|lemonsqueezy|coinbase)/gi,
+  )) {
+    allowance.spend('path')
+    const before = text.slice(Math.max(0, index - 70), index)
+    if (/\b(?:import|require|from|new|use|include)\b.{0,60}$/i.test(before)) return true
+  }
+  return false
 }
 
 const WRITES_TO_WEB: readonly Test[] = [
@@ -143,8 +163,11 @@ const WRITES_FILES: readonly Test[] = [
 ]
 
 const writingOutside = (text: string, scene: StepScene) => {
-  const paths = text.matchAll(/(["'`])((?:~|\/Users|\/Volumes|\/home|\/root)\/[^"'`\n]{1,1000})\1/g)
-  for (const [, , path = ''] of paths) {
+  for (const [, , path = ''] of text.matchAll(/(["'`])((?:~|[A-Za-z]:)?\/[^"'`\n]{1,1000})(?=\1)/g)) {
+    scene.allowance.spend('word')
+    // Addresses on a site begin with "/" too.
+    if (!/^(?:~|\/Users|\/Volumes|\/home|\/root)\//.test(path) && !isInside(path, [scene.home], scene.disk))
+      continue
     if (!staysInside(path, scene)) return finding('outside', wholePath(path, scene))
   }
   return undefined

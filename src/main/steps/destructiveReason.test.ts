@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest'
-import { SHOP } from '../../../test/kit/stepScene'
+import { shop } from '../../../test/kit/stepScene'
 import { destructiveReason } from './destructiveReason'
 
-test.each<[command: string, reason?: string]>([
+test.each<[command: string | readonly string[], reason?: string]>([
   ['sudo ls', 'runs a command with sudo'],
   ['git push --force-with-lease=main', 'force-pushes'],
   ['git push -uf origin main', 'force-pushes'],
   ['git push origin +main', 'force-pushes'],
   ["bash -c 'git push --force'", 'force-pushes'],
+  [['sh', '-c', 'git push -f'], 'force-pushes'],
+  [['echo', 'a; git push -f']],
   ['git push -u origin main && git fetch -f'],
   ['/bin/rm -r "$HOME/Documents/old"', 'deletes $HOME/Documents/old, outside the project'],
   [
@@ -26,12 +28,12 @@ test.each<[command: string, reason?: string]>([
   ['npm test > log.txt 2> /dev/null | tee /dev/stderr'],
   ['echo "a', "runs a command that can't be read through"],
 ])('%s', (command, reason) => {
-  expect(destructiveReason('Bash', { command }, SHOP)).toBe(reason)
+  expect(destructiveReason('Bash', { command }, shop())).toBe(reason)
 })
 
 test('file tools stay inside as well', () => {
-  const write = (path: string) => destructiveReason('Write', { file_path: path }, SHOP)
+  const write = (path: string) => destructiveReason('Write', { file_path: path }, shop())
   expect(write('../notes.md')).toBe('writes ../notes.md, outside the project')
   expect(write('notes.md')).toBeUndefined()
-  expect(destructiveReason('Read', { file_path: '/etc/hosts' }, SHOP)).toBeUndefined()
+  expect(destructiveReason('Read', { file_path: '/etc/hosts' }, shop())).toBeUndefined()
 })

@@ -1,5 +1,3 @@
-import { allCommands } from '../../shared/shell/allCommands'
-import { commandText } from '../../shared/shell/commandText'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
 import { isInside } from '../../shared/shell/paths'
@@ -7,31 +5,29 @@ import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { STREAMS } from './changedPaths'
 import { removesFolders } from './commandRisk'
-import { type Ground, staysInside, wholePath } from './places'
+import { commandsOf, whereItRuns } from './commandsOf'
+import { staysInside, wholePath } from './places'
 import { plainOf } from './programArguments'
+import type { Ground, StepInput } from './scene'
 import { writtenFile } from './stepRisk'
-import { withVariables } from './withVariables'
 
 /**
  * Why a step mustn't be taken while nobody watches, whatever the agent may do otherwise; nothing for most steps. Reads
  * on after "it ".
  */
-export const destructiveReason = (
-  tool: string,
-  input: Readonly<Record<string, unknown>>,
-  ground: Ground,
-): string | undefined => {
+export const destructiveReason = (tool: string, input: StepInput, ground: Ground): string | undefined =>
+  ground.allowance.within(() => stepReason(tool, input, ground), UNREAD)
+
+const stepReason = (tool: string, input: StepInput, ground: Ground) => {
   if (WRITE_TOOLS.has(tool)) {
     const file = writtenFile(input)
     return file && !staysInside(file, ground) ? `writes ${file}, outside the project` : undefined
   }
-  const line = tool === 'Bash' ? commandText(input.command) : undefined
-  if (line === undefined) return undefined
-  for (const command of withVariables(allCommands(line, ground))) {
-    const reason = commandReason(command, { ...ground, folder: command.cwd ?? ground.folder })
+  for (const command of tool === 'Bash' ? commandsOf(input, ground) : []) {
+    const reason = commandReason(command, whereItRuns(command, ground))
     if (reason) return reason
   }
-  return ground.disk.isSpent() ? UNREAD : undefined
+  return undefined
 }
 
 const UNREAD = "runs a command that can't be read through"
@@ -66,5 +62,5 @@ const forcesPush = (args: readonly string[]) => {
 /** Whether a path is a working folder, all there is in one, a folder around one, or the history of its versions. */
 const holdsProject = (path: string, ground: Ground) => {
   const whole = wholePath(path.replace(/\/\*$|^\*$/, '/.'), ground)
-  return ground.roots.some(root => whole === `${root}/.git` || isInside(root, ground, [whole], ground.disk))
+  return ground.places.own.some(root => whole === `${root}/.git` || isInside(root, [whole], ground.disk))
 }

@@ -1,12 +1,15 @@
 /** Programs as they will be when a command runs: earlier commands of its line may write them first. */
 import { basename, dirname } from 'node:path'
+import type { Allowance } from '../../shared/shell/allowance'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { type ChangedPath, changedPaths } from './changedPaths'
-import { type Ground, wholePath } from './places'
+import { whereItRuns } from './commandsOf'
+import type { Disk } from './disk'
+import { wholePath } from './places'
 import { type ProgramText, readProgram } from './readProgram'
-import type { Disk, StepScene } from './scene'
+import type { Ground, StepScene } from './scene'
 import { WEB_CLIENTS } from './webRequest'
 
 export const MADE_IN_STEP = "it's made in the same step, so it can't be read first"
@@ -15,6 +18,7 @@ export const MADE_IN_STEP = "it's made in the same step, so it can't be read fir
 export type StepFiles = {
   /** The command's folder. */
   readonly folder: string
+  readonly allowance: Allowance
   /** What earlier commands of the step put into a file. */
   readonly writesTo: (path: string) => readonly Written[]
   /** Whether an earlier command brought in files whose names the step doesn't tell. */
@@ -33,13 +37,15 @@ export type LineWrites = {
   readonly inFolders: ReadonlyMap<string, ReadonlyMap<string, readonly Written[]>>
   /** The first command that brings in files whose names the line doesn't tell; Infinity when there is none. */
   readonly fetches: number
+  /** The first that begins a loop; Infinity too when there is none. */
+  readonly loops: number
 }
 
 export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): LineWrites => {
   const files = new Map<string, Written[]>()
   const inFolders = new Map<string, Map<string, Written[]>>()
   commands.forEach((command, at) => {
-    const ground = { ...scene, folder: command.cwd ?? scene.folder }
+    const ground = whereItRuns(command, scene)
     const written = { at, ...writtenText(command) }
     for (const { path, gets = [] } of makes(command, ground)) {
       const key = keyOf(path, scene.disk)
@@ -50,8 +56,11 @@ export const writesOf = (commands: readonly SimpleCommand[], scene: StepScene): 
       for (const name of gets) add(names, keyOf(name, scene.disk), written)
     }
   })
-  const fetches = commands.findIndex(bringsFiles)
-  return { files, inFolders, fetches: fetches < 0 ? Infinity : fetches }
+  const first = (isIt: (command: SimpleCommand) => boolean) => {
+    const at = commands.findIndex(isIt)
+    return at < 0 ? Infinity : at
+  }
+  return { files, inFolders, fetches: first(bringsFiles), loops: first(({ sets }) => sets !== undefined) }
 }
 
 const add = (lists: Map<string, Written[]>, key: string, written: Written) => {
@@ -107,18 +116,22 @@ export const filesBefore = (
   at: number,
   { scene, outer }: { readonly scene: StepScene; readonly outer: StepFiles | undefined },
 ): StepFiles => {
-  const { folder, disk } = scene
+  const { folder, disk, allowance } = scene
   const hasFetched = fetches < at || outer?.hasFetched === true
   const writesTo = (path: string) => {
     const key = keyOf(path, disk)
     const own = [...(files.get(key) ?? []), ...(inFolders.get(dirname(key))?.get(basename(key)) ?? [])]
+    allowance.spend('path')
+    allowance.spend('pathCharacter', path.length)
+    allowance.spend('glance', own.length)
     return [...(outer?.writesTo(path) ?? []), ...own.filter(written => written.at < at)]
   }
   return {
     folder,
+    allowance,
     writesTo,
     hasFetched,
-    isFile: path => writesTo(path).length > 0 || (disk.realPath(path) !== undefined && !disk.isFolder(path)),
+    isFile: path => writesTo(path).length > 0 || (disk.exists(path) && !disk.isFolder(path)),
     textOf: path => {
       const writes = writesTo(path)
       if (writes.some(({ text }) => text === undefined)) return { why: MADE_IN_STEP }
@@ -127,7 +140,7 @@ export const filesBefore = (
       // What is there already may stay: the new text may only be added.
       if (found || writes.length)
         return { text: [found?.text, ...writes.map(({ text }) => text)].filter(Boolean).join('\n') }
-      return hasFetched && disk.realPath(path) === undefined ? { why: MADE_IN_STEP } : undefined
+      return hasFetched && !disk.exists(path) ? { why: MADE_IN_STEP } : undefined
     },
   }
 }

@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path'
+import { resolvePath } from '../../shared/shell/paths'
 import type { Language } from './languages'
 
 const MOST_MODULES = 20
@@ -9,9 +9,9 @@ export const fileCandidates = (
   lang: Language,
   folderFile = '__main__.py',
 ): readonly string[] => {
-  if (lang === 'py') return [path, `${path}.py`, join(path, folderFile)]
+  if (lang === 'py') return [path, `${path}.py`, `${path}/${folderFile}`]
   if (lang !== 'js') return [path]
-  return [path, ...JS_ENDINGS.map(ending => path + ending), join(path, 'index.js'), join(path, 'index.ts')]
+  return [path, ...JS_ENDINGS.map(ending => path + ending), `${path}/index.js`, `${path}/index.ts`]
 }
 
 const JS_ENDINGS = ['.js', '.mjs', '.cjs', '.ts', '.mts', '.jsx', '.tsx']
@@ -25,8 +25,8 @@ export const localModules = (
 ): readonly string[] => {
   const found = new Set<string>()
   for (const name of new Set(importedNames(text, lang))) {
-    const module = folders
-      .flatMap(folder => fileCandidates(resolve(folder, name), lang, '__init__.py'))
+    const module = [...new Set(folders)]
+      .flatMap(folder => fileCandidates(resolvePath(folder, name), lang, '__init__.py'))
       .find(isFile)
     if (module !== undefined) found.add(module)
     if (found.size >= MOST_MODULES) break
@@ -49,13 +49,13 @@ const importedNames = (text: string, lang: Language): readonly string[] => {
       // "from scripts import send" may mean a module in that folder.
       const single = imported.split(',').map(name => name.trim().split(/\s/)[0]?.replace(/^\./, '') ?? '')
       const dotted = from === undefined ? single : [from, ...single.map(name => `${from}.${name}`)]
-      names.push(...dotted.map(name => name.replace(/^\.+/, '').replaceAll('.', '/')).filter(Boolean))
+      names.push(...dotted.map(name => name.replace(/^\.+/, '').replaceAll('.', '/')))
       if (names.length >= MOST_NAMES) break
     }
   }
-  return names.slice(0, MOST_NAMES)
+  return names.slice(0, MOST_NAMES).filter(Boolean)
 }
 
 const JS_IMPORT =
   /\b(?:require\s{0,9}\(|import\s{0,9}\(|from|import)\s{0,9}(["'`])(\.\.?\/[^"'`\n]{1,500})\1/g
-const PY_IMPORT = /^[ \t]*(?:from[ \t]+(\.*[\w.]*)[ \t]+)?import[ \t]+\(?([\w., \t]{1,500})/gm
+const PY_IMPORT = /^[ \t]*(?:from[ \t]+([\w.]{1,500})[ \t]+)?import[ \t]+\(?([\w., \t]{1,500})/gm

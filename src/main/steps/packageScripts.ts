@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { isRecord, isText } from '../../shared/shapes'
 import { resolvePath } from '../../shared/shell/paths'
 import type { StepFiles } from './lineFiles'
@@ -24,12 +23,13 @@ export const packageScript = (
     (/\.\w+$/.test(name ?? '') || args.some(arg => /^(?:-[ep]|--eval|--print)$/.test(arg)))
   if (!name || isOther) return undefined
   const folder = resolvePath(files.folder, valuesOf(given, 'C', ...FOLDERS)[0] ?? '.')
-  const file = join(folder, 'package.json')
+  const file = resolvePath(folder, 'package.json')
   const ref = { label: `the “${name}” script`, lang: 'sh', folder } as const
   const found = files.textOf(file)
   // Whether it is missing for good shows with the other programs.
   if (!found) return { ...ref, file }
   if ('why' in found) return { ...ref, unread: found.why }
+  files.allowance.spend('jsonCharacter', found.text.length)
   const scripts = scriptsIn(found.text)
   // Some package managers run those before and after it too.
   const lines = [`pre${name}`, name, `post${name}`].map(key => scripts[key]).filter(isText)

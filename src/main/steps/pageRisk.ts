@@ -1,13 +1,16 @@
 /** What a click or typing in the agents' browser would do that needs the person. */
 import { isRecord, isText } from '../../shared/shapes'
+import type { Allowance } from '../../shared/shell/allowance'
 import { webAddress } from '../../shared/webHosts'
-import type { RiskFinding } from './scene'
-
-type Input = Readonly<Record<string, unknown>>
+import type { RiskFinding, StepInput } from './scene'
 
 /** Judges typing into the field that a selector names, on the page that the caller adds to the input. */
-export const typingRisk = ({ selector, submit, page }: Input): RiskFinding | undefined => {
+export const typingRisk = (
+  { selector, submit, page }: StepInput,
+  allowance: Allowance,
+): RiskFinding | undefined => {
   const field = textOf(selector)
+  allowance.spend('programCharacter', field.length)
   const site = checkoutSite(page)
   if (site) return { risk: 'spend', ...(field && { target: field }), page: site }
   if (/password|passwd|otp|login|sign.?in|one.?time/i.test(field)) return { risk: 'signin' }
@@ -16,8 +19,9 @@ export const typingRisk = ({ selector, submit, page }: Input): RiskFinding | und
 }
 
 /** Judges a click on what a text or a selector names. */
-export const clickRisk = ({ target, page }: Input): RiskFinding | undefined => {
+export const clickRisk = ({ target, page }: StepInput, allowance: Allowance): RiskFinding | undefined => {
   const button = textOf(target)
+  allowance.spend('programCharacter', button.length)
   const site = checkoutSite(page)
   if (site) return { risk: 'spend', ...(button && { target: button }), page: site }
   const risk = BUTTONS.find(([, words]) => words.test(button))?.[0]

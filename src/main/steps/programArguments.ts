@@ -21,10 +21,10 @@ export const programArguments = (
     const arg = args[at] ?? ''
     if (arg === '--') return { options, plain: [...plain, ...args.slice(at + 1)] }
     if (arg.startsWith('--')) {
-      const [name = '', ...value] = arg.slice(2).split('=')
-      const takesNext = !value.length && long.includes(name)
+      const [name = ''] = arg.slice(2).split('=', 1)
+      const takesNext = !arg.includes('=') && long.includes(name)
       if (takesNext) at += 1
-      options.push({ name, value: takesNext ? (args[at] ?? '') : value.join('=') })
+      options.push({ name, value: takesNext ? (args[at] ?? '') : arg.slice(`--${name}=`.length) })
     } else if (arg.startsWith('-') && arg !== '-') {
       const letters = Math.min(arg.length, MOST_LETTERS)
       let end = 1

@@ -1,7 +1,8 @@
 /** Looks into the programs that a step starts, before they run. */
 import { basename, dirname } from 'node:path'
+import { TOO_MUCH } from '../../shared/shell/allowance'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
-import { commandsIn, MOST_LINES } from './commandsIn'
+import { commandsIn } from './commandsIn'
 import { contentRisks } from './contentRisks'
 import { type Language, langOfFile } from './languages'
 import { filesBefore, type LineWrites, type StepFiles, writesOf } from './lineFiles'
@@ -10,10 +11,6 @@ import { wholePath } from './places'
 import { FROM_WEB, type ProgramRef, programsOf } from './programsOf'
 import type { ProgramRisks, RiskFinding, StepCheck, StepScene } from './scene'
 
-/** How much is read for one step. The agent, and all else in the engine, waits for it. */
-const MOST_PROGRAMS = 100
-const MOST_TEXT = 400_000
-
 /** Programs are read this many deep: those that the step starts, and those that these start. */
 const DEEPEST = 2
 
@@ -21,28 +18,33 @@ const DEEPEST = 2
 export const programRisksForStep = (): ProgramRisks => {
   const writes = new WeakMap<readonly SimpleCommand[], LineWrites>()
   let outer: StepFiles | undefined
-  let programs = 0
-  let length = 0
-  const affords = (text = '') => {
-    length += text.length
-    return programs <= MOST_PROGRAMS && length <= MOST_TEXT
-  }
-  return (commands, at, scene, check) => {
+  const programRisks: ProgramRisks = (commands, at, scene, check) => {
     const command = commands[at]
     if (!command) return []
     const written = writes.get(commands) ?? writesOf(commands, scene)
     writes.set(commands, written)
     const files = filesBefore(written, at, { scene, outer })
-    const isInLoop = commands.slice(0, at).some(({ sets }) => sets !== undefined)
+    const programs = programsOf(command, files, written.loops < at)
     const before = outer
     outer = files
-    const findings = programsOf(command, files, isInLoop).flatMap(program => {
-      programs += 1
-      return risksOf(program, { files, scene, check, affords })
-    })
+    const findings: RiskFinding[] = []
+    for (const program of programs) {
+      const name = program.label || ('file' in program ? basename(program.file) : '')
+      // What was found before the allowance ran out stays.
+      const read = () => {
+        for (const finding of risksOf(program, name, { files, scene, check })) findings.push(finding)
+        return []
+      }
+      findings.push(...scene.allowance.within<readonly RiskFinding[]>(read, [unchecked(TOO_MUCH, name)]))
+    }
     outer = before
     return findings
   }
+  return (commands, at, scene, check) =>
+    scene.allowance.within(
+      () => programRisks(commands, at, scene, check),
+      [{ risk: 'unchecked', target: TOO_MUCH }],
+    )
 }
 
 /** What a program is judged by, beside its text. */
@@ -51,24 +53,16 @@ type Start = {
   /** Where it starts. */
   readonly scene: StepScene
   readonly check: StepCheck
-  /** Whether this text, or any more at all, may still be read for the step. */
-  readonly affords: (text?: string) => boolean
 }
 
-const TOO_MUCH = "it's too much to read through"
+const unchecked = (why: string, program: string): RiskFinding => ({ risk: 'unchecked', target: why, program })
 
-const unchecked = (why: string, program: string): readonly RiskFinding[] => [
-  { risk: 'unchecked', target: why, program },
-]
-
-const risksOf = (program: ProgramRef, start: Start): readonly RiskFinding[] => {
-  const { files, scene, affords } = start
-  const name = program.label || ('file' in program ? basename(program.file) : '')
-  if (!affords()) return unchecked(TOO_MUCH, name)
+const risksOf = (program: ProgramRef, name: string, start: Start): Iterable<RiskFinding> => {
+  const { files, scene } = start
   if ('unread' in program)
     return program.unread === FROM_WEB
       ? [{ risk: 'install', target: FROM_WEB, program: '' }]
-      : unchecked(program.unread, name)
+      : [unchecked(program.unread, name)]
   const folder = program.folder ?? scene.folder
   const there = { ...start, scene: { ...scene, folder } }
   if ('code' in program) {
@@ -80,7 +74,7 @@ const risksOf = (program: ProgramRef, start: Start): readonly RiskFinding[] => {
   const label = program.label || basename(path)
   const found = program.mayBeInstalled && !files.isFile(path) ? undefined : files.textOf(path)
   if (!found) return []
-  if ('why' in found) return unchecked(found.why, label)
+  if ('why' in found) return [unchecked(found.why, label)]
   const lang = program.lang === 'other' ? langOfFile(basename(path), found.text) : program.lang
   return textRisks({ label, lang, text: found.text, folders: [dirname(path), folder] }, there)
 }
@@ -94,40 +88,32 @@ type ReadProgram = {
   readonly folders: readonly string[]
 }
 
-const textRisks = (
+function* textRisks(
   { label, lang, text, folders }: ReadProgram,
-  { files, scene, check, affords }: Start,
-): readonly RiskFinding[] => {
-  if (scene.depth >= DEEPEST) return unchecked('it starts other programs, more than one level deep', label)
-  const findings: RiskFinding[] = []
-  const lines = new Set<string>()
-  const look = (part: string, module?: string) => {
-    if (!affords(part)) {
-      findings.push(...unchecked(about(module, TOO_MUCH), label))
-      return
-    }
-    findings.push(...contentRisks(part, lang, scene).map(risk => ({ ...risk, program: label })))
-    const own = lang === 'sh' ? [part] : commandsIn(part, lang)
-    if (own.length > MOST_LINES)
-      findings.push(...unchecked(about(module, 'it runs too many commands to check'), label))
-    for (const line of own.slice(0, MOST_LINES)) lines.add(line)
+  { files, scene, check }: Start,
+): Generator<RiskFinding> {
+  if (scene.depth >= DEEPEST) {
+    yield unchecked('it starts other programs, more than one level deep', label)
+    return
   }
-  look(text)
+  const deedsIn = (part: string) => contentRisks(part, lang, scene).map(risk => ({ ...risk, program: label }))
+  const parts = [text]
+  yield* deedsIn(text)
   for (const module of localModules(text, lang, folders, files.isFile)) {
     const found = files.textOf(module)
     if (!found) continue
-    if ('why' in found) findings.push(...unchecked(about(basename(module), found.why), label))
-    else look(found.text, basename(module))
+    if ('why' in found) yield unchecked(`it uses ${basename(module)}, and ${found.why}`, label)
+    else {
+      parts.push(found.text)
+      yield* deedsIn(found.text)
+    }
   }
   // The lines of shell code in the step itself are the step's own.
   const isStep = lang === 'sh' && !label
   const inside = isStep ? scene : { ...scene, depth: scene.depth + 1 }
-  for (const command of lines) {
+  const lines = lang === 'sh' ? parts : parts.flatMap(part => commandsIn(part, lang, scene.allowance))
+  for (const command of new Set(lines)) {
     const risk = check('Bash', { command }, inside)
-    if (risk) findings.push(isStep ? risk : { ...risk, program: risk.program || label })
+    if (risk) yield isStep ? risk : { ...risk, program: risk.program || label }
   }
-  return findings
 }
-
-/** What is wrong with a program, or with a module that it uses. */
-const about = (module: string | undefined, why: string) => (module ? `it uses ${module}, and ${why}` : why)

@@ -36,15 +36,16 @@ export const programsOf = (
   isInLoop = false,
 ): readonly ProgramRef[] => {
   const [first = '', ...args] = launched(commandWords(command.words))
+  const seen = seenOnce(files)
   const program = programName(first)
-  if (INSERTED.test(first))
-    return printsCode(command.inserted) ? printed(command.inserted, 'sh', new Set()) : []
+  if (INSERTED.test(first)) return printsCode(command.inserted) ? printed(command.inserted, 'sh', seen) : []
   if (program === 'deno' && args[0] === 'eval') return code(args.slice(1).filter(isPlain).join(' '), 'js')
   if (program === 'npx') return code(args[1] ?? '', 'sh')
   const script = packageScript(program, args, files)
   if (script) return [script]
   // Without such a script, these start the installed program of that name.
   if (/^(?:pnpm|yarn)$/.test(program)) {
+    files.allowance.spend('word', args.length)
     const own = args.findIndex(isPlain)
     return own < 0 ? [] : programsOf({ ...command, words: args.slice(own) }, files, isInLoop)
   }
@@ -52,13 +53,13 @@ export const programsOf = (
   if (!lang) {
     // "@scope/name" is a package.
     if (first.startsWith('@')) return []
-    if (IN_WEB.test(first)) return programFile(command, first, 'other')
+    if (IN_WEB.test(first)) return programFile(command, first, 'other', seen)
     const paths = isInLoop ? [first, ...args] : [first]
     if (first.includes('/')) return paths.flatMap(path => file(path, langOfFile(path)))
     return hasEnding(first) ? [{ label: '', lang: langOfFile(first), file: first, mayBeInstalled: true }] : []
   }
-  if (program === 'osascript') return appleScript(command, args)
-  const found = interpreted(command, program, lang, args)
+  if (program === 'osascript') return appleScript(command, args, seen)
+  const found = interpreted(command, lang, [program, ...args], seen)
   const others = isInLoop && found.some(ref => 'file' in ref) ? args.filter(hasEnding) : []
   return [...found, ...others.flatMap(path => file(path, lang))]
 }
@@ -127,42 +128,50 @@ const OPTIONS: Readonly<Record<Language, Options>> = {
 
 const interpreted = (
   command: SimpleCommand,
-  program: string,
   lang: Language,
-  args: readonly string[],
+  [program = '', ...args]: readonly string[],
+  seen: Seen,
 ): readonly ProgramRef[] => {
   const options = OPTIONS[lang]
   for (let at = 0; at < args.length; at += 1) {
     const arg = args[at] ?? ''
-    const rest = args.slice(at + 1)
+    const next = args[at + 1]
     if (arg === '-' || (lang === 'sh' && /^-[a-z]*s$/.test(arg))) break
-    if (arg === '--') return rest[0] ? programFile(command, rest[0], lang) : fromInput(command, lang)
+    if (arg === '--') return next ? programFile(command, next, lang, seen) : fromInput(command, lang, seen)
     const given = options.code?.exec(arg)
-    if (given) return code([given[1], ...rest].filter(Boolean).join('\n'), lang)
+    if (given) return code([given[1], ...args.slice(at + 1)].filter(Boolean).join('\n'), lang)
     const module = lang === 'py' ? /^-[bBdEiIOPqRsStuvx]*m(.*)$/.exec(arg) : undefined
     if (module) {
-      const path = (module[1] || rest[0] || '').replaceAll('.', '/')
+      const path = (module[1] || next || '').replaceAll('.', '/')
       return path ? [{ label: '', lang, file: path, mayBeInstalled: true }] : []
     }
-    if (lang === 'php' && arg === '-f' && rest[0]) return programFile(command, rest[0], lang)
+    if (lang === 'php' && arg === '-f' && next) return programFile(command, next, lang, seen)
     // Only says something about itself.
     if (/^(?:-[vVh]|--version|--help)$/.test(arg) && args.length === 1) return []
     if (options.values?.test(arg)) at += 1
     else if (arg.startsWith('-') || (lang === 'sh' && arg.startsWith('+'))) continue
     else if (!(at === 0 && /^(?:tsx|bun)$/.test(program) && /^(?:run|watch)$/.test(arg)))
-      return programFile(command, arg, lang)
+      return programFile(command, arg, lang, seen)
   }
-  return fromInput(command, lang)
+  return fromInput(command, lang, seen)
 }
 
-/** The commands whose output was looked at. Each counts once, however many others pass it on. */
-type Seen = Set<SimpleCommand>
+/** Whether a command's output was looked at before. Each counts once, however many others pass it on. */
+type Seen = (command: SimpleCommand) => boolean
+
+const seenOnce = ({ allowance }: StepFiles): Seen => {
+  const seen = new Set<SimpleCommand>()
+  return command => {
+    allowance.spend('word', 2 * command.words.length)
+    return seen.size === seen.add(command).size
+  }
+}
 
 const programFile = (
   command: SimpleCommand,
   path: string,
   lang: Language,
-  seen: Seen = new Set(),
+  seen: Seen,
 ): readonly ProgramRef[] => {
   if (/^[<=]\(/.test(path)) return printed(command.inserted, lang, seen)
   if (path === '/dev/stdin') return printed(command.piped, lang, seen)
@@ -177,20 +186,20 @@ const IN_WEB = /^https?:\/\//i
 /** Why a program can't be read that is fetched as it starts. */
 export const FROM_WEB = 'the web'
 
-const appleScript = (command: SimpleCommand, args: readonly string[]): readonly ProgramRef[] => {
+const appleScript = (command: SimpleCommand, args: readonly string[], seen: Seen): readonly ProgramRef[] => {
   const lang = args.includes('JavaScript') ? 'js' : 'applescript'
   const lines = args.filter((_, at) => args[at - 1] === '-e')
   if (lines.length) return code(lines.join('\n'), lang)
   const path = args.find((arg, at) => isPlain(arg) && !/^-[lsi]$/.test(args[at - 1] ?? ''))
-  return path === undefined ? fromInput(command, lang) : programFile(command, path, lang)
+  return path === undefined ? fromInput(command, lang, seen) : programFile(command, path, lang, seen)
 }
 
 /** The program that an interpreter without one among its arguments reads from its input. */
-const fromInput = (command: SimpleCommand, lang: Language): readonly ProgramRef[] => {
+const fromInput = (command: SimpleCommand, lang: Language, seen: Seen): readonly ProgramRef[] => {
   const { heredoc, inputs = [], piped } = command
   if (heredoc !== undefined) return code(heredoc, lang)
   const [path] = inputs
-  return path === undefined ? printed(piped, lang, new Set()) : programFile(command, path, lang)
+  return path === undefined ? printed(piped, lang, seen) : programFile(command, path, lang, seen)
 }
 
 const PRINTERS = /^(?:cat|echo|printf)$/
@@ -210,8 +219,7 @@ const printed = (
   seen: Seen,
 ): readonly ProgramRef[] =>
   commands.flatMap((command): readonly ProgramRef[] => {
-    if (seen.has(command)) return []
-    seen.add(command)
+    if (seen(command)) return []
     const [first, ...args] = commandWords(command.words)
     const program = programName(first)
     if (program === 'cd') return []

@@ -3,15 +3,18 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { atEnd } from '../../../test/kit/cleanup'
-import { homeFolder } from '../../shell/folders'
-import { isProtectedPath, readsProtected } from './protectedPaths'
+import { madeUpFiles, sceneIn } from '../../../test/kit/stepScene'
+import { readsProtected } from './protectedPaths'
 
-const HOME = homeFolder()
+const HOME = '/home/ann'
 const APP = join(HOME, 'App Data/Halvo')
 const SHOP = '/code/shop'
 
-const reads = (tool: string, input: Readonly<Record<string, unknown>>, folder = SHOP, allowed = [SHOP]) =>
-  readsProtected(tool, input, folder, allowed, [APP])
+const reads = (
+  tool: string,
+  input: Readonly<Record<string, unknown>>,
+  roots: [string, ...string[]] = [SHOP],
+) => readsProtected(tool, input, sceneIn(roots, madeUpFiles([])), [APP])
 
 test.each([
   ['Read', { file_path: `${APP}/state.json` }, true],
@@ -56,17 +59,32 @@ test.each([
 
 test('a project among the app’s files stays open, and only that', () => {
   const project = join(APP, 'sample')
-  expect(reads('Bash', { command: 'cat a/b.txt' }, project, [project])).toBe(false)
-  expect(reads('Bash', { command: 'cat ../state.json' }, project, [project])).toBe(true)
-  expect(isProtectedPath(`${APP}/state.json`, SHOP, [APP, HOME], [APP])).toBe(true)
-  expect(isProtectedPath('', APP, [], [APP])).toBe(false)
+  expect(reads('Bash', { command: 'cat a/b.txt' }, [project])).toBe(false)
+  expect(reads('Bash', { command: 'cat ../state.json' }, [project])).toBe(true)
+  expect(reads('Read', { file_path: `${APP}/state.json` }, [SHOP, APP, HOME])).toBe(true)
 })
+
+test.each(['cat ~/"app data"/HALVO/a', `node -e "read('$HOME/APP DATA/halvo/a')"`])(
+  '%j reads them only where case is ignored',
+  command => {
+    const readsThem = (ignoresCase: boolean) => {
+      const scene = sceneIn([SHOP], madeUpFiles([]))
+      return readsProtected('Bash', { command }, { ...scene, disk: { ...scene.disk, ignoresCase } }, [APP])
+    }
+    expect([false, true].map(readsThem)).toEqual([false, true])
+  },
+)
 
 test('a link doesn’t lead around it', () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'halvo-')))
   atEnd(() => rmSync(folder, { recursive: true }))
   mkdirSync(join(folder, 'app/keys'), { recursive: true })
   symlinkSync(join(folder, 'app'), join(folder, 'link'))
-  expect(isProtectedPath('link/keys', folder, [], [join(folder, 'app')])).toBe(true)
-  expect(isProtectedPath('keys', folder, [], [join(folder, 'app')])).toBe(false)
+  const readsFrom = (root: string, path: string) =>
+    readsProtected('LS', { path }, sceneIn([folder]), [join(folder, root)])
+  expect([readsFrom('app', 'link/keys'), readsFrom('link', 'app/keys'), readsFrom('app', 'keys')]).toEqual([
+    true,
+    true,
+    false,
+  ])
 })

@@ -1,15 +1,13 @@
 /** Keeps agents out of the app's own files, whatever else they may do: they can neither read nor search them. */
-import { existsSync, realpathSync } from 'node:fs'
-import { relative, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { isText } from '../../shared/shapes'
-import { allCommands } from '../../shared/shell/allCommands'
-import { commandText } from '../../shared/shell/commandText'
-import { expandHome, resolvePath, withoutOption } from '../../shared/shell/paths'
+import { isInside, LONGEST_PATH, resolvePath, withoutOption } from '../../shared/shell/paths'
 import { foldersRead, reach } from '../../shared/shell/reach'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
-import { homeFolder, ignoresCase } from '../../shell/folders'
-import { isWithin } from '../files/isWithin'
-import { withVariables } from './withVariables'
+import { commandsOf, whereItRuns } from './commandsOf'
+import type { Disk } from './disk'
+import { wholePath } from './places'
+import type { ReadTarget } from './readPlaces'
+import type { Ground, StepInput } from './scene'
 
 /** What the agent hears that tried. */
 export const PROTECTED_MESSAGE =
@@ -22,115 +20,106 @@ export const setProtectedRoots = (folders: readonly string[]): void => {
   protectedRoots = folders.filter(Boolean).map(folder => resolve(folder))
 }
 
-type Input = Readonly<Record<string, unknown>>
-
-/** A path as a step names it. */
-type Target = {
-  readonly path: string
-  /** The folder it leads from. */
-  readonly folder: string
-  /** All that lies below it is read too. */
-  readonly whole?: boolean
-}
-
 /**
- * Whether a tool call reads or searches the app's own files. The allowed folders are the agent's: a project may lie
- * among those files.
+ * Whether a tool call reads or searches the app's own files, or is too much to rule that out. A working folder that
+ * lies among those files stays open.
  */
 export const readsProtected = (
   tool: string,
-  input: Input,
-  folder: string,
-  allowed: readonly string[],
-  roots: readonly string[] = protectedRoots,
+  input: StepInput,
+  ground: Ground,
+  roots = protectedRoots,
 ): boolean => {
-  if (!roots.length) return false
-  return targets(tool, input, folder).some(
-    (target, place) =>
-      isProtected(target, allowed, roots, place < MOST_LINKS_FOLLOWED) ||
-      mentions(target.path, roots).some(path => isProtected({ path, folder }, allowed, roots, false)),
-  )
-}
-
-/** Following links takes a look at the disk for each path. Agents name a handful. */
-const MOST_LINKS_FOLLOWED = 300
-
-/** The paths into these folders that stand inside a longer word, such as a program's code. */
-const mentions = (word: string, roots: readonly string[]): readonly string[] => {
-  if (!/[\\/]/.test(word)) return []
-  const text = word.replaceAll(/~(?=[\\/])|\$HOME\b|\$\{HOME\}/g, () => homeFolder())
-  const plain = (name: string) => (ignoresCase ? name.toLowerCase() : name)
-  return roots.flatMap(root => {
-    const [before = '', ...mentioned] = plain(text).split(plain(root))
-    let at = before.length
-    return mentioned.map(rest => {
-      const path = text.slice(at, at + root.length + rest.length)
-      at += path.length
-      return path
-    })
-  })
-}
-
-/** Whether a path, as an agent wrote it, leads into the app's own files and to none of the allowed folders. */
-export const isProtectedPath = (
-  path: string,
-  folder: string,
-  allowed: readonly string[],
-  roots: readonly string[] = protectedRoots,
-): boolean => path !== '' && isProtected({ path, folder }, allowed, roots)
-
-const isProtected = (
-  { path, folder, whole }: Target,
-  allowed: readonly string[],
-  roots: readonly string[],
-  followsLinks = true,
-) => {
-  // No system opens a longer path, so what begins like one is code.
-  const written = resolvePath(folder, expandHome(path.slice(0, LONGEST_PATH), homeFolder()))
-  const places = followsLinks ? [written, realPath(written)] : [written]
-  return places.some(place =>
-    roots.some(root => {
-      const way = reach(place, root, { ignoresCase })
-      if (way !== 'inside') return way === 'above' && whole === true
-      return !allowed.some(own => relative(root, own) !== '' && isWithin(root, own) && isWithin(own, place))
-    }),
-  )
-}
-
-const LONGEST_PATH = 4096
-
-const realPath = (path: string) => {
-  try {
-    // What doesn't exist can't be read. An exception for each such word would take long.
-    return existsSync(path) ? realpathSync(path) : path
-  } catch {
-    return path
+  const { folder, places, disk, allowance } = ground
+  const reads = () => {
+    const written = roots.map(root => resolvePath(folder, root))
+    const closed = [...new Set([...written, ...written.map(disk.followLinks)])].map(root => ({
+      root,
+      open: places.own.filter(own => own.length > root.length && isInside(own, [root], disk)),
+    }))
+    const names = written.flatMap(root => namesOf(root, ground))
+    return targets(tool, input, ground, names).some(target => isProtectedPath(target, closed, ground))
   }
+  return roots.length > 0 && allowance.within(reads, true)
 }
 
-/** The paths that a call reads or searches. */
-export const targets = (tool: string, input: Input, folder: string): readonly Target[] => {
-  if (tool !== 'Bash') return toolPaths(tool, input).map(path => ({ path, folder, whole: tool === 'Grep' }))
-  const commands = allCommands(commandText(input.command) ?? '', { folder, home: homeFolder() })
-  return withVariables(commands).flatMap(command => commandTargets(command, command.cwd ?? folder))
+/** One of the app's own folders, and the working folders in it. */
+type Closed = { readonly root: string; readonly open: readonly string[] }
+
+const isProtectedPath = (
+  { path, whole = false }: ReadTarget,
+  closed: readonly Closed[],
+  { disk }: Ground,
+) => {
+  const isClosed = (place: string) =>
+    closed.some(({ root, open }) => {
+      const way = reach(place, root, disk)
+      return way === 'inside' ? !isInside(place, open, disk) : way === 'above' && whole
+    })
+  const real = disk.followLinks(path)
+  return isClosed(path) || (real !== path && isClosed(real))
 }
 
-const commandTargets = (command: SimpleCommand, folder: string): readonly Target[] => {
-  const { words, redirects, inputs = [] } = command
-  return [
-    ...foldersRead(words).map(path => ({ path, folder, whole: true })),
-    ...[...words, ...redirects, ...inputs].map(word => ({ path: withoutOption(word), folder })),
-  ]
+/** The paths that a call may read or search. Any word of a command may be one. */
+const targets = (
+  tool: string,
+  input: StepInput,
+  ground: Ground,
+  rootNames: readonly string[],
+): readonly ReadTarget[] => {
+  if (tool !== 'Bash')
+    return toolPaths(tool, input, ground).map(path => ({
+      path: wholePath(path, ground),
+      whole: tool === 'Grep',
+    }))
+  const found: ReadTarget[] = []
+  for (const command of commandsOf(input, ground)) {
+    const { words, redirects, inputs = [] } = command
+    const here = whereItRuns(command, ground)
+    const folders = new Set(foldersRead(words))
+    const named = [...words, ...redirects, ...inputs].flatMap(word => [
+      withoutOption(word),
+      ...mentions(word, rootNames, ground),
+    ])
+    for (const path of new Set([...folders, ...named])) {
+      found.push({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: folders.has(path) })
+    }
+  }
+  return found
 }
+
+/** The ways to write a folder's path. */
+const namesOf = (folder: string, { home, disk }: Ground): readonly string[] => {
+  const starts = isInside(folder, [home], disk) ? ['~', '$HOME', '${HOME}'] : []
+  return [folder, ...starts.map(start => start + folder.slice(home.length))].map(name => plain(name, disk))
+}
+
+/** The paths that begin with one of these names inside a longer word, such as a program's code. */
+const mentions = (word: string, names: readonly string[], { disk, allowance }: Ground): readonly string[] => {
+  const paths: string[] = []
+  const text = plain(word, disk)
+  for (const name of names) {
+    for (let at = text.indexOf(name); at >= 0;) {
+      const next = text.indexOf(name, at + name.length)
+      allowance.spend('word')
+      paths.push(word.slice(at, next < 0 ? undefined : next))
+      at = next
+    }
+  }
+  return paths
+}
+
+/** A text as it is searched for paths. A system that ignores case may also write them with backslashes. */
+const plain = (text: string, { ignoresCase }: Disk) =>
+  ignoresCase ? text.toLowerCase().replaceAll('\\', '/') : text
 
 /** The path fields of the tools that read files. */
-export const toolPaths = (tool: string, input: Input): readonly string[] => {
-  const fields = PATH_FIELDS.get(tool) ?? []
+export const toolPaths = (tool: string, input: StepInput, { allowance }: Ground): readonly string[] => {
+  const given = (PATH_FIELDS.get(tool) ?? []).map(field => input[field])
+  for (const list of given.filter(Array.isArray)) allowance.spend('word', list.length)
   const { pattern } = input
   const isPath = tool === 'Glob' && isText(pattern) && /^(?:[\\/~]|[a-z]:)/i.test(pattern)
-  return [...fields.flatMap(field => input[field]), ...(isPath ? [pattern] : [])]
-    .filter(isText)
-    .filter(Boolean)
+  return [...given.flat(), ...(isPath ? [pattern] : [])].filter(isText).filter(Boolean)
 }
 
 const PATH_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { shop } from '../../../test/kit/stepScene'
 import { readOnlyCommand } from './readOnlyCommand'
 
 test.each([
@@ -9,7 +10,7 @@ test.each([
   ["find . -name '*.ts' | xargs grep -n todo"],
   ['for f in *.md; do wc -l "$f"; done'],
 ])('%j only looks', line => {
-  expect(readOnlyCommand(line)).toBe(true)
+  expect(readOnlyCommand({ command: line }, shop())).toBe(true)
 })
 
 test.each([
@@ -22,8 +23,9 @@ test.each([
   ["find . -exec sh -c 'rm a' ';'"],
   ['sort -uo names.txt names.txt'],
   ['echo "Pushed: $(git push 2>&1)"'],
+  ['HOW=-delete; find . $HOW'],
   ['cat `touch a`'],
   ['ls "'],
 ])('%j does more', line => {
-  expect(readOnlyCommand(line)).toBe(false)
+  expect(readOnlyCommand({ command: line }, shop())).toBe(false)
 })

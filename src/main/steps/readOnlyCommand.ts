@@ -1,14 +1,18 @@
-import { allCommands } from '../../shared/shell/allCommands'
 import { commandWords, programName } from '../../shared/shell/commandWords'
 import { gitSubcommand } from '../../shared/shell/gitSubcommand'
+import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { commandsOf } from './commandsOf'
+import type { Ground, StepInput } from './scene'
 
-/** Whether a command line only looks at things, so that a reviewer may run it. */
-export const readOnlyCommand = (line: string): boolean =>
-  allCommands(line).every(({ words, redirects, unreadable }) => {
-    if (unreadable !== undefined || redirects.some(path => path !== '/dev/null')) return false
-    const [first, ...args] = commandWords(words)
-    return first === undefined || onlyLooks(programName(first), args)
-  })
+/** Whether a step's command line only looks at things, so that a reviewer may run it. */
+export const readOnlyCommand = (input: StepInput, ground: Ground): boolean =>
+  ground.allowance.within(() => commandsOf(input, ground).every(changesNothing), false)
+
+const changesNothing = ({ words, redirects, unreadable }: SimpleCommand) => {
+  if (unreadable !== undefined || redirects.some(path => path !== '/dev/null')) return false
+  const [first, ...args] = commandWords(words)
+  return first === undefined || onlyLooks(programName(first), args)
+}
 
 const onlyLooks = (program: string, args: readonly string[]) => {
   if (program === 'find') return !args.some(arg => /^-(?:delete|(?:exec|ok)(?:dir)?|fprint.*|fls)$/.test(arg))

@@ -1,10 +1,9 @@
 /** Which places agents may read: freely, once the person allowed it, or never. */
-import { basename, dirname } from 'node:path'
-import { isInside } from '../../shared/shell/paths'
-import { reach } from '../../shared/shell/reach'
-import { followLinks, type Ground, SCRATCH } from './places'
+import { dirname } from 'node:path'
+import { isInside, resolvePath } from '../../shared/shell/paths'
+import { knownPart, reach } from '../../shared/shell/reach'
 import { REFUSED } from './privatePlaces'
-import type { Disk } from './scene'
+import type { Ground } from './scene'
 
 /** A place that a step reads. */
 export type ReadTarget = {
@@ -27,102 +26,75 @@ export const readVerdict = (
 ): ReadVerdict | undefined => {
   const refused = targets.find(target => refusedPlace(target, ground))
   if (refused) return { refused: refused.path }
-  const asked = targets
-    .map(({ path }) => beyondLinks(knownPart(path), ground))
-    .find(path => !ordinaryPlace(path, ground) && !allowedRead(path, ground, allowed))
-  return asked === undefined ? undefined : { ask: readFolder(asked, ground) }
-}
-
-/** Where a path really leads that begins in a working folder, which may hold links to other places. */
-const beyondLinks = (path: string, ground: Ground) =>
-  isInside(path, ground, ground.roots, ground.disk) ? followLinks(path, ground.disk) : path
-
-/** What the shell or a search replaces by names. */
-const SIGNS = /[*?[{$`]/
-
-/** A path without its pattern: the folder in which the shell looks for names. */
-export const knownPart = (path: string): string => {
-  const at = path.search(SIGNS)
-  return at < 0 ? path : path.slice(0, path.lastIndexOf('/', at)) || '/'
+  const { places, disk } = ground
+  const folders = allowed.map(folder => resolvePath(ground.folder, folder))
+  for (const target of targets) {
+    const known = knownPart(target.path)
+    // A working folder may hold links to other places.
+    const path = isInside(known, places.own, disk) ? disk.followLinks(known) : known
+    if (!ordinaryPlace(path, ground) && !allowedRead(path, ground, folders))
+      return { ask: readFolder(path, ground) }
+  }
+  return undefined
 }
 
 /** Whether this is one of the owner's private stores, or a search through it. */
-export const refusedPlace = (target: ReadTarget, ground: Ground): boolean => {
-  const { home, disk } = ground
-  const homes = new Set([home, followLinks(home, disk)])
-  return [...new Set([target.path, followLinks(target.path, disk)])].some(
-    way =>
-      isSecretFile(way, ground) ||
-      [...homes].some(folder => reachesPrivate({ ...target, path: way }, folder, disk)),
-  )
+export const refusedPlace = ({ path, whole }: ReadTarget, ground: Ground): boolean => {
+  const isRefused = (way: string) =>
+    isSecretFile(way, ground) ||
+    ground.places.homes.some(home => reachesPrivate({ path: way, whole }, home, ground))
+  const real = ground.disk.followLinks(path)
+  return isRefused(path) || (real !== path && isRefused(real))
 }
 
-const reachesPrivate = ({ path, whole }: ReadTarget, home: string, disk: Disk) => {
+const reachesPrivate = ({ path, whole }: ReadTarget, home: string, { disk, allowance }: Ground) => {
   const inHome = reach(path, home, disk)
   if (inHome === 'apart') return false
-  const isExact = inHome === 'inside' && !whole && !SIGNS.test(path)
+  const known = knownPart(path)
   // Most paths are told apart from all private ones by the first folder on their way.
-  if (isExact && !FIRST_PARTS.has((path.split('/')[home.split('/').length] ?? '').toLowerCase())) return false
-  // A search or a pattern finds only what is there. After too many questions nobody knows what that is.
-  if (!isExact && disk.isSpent()) return true
+  const [first] = known.slice(home.length + 1).split('/', 1)
+  if (first && !FIRST_PARTS.has(first.toLowerCase())) return false
+  allowance.spend('path', 2 * REFUSED.length)
+  allowance.spend('pathCharacter', REFUSED.length * path.length)
+  const isExact = inHome === 'inside' && !whole && known === path
   return REFUSED.some(name => {
     const place = `${home}/${name}`
     const way = reach(path, place, disk)
     if (way === 'apart' || (way === 'above' && !whole)) return false
-    return isExact || disk.realPath(place) !== undefined
+    // A search or a pattern finds only what is there.
+    return isExact || disk.exists(place)
   })
 }
 
 const FIRST_PARTS = new Set(REFUSED.map(place => place.replace(/\/.*/, '').toLowerCase()))
 
 /** Programs keep passwords and keys in such files. Those of the business are its own. */
-const isSecretFile = (path: string, ground: Ground) =>
-  /^\.env(?![\w-])/i.test(basename(path)) && !isInside(path, ground, ownFolders(ground), ground.disk)
-
-/** The working folders, by all their names. */
-const ownFolders = ({ roots, disk }: Ground) => [...roots, ...roots.map(root => followLinks(root, disk))]
+const isSecretFile = (path: string, { places, disk }: Ground) =>
+  /^\/\.env(?![\w-])/i.test(path.slice(path.lastIndexOf('/'))) && !isInside(path, places.own, disk)
 
 /** Whether agents read here without asking. */
 export const ordinaryPlace = (path: string, ground: Ground): boolean => {
-  const { roots, disk } = ground
+  const { places, disk } = ground
   // A link may lead out of a working folder, or into one.
-  const real = followLinks(path, disk)
-  if (real === path && isInside(path, ground, roots, disk)) return true
-  if (isToolPlace(path, ground)) return true
-  const scratch = [...SCRATCH, '/private/var/folders']
-  const free = [...ownFolders(ground), ...scratch, ...scratch.map(folder => followLinks(folder, disk))]
-  return isInside(real, ground, free, disk) || (real !== path && isToolPlace(real, ground))
+  const real = disk.followLinks(path)
+  return isInside(real, places.readable, disk) || isToolPlace(path, ground) || isToolPlace(real, ground)
 }
 
 /** Whether only installed programs, their packages and their caches lie here. */
-export const isToolPlace = (path: string, ground: Ground): boolean =>
-  PACKAGES.test(path) ||
-  isInside(path, ground, [...SYSTEM, ...HOME_TOOLS.map(place => `${ground.home}/${place}`)], ground.disk)
+export const isToolPlace = (path: string, { places, disk }: Ground): boolean =>
+  PACKAGES.test(path) || isInside(path, places.tools, disk)
 
 const PACKAGES =
   /(?:^|[\\/])(?:node_modules|site-packages|dist-packages|\.venv|venv|__pypackages__|vendor[\\/]bundle)(?:[\\/]|$)/
 
-const SYSTEM = [
-  ...'/usr /bin /sbin /opt /System /Library /Applications /dev /etc /private/etc /nix C:/Windows'.split(' '),
-  'C:/Program Files',
-  'C:/Program Files (x86)',
-]
-
-/** Where tools keep their programs and caches in the home folder. */
-const HOME_TOOLS =
-  '.npm .cache .local/bin .local/lib .local/share/uv .local/share/pipx .local/share/virtualenvs .local/share/mise .local/pipx .pyenv .nvm .volta .fnm .cargo .rustup .bun .deno .rbenv .gem .asdf .yarn .pnpm-store .gradle .m2 go/pkg Library/Caches Library/pnpm Library/Python Library/Developer .swiftpm .conda miniconda3 anaconda3 .bundle .claude/projects .claude/plans .claude/skills .claude/plugins .claude/todos .claude/shell-snapshots'.split(
-    ' ',
-  )
-
 /** Whether the person allowed reading here. The home folder stands only for the files right in it. */
 export const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): boolean => {
   const { home, disk } = ground
-  const isHome = (folder: string) =>
-    isInside(folder, ground, [home], disk) && isInside(home, ground, [folder], disk)
+  const isHome = (folder: string) => folder.length === home.length && isInside(folder, [home], disk)
   return allowed.some(folder =>
     isHome(folder)
       ? isHome(path) || (isHome(dirname(path)) && !disk.isFolder(path))
-      : isInside(path, ground, [folder], disk),
+      : isInside(path, [folder], disk),
   )
 }
 

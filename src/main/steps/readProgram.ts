@@ -1,21 +1,26 @@
 import { readFileSync, statSync } from 'node:fs'
-import { type Ground, staysInside } from './places'
+import { staysInside } from './places'
 import { isToolPlace } from './readPlaces'
+import type { Ground } from './scene'
 
 /** A program's text, or why it can't be checked: a sentence about the program. */
 export type ProgramText = { readonly text: string } | { readonly why: string }
 
 const BIGGEST = 200_000
+const CALLS_TO_READ = 5
 
 /** Reads a program before it runs. Nothing comes of one that is missing or belongs to what is installed. */
 export const readProgram = (path: string, ground: Ground): ProgramText | undefined => {
   if (isToolPlace(path, ground)) return undefined
   if (!staysInside(path, ground)) return { why: "it's outside the business's folder" }
+  if (!ground.disk.exists(path)) return undefined
+  ground.allowance.spend('question', CALLS_TO_READ)
   const found = statOf(path)
   if (!found || found.isDirectory()) return undefined
   // Reading from a pipe or a device may never end.
   if (!found.isFile()) return { why: UNOPENED }
   if (found.size > BIGGEST) return { why: "it's too big to read through" }
+  ground.allowance.spend('character', found.size)
   try {
     const content = readFileSync(path)
     return isCompiled(content)

@@ -1,29 +1,24 @@
 /** The places that an agent's step names to read. */
-import { allCommands } from '../../shared/shell/allCommands'
-import { commandText } from '../../shared/shell/commandText'
 import { commandWords, programName } from '../../shared/shell/commandWords'
-import { withoutOption } from '../../shared/shell/paths'
-import { foldersRead } from '../../shared/shell/reach'
+import { LONGEST_PATH, withoutOption } from '../../shared/shell/paths'
+import { foldersRead, knownPart } from '../../shared/shell/reach'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
-import { type Ground, wholePath } from './places'
+import { commandsOf, whereItRuns } from './commandsOf'
+import { wholePath } from './places'
 import { toolPaths } from './protectedPaths'
-import { knownPart, type ReadTarget, refusedPlace } from './readPlaces'
-import { withVariables } from './withVariables'
+import { type ReadTarget, refusedPlace } from './readPlaces'
+import type { Ground, StepInput } from './scene'
 
 /** The places that a tool call reads. A command's are those its words name; what it finds by itself isn't known. */
-export const readTargets = (
-  tool: string,
-  input: Readonly<Record<string, unknown>>,
-  ground: Ground,
-): readonly ReadTarget[] => {
+export const readTargets = (tool: string, input: StepInput, ground: Ground): readonly ReadTarget[] => {
   if (tool !== 'Bash')
-    return toolPaths(tool, input).map(path => {
+    return toolPaths(tool, input, ground).map(path => {
       const whole = wholePath(path, ground)
       // A search for names looks only into the folder before its pattern.
       return { path: tool === 'Glob' ? knownPart(whole) : whole, whole: tool === 'Grep' }
     })
   const found = new Map<string, ReadTarget>()
-  for (const command of withVariables(allCommands(commandText(input.command) ?? '', ground))) {
+  for (const command of commandsOf(input, ground)) {
     for (const target of commandReads(command, ground)) {
       if (target.whole || !found.has(target.path)) found.set(target.path, target)
     }
@@ -33,26 +28,30 @@ export const readTargets = (
 
 const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarget[] => {
   if (command.unreadable !== undefined) return []
-  const { words, inputs = [], piped = [], cwd = ground.folder } = command
-  const here = { ...ground, folder: cwd }
+  const { words, inputs = [], piped = [] } = command
+  const here = whereItRuns(command, ground)
   const [first, ...args] = commandWords(words)
   const program = programName(first)
-  const worksIn = cwd !== ground.folder && !/^(?:cd|pushd)$/.test(program) ? [{ path: cwd }] : []
-  const named = [...readArguments(program, args), ...inputs].flatMap(word => placeOf(word, program, here))
+  const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
+  const folders = new Set(foldersRead(words))
+  const named = [...readArguments(program, args), ...inputs]
+    .filter(word => !folders.has(withoutOption(word)))
+    .flatMap(word => placeOf(word, program, here))
   // What it is to read comes by the names that an earlier command lists.
   const isFed = words.some(word => programName(word) === 'xargs')
   const readsListed = isFed && !NAMES_ONLY.test(program) && !WRITES_ALL.test(program)
   return [
     ...worksIn,
     ...named.map(path => ({ path })),
-    ...foldersRead(words).map(path => ({ path: wholePath(path, here), whole: true })),
+    ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
     ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
   ]
 }
 
-const listedPlaces = ({ words, cwd = '' }: SimpleCommand, ground: Ground) => {
-  const here = { ...ground, folder: cwd || ground.folder }
-  const [program, ...args] = commandWords(words)
+const listedPlaces = (lister: SimpleCommand, ground: Ground) => {
+  const here = whereItRuns(lister, ground)
+  const [program, ...args] = commandWords(lister.words)
+  ground.allowance.spend('word', 2 * lister.words.length)
   return args.flatMap(word => placeOf(word, programName(program), here)).map(path => ({ path, whole: true }))
 }
 
@@ -81,23 +80,20 @@ const BEGINS_AS_PATH = /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|PWD|\{HOME\}|\{PWD\})(?:
 
 /** The place that a word names, if it names any. */
 const placeOf = (word: string, program: string, here: Ground): readonly string[] => {
-  const written = withoutOption(word)
+  const written = withoutOption(word.slice(0, LONGEST_PATH))
   if (!written || written.startsWith('-') || written.includes('://')) return []
   const isPath = BEGINS_AS_PATH.test(written)
   // A variable that the line doesn't set may hold anything.
   if (!isPath && /^[$`]/.test(written)) return []
-  const path = wholePath(written.slice(0, LONGEST_PATH), here)
-  const { disk } = here
-  const isThere = (place: string) => disk.realPath(place) !== undefined || disk.isSpent()
+  const path = wholePath(written, here)
+  const { exists } = here.disk
   const known = knownPart(path)
-  if (!isPath) return isThere(known) ? [path] : []
+  if (!isPath) return exists(known) ? [path] : []
   // Addresses on a site begin with "/" too.
-  if (!isThere(known.split('/').slice(0, 2).join('/') || '/')) return []
-  const isCode = LIKE_CODE.test(written) && (program === 'echo' || known === '/' || !isThere(known))
+  if (!exists(known.split('/', 2).join('/') || '/')) return []
+  const isCode = LIKE_CODE.test(written) && (program === 'echo' || known === '/' || !exists(known))
   return isCode && !refusedPlace({ path }, here) ? [] : [path]
 }
-
-const LONGEST_PATH = 4096
 
 /** Signs that are rare in paths. A word with them is one when there is such a file. */
 const LIKE_CODE = /[\s|;<>()]/

@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest'
+import { madeUpFiles, sceneIn } from '../../../test/kit/stepScene'
 import { readVerdict } from './readPlaces'
 import { readTargets } from './readTargets'
-import type { Disk } from './scene'
 
-const LINKS: readonly (readonly [from: string, to: string])[] = [
-  ['/home/ann/shop/docs', '/home/ann/Documents'],
-  ['/home/ann/shop/keys', '/home/ann/.ssh'],
-]
-const FILES = new Set([
+const LINKS = { '/home/ann/shop/docs': '/home/ann/Documents', '/home/ann/shop/keys': '/home/ann/.ssh' }
+const FILES = [
   '/home/ann/notes.txt',
   '/home/ann/.ssh/id_rsa',
   '/home/ann/.aws/credentials',
@@ -18,30 +15,18 @@ const FILES = new Set([
   '/home/ann/Downloads/list.csv',
   '/home/ann/shop/src/a.ts',
   '/Volumes/Backup/a.txt',
-])
-const FOLDERS = new Set(
-  [...FILES].flatMap(file => file.split('/').map((_, at, parts) => parts.slice(0, at).join('/') || '/')),
-)
-
-const DISK: Disk = {
-  ignoresCase: false,
-  realPath: path => {
-    const [from = '', to = ''] = LINKS.find(([link]) => path === link || path.startsWith(`${link}/`)) ?? []
-    const real = to + path.slice(from.length)
-    return FILES.has(real) || FOLDERS.has(real) ? real : undefined
-  },
-  isFolder: path => FOLDERS.has(path),
-  isSpent: () => false,
-}
-const SHOP = { folder: '/home/ann/shop', home: '/home/ann', roots: ['/home/ann/shop'], disk: DISK }
+]
 
 /** "free", "refused", or the folder that is asked about. */
 const verdictOn = (
   tool: string,
   input: Readonly<Record<string, unknown>>,
   allowed: readonly string[] = [],
+  ignoresCase = false,
 ) => {
-  const verdict = readVerdict(readTargets(tool, input, SHOP), SHOP, allowed)
+  const scene = sceneIn(['/home/ann/shop'], madeUpFiles(FILES, LINKS))
+  const ground = { ...scene, disk: { ...scene.disk, ignoresCase } }
+  const verdict = readVerdict(readTargets(tool, input, ground), ground, allowed)
   if (!verdict) return 'free'
   return 'refused' in verdict ? 'refused' : verdict.ask
 }
@@ -139,4 +124,14 @@ test.each([
   ['grep -r token ~', ['/home/ann'], 'refused'],
 ])('%j with %j allowed: %s', (command, allowed, verdict) => {
   expect(verdictOn('Bash', { command }, allowed)).toBe(verdict)
+})
+
+test.each([
+  ['~/.SSH/id_rsa', '/home/ann/.SSH', 'refused'],
+  ['/HOME/Ann/.aws/credentials', '/HOME/Ann', 'refused'],
+  ['~/SHOP/.env', 'refused', 'free'],
+])('%s: %s, but where case is ignored: %s', (path, ...verdicts) => {
+  expect([false, true].map(ignoresCase => verdictOn('Read', { file_path: path }, [], ignoresCase))).toEqual(
+    verdicts,
+  )
 })

@@ -1,7 +1,10 @@
 /** What a step is judged by, beside its own words. */
 import type { StepRisk } from '../../shared/permissions'
+import type { Allowance } from '../../shared/shell/allowance'
 import type { ShellPlace } from '../../shared/shell/paths'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import type { Disk } from './disk'
+import type { KnownPlaces } from './knownPlaces'
 
 /** What a step would do that the person should approve. */
 export type RiskFinding = {
@@ -18,11 +21,20 @@ export type RiskFinding = {
   readonly page?: string
 }
 
-/** Where a step is taken, and what is known there. A step starts in `folder`. */
-export type StepScene = ShellPlace & {
-  /** The folders the step may change: the turn's own and the project's. All are absolute. */
-  readonly roots: readonly string[]
+/** A tool's input. */
+export type StepInput = Readonly<Record<string, unknown>>
+
+/** Where a step is taken, and what all its checks share, so that nothing is worked out twice. It starts in `folder`. */
+export type Ground = ShellPlace & {
+  readonly places: KnownPlaces
   readonly disk: Disk
+  readonly allowance: Allowance
+  /** The command lines that were read, by the input they came in. */
+  readonly lines: WeakMap<StepInput, readonly SimpleCommand[]>
+}
+
+/** That, and what else is known there. */
+export type StepScene = Ground & {
   /** Whether the business uses this site already: the person opened or allowed it. An agent's visit is no reason. */
   readonly trusts: (host: string) => boolean
   /** The tool servers that the app itself gave this turn. A connected service may bear the same name. */
@@ -30,17 +42,6 @@ export type StepScene = ShellPlace & {
   /** How many programs deep a command line was found; 0 for the step itself. */
   readonly depth: number
   readonly programRisks: ProgramRisks
-}
-
-/** The little that the judgement asks of the file system. Nothing here throws. */
-export type Disk = {
-  /** Whether "Notes" and "notes" are the same file. */
-  readonly ignoresCase: boolean
-  /** Where a path leads once all links are followed; nothing when there is no such file. */
-  readonly realPath: (path: string) => string | undefined
-  readonly isFolder: (path: string) => boolean
-  /** Whether it was asked so often that it stopped answering. What it was asked about since isn't known. */
-  readonly isSpent: () => boolean
 }
 
 /**
@@ -56,8 +57,4 @@ export type ProgramRisks = (
 ) => readonly RiskFinding[]
 
 /** Judges one step: a tool's name and its input. */
-export type StepCheck = (
-  tool: string,
-  input: Readonly<Record<string, unknown>>,
-  scene: StepScene,
-) => RiskFinding | undefined
+export type StepCheck = (tool: string, input: StepInput, scene: StepScene) => RiskFinding | undefined

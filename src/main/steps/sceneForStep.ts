@@ -1,5 +1,8 @@
+import { Allowance } from '../../shared/shell/allowance'
+import { resolvePath } from '../../shared/shell/paths'
 import { homeFolder } from '../../shell/folders'
-import { diskForStep } from './disk'
+import { diskForStep, type FileSystem } from './disk'
+import { knownPlaces } from './knownPlaces'
 import { programRisksForStep } from './programRisks'
 import type { StepScene } from './scene'
 
@@ -10,12 +13,24 @@ import type { StepScene } from './scene'
 export const sceneForStep = (
   roots: readonly [string, ...string[]],
   known: Pick<StepScene, 'trusts' | 'ownServers'>,
-): StepScene => ({
-  ...known,
-  folder: roots[0],
-  home: homeFolder(),
-  roots,
-  disk: diskForStep(),
-  depth: 0,
-  programRisks: programRisksForStep(),
-})
+  { home = homeFolder(), files }: { readonly home?: string; readonly files?: FileSystem } = {},
+): StepScene => {
+  const place = { folder: resolvePath(roots[0], '.'), home: resolvePath(home, '.') }
+  const allowance = new Allowance()
+  const disk = diskForStep(allowance, files)
+  return {
+    folder: place.folder,
+    home: place.home,
+    places: knownPlaces(roots, place, disk),
+    disk,
+    allowance,
+    lines: new WeakMap(),
+    trusts: host => {
+      allowance.spend('command')
+      return known.trusts(host)
+    },
+    ownServers: known.ownServers,
+    depth: 0,
+    programRisks: programRisksForStep(),
+  }
+}

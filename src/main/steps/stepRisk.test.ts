@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { SHOP } from '../../../test/kit/stepScene'
+import { shop } from '../../../test/kit/stepScene'
 import { MADE_IN_STEP } from './lineFiles'
-import { programRisksForStep } from './programRisks'
 import type { RiskFinding } from './scene'
 import { stepRisk } from './stepRisk'
 
@@ -9,7 +8,7 @@ type Verdict = RiskFinding['risk'] | 'ordinary' | `${RiskFinding['risk']}: ${str
 
 /** A finding in a few words; "ordinary" for none. */
 const verdictOn = (tool: string, input: Readonly<Record<string, unknown>>) => {
-  const found = stepRisk(tool, input, { ...SHOP, programRisks: programRisksForStep() })
+  const found = stepRisk(tool, input, shop())
   if (!found) return 'ordinary'
   const { risk, target, page } = found
   return [

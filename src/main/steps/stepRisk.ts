@@ -1,17 +1,18 @@
 /** What an agent's step would do that the person should approve, found before it runs and without running it. */
 import { isText } from '../../shared/shapes'
-import { allCommands, shellCode } from '../../shared/shell/allCommands'
-import { commandText } from '../../shared/shell/commandText'
+import { shellCode } from '../../shared/shell/allCommands'
+import { TOO_MUCH } from '../../shared/shell/allowance'
+import { hasCommand } from '../../shared/shell/commandText'
 import { commandWords } from '../../shared/shell/commandWords'
-import { TOO_LONG } from '../../shared/shell/wordReader'
+import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { serverTool, WRITE_TOOLS } from '../../shared/tools'
 import { commandRisk } from './commandRisk'
+import { commandsOf, whereItRuns } from './commandsOf'
 import { fetchedCode } from './fetchedCode'
 import { clickRisk, typingRisk } from './pageRisk'
 import { staysInside } from './places'
-import type { RiskFinding, StepCheck, StepScene } from './scene'
+import type { RiskFinding, StepCheck, StepInput, StepScene } from './scene'
 import { onlineToolRisk, serviceRisk } from './serviceRisk'
-import { withVariables } from './withVariables'
 
 /** From most to least serious. Of several findings the person hears the first. */
 const RANKS: readonly RiskFinding['risk'][] = [
@@ -27,39 +28,44 @@ const RANKS: readonly RiskFinding['risk'][] = [
 ]
 
 /** Judges a step: one call of a tool. An ordinary one has no finding. */
-export const stepRisk: StepCheck = (tool, input, scene) => {
+export const stepRisk: StepCheck = (tool, input, scene) =>
+  scene.allowance.within(() => toolRisk(tool, input, scene), { risk: 'unchecked', target: TOO_MUCH })
+
+const toolRisk: StepCheck = (tool, input, scene) => {
   if (WRITE_TOOLS.has(tool)) {
     const file = writtenFile(input)
     return file && !staysInside(file, scene) ? { risk: 'outside', target: file } : undefined
   }
-  if (tool === 'mcp__browser__browser_type') return typingRisk(input)
-  if (tool === 'mcp__browser__browser_click') return clickRisk(input)
+  if (tool === 'mcp__browser__browser_type') return typingRisk(input, scene.allowance)
+  if (tool === 'mcp__browser__browser_click') return clickRisk(input, scene.allowance)
   const call = serverTool(tool)
   if (call) return scene.ownServers.has(call.server) ? undefined : serviceRisk(call.server, call.action)
-  const line = commandText(input.command)
-  return line === undefined ? onlineToolRisk(tool, input.action) : lineRisk(line, scene)
+  return hasCommand(input) ? lineRisk(commandsOf(input, scene), scene) : onlineToolRisk(tool, input.action)
 }
 
 /** The file that a file-writing tool changes, as it names it. */
-export const writtenFile = ({ file_path: file, notebook_path: notebook }: Parameters<StepCheck>[1]): string =>
+export const writtenFile = ({ file_path: file, notebook_path: notebook }: StepInput): string =>
   [file, notebook].filter(isText).find(Boolean) ?? ''
 
-/** No line that anyone writes starts as many commands. */
-const MOST_COMMANDS = 1000
-
-const lineRisk = (line: string, scene: StepScene) => {
-  const commands = withVariables(allCommands(line, scene))
+const lineRisk = (commands: readonly SimpleCommand[], scene: StepScene) => {
   const fetched = fetchedCode(commands)
   if (fetched) return fetched
-  const findings = commands.slice(0, MOST_COMMANDS).flatMap((command, at): readonly RiskFinding[] => {
-    const { words, cwd = scene.folder, unreadable } = command
-    if (unreadable !== undefined) return [{ risk: 'unchecked', target: unreadable }]
-    if (!commandWords(words).length) return []
-    const here = { ...scene, folder: cwd }
-    const inPrograms = shellCode(words) === undefined ? scene.programRisks(commands, at, here, stepRisk) : []
-    return [...inPrograms, commandRisk(command, here) ?? []].flat()
+  // The commands come first, so that a program that spends the allowance hides none of them.
+  const own = commands.map(command => ownRisk(command, scene))
+  const findings = commands.flatMap((command, at) => {
+    const { words, unreadable } = command
+    const mayStart =
+      unreadable === undefined && commandWords(words).length > 0 && shellCode(words) === undefined
+    return [
+      ...(mayStart ? scene.programRisks(commands, at, whereItRuns(command, scene), stepRisk) : []),
+      own[at],
+    ]
   })
-  if (commands.length > MOST_COMMANDS) findings.push({ risk: 'unchecked', target: TOO_LONG })
-  if (scene.disk.isSpent()) findings.push({ risk: 'unchecked', target: 'it names too many files to look at' })
-  return RANKS.flatMap(rank => findings.find(({ risk }) => risk === rank) ?? [])[0]
+  const rank = RANKS.find(risk => findings.some(found => found?.risk === risk))
+  return rank && findings.find(found => found?.risk === rank)
+}
+
+const ownRisk = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
+  if (command.unreadable !== undefined) return { risk: 'unchecked', target: command.unreadable }
+  return commandWords(command.words).length ? commandRisk(command, whereItRuns(command, scene)) : undefined
 }

@@ -1,7 +1,9 @@
 /** Requests that programs make from the command line, and where they send something. */
+import type { Allowance } from '../../shared/shell/allowance'
 import { isThisComputer, webAddress } from '../../shared/webHosts'
 import { CURL_VALUES } from './changedPaths'
 import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
+import type { StepScene } from './scene'
 
 /** The programs that make web requests. */
 export const WEB_CLIENTS = /^(?:curl|wget|https?|xh)$/
@@ -10,10 +12,20 @@ export const WEB_CLIENTS = /^(?:curl|wget|https?|xh)$/
 export const hostSentTo = (
   program: string,
   args: readonly string[],
-  trusts: (host: string) => boolean,
+  { trusts, allowance }: StepScene,
 ): string | undefined => {
   const { sends, addresses } = requestOf(program, args)
-  return sends ? hostsOf(addresses).find(host => !isLocal(host) && !trusts(host)) : undefined
+  if (!sends) return undefined
+  for (const address of addresses) spendOnAddress(address, allowance)
+  return hostsOf(addresses).find(host => !isLocal(host) && !trusts(host))
+}
+
+/** Pays for taking an address apart. For a host in another alphabet, that grows with the square of its length. */
+export const spendOnAddress = (address: string, allowance: Allowance): void => {
+  allowance.spend('path')
+  allowance.spend('programCharacter', address.length)
+  const end = address.search(/[^\s/\\:][/\\?#]/)
+  allowance.spend('character', (end < 0 ? address.length : end) ** 2)
 }
 
 /** Servers under development often name their address this way. */

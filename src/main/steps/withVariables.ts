@@ -1,3 +1,4 @@
+import type { Allowance } from '../../shared/shell/allowance'
 import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { assignmentsOf, VARIABLE } from '../../shared/shell/variables'
 
@@ -8,18 +9,17 @@ type Variable = {
   readonly inserted?: readonly SimpleCommand[]
 }
 
-/** How much text the values may add up to; beyond that, variables stay as they are written. */
-const MOST_TEXT = 20_000
-
 /**
  * The commands of a line with the values of the variables that the line itself sets, so that
  * `for file in ~/Documents/*; do rm "$file"; done` names what it removes. Other variables stay as they are written.
  */
-export const withVariables = (commands: readonly SimpleCommand[]): readonly SimpleCommand[] => {
+export const withVariables = (
+  commands: readonly SimpleCommand[],
+  allowance: Allowance,
+): readonly SimpleCommand[] => {
   const variables = new Map<string, Variable>()
   const renewed = new Map<SimpleCommand, SimpleCommand>()
   const renewedLists = new Map<readonly SimpleCommand[], readonly SimpleCommand[]>()
-  let room = MOST_TEXT
 
   const renew = (list: readonly SimpleCommand[]) => {
     const known = renewedLists.get(list) ?? list.map(command => renewed.get(command) ?? command)
@@ -27,35 +27,57 @@ export const withVariables = (commands: readonly SimpleCommand[]): readonly Simp
     return known
   }
 
-  const valued = (word: string): readonly string[] => {
-    let texts: readonly string[] = [word]
-    for (const [written, braced, name = braced] of word.matchAll(VARIABLE)) {
-      const { values } = variables.get(name ?? '') ?? {}
-      if (!values) continue
-      room -= texts.length * values.reduce((length, value) => length + value.length + word.length, 0)
-      if (room < 0) return [word]
-      texts = texts.flatMap(text => values.map(value => text.replace(written, () => value)))
+  /** The variables of the line that a word uses, by their names. */
+  const usedIn = (word: string) => {
+    const used = new Map<string, Variable>()
+    for (const [, braced, name = braced ?? ''] of word.includes('$') ? word.matchAll(VARIABLE) : []) {
+      allowance.spend('word')
+      const variable = variables.get(name)
+      if (variable) used.set(name, variable)
     }
-    return texts
+    return used
+  }
+
+  /** A word once for each choice among the values of its variables. What their values came from joins `sources`. */
+  const valued = (word: string, sources: Set<SimpleCommand>): readonly string[] => {
+    const used = usedIn(word)
+    if (!used.size) return [word]
+    let choices: readonly ReadonlyMap<string, string>[] = [new Map()]
+    for (const [name, { values, inserted = [] }] of used) {
+      allowance.spend('word', choices.length * values.length * (used.size + 2) + inserted.length)
+      choices = choices.flatMap(choice => values.map(value => new Map(choice).set(name, value)))
+      for (const source of inserted) sources.add(source)
+    }
+    return choices.map(choice => {
+      allowance.spend('character', word.length)
+      return word.replaceAll(VARIABLE, (written, braced?: string, name = braced ?? '') => {
+        const value = choice.get(name) ?? written
+        allowance.spend('word')
+        allowance.spend('character', value.length)
+        return value
+      })
+    })
   }
 
   const fill = (command: SimpleCommand): SimpleCommand => {
     const { words, redirects, inputs, piped, inserted = [] } = command
-    const used = words.flatMap(word => [...word.matchAll(VARIABLE)].map(([, braced, name = braced]) => name))
-    const broughtIn = [...new Set(used)].flatMap(name => variables.get(name ?? '')?.inserted ?? [])
+    const broughtIn = new Set<SimpleCommand>()
+    const allValued = (list: readonly string[]) => list.flatMap(word => valued(word, broughtIn))
     return {
       ...command,
-      words: words.flatMap(valued),
-      redirects: redirects.flatMap(valued),
-      ...(inputs && { inputs: inputs.flatMap(valued) }),
+      words: allValued(words),
+      redirects: allValued(redirects),
+      ...(inputs && { inputs: allValued(inputs) }),
       ...(piped && { piped: renew(piped) }),
-      ...((inserted.length || broughtIn.length) && { inserted: [...renew(inserted), ...broughtIn] }),
+      ...((inserted.length || broughtIn.size) && { inserted: [...renew(inserted), ...broughtIn] }),
     }
   }
 
   return commands.map(command => {
     const { sets, unreadable } = command
     const filled = unreadable === undefined && (variables.size || renewed.size) ? fill(command) : command
+    for (const word of [...filled.words, ...filled.redirects, ...(filled.inputs ?? [])])
+      allowance.spend('wordCharacter', word.length)
     if (filled !== command) renewed.set(command, filled)
     if (sets) variables.set(sets, { values: filled.words.slice(1) })
     for (const { name, value } of assignmentsOf(filled.words)) {

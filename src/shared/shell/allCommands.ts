@@ -1,36 +1,29 @@
+import { Allowance } from './allowance'
 import { commandWords, programName } from './commandWords'
 import type { ShellPlace } from './paths'
 import { shellCommands, type SimpleCommand } from './shellCommands'
-import { TOO_DEEP, TOO_LONG } from './wordReader'
-
-/** How many programs deep code is followed. */
-const DEEPEST = 5
-
-/** How many characters of code are read besides the line itself, and as how many each piece counts at least. */
-const MOST_CODE = 100_000
-const LEAST_PIECE = 1000
 
 /**
  * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`
  * and `find … -exec`. Each stands somewhere behind the one that starts it.
  */
-export const allCommands = (line: string, place?: ShellPlace): readonly SimpleCommand[] => {
+export const allCommands = (
+  line: string,
+  place?: ShellPlace,
+  allowance = new Allowance(),
+): readonly SimpleCommand[] => {
   const found: SimpleCommand[] = []
-  // What `$( )` puts into code is in the line as well, so that the same text may come up again and again.
-  let left = MOST_CODE
-  const add = (commands: readonly SimpleCommand[], depth: number): void => {
+  const add = (commands: readonly SimpleCommand[]): void => {
     for (const command of commands) {
       found.push(command)
-      add(startedByFind(command), depth)
+      if (command.unreadable !== undefined) continue
+      add(startedByFind(command))
       const code = shellCode(command.words)
-      if (code === undefined) continue
-      left -= Math.max(code.length, LEAST_PIECE)
-      const why = left < 0 ? TOO_LONG : depth >= DEEPEST ? TOO_DEEP : undefined
-      if (why) found.push({ words: [code], redirects: [], unreadable: why })
-      else add(shellCommands(code, place && { ...place, folder: command.cwd ?? place.folder }), depth + 1)
+      if (code !== undefined)
+        add(shellCommands(code, place && { ...place, folder: command.cwd ?? place.folder }, allowance))
     }
   }
-  add(shellCommands(line, place), 0)
+  add(shellCommands(line, place, allowance))
   return found
 }
 

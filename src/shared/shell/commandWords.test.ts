@@ -82,12 +82,11 @@ test.each([
   ['/tmp/../etc/hosts', false],
   ['/TMP/a', false],
 ])('whether %s lies inside', (path, inside) => {
-  const place = { folder: '/code/shop', home: '/home/ann' }
-  expect(isInside(path, place, ['/code/shop', '/tmp'])).toBe(inside)
+  const whole = resolvePath('/code/shop', expandHome(path, '/home/ann'))
+  expect(isInside(whole, ['/code/shop', '/tmp'])).toBe(inside)
 })
 
 test('systems that ignore case find a folder under any name', () => {
-  const place = { folder: '/Users/ann', home: '/Users/ann' }
-  expect(isInside('~/.SSH/id', place, ['/Users/ann/.ssh'], { ignoresCase: true })).toBe(true)
+  expect(isInside('/Users/ann/.SSH/id', ['/Users/ann/.ssh'], { ignoresCase: true })).toBe(true)
   expect(expandHome('~ann/a', '/Users/ann')).toBe('~ann/a')
 })

@@ -25,7 +25,13 @@ export const commandWords = (words: readonly string[]): readonly string[] => {
 }
 
 /** A program's name without its folder. */
-export const programName = (word: string | undefined): string => word?.slice(word.lastIndexOf('/') + 1) ?? ''
+export const programName = (word = ''): string => {
+  const end = word.slice(-LONGEST_NAME - 1)
+  return end.slice(end.lastIndexOf('/') + 1)
+}
+
+/** No file has a longer name. */
+const LONGEST_NAME = 255
 
 type Launcher = {
   /** Options whose value is the next word. */

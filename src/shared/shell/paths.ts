@@ -3,6 +3,9 @@
 /** Where a shell line starts. Both folders are absolute. */
 export type ShellPlace = { readonly folder: string; readonly home: string }
 
+/** No system opens a longer path. A longer word of a command is text or code, and only its beginning may be one. */
+export const LONGEST_PATH = 4096
+
 /**
  * Puts the home folder in the place of "~", "$HOME" or "${HOME}" at the start of a path, and "." in that of "$PWD",
  * which is the folder that the path leads from.
@@ -21,33 +24,31 @@ export const resolvePath = (folder: string, path: string): string => {
   const [drive = ''] = isWindows ? (DRIVE.exec(given) ?? DRIVE.exec(start) ?? []) : []
   const steps = isWindows ? given.replace(DRIVE, '') : given
   const isAbsolute = given.startsWith('/') || steps !== given
-  let whole = isAbsolute ? drive : start.replace(/\/$/, '')
-  for (const step of steps.split('/')) {
-    if (step === '..') whole = whole.slice(0, Math.max(drive.length, whole.lastIndexOf('/')))
-    else if (step && step !== '.') whole += `/${step}`
+  const whole = isAbsolute ? steps || '/' : `${start.slice(drive.length)}/${steps}`
+  return drive + (DETOUR.test(whole) || !whole.startsWith('/') ? withoutDetours(whole) : whole)
+}
+
+const DETOUR = /\/\.{0,2}(?:\/|$)/
+
+const withoutDetours = (path: string) => {
+  const kept: string[] = []
+  for (const step of path.split('/')) {
+    if (step === '..') kept.pop()
+    else if (step && step !== '.') kept.push(step)
   }
-  return whole === drive ? `${drive}/` : whole
+  return `/${kept.join('/')}`
 }
 
 const DRIVE = /^[a-z]:/i
 
-/** Whether a path, as it leads from a folder, is one of these places or lies in one. */
-export const isInside = (
-  path: string,
-  { folder, home }: ShellPlace,
-  places: readonly string[],
-  { ignoresCase = false } = {},
-): boolean => {
-  const plain = (from: string, to: string) => {
-    const whole = resolvePath(from, to)
-    return ignoresCase ? whole.toLowerCase() : whole
-  }
-  const target = plain(folder, expandHome(path, home))
-  return places.some(place => {
-    const whole = plain(folder, place)
-    return target === whole || target.startsWith(whole.endsWith('/') ? whole : `${whole}/`)
+/** Whether a path is one of these places or lies in one. All are as `resolvePath` gives them. */
+export const isInside = (path: string, places: readonly string[], { ignoresCase = false } = {}): boolean =>
+  places.some(place => {
+    if (path.length > place.length && path[place.length] !== '/' && !place.endsWith('/')) return false
+    return ignoresCase
+      ? path.slice(0, place.length).toLowerCase() === place.toLowerCase()
+      : path.startsWith(place)
   })
-}
 
 /** Where a "cd" with these arguments leads. It stays when that can't be told before the line runs. */
 export const cdTarget = ({ folder, home }: ShellPlace, args: readonly string[]): string => {

@@ -1,13 +1,17 @@
 import { commandWords, programName } from './commandWords'
+import { isInside } from './paths'
 
 /** How a path lies to a place: it is the place or lies in it, it is a folder above it, or neither. */
 export type Reach = 'inside' | 'above' | 'apart'
 
 /**
- * How a path that a step names lies to a place on disk; both are absolute. The path may still hold a pattern or a
- * variable, which counts as whatever would lead to the place.
+ * How a path that a step names lies to a place on disk; both are as `resolvePath` gives them. The path may still hold
+ * a pattern or a variable, which counts as whatever would lead to the place.
  */
 export const reach = (path: string, place: string, { ignoresCase = false } = {}): Reach => {
+  const known = knownPart(path)
+  if (isInside(known, [place], { ignoresCase })) return 'inside'
+  if (!isInside(place, [known], { ignoresCase })) return 'apart'
   const partsOf = (whole: string) =>
     (ignoresCase ? whole.toLowerCase() : whole).split(/[\\/]/).filter(Boolean)
   const [steps, way] = [partsOf(path), partsOf(place)]
@@ -15,9 +19,18 @@ export const reach = (path: string, place: string, { ignoresCase = false } = {})
   return steps.length < way.length ? 'above' : 'inside'
 }
 
+/** What the shell or a search replaces by names. */
+const SIGNS = /[*?[{$`]/
+
+/** A path without its pattern: the folder in which the shell looks for names. */
+export const knownPart = (path: string): string => {
+  const at = path.search(SIGNS)
+  return at < 0 ? path : path.slice(0, path.lastIndexOf('/', at)) || '/'
+}
+
 /** Whether a part of a path, perhaps with a pattern in it, may stand for this name. */
 const mayBe = (part: string, name: string) => {
-  const sign = part.search(/[*?[{$`]/)
+  const sign = part.search(SIGNS)
   if (sign < 0) return part === name
   // A pattern doesn't find hidden files.
   if (sign === 0 && name.startsWith('.') && /[*?[]/.test(part.charAt(0))) return false
@@ -31,7 +44,8 @@ const mayBe = (part: string, name: string) => {
 /** The folders of which a command reads or moves all there is, as it names them. Listing names is no reading. */
 export const foldersRead = (words: readonly string[]): readonly string[] => {
   const [program, ...args] = commandWords(words)
-  const reader = READERS.find(({ names }) => names.test(programName(program)))
+  const name = programName(program)
+  const reader = READERS.find(({ names }) => names.test(name))
   if (!reader || (reader.option && !args.some(arg => reader.option?.test(arg)))) return []
   const named = args.filter(arg => !arg.startsWith('-'))
   if (reader.kind === 'copies') return named.slice(0, -1)
@@ -58,7 +72,7 @@ const READERS: readonly {
   {
     names: /^(?:bsd|g)?tar$/,
     kind: 'packs',
-    option: /^-?[a-zA-Z]*[cru][a-zA-Z]*$|^--(?:create|append|update)$/,
+    option: /^(?=.*[cru])-?[a-zA-Z]+$|^--(?:create|append|update)$/,
   },
   { names: /^diff$/, kind: 'packs', option: /^-[a-zA-Z]*r|^--recursive$/ },
   { names: /^find$/, kind: 'packs', option: /^-(?:exec|ok)(?:dir)?$/ },

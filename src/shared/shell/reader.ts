@@ -1,8 +1,9 @@
+import { type Allowance, TOO_MUCH } from './allowance'
 import { commandWords, isAssignment } from './commandWords'
-import { cdTarget, type ShellPlace } from './paths'
+import { cdTarget, LONGEST_PATH, type ShellPlace } from './paths'
 import type { SimpleCommand } from './shellCommands'
 import { assignmentsOf } from './variables'
-import { type Closer, TOO_LONG, WordReader } from './wordReader'
+import { type Closer, WordReader } from './wordReader'
 
 /** A command while it is read. */
 type Draft = {
@@ -38,10 +39,13 @@ type Heredoc = {
   readonly literal: boolean
 }
 
-const LONGEST = 200_000
-const MOST_COMMANDS = 1000
-/** No system opens a longer path. */
-const LONGEST_FOLDER = 4096
+const UNMATCHED = "its quotes or brackets don't match up"
+
+const unreadable = (text: string, why: string): SimpleCommand => ({
+  words: [text],
+  redirects: [],
+  unreadable: why,
+})
 
 /** Reads a line into its simple commands. */
 export class ShellReader extends WordReader {
@@ -53,19 +57,22 @@ export class ShellReader extends WordReader {
   /** The variables that may name a folder for "cd". */
   private readonly folders = new Map<string, string>()
 
-  constructor(line: string, place: ShellPlace | undefined) {
-    super(line)
+  constructor(line: string, place: ShellPlace | undefined, allowance: Allowance) {
+    super(line, allowance)
     this.place = place
   }
 
   read(): readonly SimpleCommand[] {
-    // Shells drop zero characters, which makes other words of what stands around them.
-    if (this.text.includes('\0')) this.unmatched(0)
-    else if (this.text.length > LONGEST) this.stop(TOO_LONG)
-    else this.commands('', undefined)
-    const { unread } = this
-    if (unread) this.list.push({ words: [unread.text], redirects: [], unreadable: unread.why })
-    return this.list
+    const { text, allowance } = this
+    const readAll = () => {
+      allowance.spend('character', text.length)
+      // Shells drop zero characters, which makes other words of what stands around them.
+      if (text.includes('\0')) allowance.giveUp()
+      this.commands('', undefined)
+      const { list, unpaired } = this
+      return unpaired === undefined ? list : [...list, unreadable(unpaired, UNMATCHED)]
+    }
+    return allowance.within(readAll, [unreadable(text, TOO_MUCH)])
   }
 
   /** Reads commands up to what closes them. A "cd" among them moves only these. */
@@ -93,6 +100,7 @@ export class ShellReader extends WordReader {
 
   /** Reads one word, or the sign between two. */
   private next(): void {
+    this.allowance.spend('glance')
     switch (this.text[this.at]) {
       case ' ':
       case '\t':
@@ -148,15 +156,15 @@ export class ShellReader extends WordReader {
     if (this.block.piped) command.piped = this.block.piped
     if (place) command.cwd = place.folder
     this.list.push(command)
-    if (this.list.length >= MOST_COMMANDS) this.stop(TOO_LONG)
+    this.allowance.spend('command')
     if (!place) return
     const [program, ...args] = commandWords(command.words)
     if (program === 'cd' || program === 'pushd') {
-      const folder = cdTarget(
-        place,
-        args.map(arg => this.withFolder(arg)),
-      )
-      this.place = { ...place, folder }
+      const way = args.map(arg => this.withFolder(arg))
+      const length = way.reduce((sum, arg) => sum + arg.length, place.folder.length)
+      if (length > LONGEST_PATH) this.allowance.giveUp()
+      this.allowance.spend('pathCharacter', length)
+      this.place = { ...place, folder: cdTarget(place, way) }
     }
     for (const { name, value } of assignmentsOf(command.words)) this.folders.set(name, this.withFolder(value))
   }
@@ -166,7 +174,8 @@ export class ShellReader extends WordReader {
     const [written = '', name = '', braced = name] = /^\$(?:(\w+)|\{(\w+)\})(?=\/|$)/.exec(path) ?? []
     const folder = this.folders.get(braced)
     const whole = folder === undefined ? path : folder + path.slice(written.length)
-    return whole.length > LONGEST_FOLDER ? path : whole
+    this.allowance.spend('character', whole.length)
+    return whole
   }
 
   private endPipeline(): void {
@@ -199,6 +208,7 @@ export class ShellReader extends WordReader {
   }
 
   private nextWord(): void {
+    this.allowance.spend('word')
     const from = this.at
     const word = this.word()
     const isBare = word === this.text.slice(from, this.at)
@@ -291,6 +301,7 @@ export class ShellReader extends WordReader {
   }
 
   private redirect(): void {
+    this.allowance.spend('word')
     const { command } = this
     const sign = this.take(/&?>>?(?:[|&]|!(?=[ \t]))?|<<<|<<-?|<[>&]?/y)
     // Another name for an open file, as in "2>&1", "<&3" and ">&-".

@@ -118,12 +118,12 @@ test.each([
   ['a loop without an end', 'while true; do ls', 'match'],
   ['an end without a loop', 'ls; done', 'match'],
   ['commands that look like a calculation', '((git push) | cat)', 'match'],
-  ['a zero character', 'r\0m -rf ~', 'match'],
-  ['deep substitutions', '$('.repeat(500_000), 'long'],
-  ['fewer of them', '"$('.repeat(1000), 'deep'],
-  ['a long line', `ls ${'a '.repeat(60_000)}`, 'long'],
-  ['many commands', 'ls;'.repeat(2000), 'long'],
-  ['code in code in code', 'eval '.repeat(9), 'deep'],
+  ['a zero character', 'r\0m -rf ~', 'much'],
+  ['deep substitutions', '$('.repeat(500_000), 'much'],
+  ['fewer of them', '"$('.repeat(1000), 'much'],
+  ['a long line', `ls ${'a '.repeat(60_000)}`, 'much'],
+  ['many commands', 'ls;'.repeat(2000), 'much'],
+  ['code in code in code', 'eval '.repeat(500), 'much'],
 ])('%s is never harmless', (_, line, why) => {
   const last = allCommands(line, PLACE).find(({ unreadable }) => unreadable)
   expect(last?.unreadable).toContain(why)

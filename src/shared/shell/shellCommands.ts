@@ -2,6 +2,7 @@
  * Shell lines, taken apart without running them: every check of an agent's command works on these records. A line
  * is read the way the shell would, with its loops, conditions, functions and all it runs on the way in `$( )`.
  */
+import { Allowance } from './allowance'
 import type { ShellPlace } from './paths'
 import { ShellReader } from './reader'
 
@@ -28,17 +29,21 @@ export type SimpleCommand = {
   readonly sets?: string
   /**
    * Set on a record of its own, the last, when some of the line couldn't be read: why, as a sentence about the
-   * program ("it's too long to read through"). Its only word is the text that was left. Such a line is never harmless.
+   * program ("it's too much to read through"). Its only word is the text that was left. Such a line is never harmless.
    */
   readonly unreadable?: string
 }
 
 /**
- * The simple commands of a line, in the order in which they end. Never throws, and takes a few milliseconds at most.
+ * The simple commands of a line, in the order in which they end. Never throws: a line that the allowance isn't
+ * enough for is unreadable as a whole.
  *
  * What the shell does itself is put down as the program that would do the same, so that checks need to know programs
  * only: `[[` is `[`, the list of a `for` and the word of a `case` are an `echo`, and files without a command, as in
  * `> notes.txt` or `done < names.txt`, belong to a `cat`.
  */
-export const shellCommands = (line: string, place?: ShellPlace): readonly SimpleCommand[] =>
-  new ShellReader(line, place).read()
+export const shellCommands = (
+  line: string,
+  place?: ShellPlace,
+  allowance = new Allowance(),
+): readonly SimpleCommand[] => new ShellReader(line, place, allowance).read()

@@ -1,14 +1,7 @@
+import type { Allowance } from './allowance'
+
 /** How many quotes and brackets may stand within each other. */
 const DEEPEST = 40
-
-/** How many steps the reader takes before a text counts as too long. This bounds its time. */
-const MOST_STEPS = 30_000
-/** Something that is read within something else takes as long as this many. */
-const STEPS_TO_ENTER = 20
-
-export const TOO_LONG = "it's too long to read through"
-export const TOO_DEEP = "it's nested too deeply to read through"
-const UNMATCHED = "its quotes or brackets don't match up"
 
 /** What closes inserted commands; the end of the text when nothing does. */
 export type Closer = ')' | ''
@@ -22,13 +15,13 @@ export abstract class WordReader {
   protected at = 0
   /** How many quotes and brackets are open here. */
   protected depth = 0
-  /** The first piece that couldn't be read, and why: a sentence about the program it stands in. */
-  protected unread: { readonly text: string; readonly why: string } | undefined
-  private stopped = false
-  private spent = 0
+  /** The text from the first quote or bracket on that has no partner. */
+  protected unpaired: string | undefined
+  protected readonly allowance: Allowance
 
-  constructor(text: string) {
+  constructor(text: string, allowance: Allowance) {
     this.text = text
+    this.allowance = allowance
   }
 
   /** Reads commands that the line runs on the way, up to what closes them. The sign says what becomes of the output. */
@@ -50,11 +43,12 @@ export abstract class WordReader {
       if (this.skips(/[<>]\(/y) || (word === '=' && this.skips(/\(/y))) {
         this.deeper(() => this.insertedCommands(char, ')'))
       } else if (word && !this.sees(/\([ \t]*\)/y) && this.skips(/\(/y)) {
+        this.allowance.spend('character', word.length)
         if (/^\w+\+?=$/.test(word)) this.deeper(() => this.listedWords())
         // A pattern for the names of files.
         else this.brackets()
       } else return word
-      word += this.since(from)
+      word += this.text.slice(from, this.at)
     }
   }
 
@@ -152,7 +146,7 @@ export abstract class WordReader {
       // A text in quotes that may be translated.
       if (!inQuotes && this.sees(/"/y)) return ''
     }
-    return this.since(from)
+    return this.text.slice(from, this.at)
   }
 
   /** Reads on to the brace that closes a variable's name and what is done with its value. */
@@ -180,8 +174,10 @@ export abstract class WordReader {
   /** Where the sign here comes again without a backslash before it. */
   private closing(sign: string): number {
     for (let at = this.at + 1; at < this.text.length; at += 1) {
-      if (this.text[at] === '\\') at += 1
-      else if (this.text[at] === sign) return at
+      if (this.text[at] === sign) return at
+      if (this.text[at] !== '\\') continue
+      this.allowance.spend('word')
+      at += 1
     }
     return -1
   }
@@ -200,7 +196,7 @@ export abstract class WordReader {
   }
 
   protected sees(pattern: RegExp): boolean {
-    this.spend(1)
+    this.allowance.spend('glance')
     pattern.lastIndex = this.at
     return pattern.test(this.text)
   }
@@ -208,41 +204,25 @@ export abstract class WordReader {
   /** Reads another text, then goes on in this one. */
   protected within(text: string, read: () => void): void {
     const { text: outer, at } = this
+    this.allowance.spend('character', text.length)
     this.text = text
     this.at = 0
     read()
     this.text = outer
-    this.at = this.stopped ? outer.length : at
+    this.at = at
   }
 
   protected deeper(read: () => void): void {
-    this.spend(STEPS_TO_ENTER)
+    this.allowance.spend('word')
     this.depth += 1
-    if (this.depth > DEEPEST) this.stop(TOO_DEEP)
-    else read()
+    if (this.depth > DEEPEST) this.allowance.giveUp()
+    read()
     this.depth -= 1
-  }
-
-  private spend(steps: number): void {
-    this.spent += steps
-    if (this.spent > MOST_STEPS) this.stop(TOO_LONG)
-  }
-
-  /** The text since there, as it is written; nothing when it wasn't read to its end. */
-  private since(from: number): string {
-    return this.stopped ? '' : this.text.slice(from, this.at)
   }
 
   /** Something that was opened here isn't closed, or the other way round: the shell may read on in another way. */
   protected unmatched(from: number): void {
-    this.unread ??= { text: this.text.slice(from), why: UNMATCHED }
-  }
-
-  /** Reads no further. */
-  protected stop(why: string): void {
-    this.unread ??= { text: this.text.slice(this.at), why }
-    this.stopped = true
-    this.at = this.text.length
+    this.unpaired ??= this.text.slice(from)
   }
 }
 

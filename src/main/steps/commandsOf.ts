@@ -1,0 +1,29 @@
+import { allCommands } from '../../shared/shell/allCommands'
+import { commandText } from '../../shared/shell/commandText'
+import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import type { Ground, StepInput } from './scene'
+import { withVariables } from './withVariables'
+
+/** All that a step's command line runs, with the values of its variables. It is read once for all checks. */
+export const commandsOf = (
+  input: StepInput,
+  { folder, home, allowance, lines }: Ground,
+): readonly SimpleCommand[] => {
+  const known = lines.get(input)
+  if (known) return known
+  const { command } = input
+  if (Array.isArray(command)) {
+    allowance.spend('word', command.length)
+    for (const word of command) allowance.spend('pathCharacter', String(word).length)
+  }
+  const commands = withVariables(
+    allCommands(commandText(command) ?? '', { folder, home }, allowance),
+    allowance,
+  )
+  lines.set(input, commands)
+  return commands
+}
+
+/** The same ground, in the folder where a command runs. */
+export const whereItRuns = <Start extends Ground>({ cwd }: SimpleCommand, ground: Start): Start =>
+  cwd === undefined || cwd === ground.folder ? ground : { ...ground, folder: cwd }
