@@ -2,8 +2,8 @@
 
 export type PlainError = {
   readonly sentence: string
-  /** The AI tool needs an update, or the plan a new sign-in. */
-  readonly fix?: 'update' | 'signin'
+  /** The AI tool needs an update, the plan a new sign-in, or nothing is connected yet. */
+  readonly fix?: 'update' | 'signin' | 'connect'
 }
 
 const TRY_AGAIN = "Something went wrong and the team couldn't finish. Please try again in a moment."
@@ -54,7 +54,7 @@ export const plainTurnError = (error: string): PlainError | undefined => {
   if (NOT_CONNECTED.test(text)) {
     return {
       sentence: "Your AI plan isn't connected right now. Connect it and the team can carry on.",
-      fix: 'signin',
+      fix: 'connect',
     }
   }
   const unreadable = SERVICE_FAILED.test(text) || TECHNICAL.test(text) || ERROR_CODE.test(text)
