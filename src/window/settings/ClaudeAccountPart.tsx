@@ -16,9 +16,10 @@ export const SIGNING_IN =
 /** The person's own plan: first a Claude Code that works, then signing in and out with it. */
 export const ClaudeAccountPart = (part: ConnectionPartProps) => {
   const services = useServices()
-  const state = services.rows?.find(({ id }) => id === 'claude')?.state
+  const row = services.rows?.find(({ id }) => id === 'claude')
+  const works = row?.version !== undefined && row.state !== 'outdated'
   const signedIn = part.status.method === 'claude' && part.status.connected
-  return signedIn || state === 'signedOut' || state === 'connected' ? (
+  return signedIn || works ? (
     <SignIn {...part} {...{ signedIn, services }} />
   ) : (
     <ConnectAI services={services} shown={[CLAUDE_SERVICE]} footer={<NoPlanYet service={CLAUDE_SERVICE} />} />

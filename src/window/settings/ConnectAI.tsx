@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react'
+import type { ServiceRow } from '../../shared/channels/connection'
 import { Banner } from '../ui/Banner'
 import { Button } from '../ui/Button'
+import { Section } from '../ui/Section'
 import { ServiceRowView } from './ServiceRowView'
 import type { Service } from './services'
 import { SERVICES } from './services'
@@ -25,6 +27,7 @@ export const ConnectAI = ({ services, shown = SERVICES, footer }: ConnectAIProps
       ))}
     </div>
     {services.error && <Banner tone="danger">{services.error}</Banner>}
+    {services.notInstalled && <ByHand row={services.notInstalled} />}
     <div className="connect-ai-foot">
       {footer}
       <CheckAgain services={services} />
@@ -32,9 +35,21 @@ export const ConnectAI = ({ services, shown = SERVICES, footer }: ConnectAIProps
   </div>
 )
 
+/** The way on when the app can't install the program: in a terminal, the installer says what it lacks. */
+const ByHand = ({ row }: { readonly row: ServiceRow }) => (
+  <div className="connection-more">
+    <Section title="Show the command" defaultOpen={false}>
+      <div className="service-command">
+        <code>{row.installCommand}</code>
+        <p className="connection-hint">Run it in a terminal, then press Check again.</p>
+      </div>
+    </Section>
+  </div>
+)
+
 /** For what the person did outside the app. */
 export const CheckAgain = ({ services: { checking, check } }: { readonly services: Services }) => (
-  <Button kind="quiet" size="small" className="connection-end" busy={checking} onClick={check}>
+  <Button kind="quiet" size="small" className="connection-check" busy={checking} onClick={check}>
     Check again
   </Button>
 )

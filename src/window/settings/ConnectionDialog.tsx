@@ -146,9 +146,15 @@ export const Progress = ({ running, note }: Pick<Attempt, 'running' | 'note'>) =
 
 const Note = ({ note: { text, failed } }: { readonly note: NonNullable<Attempt['note']> }) => (
   <p
+    ref={reveal}
     className={failed ? 'connection-note connection-problem' : 'connection-note'}
     role={failed ? 'alert' : undefined}
   >
     {text}
   </p>
 )
+
+/** In a low window, the note would stand below what is in view. */
+const reveal = (note: HTMLElement | null): void => {
+  note?.scrollIntoView({ block: 'nearest' })
+}

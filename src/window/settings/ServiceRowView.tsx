@@ -3,7 +3,6 @@ import { useView } from '../app/view'
 import { Button } from '../ui/Button'
 import { Icon } from '../ui/Icon'
 import { takeLostFocus } from '../ui/lostFocus'
-import { Section } from '../ui/Section'
 import { Spinner } from '../ui/Spinner'
 import type { Service } from './services'
 import { SignInPanel } from './SignInPanel'
@@ -20,7 +19,7 @@ const STATE_WORDS: Readonly<Record<Exclude<ServiceState, 'connected'>, string>> 
 
 /** Where one AI service stands, with the one step that brings it closer to being connected. */
 export const ServiceRowView = ({ service, services }: ServiceProps) => {
-  const { rows, checking, doing, signingIn, error } = services
+  const { rows, checking, doing, signingIn } = services
   const advanced = useView() === 'developer'
   const known = rows?.find(({ id }) => id === service.id)
   // While it is checked again, only a connection still counts.
@@ -53,7 +52,6 @@ export const ServiceRowView = ({ service, services }: ServiceProps) => {
         </p>
       )}
       {link && <SignInPanel key={link.url} {...{ service, link }} onCancel={services.cancelSignIn} />}
-      {error && row && row.state !== 'signedOut' && row.state !== 'connected' && <ByHand row={row} />}
     </section>
   )
 }
@@ -98,15 +96,3 @@ const doingWords = (doing: NonNullable<Services['doing']>): string => {
   if (doing.what === 'install') return `Installing… ${doing.seconds}s`
   return doing.what === 'update' ? 'Updating…' : 'Starting…'
 }
-
-/** The way on when the app can't install the program: in a terminal, the installer says what it lacks. */
-const ByHand = ({ row }: { readonly row: ServiceRow }) => (
-  <div className="connection-more">
-    <Section title="Show the command" defaultOpen={false}>
-      <div className="service-command">
-        <code>{row.installCommand}</code>
-        <p className="connection-hint">Run it in a terminal, then press Check again.</p>
-      </div>
-    </Section>
-  </div>
-)

@@ -17,6 +17,8 @@ export type Services = {
   readonly signingIn: { readonly id: ServiceId; readonly link: SignInLink } | undefined
   /** What went wrong last, as a sentence. */
   readonly error: string | undefined
+  /** The service whose install or update that was. */
+  readonly notInstalled: ServiceRow | undefined
   /** Asks every service anew. */
   readonly check: () => void
   readonly install: (id: ServiceId) => void
@@ -34,24 +36,24 @@ export const useServices = (): Services => {
   const [checking, setChecking] = useState(true)
   const [doing, setDoing] = useState<Doing>()
   const [signingIn, setSigningIn] = useState<Services['signingIn']>()
-  const [error, setError] = useState<string>()
+  const [failure, setFailure] = useState<{ readonly text: string; readonly of?: Doing }>()
   const startedSignIn = useRef(false)
 
-  const fail = (problem: unknown): void => setError(errorText(problem))
+  const fail = (problem: unknown, of?: Doing): void => setFailure({ text: errorText(problem), of })
   const readRows = (): Promise<void> =>
     api
       .aiServices(true)
       .then(setRows, fail)
       .finally(() => setChecking(false))
   const check = (problem?: string): void => {
-    setError(problem)
+    setFailure(problem ? { text: problem } : undefined)
     setChecking(true)
     void readRows()
   }
   const run = (what: Doing, work: Promise<void>): void => {
-    setError(undefined)
+    setFailure(undefined)
     setDoing(what)
-    void work.catch(fail).finally(() => setDoing(undefined))
+    void work.catch((problem: unknown) => fail(problem, what)).finally(() => setDoing(undefined))
   }
   const install = (id: ServiceId, seconds = 0): void =>
     run({ id, what: 'install', seconds }, api.aiInstall(id).then(setRows))
@@ -81,7 +83,8 @@ export const useServices = (): Services => {
     checking,
     doing,
     signingIn,
-    error,
+    error: failure?.text,
+    notInstalled: rows?.find(({ id }) => id === failure?.of?.id && failure.of.what !== 'signIn'),
     install,
     check: () => check(),
     update: id => run({ id, what: 'update' }, api.aiUpdate(id).then(setRows)),
