@@ -104,7 +104,7 @@ describe.skipIf(hasOwnClaude)('a new person', () => {
     await page.keyboard.press('Escape')
     await page.locator('.composer textarea').fill('Hello?')
     await page.keyboard.press('Enter')
-    await press('Sign in again')
+    await page.locator('::-p-xpath((//button[.="Connect your AI"])[2])').click()
     await sees('Signed out')
     computer.claude.behave({
       account: { email: 'ada@example.com', subscriptionType: 'max' },

@@ -12,23 +12,30 @@ type PlainErrorButtonProps = {
   readonly noteId: string
 }
 
-/** Mends what an error tells of. Once there is a connection, the message that lacked one can go again. */
-export const PlainErrorButton = ({ fix, noteId }: PlainErrorButtonProps) => {
+/** Mends what an error tells of. */
+export const PlainErrorButton = ({ fix, noteId }: PlainErrorButtonProps) =>
+  fix === 'update' ? <UpdateButton /> : <ConnectButtons {...{ fix, noteId }} />
+
+/** Leads to the connection. Once there is one, the message that lacked it can go again. */
+const ConnectButtons = ({ fix, noteId }: PlainErrorButtonProps) => {
   const connected = useConnection()?.connected ?? false
+  // A sign-in that just expired, or a key without credit, still counts as a connection.
+  // Only one that was made since the error needs no second look.
+  const [doubtful, setDoubtful] = useState(connected)
+  if (doubtful && !connected) setDoubtful(false)
   const unanswered = use(UnansweredContext)
-  if (fix === 'update') return <UpdateButton />
   const sendAgain = connected && unanswered?.noteId === noteId ? unanswered.sendAgain : undefined
-  if (fix === 'connect' && connected && !sendAgain) return null
+  if (connected && !sendAgain && !(doubtful && fix === 'signin')) return null
+  const connect = fix === 'connect' ? 'Connect your AI' : 'Sign in again'
   return (
     <div className="chat-note-actions">
       {/* One button for both steps, so that the focus comes back to it from the dialog. */}
       <Button kind={sendAgain ? 'primary' : 'secondary'} size="small" onClick={sendAgain ?? openConnection}>
-        {sendAgain ? 'Send again' : fix === 'connect' ? 'Connect your AI' : 'Sign in again'}
+        {sendAgain ? 'Send again' : connect}
       </Button>
-      {/* A sign-in that has just expired still counts as a connection. */}
-      {sendAgain && fix === 'signin' && (
+      {sendAgain && doubtful && (
         <Button size="small" onClick={openConnection}>
-          Sign in again
+          {connect}
         </Button>
       )}
     </div>
