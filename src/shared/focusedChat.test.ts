@@ -15,7 +15,8 @@ test.each([
   ['401 Unauthorized', 'signed you out', 'signin'],
   ['Paused: the daily budget of $10 is used up', 'enough for today', undefined],
   ['Stopped: over its budget', 'used more than planned', undefined],
-  ["Claude Code isn't installed.", "isn't connected", 'signin'],
+  ["Claude Code isn't installed.", "isn't connected", 'connect'],
+  ['Not logged in · Please run /login', "isn't connected", 'connect'],
   ['API Error 529 overloaded', 'Something went wrong', undefined],
   ['spawn ENOENT', 'Something went wrong', undefined],
 ])('the error "%s" reads plainly', (text, part, fix) => {

@@ -2,8 +2,8 @@
 
 export type PlainError = {
   readonly sentence: string
-  /** The AI tool needs an update, or the plan a new sign-in. */
-  readonly fix?: 'update' | 'signin'
+  /** The AI tool needs an update, the plan a new sign-in, or nothing is connected yet. */
+  readonly fix?: 'update' | 'signin' | 'connect'
 }
 
 const TRY_AGAIN = "Something went wrong and the team couldn't finish. Please try again in a moment."
@@ -13,8 +13,8 @@ const PLAN_REFUSED =
 const OUT_OF_DATE =
   /does not support this model|unsupported model|newer version|update (?:claude|the tool)|too old|needs? an update|upgrade (?:claude|the)|selected model.*(?:may not exist|not available)/i
 const SIGNED_OUT =
-  /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|not logged in|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|credit balance|no credit|subscription/i
-const NOT_CONNECTED = /isn't installed|add your api key|settings → connection/i
+  /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|credit balance|no credit|subscription/i
+const NOT_CONNECTED = /isn't installed|not logged in|add your api key|settings → connection/i
 const SERVICE_FAILED =
   /^(?:error:|turn ended:|api error|failed to|request failed|overloaded|rate.?limit|network|fetch failed|econn|timed out)|\bAPI Error\b|\b[45]\d\d\b.*\berror\b/i
 const TECHNICAL =
@@ -39,7 +39,7 @@ export const plainTurnError = (error: string): PlainError | undefined => {
     }
   }
   if (/^paused until /i.test(text)) return { sentence: `Your plan's limit is reached. ${resumes(text)}` }
-  if (SIGNED_OUT.test(text) && !/^paused:/i.test(text)) {
+  if (SIGNED_OUT.test(text) && !/^paused:|not logged in/i.test(text)) {
     return {
       sentence: 'Your AI plan signed you out. Sign in again and the team can carry on.',
       fix: 'signin',
@@ -54,7 +54,7 @@ export const plainTurnError = (error: string): PlainError | undefined => {
   if (NOT_CONNECTED.test(text)) {
     return {
       sentence: "Your AI plan isn't connected right now. Connect it and the team can carry on.",
-      fix: 'signin',
+      fix: 'connect',
     }
   }
   const unreadable = SERVICE_FAILED.test(text) || TECHNICAL.test(text) || ERROR_CODE.test(text)

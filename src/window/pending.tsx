@@ -36,9 +36,6 @@ const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set([
 /** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
 export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
 
-/** Whether the engine can bring Claude Code up to date. */
-export const updatesClaude: boolean = false
-
 // Files and code in texts
 
 /** What opens files and their changes from texts and cards. */

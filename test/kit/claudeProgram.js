@@ -81,6 +81,14 @@ const converse = () => {
   })
 }
 
+/** @param {NonNullable<Behaviour['turnsBy']>} real */
+const handOver = ({ program, key }) => {
+  const env = { ...process.env, ...(behaviour().account && { ANTHROPIC_API_KEY: key }) }
+  const child = spawn(program, args, { env, stdio: 'inherit' })
+  process.on('SIGTERM', () => child.kill())
+  child.on('exit', code => process.exit(code ?? 1))
+}
+
 hear(args.join(' '))
 switch (args.slice(0, 2).join(' ')) {
   case '--version':
@@ -97,6 +105,9 @@ switch (args.slice(0, 2).join(' ')) {
   case 'auth login':
     await signIn()
     break
-  default:
-    converse()
+  default: {
+    const { turnsBy } = behaviour()
+    if (turnsBy && !args.includes('--no-session-persistence')) handOver(turnsBy)
+    else converse()
+  }
 }

@@ -7,7 +7,7 @@
  *     expect(claude.heard).toContain('auth logout')
  */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { AccountInfo } from '@anthropic-ai/claude-agent-sdk'
 import { setEnvironment } from './cleanup'
@@ -35,6 +35,8 @@ export type Behaviour = {
   readonly signedInByBrowser?: boolean
   /** It ends before any of that. */
   readonly refusesSignIn?: boolean
+  /** An agent's turn goes to a real Claude Code, which gets the key only while somebody is signed in. */
+  readonly turnsBy?: { readonly program: string; readonly key: string }
 }
 
 export type StandInClaude = {
@@ -55,6 +57,13 @@ const USUAL: Behaviour = {
 
 /** Puts the program on this process's PATH until the test ends. */
 export async function standInClaude(behaviour: Behaviour = {}): Promise<StandInClaude> {
+  const claude = await uninstalledClaude(behaviour)
+  setEnvironment({ PATH: [dirname(claude.program), process.env.PATH].join(delimiter) })
+  return claude
+}
+
+/** The program in a place where nobody looks for it. */
+export async function uninstalledClaude(behaviour: Behaviour = {}): Promise<StandInClaude> {
   const folder = await temporaryFolder()
   const [file, heard] = [join(folder, 'behaviour.json'), join(folder, 'heard')]
   const program = writeStandIn(folder)
@@ -63,7 +72,6 @@ export async function standInClaude(behaviour: Behaviour = {}): Promise<StandInC
     writeFileSync(file, JSON.stringify({ ...before, ...change }))
   }
   behave(behaviour)
-  setEnvironment({ PATH: [join(folder, 'bin'), process.env.PATH].join(delimiter) })
   return {
     program,
     behave,

@@ -1,37 +1,8 @@
 /** Every main screen passes the usual rules for people who can't see well or don't use a mouse. */
-import { readFile } from 'node:fs/promises'
-import type { Result, RunOptions } from 'axe-core'
-import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { View } from '../../src/shared/view'
+import { problemsOf } from '../kit/accessibility'
 import { agent, lead, message, openWindow } from '../kit/window'
-
-const CHECKER = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url)
-
-declare global {
-  // oxlint-disable-next-line no-var -- only this declares a global
-  var axe: { run(options: RunOptions): Promise<{ readonly violations: readonly Result[] }> }
-}
-
-/** What is seriously wrong on the page, in light and in dark. */
-const problemsOf = async (page: Page): Promise<readonly string[]> => {
-  const problems: string[] = []
-  for (const scheme of ['light', 'dark']) {
-    await page.emulateMediaFeatures([
-      { name: 'prefers-color-scheme', value: scheme },
-      { name: 'prefers-reduced-motion', value: 'reduce' },
-    ])
-    problems.push(
-      ...(await page.evaluate(async () => {
-        const { violations } = await axe.run({ resultTypes: ['violations'] })
-        return violations
-          .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-          .flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(' ')}`))
-      })),
-    )
-  }
-  return problems
-}
 
 test.each<View>(['simple', 'developer'])('nothing serious is wrong in the %s view', async view => {
   const working = agent({ id: 'mika', name: 'Mika', role: 'Web pages', status: 'working' })
@@ -53,7 +24,6 @@ test.each<View>(['simple', 'developer'])('nothing serious is wrong in the %s vie
     },
     { view },
   )
-  await page.evaluate(await readFile(CHECKER, 'utf8'))
   await page.locator('.ask').wait()
   expect(await problemsOf(page)).toEqual([])
 

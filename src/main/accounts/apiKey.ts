@@ -4,6 +4,7 @@
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { PRODUCT_NAME } from '../../shared/brand'
 import { userDataFolder } from '../../shell/folders'
 import { decrypt, encrypt } from '../../shell/secrets'
 import { replaceFile } from '../files/replaceFile'
@@ -30,9 +31,14 @@ export const loadApiKey = async (): Promise<void> => {
   }
 }
 
-/** Keeps a key. Fails where the system keeps no secrets. */
+const WITHOUT_SAVING = `To use the key without saving it, start ${PRODUCT_NAME} with it in ANTHROPIC_API_KEY.`
+
+/** Keeps a key. Where the system keeps no secrets, it fails and says what else the person can do. */
 export const keepApiKey = async (key: string): Promise<void> => {
-  replaceFile(keyFile(), await encrypt(key), 0o600)
+  const hidden = await encrypt(key).catch((error: Error) => {
+    throw new Error(`${error.message} ${WITHOUT_SAVING}`, { cause: error })
+  })
+  replaceFile(keyFile(), hidden, 0o600)
   stored = key
 }
 
@@ -55,7 +61,9 @@ export const checkApiKey = async (key: string, address = 'https://api.anthropic.
     if (!(error instanceof Error)) throw error
     if (error.name === 'TimeoutError') throw new Error("Anthropic didn't answer. Try again in a moment.")
     // What went wrong on the way is one level deeper.
-    throw error.cause instanceof Error ? error.cause : error
+    const { message } = error.cause instanceof Error ? error.cause : error
+    const why = message && ` (${message})`
+    throw new Error(`Couldn't reach Anthropic${why}. Check your internet connection and try again.`)
   })
   if (status === 401 || status === 403) throw new Error(REJECTED)
   if (!ok) throw new Error(`Couldn't check the key (HTTP ${status}). Try again in a moment.`)

@@ -1,9 +1,10 @@
 /** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
 import { PRODUCT_NAME } from '../../shared/brand'
 import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
-import { claudeVersion, compareVersions, installedClaude } from '../runtimes/claudeCode'
+import { claudeVersion, compareVersions, installedClaude, updateClaude } from '../runtimes/claudeCode'
 import { probeClaude } from '../runtimes/claudeProbe'
-import { CLAUDE_INSTALL_COMMAND } from '../runtimes/installers'
+import { CLAUDE_INSTALL_COMMAND, installClaude } from '../runtimes/installers'
+import { withInstallDirs } from '../runtimes/installFolders'
 import { runClaude } from './claudeProgram'
 import { getConfig, sdkEnv } from './connection'
 import { RowCache } from './rowCache'
@@ -63,6 +64,19 @@ const cache = new RowCache(checkClaude, () => [process.env.PATH, process.env.CLA
 export const claudeRow = (force?: boolean): Promise<ServiceRow> => cache.row(force)
 
 export const forgetClaudeCheck = (): void => cache.forget()
+
+/** Installs Claude Code, unless there is one that works. */
+export const installClaudeCode = async (onTick: (seconds: number) => void): Promise<void> => {
+  await installClaude(sdkEnv(), onTick)
+  forgetClaudeCheck()
+}
+
+export const updateClaudeCode = async (): Promise<void> => {
+  const program = installedClaude(sdkEnv())
+  if (!program) throw new Error("Claude Code isn't installed.")
+  await updateClaude(program, withInstallDirs(sdkEnv()))
+  forgetClaudeCheck()
+}
 
 /** Has Claude Code sign out. The app itself keeps nothing of a sign-in. */
 export const claudeLogout = async (): Promise<void> => {

@@ -181,6 +181,12 @@ describe('an API key', () => {
     expect(readdirSync(folder)).toEqual(['connection.json'])
   })
 
+  test('that can’t be checked without a network says so', async () => {
+    await start()
+    setEnvironment({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' })
+    await expect(ask('connection:apiKey', KEY)).rejects.toThrow(/^Couldn't reach Anthropic .*try again\.$/)
+  })
+
   test('is found in no message, event, log or file', async () => {
     const log = (['log', 'warn', 'error'] as const).map(name => vi.spyOn(console, name))
     const told: unknown[] = []

@@ -1,13 +1,12 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
-import { type ConnectionStatus, isConnectionMethod } from '../../shared/connection'
+import { isConnectionMethod } from '../../shared/connection'
 import { isRecord } from '../../shared/shapes'
+import { announceConnection } from '../accounts/announceConnection'
 import { claudeLogout } from '../accounts/claudeRow'
 import { claudeLogin, claudeLoginInTerminal } from '../accounts/claudeSignIn'
 import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'
 import { connectionStatus } from '../accounts/connectionStatus'
-import { readClaudePlan } from '../accounts/plans'
 import { testConnection } from '../accounts/testConnection'
-import { send } from '../send'
 import { app, offices } from '../state'
 import { reloadTeam } from '../team/roster'
 import { handle } from './channels'
@@ -46,13 +45,4 @@ export const registerConnection = (): void => {
     await claudeLogout()
     return announceConnection()
   })
-}
-
-/** Tells everyone how the connection stands now: what waited for it goes on. */
-const announceConnection = async (): Promise<ConnectionStatus> => {
-  const status = await connectionStatus()
-  send('connection:changed', status)
-  await readClaudePlan()
-  for (const office of offices.values()) office.signedInAgain()
-  return status
 }

@@ -7,6 +7,7 @@ import { registerConnection } from './connection'
 import { registerDev } from './dev'
 import { registerFiles } from './files'
 import { registerProjects } from './projects'
+import { registerServices } from './services'
 import { registerSettings } from './settings'
 
 export const registerIpc = (): void => {
@@ -16,6 +17,7 @@ export const registerIpc = (): void => {
   registerBoard()
   registerSettings()
   registerConnection()
+  registerServices()
   registerDev()
   registerFiles()
   registerWindow()

@@ -57,7 +57,10 @@ export const runInstaller = async ({
 }
 
 /** Also shown to the person, who may run it themselves. */
-export const CLAUDE_INSTALL_COMMAND = 'curl -fsSL https://claude.ai/install.sh | bash'
+export const CLAUDE_INSTALL_COMMAND =
+  process.platform === 'win32'
+    ? 'irm https://claude.ai/install.ps1 | iex'
+    : 'curl -fsSL https://claude.ai/install.sh | bash'
 
 const DOWNLOAD_PAGE = 'https://claude.com/product/claude-code'
 

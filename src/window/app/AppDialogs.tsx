@@ -1,6 +1,7 @@
 import { CommandLog, DiffViewer, FilePreview, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
 import type { FileLinks } from '../pending'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
+import { ConnectAIDialog } from '../settings/ConnectAIDialog'
 import { ConnectionDialog } from '../settings/ConnectionDialog'
 import type { Frame } from './useFrame'
 
@@ -13,6 +14,10 @@ type AppDialogsProps = {
 export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
   const { project, dialogs, openDialogs, closeDialog, connection } = frame
   const { settings } = dialogs
+  const closeConnection = (): void => {
+    openDialogs({ connectAI: undefined, connection: undefined })
+    resumeAutopilot(frame)
+  }
   return (
     <>
       {project && <ProjectDialogs {...{ frame, openFile }} projectId={project.id} />}
@@ -24,14 +29,13 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
           onConnection={() => openDialogs({ settings: undefined, connection: true })}
         />
       )}
-      {dialogs.connection && (
-        <ConnectionDialog
-          onClose={() => {
-            closeDialog('connection')
-            resumeAutopilot(frame)
-          }}
+      {dialogs.connectAI && (
+        <ConnectAIDialog
+          onOtherWays={() => openDialogs({ connectAI: undefined, connection: true })}
+          onClose={closeConnection}
         />
       )}
+      {dialogs.connection && <ConnectionDialog onClose={closeConnection} />}
       {dialogs.newProject && (
         <NewProjectDialog
           onClose={() => closeDialog('newProject')}

@@ -11,6 +11,7 @@ import { useStable } from './stable'
 export type Dialogs = {
   readonly settings?: { readonly section?: string }
   readonly connection?: true
+  readonly connectAI?: true
   readonly newProject?: true
   readonly search?: true
   readonly commandLog?: true
@@ -45,11 +46,11 @@ export const useDialogs = ({ view, connection, hasProjects }: DialogsOf): Dialog
     openDialogs,
     closeDialog,
     openSettings: useStable((section?: string) => openDialogs({ settings: { section } })),
-    openConnection: useStable(() =>
-      view === 'simple' && SettingsDialog
-        ? openDialogs({ settings: { section: 'connection' } })
-        : openDialogs({ connection: true }),
-    ),
+    openConnection: useStable(() => {
+      if (view === 'simple' && SettingsDialog) return openDialogs({ settings: { section: 'connection' } })
+      const byPlan = (connection?.method ?? 'claude') === 'claude'
+      openDialogs(view === 'simple' && byPlan ? { connectAI: true } : { connection: true })
+    }),
     newProject: useStable((kind?: string) => {
       if (view === 'developer' || !FirstRun) return openDialogs({ newProject: true })
       const notReady = connection !== undefined && !readyToRun(connection)

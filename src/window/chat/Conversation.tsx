@@ -16,6 +16,7 @@ import type { ReplyRef } from './reply'
 import { SelectionReply } from './SelectionReply'
 import { StreamingText } from './StreamingText'
 import { Transcript } from './Transcript'
+import { UnansweredContext, useUnanswered } from './unanswered'
 import { useMessageRules } from './useMessageRules'
 
 type ConversationProps = Pick<
@@ -89,6 +90,7 @@ const Talk = ({
   const raw = useView() === 'developer' && prefs.rawSteps === true
   const rules = useMessageRules({ agent, office, act, onOpenAgent })
   const replying = useMemo(() => ({ reply: onReply, clarify: onClarify }), [onReply, onClarify])
+  const unanswered = useUnanswered(agent.id, messages, act)
   const streaming = useMemo(
     () => <StreamingText projectId={projectId} agentId={agent.id} />,
     [projectId, agent.id],
@@ -97,7 +99,9 @@ const Talk = ({
     <ReplyContext value={replying}>
       <DevViewContext value={raw}>
         <SelectionReply root={list} />
-        <Transcript {...{ agent, messages, typing, streaming, prefs }} {...rules} />
+        <UnansweredContext value={unanswered}>
+          <Transcript {...{ agent, messages, typing, streaming, prefs }} {...rules} />
+        </UnansweredContext>
       </DevViewContext>
     </ReplyContext>
   )

@@ -52,12 +52,13 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
       </p>
     )
   }
-  const plainError = focused && tone === 'error' && !needs ? plainTurnError(text) : undefined
-  if (plainError) {
+  const plainError = tone === 'error' && !needs ? plainTurnError(text) : undefined
+  const fix = plainError?.fix
+  if (focused && plainError) {
     return (
       <div className="chat-note chat-note-error" {...messageMarks(id, author)}>
         <p>{plainError.sentence}</p>
-        {plainError.fix && <PlainErrorButton fix={plainError.fix} />}
+        {fix && <PlainErrorButton fix={fix} noteId={id} />}
       </div>
     )
   }
@@ -70,6 +71,7 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
       <p>
         <CardText text={focused ? plainParkText(text) : text} />
       </p>
+      {fix && fix !== 'update' && <PlainErrorButton fix={fix} noteId={id} />}
       <MsgFoot at={at} to={{ text, author, messageId: id }} />
     </div>
   )

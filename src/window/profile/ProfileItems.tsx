@@ -9,6 +9,7 @@ import { api } from '../app/api'
 import { raise } from '../app/appEvents'
 import { useView } from '../app/view'
 import { ProjectSettingsDialog, SettingsDialog, Tour, useCalmPlan } from '../pending'
+import { comboText } from '../settings/keys'
 import { setView } from '../settings/setView'
 import { useSettings } from '../settings/useSettings'
 import { Dot } from '../ui/Dot'
@@ -160,7 +161,7 @@ const ViewItems = ({ view }: { readonly view: View }) => (
 const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
   <>
     {SettingsDialog && (
-      <MenuItem aside="⌘," onClick={() => onSettings()}>
+      <MenuItem aside={comboText('Mod+,')} onClick={() => onSettings()}>
         Settings
       </MenuItem>
     )}

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { Project } from '../../shared/projects'
 import type { AppState, OfficeState } from '../app/officeState'
 import { useTerm, useView } from '../app/view'
+import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
 import { classes } from '../ui/classes'
 import { Tab } from '../ui/Tab'
@@ -59,7 +60,7 @@ const BusinessTab = ({ project, office, onOpen }: BusinessTabProps) => (
     <Button
       kind="quiet"
       icon="arrow-left"
-      tip="Your businesses (⌘0)"
+      tip={withCombo('Your businesses', 'Mod+0')}
       className="tab-bar-back"
       onClick={() => onOpen(null)}
     >
@@ -91,7 +92,7 @@ const ProjectTabs = (props: TabBarProps) => {
       <Button
         icon="grid"
         label={term('allProjects')}
-        tip={`${term('allProjects')} (⌘0)`}
+        tip={withCombo(term('allProjects'), 'Mod+0')}
         className={classes('tab-bar-home', !currentId && 'tab-current')}
         aria-current={!currentId || undefined}
         onClick={() => onOpen(null)}
@@ -101,7 +102,7 @@ const ProjectTabs = (props: TabBarProps) => {
           <Tab
             key={id}
             data-tab={id}
-            data-tip={place < 9 ? `${name} (⌘${place + 1})` : name}
+            data-tip={place < 9 ? withCombo(name, `Mod+${place + 1}`) : name}
             className={classes(!pinned && 'tab-preview', id === drag.dragged?.id && 'tab-lifted')}
             current={id === currentId}
             onOpen={() => onOpen(id)}
@@ -152,7 +153,7 @@ const NewTab = (props: TabBarProps) => {
         ref={button}
         icon="plus"
         label="New tab"
-        tip="New tab (⌘T)"
+        tip={withCombo('New tab', 'Mod+T')}
         aria-haspopup="dialog"
         aria-expanded={open}
         onClick={() => setOpen(!open)}

@@ -1,5 +1,5 @@
-import { useState } from 'react'
-import type { SubscriptionRuntime } from '../../shared/connection'
+import { useEffect, useState } from 'react'
+import type { Subscription, SubscriptionRuntime } from '../../shared/connection'
 import { SUBSCRIPTIONS } from '../../shared/connection'
 import { api } from '../app/api'
 import { useTerm } from '../app/view'
@@ -33,10 +33,21 @@ const stay = (): void => {}
 
 const Faces = () => {
   const [ownKey, setOwnKey] = useState(false)
-  return ownKey ? <OwnKey onBack={() => setOwnKey(false)} /> : <OwnPlan onOwnKey={() => setOwnKey(true)} />
+  const [plans, setPlans] = useState(SUBSCRIPTIONS)
+  useEffect(() => {
+    // A plan of which the engine can't even say how it stands can't be signed in to.
+    for (const plan of SUBSCRIPTIONS) {
+      api.signedIn(plan.runtime).catch(() => setPlans(all => all.filter(other => other !== plan)))
+    }
+  }, [])
+  if (!plans.length) return <OwnKey />
+  if (ownKey) return <OwnKey onBack={() => setOwnKey(false)} />
+  return <OwnPlan plans={plans} onOwnKey={() => setOwnKey(true)} />
 }
 
-const OwnPlan = ({ onOwnKey }: { readonly onOwnKey: () => void }) => {
+type OwnPlanProps = { readonly plans: readonly Subscription[]; readonly onOwnKey: () => void }
+
+const OwnPlan = ({ plans, onOwnKey }: OwnPlanProps) => {
   const term = useTerm()
   const { running, note, attempt } = useAttempt()
   const [install, setInstall] = useState<string>()
@@ -57,7 +68,7 @@ const OwnPlan = ({ onOwnKey }: { readonly onOwnKey: () => void }) => {
         Agents run on your subscription, so there are no {term('perUseCharges')}. You sign in in your browser;
         the app never sees your password.
       </p>
-      {SUBSCRIPTIONS.map(({ runtime, label, plan }) => (
+      {plans.map(({ runtime, label, plan }) => (
         <Button
           key={runtime}
           kind="primary"
@@ -80,7 +91,7 @@ const OwnPlan = ({ onOwnKey }: { readonly onOwnKey: () => void }) => {
   )
 }
 
-const OwnKey = ({ onBack }: { readonly onBack: () => void }) => {
+const OwnKey = ({ onBack }: { readonly onBack?: () => void }) => {
   const [key, setKey] = useState('')
   const { running, note, attempt } = useAttempt()
   const checking = running !== undefined
@@ -109,7 +120,7 @@ const OwnKey = ({ onBack }: { readonly onBack: () => void }) => {
       <KeyField value={key} onChange={setKey} takesFocus />
       <Progress running={undefined} note={note} />
       <div className="gate-answers">
-        <Button onClick={onBack}>Back</Button>
+        {onBack && <Button onClick={onBack}>Back</Button>}
         <Button type="submit" kind="primary" disabled={!key.trim() || checking}>
           {checking ? 'Checking…' : 'Save key'}
         </Button>

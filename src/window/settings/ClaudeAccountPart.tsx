@@ -1,17 +1,35 @@
+import { useRef, useState } from 'react'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
 import { Dot } from '../ui/Dot'
+import { takeLostFocus } from '../ui/lostFocus'
+import { CheckAgain, ConnectAI, NoPlanYet } from './ConnectAI'
 import type { ConnectionPartProps } from './ConnectionDialog'
+import { CLAUDE_SERVICE } from './services'
+import type { Services } from './useServices'
+import { useServices } from './useServices'
 
 /** While the person signs in on a page in their own browser. */
 export const SIGNING_IN =
   'Finish signing in in your browser. If you close it instead, this gives up by itself after 10 minutes.'
 
-/** Signing in and out with the person's own plan. */
-export const ClaudeAccountPart = ({ status, busy, change }: ConnectionPartProps) => {
-  const signedIn = status.method === 'claude' && status.connected
-  const signIn = (billing: 'claudeai' | 'console'): void =>
-    void change(SIGNING_IN, () => api.claudeLogin(billing), 'Signed in.')
+/** The person's own plan: first a Claude Code that works, then signing in and out with it. */
+export const ClaudeAccountPart = (part: ConnectionPartProps) => {
+  const services = useServices()
+  const row = services.rows?.find(({ id }) => id === 'claude')
+  const works = row?.version !== undefined && row.state !== 'outdated'
+  const signedIn = part.status.method === 'claude' && part.status.connected
+  return signedIn || works ? (
+    <SignIn {...part} {...{ signedIn, services }} />
+  ) : (
+    <ConnectAI services={services} shown={[CLAUDE_SERVICE]} footer={<NoPlanYet service={CLAUDE_SERVICE} />} />
+  )
+}
+
+type SignInProps = ConnectionPartProps & { readonly signedIn: boolean; readonly services: Services }
+
+const SignIn = ({ status, busy, change, signedIn, services }: SignInProps) => {
+  const { waiting, signIn, cancel } = useSignIn(change)
   return (
     <section className="connection-part">
       <p className="connection-line">
@@ -21,13 +39,15 @@ export const ClaudeAccountPart = ({ status, busy, change }: ConnectionPartProps)
           : 'Not signed in'}
       </p>
       <div className="connection-actions">
-        <Button kind="primary" disabled={busy} onClick={() => signIn('claudeai')}>
-          {signedIn ? 'Switch account' : 'Sign in with Claude'}
+        <Button
+          ref={takeLostFocus}
+          kind={waiting || signedIn ? 'secondary' : 'primary'}
+          disabled={busy && !waiting}
+          onClick={waiting ? cancel : signIn}
+        >
+          {waiting ? 'Cancel sign-in' : signedIn ? 'Switch account' : 'Sign in with Claude'}
         </Button>
-        <Button disabled={busy} onClick={() => signIn('console')}>
-          Use Console billing
-        </Button>
-        {signedIn && (
+        {signedIn ? (
           <Button
             kind="danger"
             disabled={busy}
@@ -35,6 +55,8 @@ export const ClaudeAccountPart = ({ status, busy, change }: ConnectionPartProps)
           >
             Sign out
           </Button>
+        ) : (
+          <CheckAgain services={services} />
         )}
       </div>
       <p className="connection-hint">
@@ -47,4 +69,27 @@ export const ClaudeAccountPart = ({ status, busy, change }: ConnectionPartProps)
       </p>
     </section>
   )
+}
+
+/** A sign-in in the person's browser, which they can give up without being told that it failed. */
+const useSignIn = (change: ConnectionPartProps['change']) => {
+  const [waiting, setWaiting] = useState(false)
+  const cancelled = useRef(false)
+  const login = () =>
+    api.claudeLogin('claudeai').catch((error: unknown) => {
+      if (cancelled.current) return undefined
+      throw error
+    })
+  return {
+    waiting,
+    signIn: (): void => {
+      cancelled.current = false
+      setWaiting(true)
+      void change(SIGNING_IN, login, 'Signed in.').then(() => setWaiting(false))
+    },
+    cancel: (): void => {
+      cancelled.current = true
+      void api.aiSignInCancel()
+    },
+  }
 }

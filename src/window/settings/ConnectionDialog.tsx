@@ -12,7 +12,6 @@ import { ApiKeyPart } from './ApiKeyPart'
 import { ClaudeAccountPart } from './ClaudeAccountPart'
 import { CloudPart } from './CloudPart'
 import { methodBlurb, METHODS } from './connectionMethods'
-
 import { TurnSettings } from './TurnSettings'
 import type { Attempt } from './useAttempt'
 import { useAttempt } from './useAttempt'
@@ -23,10 +22,10 @@ export type ConnectionPartProps = {
   readonly status: ConnectionStatus
   /** Something is being done: nothing else can be started. */
   readonly busy: boolean
-  /** Makes a request that changes the connection, and says how it goes. */
+  /** Makes a request that changes the connection, and says how it goes. One that was given up gives nothing. */
   readonly change: (
     running: string,
-    request: () => Promise<ConnectionStatus>,
+    request: () => Promise<ConnectionStatus | undefined>,
     done: string,
   ) => Promise<boolean>
 }
@@ -54,7 +53,8 @@ const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & Connec
   const view = useView()
   const [config, setConfig] = useState(saved)
   const [status, setStatus] = useState(first)
-  const { running, note, attempt } = useAttempt()
+  useEffect(() => api.onConnection(setStatus), [])
+  const { running, note, attempt, clearNote } = useAttempt()
   const edit = (change: Partial<ConnectionConfig>): void => setConfig(config => ({ ...config, ...change }))
   const busy = running !== undefined
   const method = config.method ?? 'claude'
@@ -62,8 +62,9 @@ const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & Connec
 
   const change: ConnectionPartProps['change'] = (running, request, done) =>
     attempt(running, async () => {
-      setStatus(await request())
-      return done
+      const changed = await request()
+      if (changed) setStatus(changed)
+      return changed && done
     })
   const save = (): void => void change('Saving…', () => api.setConnection(config), 'Saved.')
   const test = (): void =>
@@ -93,7 +94,11 @@ const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & Connec
             </Button>
           )}
           {!isCloud && method !== status.method && (
-            <Button kind="primary" disabled={busy} onClick={save}>
+            <Button
+              kind={method === 'apiKey' && status.apiKeyHint ? 'primary' : 'secondary'}
+              disabled={busy}
+              onClick={save}
+            >
               Use this
             </Button>
           )}
@@ -109,7 +114,10 @@ const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & Connec
               label={each.title}
               hint={methodBlurb(each, view)}
               checked={each.id === method}
-              onChange={() => edit({ method: each.id })}
+              onChange={() => {
+                edit({ method: each.id })
+                clearNote()
+              }}
             />
           ))}
         </ChoiceCards>
@@ -138,9 +146,15 @@ export const Progress = ({ running, note }: Pick<Attempt, 'running' | 'note'>) =
 
 const Note = ({ note: { text, failed } }: { readonly note: NonNullable<Attempt['note']> }) => (
   <p
+    ref={reveal}
     className={failed ? 'connection-note connection-problem' : 'connection-note'}
     role={failed ? 'alert' : undefined}
   >
     {text}
   </p>
 )
+
+/** In a low window, the note would stand below what is in view. */
+const reveal = (note: HTMLElement | null): void => {
+  note?.scrollIntoView({ block: 'nearest' })
+}

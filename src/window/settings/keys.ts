@@ -152,6 +152,9 @@ const WORDS: ReadonlyMap<string, string> = new Map([
 export const keyCaps = (combo: Combo, mac = IS_MAC): readonly string[] =>
   combo.split('+').map(part => (mac ? undefined : WORDS.get(part)) ?? GLYPHS.get(part) ?? part)
 
+/** A combination in a line of text. */
+export const comboText = (combo: Combo, mac = IS_MAC): string => keyCaps(combo, mac).join(mac ? '' : '+')
+
 /** A tooltip with its shortcut, such as "Board (⌘⇧B)". */
 export const withCombo = (label: string, combo?: Combo, mac = IS_MAC): string =>
-  combo ? `${label} (${keyCaps(combo, mac).join(mac ? '' : '+')})` : label
+  combo ? `${label} (${comboText(combo, mac)})` : label

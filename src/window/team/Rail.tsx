@@ -3,6 +3,7 @@ import { roleOf } from '../../shared/roleOf'
 import { useTerm } from '../app/view'
 import { AddAgentDialog, ProjectSettingsDialog } from '../pending'
 import { ProjectBadge } from '../projects/ProjectBadge'
+import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
 import { Dot } from '../ui/Dot'
 import { Icon } from '../ui/Icon'
@@ -24,13 +25,13 @@ export const Rail = (parts: SidebarParts) => {
       <Button
         icon="home"
         label={term('allProjects')}
-        tip={`${term('allProjects')} (⌘0)`}
+        tip={withCombo(term('allProjects'), 'Mod+0')}
         onClick={parts.onHome}
       />
       <Button
         icon="sidebar"
         label="Expand sidebar"
-        tip="Expand sidebar (⌘B)"
+        tip={withCombo('Expand sidebar', 'Mod+B')}
         onClick={parts.onToggleCollapse}
       />
       <button

@@ -10,6 +10,7 @@ import type { Typing } from '../app/streaming'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
 import { LibraryUpdates, Recommendations, TaskInbox } from '../pending'
+import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
 import { Toast } from '../ui/Toast'
 import { IncomingHandoffs } from './IncomingHandoffs'
@@ -95,7 +96,13 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
     <nav className="sidebar" aria-label={project.name} style={{ width }}>
       <div className="sidebar-top">
         {view === 'developer' && (
-          <Button kind="quiet" size="small" icon="home" tip="All projects (⌘0)" onClick={parts.onHome}>
+          <Button
+            kind="quiet"
+            size="small"
+            icon="home"
+            tip={withCombo('All projects', 'Mod+0')}
+            onClick={parts.onHome}
+          >
             Home
           </Button>
         )}
@@ -103,7 +110,7 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
           size="small"
           icon="sidebar"
           label="Collapse sidebar"
-          tip="Collapse sidebar (⌘B)"
+          tip={withCombo('Collapse sidebar', 'Mod+B')}
           onClick={parts.onToggleCollapse}
         />
       </div>

@@ -1,0 +1,42 @@
+import { Button } from '../ui/Button'
+import { Dialog } from '../ui/Dialog'
+import { takeLostFocus } from '../ui/lostFocus'
+import { ConnectAI, NoPlanYet } from './ConnectAI'
+import { CLAUDE_SERVICE } from './services'
+import { useServices } from './useServices'
+
+type ConnectAIDialogProps = {
+  /** The person has a key or a cloud account instead of a plan. */
+  readonly onOtherWays: () => void
+  readonly onClose: () => void
+}
+
+/** How the Focused view connects: by a plan, one step at a time. */
+export const ConnectAIDialog = ({ onOtherWays, onClose }: ConnectAIDialogProps) => {
+  const services = useServices()
+  const ready = services.rows?.some(({ state, agentsNeed }) => state === 'connected' && !agentsNeed)
+  return (
+    <Dialog
+      title="Connect your AI"
+      text="Your team runs on the plan you already pay for."
+      width={560}
+      onClose={onClose}
+      foot={
+        <>
+          <Button kind="quiet" className="connection-test" onClick={onOtherWays}>
+            Other ways to connect
+          </Button>
+          <Button
+            ref={ready ? takeLostFocus : undefined}
+            kind={ready ? 'primary' : 'secondary'}
+            onClick={onClose}
+          >
+            {ready ? 'Continue' : 'Close'}
+          </Button>
+        </>
+      }
+    >
+      <ConnectAI services={services} footer={!ready && <NoPlanYet service={CLAUDE_SERVICE} />} />
+    </Dialog>
+  )
+}

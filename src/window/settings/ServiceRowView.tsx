@@ -1,0 +1,98 @@
+import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
+import { useView } from '../app/view'
+import { Button } from '../ui/Button'
+import { Icon } from '../ui/Icon'
+import { takeLostFocus } from '../ui/lostFocus'
+import { Spinner } from '../ui/Spinner'
+import type { Service } from './services'
+import { SignInPanel } from './SignInPanel'
+import type { Services } from './useServices'
+
+type ServiceProps = { readonly service: Service; readonly services: Services }
+
+const STATE_WORDS: Readonly<Record<Exclude<ServiceState, 'connected'>, string>> = {
+  notInstalled: 'Not installed',
+  outdated: 'Needs an update',
+  signedOut: 'Signed out',
+  problem: 'Problem',
+}
+
+/** Where one AI service stands, with the one step that brings it closer to being connected. */
+export const ServiceRowView = ({ service, services }: ServiceProps) => {
+  const { rows, checking, doing, signingIn } = services
+  const advanced = useView() === 'developer'
+  const known = rows?.find(({ id }) => id === service.id)
+  // While it is checked again, only a connection still counts.
+  const row = checking && known?.state !== 'connected' ? undefined : known
+  const link = signingIn?.id === service.id ? signingIn.link : undefined
+  const installing = doing?.id === service.id && doing.what === 'install'
+  return (
+    <section className="service" aria-label={service.name}>
+      <div className="service-head">
+        <div aria-live="polite">
+          <h3>{service.name}</h3>
+          <p className="connection-hint">{lineOf(service, row, advanced)}</p>
+        </div>
+        {checking && !row && (
+          <p className="service-state">
+            <Spinner /> Checking…
+          </p>
+        )}
+        {row?.state === 'connected' && (
+          <p className="service-state service-connected">
+            <Icon name="check" size={14} />
+            {advanced ? `Connected · ${row.plan || 'plan'}` : 'Connected'}
+          </p>
+        )}
+        {row && !link && <NextStep {...{ row, services }} />}
+      </div>
+      {installing && (
+        <p className="connection-hint">
+          Setting up {service.name} on this Mac with {service.maker}'s own installer. This can take a minute.
+        </p>
+      )}
+      {link && <SignInPanel key={link.url} {...{ service, link }} onCancel={services.cancelSignIn} />}
+    </section>
+  )
+}
+
+const lineOf = ({ plans }: Service, row: ServiceRow | undefined, advanced: boolean): string => {
+  if (!row) return plans
+  if (row.state === 'connected') return row.detail || (advanced ? plans : '')
+  return `${STATE_WORDS[row.state]} · ${row.message ?? plans}`
+}
+
+/** One button for all steps, so that it keeps the focus from each to the next. */
+const NextStep = ({ row, services }: { readonly row: ServiceRow; readonly services: Services }) => {
+  const { doing, signingIn } = services
+  const step = stepOf(row, services)
+  if (!step) return null
+  const mine = doing?.id === row.id ? doing : undefined
+  return (
+    <Button
+      ref={takeLostFocus}
+      kind="primary"
+      className="num"
+      busy={mine !== undefined}
+      disabled={!mine && (doing !== undefined || signingIn !== undefined)}
+      onClick={() => step.take(row.id)}
+    >
+      {mine ? doingWords(mine) : step.words}
+    </Button>
+  )
+}
+
+const stepOf = ({ state, version }: ServiceRow, { install, update, signIn, check }: Services) =>
+  ({
+    notInstalled: { words: 'Install', take: install },
+    outdated: { words: 'Update', take: update },
+    signedOut: { words: 'Sign in', take: signIn },
+    // A program that can't even tell its version won't do better when it is asked again.
+    problem: version ? { words: 'Try again', take: check } : { words: 'Reinstall', take: install },
+    connected: undefined,
+  })[state]
+
+const doingWords = (doing: NonNullable<Services['doing']>): string => {
+  if (doing.what === 'install') return `Installing… ${doing.seconds}s`
+  return doing.what === 'update' ? 'Updating…' : 'Starting…'
+}

@@ -1,0 +1,32 @@
+/** The usual rules for people who can't see well or don't use a mouse. */
+import { readFile } from 'node:fs/promises'
+import type { Result, RunOptions } from 'axe-core'
+import type { Page } from 'puppeteer-core'
+
+const CHECKER = new URL('../../node_modules/axe-core/axe.min.js', import.meta.url)
+
+declare global {
+  // oxlint-disable-next-line no-var -- only this declares a global
+  var axe: { run(options: RunOptions): Promise<{ readonly violations: readonly Result[] }> }
+}
+
+/** What is seriously wrong on the page, in light and in dark. */
+export const problemsOf = async (page: Page): Promise<readonly string[]> => {
+  if (!(await page.evaluate(() => 'axe' in globalThis))) await page.evaluate(await readFile(CHECKER, 'utf8'))
+  const problems: string[] = []
+  for (const scheme of ['light', 'dark']) {
+    await page.emulateMediaFeatures([
+      { name: 'prefers-color-scheme', value: scheme },
+      { name: 'prefers-reduced-motion', value: 'reduce' },
+    ])
+    problems.push(
+      ...(await page.evaluate(async () => {
+        const { violations } = await axe.run({ resultTypes: ['violations'] })
+        return violations
+          .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+          .flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(' ')}`))
+      })),
+    )
+  }
+  return problems
+}
