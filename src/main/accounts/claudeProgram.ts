@@ -5,9 +5,9 @@ import { runProgram } from '../runtimes/runProgram'
 import { apiKey } from './apiKey'
 import { connectionMethod, requiresApiKey, sdkEnv, usesPlanRoute } from './connection'
 
-/** The program for the agent SDK, which knows its own: nothing stands for that. */
+/** The program for the agent SDK. It would find its own, but that holds up the engine at every turn. */
 export const claudeExecutable = (): string | undefined =>
-  usesPlanRoute() ? (installedClaude() ?? usualClaude()) : undefined
+  usesPlanRoute() ? (installedClaude() ?? usualClaude()) : claudeBinaryPath()
 
 /** Why agents can't run now, as a sentence for the person; nothing when they can. */
 export const connectionProblem = (): string | undefined => {

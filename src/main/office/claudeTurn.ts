@@ -10,6 +10,7 @@ import { claudeExecutable } from '../accounts/claudeProgram'
 import { sdkEnv, taskEnv } from '../accounts/connection'
 import { devMetering, SdkMeter } from '../accounts/metering'
 import { headOf } from '../git/headOf'
+import { mayStartProgram, ownMoment } from '../runtimes/pacing'
 import { ClaudeRun } from './claudeRun'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from './liveAgent'
 import type { Office } from './office'
@@ -26,17 +27,27 @@ export const claudeTurnMethods = {
   async runTurn(this: Office, agent: LiveAgent, prompt: Content, item: QueueItem): Promise<TurnResult> {
     if (this.runtimeOf(agent) !== CLAUDE) return this.runAcpTurn(agent, prompt, item)
     const { signal } = (agent.abort ??= new AbortController())
+    // The person doesn't wait in line behind the team's work.
+    const started = item.source === 'user' ? undefined : await mayStartProgram(signal)
     const input = new TurnInput(prompt)
     const turn = await this.newTurn(agent, item, input)
     agent.turn = turn
     const results: TurnResult[] = []
     const facts: Promise<void>[] = []
     try {
-      const run = await ClaudeRun.start(input, await this.turnOptions(agent, turn, item), signal)
+      await ownMoment()
+      const options = await this.turnOptions(agent, turn, item)
+      await ownMoment()
+      // A program that started while the app quits would outlive it.
+      if (this.disposed) agent.abort?.abort()
+      const run = await ClaudeRun.start(input, options, signal)
       agent.stream = run.session
       for await (const message of run) {
         if (isLostStart(message)) throw new SessionGone(message.errors.join('; '))
-        if (message.type === 'system' && message.subtype === 'init') this.markProcess(agent.info.id, run.pid)
+        if (message.type === 'system' && message.subtype === 'init') {
+          this.markProcess(agent.info.id, run.pid)
+          started?.()
+        }
         const result = this.handleSdkMessage(agent, message)
         if (result) {
           results.push(result)
@@ -52,6 +63,7 @@ export const claudeTurnMethods = {
         throw new SessionGone()
       }
     } finally {
+      started?.()
       // A reply that is there isn't lost to what goes wrong now.
       await this.closeTurn(agent, turn, input).catch((error: unknown) => this.tellTurnProblem(agent, error))
     }

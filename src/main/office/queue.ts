@@ -3,6 +3,7 @@ import type { BoardCard } from '../../shared/board'
 import { clock } from '../../shared/clock'
 import type { Timestamp } from '../../shared/timestamp'
 import { appView } from '../appView'
+import { ownMoment } from '../runtimes/pacing'
 import type { LiveAgent, QueueItem } from './liveAgent'
 import type { Office } from './office'
 import type { RanItem } from './runItem'
@@ -105,6 +106,7 @@ export const queueMethods = {
     const mayStart = (): boolean => !this.disposed && !this.held && !agent.hasLeft && agent.queue.length > 0
     // What was known of the plans before does, too.
     if (mayStart()) await this.plans?.refresh().catch(() => undefined)
+    await ownMoment()
     return mayStart() && !this.stopForBudget(agent) ? this.readyItem(agent) : undefined
   },
 
