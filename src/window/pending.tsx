@@ -84,19 +84,13 @@ export const BriefField: FunctionComponent<BriefFieldProps> | undefined = undefi
 /** The edits of briefs that weren't saved, by their keys. */
 export const readDrafts = (): Readonly<Record<string, string>> => ({})
 
-/** The open card that a new one most likely repeats. */
-export const findSimilarCard = (
-  _card: Pick<BoardCard, 'title' | 'files'>,
-  _board: readonly BoardCard[],
-  _exceptId?: string,
-): BoardCard | undefined => undefined
 export type SimilarPromptProps = {
   readonly title: string
   readonly onUpdate: () => void
   readonly onKeepBoth: () => void
 }
 /** Offers to put a new card's text into one that looks like it. */
-export const SimilarPrompt = (_props: SimilarPromptProps): ReactNode => null
+export const SimilarPrompt: FunctionComponent<SimilarPromptProps> | undefined = undefined
 
 // Messages of a chat
 

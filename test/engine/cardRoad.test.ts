@@ -3,19 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hold, type ModelRequest, scriptedModel, tool } from '../kit/model'
-import { openTeam, TURNS } from '../kit/team'
-
-const propose = (agent: string, title: string, file: string) =>
-  tool('mcp__office__propose_task', {
-    agent,
-    title,
-    problem: `${title} is missing.`,
-    solution: `Make ${file}.`,
-    doneWhen: `${file} is there.`,
-    files: [file],
-    scope: 'project',
-    suggest: 'run',
-  })
+import { openTeam, propose, TURNS } from '../kit/team'
 
 test('the lead proposes, the person decides, the hires work side by side, and the lead reports', async () => {
   const model = await scriptedModel()

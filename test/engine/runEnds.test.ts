@@ -192,6 +192,23 @@ test('the cards of an agent that is let go stop, and someone else can take them'
   await team.idle()
 })
 
+test('a card catches up with its task when a kill came between their saves', async () => {
+  const { office } = team
+  office.held = true
+  const ends = { finished: 'done', asking: 'input', answered: 'queued' } as const
+  for (const [id, status] of Object.entries(ends)) {
+    await team.work(id)
+    office.state.tasks.put({ ...team.taskOf(id), status })
+  }
+  office.saveCard({ id: 'answered', needsInput: { reason: 'asked', question: 'Soup?', since: 1 } })
+  team = teamOf(await team.reopen())
+  expect(team.cardOf('finished').column).toBe('review')
+  expect(team.cardOf('answered').needsInput).toBeUndefined()
+  await Promise.all([team.taskIs('asking', 'done'), team.taskIs('answered', 'done')])
+  await team.idle()
+  expect(model.requests.some(({ text }) => text.includes('Do finished.'))).toBe(false)
+})
+
 test('a run that the app’s end cut off goes on in its session', async () => {
   const works = hold()
   firstTurn(bash('echo 1'), 'So.', works)

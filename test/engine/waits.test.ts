@@ -195,3 +195,15 @@ test('cards that older versions made for drafts are drafts again, unless somebod
   team = teamOf(await team.reopen())
   expect(team.office.board.list).toMatchObject([{ id: 'touched', blockedBy: [first, second] }])
 })
+
+test('a card that is dragged away while its turn ends doesn’t go on with the next one', async () => {
+  const { office } = team
+  await team.work('c')
+  office.markInFlight('ada', { prompt: '', source: 'task', taskId: team.taskOf('c').id })
+  team.put('other')
+  adaWaitsFor('other')
+  office.stopWaiting('c')
+  office.userMoveCard('c', 'backlog')
+  expect(team.queueOf('ada')).toEqual([])
+  expect(team.taskOf('c').status).toBe('failed')
+})

@@ -19,6 +19,7 @@ import type { ProjectSettings } from '../../src/shared/projectSettings'
 import type { Task, TaskStatus } from '../../src/shared/tasks'
 import { card } from './card'
 import { atEnd } from './cleanup'
+import { tool } from './modelScript'
 import { type OpenedOffice, openOffice } from './office'
 import { temporaryProject } from './project'
 
@@ -30,6 +31,19 @@ export const TEAM_FILES = {
 
 /** How long real turns may take on a busy computer. */
 export const TURNS = { timeout: 40_000 }
+
+/** The lead's call that proposes work on one file. */
+export const propose = (agent: string, title: string, file: string) =>
+  tool('mcp__office__propose_task', {
+    agent,
+    title,
+    problem: `${title} is missing.`,
+    solution: `Make ${file}.`,
+    doneWhen: `${file} is there.`,
+    files: [file],
+    scope: 'project',
+    suggest: 'run',
+  })
 
 export type Team = ReturnType<typeof teamOf>
 

@@ -1,6 +1,7 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { AreaNote } from '../../shared/channels/agents'
 import { readIfThere } from './readFile'
 import { writeText } from './store'
 
@@ -11,9 +12,7 @@ const MOST_WORDS = 600
 /** What can be a file's name on every system. */
 const AGENT_ID = /^[\w-]+$/
 
-export type AreaNote = { readonly text: string; readonly draft: boolean }
-
-export const readAreaNote = (dataDir: string, agentId: string): AreaNote | undefined => {
+export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, 'path'> | undefined => {
   const saved = (AGENT_ID.test(agentId) && readIfThere(areaNoteFile(dataDir, agentId))) || ''
   const draft = saved.startsWith(DRAFT_MARK)
   const text = saved.slice(draft ? DRAFT_MARK.length : 0).trim()

@@ -164,7 +164,7 @@ export const boardMethods = {
     try {
       const isThere = existsSync(file)
       const backup = `board.backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.json`
-      if (isThere) copyFileSync(file, join(this.folder, DATA_FOLDER, backup))
+      if (isThere) copyFileSync(file, join(this.dataDir, backup))
       writeBoard(this.folder, this.board.list)
       this.keepGoodBoard()
       return isThere

@@ -76,8 +76,12 @@ export const cardRunsMethods = {
     if (!agent) return
     // From before the turn begins until all that follows it has ended.
     const isAtWork = this.state.inFlight.some(({ taskId }) => taskId === task.id)
-    if (isAtWork) agent.abort?.abort()
-    else {
+    if (isAtWork) {
+      agent.pendingPark = undefined
+      agent.abort?.abort()
+    }
+    // A turn that is stopped ends its task, unless the task's next one is queued already.
+    if (!isAtWork || task.status !== 'running') {
       this.dropTurns(task)
       if (waiting || needsInput) this.saveCard({ id, waiting: undefined, needsInput: undefined })
       this.updateTask(task, { status: 'failed', result: 'Stopped: moved back off Doing.' })

@@ -83,6 +83,7 @@ export const openingMethods = {
 
   /** Goes on with what the last quit or crash cut off, once the code that opens the project is done. */
   goOn(this: Office, waiting: readonly WaitingItem[]): void {
+    this.catchUpCards()
     const turns = this.state.inFlight
     // In the order that the person gave the queues; what ran has no place in one.
     const active = this.state.tasks.list

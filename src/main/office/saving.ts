@@ -89,6 +89,27 @@ export const savingMethods = {
     this.soon(() => this.addMessage(this.leadId, { kind: 'note', tone: 'error', text }))
   },
 
+  /**
+   * At opening: a task and its card lie in two files, and a kill may have come between their saves. The task's word
+   * counts. One whose card never got its question or its wait goes on, and comes to that again.
+   */
+  catchUpCards(this: Office): void {
+    for (const card of this.board.list) {
+      const task = card.column === 'doing' ? this.taskById(card.taskId) : undefined
+      if (!task) continue
+      const { id, needsInput, waiting, startedAt } = card
+      const { status } = task
+      if ((status === 'input' && !needsInput) || (status === 'waiting' && !waiting)) {
+        this.updateTask(task, { status: 'queued', unheard: [...(task.unheard ?? []), RESUME_PROMPT] })
+      } else if (isActiveTask(status) && (needsInput || waiting)) {
+        this.saveCard({ id, needsInput: undefined, waiting: undefined })
+      } else if (startedAt && (status === 'done' || status === 'failed')) {
+        // The time until now wasn't spent on it.
+        this.followTask({ ...card, startedAt: undefined }, status, 'running')
+      }
+    }
+  },
+
   /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */
   resumeInterrupted(
     this: Office,

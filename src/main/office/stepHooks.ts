@@ -1,5 +1,5 @@
 /** How Claude Code has each step of a turn judged before it runs: by one hook, and by its question for permission. */
-import { dirname, join, resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type {
   CanUseTool,
   HookCallback,
@@ -7,7 +7,6 @@ import type {
   PreToolUseHookSpecificOutput,
 } from '@anthropic-ai/claude-agent-sdk'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../shared/askUser'
-import { DATA_FOLDER } from '../../shared/brand'
 import { isRecord, isText } from '../../shared/shapes'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { APP_DATA_HINT } from '../../shared/turnNotes'
@@ -182,7 +181,7 @@ const risks: Check = async (office, agent, { tool, input }, { scene }) => {
 
 /** There are better ways to the app's data than a shell. */
 const appData: Check = (office, _, { input }, { scene }) => {
-  const folders = [join(office.folder, DATA_FOLDER), dirname(office.stateFile)]
+  const folders = [office.dataDir, dirname(office.stateFile)]
   const readsIt = scene.allowance.within(() => readsAppData(commandsOf(input, scene), folders), false)
   return readsIt ? { additionalContext: APP_DATA_HINT } : undefined
 }

@@ -1,6 +1,6 @@
 /**
  * A task works in blocks of model turns. One that gets on goes on by itself; one that doesn't is asked about, and then
- * stops for the person. docs/turns.md says where this stands in a turn.
+ * stops for the person. docs/cards.md says where this stands in a card's run.
  */
 import type { ParkReason } from '../../shared/board'
 import type { ChatMessage } from '../../shared/chat'

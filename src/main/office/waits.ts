@@ -3,9 +3,9 @@
  * `blockers.ts` what happens when the others don't get done.
  */
 import type { BoardCard, CardWait } from '../../shared/board'
-import { contextFor, entryText } from '../../shared/changelog'
 import type { Task } from '../../shared/tasks'
 import { isAre, itsTheyre } from '../../shared/words'
+import { contextFor, entryText } from '../files/changelog'
 import type { Office } from './office'
 
 /** How long a session is worth resuming. */

@@ -2,10 +2,11 @@
 import { useState } from 'react'
 import type { OfficeAction } from '../../shared/actions'
 import type { BoardCard } from '../../shared/board'
+import { findSimilarCard } from '../../shared/similarity'
 import type { Task } from '../../shared/tasks'
 import { useTaskChoice } from '../board/cardMemory'
 import type { DraftChoice } from '../board/DraftActions'
-import { findSimilarCard, openCard } from '../pending'
+import { openCard, SimilarPrompt } from '../pending'
 
 type Column = Exclude<DraftChoice, 'run'>
 
@@ -56,7 +57,7 @@ export const useDraftDecision = ({ task, linked, board, act }: Draft): DraftDeci
   return {
     choose: choice => {
       if (choice === 'run') return decide(true)
-      const same = findSimilarCard(task, board, linked?.id)
+      const same = SimilarPrompt && findSimilarCard(task, board, linked?.id)
       if (same) setSimilar({ id: same.id, title: same.title, column: choice })
       else putOnBoard(choice)
     },

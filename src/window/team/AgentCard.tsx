@@ -3,6 +3,7 @@ import type { AgentInfo } from '../../shared/agents'
 import type { ChatMessage } from '../../shared/chat'
 import type { Task } from '../../shared/tasks'
 import { shortTool } from '../../shared/tools'
+import { plural } from '../../shared/words'
 import type { OfficeState } from '../app/officeState'
 import { duration, timeAgo } from '../ui/format'
 import { useNow } from '../ui/useNow'
@@ -28,8 +29,8 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
   const { detail } = agentState(agent, typing)
   const now = useNow(1000)
   const counts = [
-    `${turns} turns`,
-    `${done} tasks done`,
+    plural(turns, 'turn'),
+    `${plural(done, 'task')} done`,
     agent.context && `${Math.round(agent.context.percentage)}% context`,
     `$${agent.costUsd.toFixed(2)}`,
   ]
