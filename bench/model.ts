@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { loadConnection } from '../src/main/accounts/connection'
+import { silenceExpectedWarnings } from '../src/main/runtimes/sdkWarnings'
 import { sendAnswer, sendJson } from '../test/kit/modelAnswer'
 import { readRequest, type ReceivedRequest } from '../test/kit/modelRequest'
 
@@ -28,6 +29,7 @@ export const startModel = async (
     CLAUDE_CONFIG_DIR: join(folder, 'claude'),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
   })
+  silenceExpectedWarnings()
   await loadConnection()
   return () => {
     model.close()

@@ -7,7 +7,7 @@ import { storageKey } from '../src/window/app/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { print, ratio } from './ratio'
 
-const RUNS = 10
+const RUNS = 40
 const CHATS = { Short: 50, Long: 100_000 }
 
 const folder = await mkdtemp(join(tmpdir(), 'halvo-bench-'))

@@ -215,8 +215,9 @@ export const runItemMethods = {
   /** Stops a task whose turn has ended. A check-in counts as part of that turn, so Stop reaches it. */
   async parkAfterTurn(this: Office, { abort }: LiveAgent, taskId: string, park: Park): Promise<void> {
     const task = this.taskById(taskId)
-    if (!task || park.reason !== 'turns' || outOfTurns(task) !== 'check-in')
+    if (!task || park.reason !== 'turns' || outOfTurns(task) !== 'check-in') {
       return this.parkInput(taskId, park)
+    }
     // The app itself ends the turns of some programs that way.
     await this.checkIn(task, park, { stop: abort?.signal.aborted ? undefined : abort?.signal })
   },

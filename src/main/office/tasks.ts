@@ -77,9 +77,8 @@ export const tasksMethods = {
   followAssignee(this: Office, taskId: string | undefined): boolean {
     const task = this.taskById(taskId)
     const agentId = this.cardForTask(taskId)?.assignee ?? ''
-    if (!task || task.turnsUsed !== undefined || task.agentId === agentId || !this.agents.has(agentId))
-      return false
-    if (task.status !== 'queued' && task.status !== 'waiting') return false
+    if (task?.status !== 'queued' && task?.status !== 'waiting') return false
+    if (task.turnsUsed !== undefined || task.agentId === agentId || !this.agents.has(agentId)) return false
     this.dropTurns(task)
     this.updateTask(task, { agentId, queuePos: undefined })
     if (task.status === 'queued') this.startTask({ ...task, agentId })

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, startTransition, useEffect, useRef, useState } from 'react'
 import type { Timestamp } from '../../shared/timestamp'
 import { dayLabel } from '../../shared/focusedChat'
 import type { Drawing } from './drawing'
@@ -78,7 +78,8 @@ const WhileNear = ({ name, count, always, children }: WhileNearProps) => {
         // Something in it may be in use: a field, or selected words.
         const used =
           element.contains(document.activeElement) || element.contains(getSelection()?.anchorNode ?? null)
-        if (seen) setNear(seen.isIntersecting || used)
+        // Mostly it isn't in view yet, so it gives way to what is.
+        if (seen) startTransition(() => setNear(seen.isIntersecting || used))
       },
       { scrollMargin: '2000px' },
     )
