@@ -37,7 +37,8 @@ test('the person runs what the lead proposes and answers its agent, and the work
   await app.page.locator('.task-card[aria-label="Jingle"] [aria-label="Dismiss"]').click()
   await app.page.locator('.task-card[aria-label="Lunch menu"] [aria-label="Run now"]').click()
   await openChat('Ada')
-  await sees('Soup or fish?')
+  // The question alone shows sooner, as what Ada is doing, and what is written then is no answer yet.
+  await sees('Ada asks about “Lunch menu”: Soup or fish?')
   await write('Soup')
   await works.reached
   // Until the app has saved that the answer was heard, it would be given once more.
