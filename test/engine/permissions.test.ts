@@ -120,6 +120,21 @@ test('two steps wait at once, and Stop ends both waits', async () => {
   await asked(opened, 0)
 })
 
+test('a yes to one folder doesn’t open another that the same step reads', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  model.replies(tool('Bash', { command: 'cat /var/left/a.txt /var/right/a.txt' }), 'Nothing.')
+  say(opened, 'Look around')
+  const [left] = await asked(opened)
+  answer(opened, left, { allow: true })
+  await expect.poll(() => opened.office.settings.readFolders).toEqual(['/var/left'])
+  const [right] = await asked(opened)
+  expect(right).toMatchObject({ risk: 'read', target: '/var/right' })
+  answer(opened, right, { allow: false })
+  await idle(opened)
+  expect(outputs(opened)).toEqual([expect.stringContaining("didn't allow reading files in /var/right.")])
+})
+
 test('agents share a question about a folder, but not that one of them was stopped', async () => {
   const { office } = await openOffice(await temporaryProject())
   const opened = { office } as OpenedOffice

@@ -124,19 +124,25 @@ const refuseToRead = ({ allowance }: StepScene, why: string) => (allowance.isSpe
 const appFiles: Check = (office, _, { tool, input }, { scene }) =>
   office.readsAppFiles(tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
 
-/** So are the owner's private stores; about other folders outside the business the owner is asked. */
+/** So are the owner's private stores; about each other folder outside the business the owner is asked. */
 const reads: Check = async (office, agent, { tool, input, ...options }, judgement) => {
-  const verdict = office.readCheck(tool, input, judgement.scene)
-  if (!verdict) return undefined
-  if ('refused' in verdict) return refuseToRead(judgement.scene, REFUSED_MESSAGE)
-  const folder = verdict.ask
-  const mayRead = await office.readAllowed(agent, tool, input, folder, options)
-  // Files and links may have changed while the step waited.
-  judgement.scene = office.sceneOf(agent)
-  if (mayRead) return undefined
-  return refuse(
-    `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
-  )
+  const passed = new Set<string>()
+  for (;;) {
+    const verdict = office.readCheck(tool, input, judgement.scene)
+    if (!verdict) return undefined
+    if ('refused' in verdict) return refuseToRead(judgement.scene, REFUSED_MESSAGE)
+    const folder = verdict.ask
+    // A folder comes up again when the step as a whole is allowed, by the mode or for this once.
+    if (passed.has(folder)) return undefined
+    if (!(await office.readAllowed(agent, tool, input, folder, options))) {
+      return refuse(
+        `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
+      )
+    }
+    passed.add(folder)
+    // Files and links may have changed while the step waited.
+    judgement.scene = office.sceneOf(agent)
+  }
 }
 
 /** A card's agent often works while nobody watches. */
