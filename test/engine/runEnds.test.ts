@@ -182,6 +182,7 @@ test('the cards of an agent that is let go stop, and someone else can take them'
   office.setTeam(office.loadRoster())
   await vi.waitFor(() => expect(office.agents.has('ada')).toBe(false), TURNS)
   expect(['c', 'queued', 'waiting'].map(id => team.taskOf(id).status)).toEqual(['failed', 'failed', 'failed'])
+  expect(team.taskOf('queued').result).toBe("Its agent isn't on the team any more.")
   expect(team.cardOf('waiting').waiting).toBeUndefined()
   expect(team.notesOf('lead')).toContainEqual(
     expect.stringContaining("“queued” stopped: its agent isn't on the team"),

@@ -17,6 +17,7 @@ export const teamMethods = {
   setTeam(this: Office, roster: readonly AgentConfig[]): void {
     this.leadId = roster.find(({ orchestrator }) => orchestrator)?.id ?? ''
     this.rosterVersion += 1
+    const isOpening = !this.agents.size
     for (const config of roster) {
       this.chatOf(config.id)
       const agent = this.agents.get(config.id)
@@ -27,7 +28,7 @@ export const teamMethods = {
     }
     const onTeam = new Set(roster.map(({ id }) => id))
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
-    this.soonOnce('fail left tasks', () => this.failLeftTasks())
+    this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
     this.persist()
     this.emitSnapshot()
@@ -41,14 +42,14 @@ export const teamMethods = {
   },
 
   /** Ends the started tasks that nobody is left to go on with. */
-  failLeftTasks(this: Office): void {
+  failLeftTasks(this: Office, result = LEFT_TEAM): void {
     for (const task of this.state.tasks.list) {
       if (!isUnderWay(task)) continue
       const agent = this.agents.get(task.agentId)
       if (agent && (!agent.hasLeft || task.status === 'running')) continue
       const card = this.cardForTask(task.id)
       if (card) this.saveCard({ id: card.id, waiting: undefined, needsInput: undefined })
-      this.updateTask(task, { status: 'failed', result: AGENT_GONE, queuePos: undefined })
+      this.updateTask(task, { status: 'failed', result, queuePos: undefined })
       const text = `“${card?.title ?? task.title}” stopped: its agent isn't on the team any more. Give it to someone else to run it again.`
       this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
     }
@@ -171,7 +172,8 @@ export const teamMethods = {
   },
 }
 
-const AGENT_GONE = 'Interrupted because the app quit, and its agent is gone.'
+const GONE_SINCE_QUIT = 'Interrupted because the app quit, and its agent is gone.'
+const LEFT_TEAM = "Its agent isn't on the team any more."
 
 /** Who an agent is, without what only its turns need. */
 const identityOf = (config: AgentConfig) => {
