@@ -3,7 +3,7 @@
  * "behaviour.json" in its folder says, where it also keeps who is signed in.
  */
 import { spawn } from 'node:child_process'
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -17,7 +17,11 @@ const file = join(folder, 'behaviour.json')
 const behaviour = () => JSON.parse(readFileSync(file, 'utf8'))
 
 /** @param {Behaviour} change */
-const become = change => writeFileSync(file, JSON.stringify({ ...behaviour(), ...change }))
+const become = change => {
+  const next = `${file}.${process.pid}`
+  writeFileSync(next, JSON.stringify({ ...behaviour(), ...change }))
+  renameSync(next, file)
+}
 
 /** @param {unknown} message */
 const say = message => process.stdout.write(`${JSON.stringify(message)}\n`)

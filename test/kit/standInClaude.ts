@@ -6,7 +6,7 @@
  *     claude.behave({ silent: true })                        // from now on it never answers
  *     expect(claude.heard).toContain('auth logout')
  */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { AccountInfo } from '@anthropic-ai/claude-agent-sdk'
@@ -69,7 +69,9 @@ export async function uninstalledClaude(behaviour: Behaviour = {}): Promise<Stan
   const program = writeStandIn(folder)
   const behave = (change: Behaviour): void => {
     const before: Behaviour = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : USUAL
-    writeFileSync(file, JSON.stringify({ ...before, ...change }))
+    // A program that is running looks at the file, and must not find it half written.
+    writeFileSync(`${file}.next`, JSON.stringify({ ...before, ...change }))
+    renameSync(`${file}.next`, file)
   }
   behave(behaviour)
   return {
