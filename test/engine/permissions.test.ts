@@ -5,24 +5,13 @@ import type { PermissionAnswer, PermissionRequest } from '../../src/shared/permi
 import type { Task } from '../../src/shared/tasks'
 import { card } from '../kit/card'
 import { atEnd, setEnvironment } from '../kit/cleanup'
+import { idle, say } from '../kit/lead'
 import { scriptedModel, tool } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
 
 const DELETION = `rm ${Array.from({ length: 12 }, (_, at) => `${at}.txt`).join(' ')}`
 const files = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`${at}.txt`, 'Text\n']))
-
-const say = ({ office }: OpenedOffice, text: string): void =>
-  office.act({ type: 'send', agentId: 'lead', text })
-
-const idle = ({ office }: OpenedOffice): Promise<void> =>
-  vi.waitFor(
-    () => expect(office.mustGet('lead')).toMatchObject({ running: false, info: { status: 'idle' } }),
-    {
-      timeout: 15_000,
-      interval: 20,
-    },
-  )
 
 /** The steps that wait for the person, once there are so many. */
 const asked = ({ office }: OpenedOffice, count = 1): Promise<readonly PermissionRequest[]> =>

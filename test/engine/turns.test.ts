@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../../src/shared/chat'
+import { idle, say } from '../kit/lead'
 import { failure, scriptedModel, tool } from '../kit/model'
 import { openOffice, type OpenedOffice } from '../kit/office'
 import { temporaryProject, type TemporaryProject } from '../kit/project'
@@ -13,18 +14,6 @@ async function open(project?: TemporaryProject): Promise<OpenedOffice> {
   lead.info = { ...lead.info, permissionMode: 'bypassPermissions' }
   return opened
 }
-
-const say = ({ office }: OpenedOffice, text: string): void =>
-  office.act({ type: 'send', agentId: 'lead', text })
-
-const idle = ({ office }: OpenedOffice): Promise<void> =>
-  vi.waitFor(
-    () => expect(office.mustGet('lead')).toMatchObject({ running: false, info: { status: 'idle' } }),
-    {
-      timeout: 15_000,
-      interval: 20,
-    },
-  )
 
 /** The chat as the person reads it. */
 const chat = ({ office }: OpenedOffice): readonly string[] =>

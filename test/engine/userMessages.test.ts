@@ -7,8 +7,9 @@ import { DATA_FOLDER } from '../../src/shared/brand'
 import type { Upload } from '../../src/shared/chat'
 import { LONG_REQUEST_NOTE } from '../../src/shared/turnNotes'
 import { card } from '../kit/card'
+import { idle, say } from '../kit/lead'
 import { hold, type ModelRequest, scriptedModel, tool } from '../kit/model'
-import { openOffice, type OpenedOffice } from '../kit/office'
+import { openOffice } from '../kit/office'
 import { temporaryProject } from '../kit/project'
 
 /** One pixel. */
@@ -18,12 +19,6 @@ const PICTURE =
 const picture: Upload = { name: 'logo.png', mime: 'image/png', data: PICTURE }
 const pdf: Upload = { name: 'menu.pdf', mime: 'application/pdf', data: btoa('%PDF-1.4') }
 const prices: Upload = { name: 'prices.csv', mime: '', data: btoa('soup,7') }
-
-const send = ({ office }: OpenedOffice, text: string, uploads: readonly Upload[] = []): void =>
-  office.act({ type: 'send', agentId: 'lead', text, uploads })
-
-const idle = ({ office }: OpenedOffice): Promise<void> =>
-  vi.waitFor(() => expect(office.mustGet('lead').running).toBe(false), { timeout: 15_000, interval: 20 })
 
 /** The pictures and documents that the model was shown last, in order. */
 const shown = (request: ModelRequest | undefined): readonly unknown[] => {
@@ -39,7 +34,7 @@ test('an agent sees pictures and PDFs, and opens other files where they were sav
   const pathIn = ({ text }: ModelRequest): string =>
     /- (\S+prices\.csv) \(unknown type\)/.exec(text)?.[1] ?? ''
   model.replies(request => tool('Read', { file_path: pathIn(request) }), 'Soup is 7.')
-  send(opened, '', [picture, pdf, prices])
+  say(opened, '', [picture, pdf, prices])
   await idle(opened)
 
   const [first, second] = model.requests
@@ -59,16 +54,16 @@ test('files go into the running turn, and those that wait outlast a restart', as
   const held = hold()
   model.replies(tool('Read', { file_path: 'README.md' }), held, 'It is blue.')
   model.replies('Blue.')
-  send(opened, 'Paint it')
+  say(opened, 'Paint it')
   await held.reached
-  send(opened, 'Like this', [picture])
+  say(opened, 'Like this', [picture])
   expect(opened.office.chatOf('lead').list.at(-1)).toMatchObject({ whileWorking: 'steered' })
   held.release()
   await idle(opened)
   expect(shown(model.requests.at(-1))).toEqual([inline(picture)])
 
   opened.office.held = true
-  send(opened, '- Paint it red\n- Sell it today\n- Tell the press', [picture])
+  say(opened, '- Paint it red\n- Sell it today\n- Tell the press', [picture])
   model.replies('Red.')
   const again = await opened.reopen()
   await vi.waitFor(
@@ -87,8 +82,8 @@ test('a message goes without a file that can’t be saved, and says so', async (
   await project.write({ [`${DATA_FOLDER}/uploads`]: 'in the way' })
   vi.spyOn(console, 'error').mockReturnValue()
   opened.office.held = true
-  send(opened, 'Read this', [pdf])
-  send(opened, '', [pdf])
+  say(opened, 'Read this', [pdf])
+  say(opened, '', [pdf])
   const lost = {
     kind: 'note',
     text: expect.stringMatching(/^“menu\.pdf” couldn't be saved \(\w+\), so .+ didn't get it\.$/),
