@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { startApp } from '../kit/app'
-import { hold, scriptedModel, tool } from '../kit/model'
+import { hold, scriptedModel, slowly, tool } from '../kit/model'
 import type { ScriptedModel } from '../kit/model'
 import { temporaryProject } from '../kit/project'
 
@@ -48,11 +48,19 @@ const texts = (page: Page, selector: string): Promise<readonly string[]> =>
 test('steps show as they happen, and fold away from the answer', async () => {
   const { page, model, say } = await openChat()
   const writing = hold()
-  model.replies(tool('Read', { file_path: 'menu.md' }), 'abc12345 is **next**.\n\nThen ', writing, 'lunch.')
+  model.replies(
+    tool('Read', { file_path: 'menu.md' }),
+    slowly('abc12345 is **next**.\n\nThen '),
+    writing,
+    'lunch.',
+  )
   await say('What is next?')
 
   await writing.reached
-  await page.locator('.streaming ::-p-text(Then)').wait()
+  // A locator looks again only when elements change, and misses a text that grows in its place.
+  await expect
+    .poll(() => texts(page, '.streaming'), { timeout: 30_000 })
+    .toEqual([expect.stringContaining('Then')])
   expect(await texts(page, '.steps li')).toEqual([expect.stringContaining('Read menu.md')])
   expect(await texts(page, '.streaming strong, .streaming .card-link')).toEqual([
     expect.stringContaining('Fix login'),
