@@ -1,6 +1,6 @@
 /** A project's office without the rest of the app. */
 import { join } from 'node:path'
-import { loadTeam } from '../src/main/team/loadTeam'
+import { loadTeam } from '../src/main/agents/loadTeam'
 import { Office } from '../src/main/office/office'
 import { AgentBrowser } from '../src/main/office/pending'
 import { McpHost } from '../src/main/tools/mcpHost'

@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setContextStore, writeProfile } from '../src/main/profile'
+import { setContextStore, writeProfile } from '../src/main/files/profile'
 import { setUserDataFolder } from '../src/shell/folders'
 import type { MessagesRequest } from '../test/kit/modelRequest'
 import { startModel } from './model'

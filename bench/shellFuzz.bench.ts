@@ -1,5 +1,5 @@
 /** A million made-up shell lines: whether the reader misses a command or throws, and its longest time for one. */
-import { allCommands } from '../src/shared/shell/allCommands'
+import { allCommands } from '../src/main/steps/commandLine/allCommands'
 import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
 import { print } from './ratio'
 

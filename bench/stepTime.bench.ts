@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { setContextStore } from '../src/main/profile'
+import { setContextStore } from '../src/main/files/profile'
 import { setProtectedRoots } from '../src/main/steps/protectedPaths'
 import { setUserDataFolder } from '../src/shell/folders'
 import { judgeOf } from '../test/kit/stepHook'

@@ -1,8 +1,8 @@
 /** The engine, from start to quit. */
 import { hasSwitch } from '../shell/commandLine'
+import { startApp } from './app/startApp'
 import { runCodexAdapter } from './office/pending'
 import { relayStdio } from './runtimes/stdioRelay'
-import { startApp } from './startApp'
 
 const exit = (code: number): void => process.exit(code)
 

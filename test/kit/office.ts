@@ -7,12 +7,12 @@
  *     const again = await reopen()                  // as after a quit
  */
 import { join } from 'node:path'
-import { endAgentProcesses } from '../../src/main/runtimes/agentProcesses'
+import { loadTeam } from '../../src/main/agents/loadTeam'
+import { flushSaves } from '../../src/main/files/store'
 import { Office, type OfficeOptions } from '../../src/main/office/office'
 import { AgentBrowser } from '../../src/main/office/pending'
+import { endAgentProcesses } from '../../src/main/runtimes/agentProcesses'
 import { McpHost } from '../../src/main/tools/mcpHost'
-import { flushSaves } from '../../src/main/files/store'
-import { loadTeam } from '../../src/main/team/loadTeam'
 import type { OfficeEvent } from '../../src/shared/officeEvents'
 import { atEnd } from './cleanup'
 import { temporaryFolder } from './project'

@@ -1,7 +1,7 @@
 /** The hook that judges an agent's steps, called as Claude Code calls it. */
-import type { LiveAgent } from '../../src/main/office/liveAgent'
+import type { LiveAgent } from '../../src/main/office/agents/liveAgent'
 import type { Office } from '../../src/main/office/office'
-import { stepChecks } from '../../src/main/office/stepHooks'
+import { stepChecks } from '../../src/main/office/permissions/stepHooks'
 
 /** Gives the agent a turn, and what the hook says to each step of it: "runs", "ask", or why it is refused. */
 export const judgeOf = (

@@ -10,7 +10,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { Page } from 'puppeteer-core'
-import { DEFAULT_SETTINGS } from '../../src/main/settings'
+import { DEFAULT_SETTINGS } from '../../src/main/app/settings'
 import type { OfficeAction } from '../../src/shared/actions'
 import type { AgentInfo } from '../../src/shared/agents'
 import type { Events, Requests } from '../../src/shared/channels'

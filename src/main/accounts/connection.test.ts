@@ -8,9 +8,9 @@ import { atEnd, setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
 import type { ConnectionConfig, ConnectionStatus } from '../../shared/connection'
 import { setUserDataFolder } from '../../shell/folders'
+import { send } from '../app/send'
 import { handlers } from '../ipc/channels'
 import { registerConnection } from '../ipc/connection'
-import { send } from '../send'
 import { connectionProblem } from './claudeProgram'
 import {
   getConfig,
@@ -29,7 +29,7 @@ vi.mock('../../shell/secrets', () => ({
   encrypt: async (text: string) => Buffer.from(text).map(byte => byte ^ 1),
   decrypt: async (bytes: Buffer) => bytes.map(byte => byte ^ 1).toString(),
 }))
-vi.mock('../send', () => ({ send: vi.fn() }))
+vi.mock('../app/send', () => ({ send: vi.fn() }))
 
 registerConnection()
 const ask = async (channel: string, ...args: unknown[]): Promise<unknown> => handlers.request(channel, args)

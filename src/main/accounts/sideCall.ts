@@ -1,9 +1,9 @@
 /** A short question that the app puts to a cheap model on the side: no tools, one turn, and no session kept. */
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import { homeFolder } from '../../shell/folders'
+import { guarded } from '../agents/builtInPrompts'
+import { after } from '../basics/timers'
 import { startClaudeCode } from '../runtimes/agentProcesses'
-import { guarded } from '../team/builtInPrompts'
-import { after } from '../timers'
 import { claudeExecutable, connectionProblem } from './claudeProgram'
 import { sideEnv } from './connection'
 import { metered } from './metering'

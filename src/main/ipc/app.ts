@@ -5,11 +5,11 @@ import type { About, AppSnapshot } from '../../shared/channels/app'
 import { WrittenJson, writeRecord } from '../../shared/wire'
 import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
+import { app, offices } from '../app/state'
+import { readProfile, writeProfile } from '../files/profile'
 import { readJson } from '../files/store'
 import { logFailedAction } from '../office/actions'
 import { signIn, signInStatus } from '../office/pending'
-import { readProfile, writeProfile } from '../profile'
-import { app, offices } from '../state'
 import { handle, listen } from './channels'
 
 export const registerApp = (): void => {

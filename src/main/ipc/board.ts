@@ -1,6 +1,6 @@
 /** The channels of the board. */
-import { todoCard } from '../office/cardPatch'
-import { officeOf } from '../state'
+import { officeOf } from '../app/state'
+import { todoCard } from '../office/board/cardPatch'
 import { handle } from './channels'
 
 export const registerBoard = (): void => {

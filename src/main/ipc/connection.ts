@@ -1,14 +1,14 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
 import { isConnectionMethod } from '../../shared/connection'
 import { isRecord } from '../../shared/shapes'
-import { announceConnection } from '../accounts/announceConnection'
 import { claudeLogout } from '../accounts/claudeRow'
 import { claudeLogin, claudeLoginInTerminal } from '../accounts/claudeSignIn'
 import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'
 import { connectionStatus } from '../accounts/connectionStatus'
 import { testConnection } from '../accounts/testConnection'
-import { app, offices } from '../state'
-import { reloadTeam } from '../team/roster'
+import { announceConnection } from '../app/announceConnection'
+import { reloadTeam } from '../app/projects/roster'
+import { app, offices } from '../app/state'
 import { handle } from './channels'
 
 export const registerConnection = (): void => {

@@ -2,7 +2,7 @@
 import { isRecord } from '../../shared/shapes'
 import { devFlags, setDevFlags } from '../accounts/devFlags'
 import { resetUsage, usageRecords, usageSummary } from '../accounts/usageLog'
-import { offices } from '../state'
+import { offices } from '../app/state'
 import { handle } from './channels'
 
 export const registerDev = (): void => {

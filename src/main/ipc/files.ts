@@ -1,8 +1,8 @@
 /** The channels of the projects' files. */
 import { openPath, showInFolder } from '../../shell/open'
+import { folderOf, servedFile } from '../app/projects/projects'
+import { app } from '../app/state'
 import { searchFiles } from '../files/projectFiles'
-import { folderOf, servedFile } from '../projects/projects'
-import { app } from '../state'
 import { handle } from './channels'
 
 export const registerFiles = (): void => {

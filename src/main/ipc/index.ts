@@ -1,5 +1,5 @@
 /** Registers every request channel, once, before the window opens. */
-import { registerWindow } from '../window'
+import { registerWindow } from '../app/window'
 import { registerAgentFiles } from './agentFiles'
 import { registerApp } from './app'
 import { registerBoard } from './board'

@@ -1,14 +1,14 @@
 /** The channels of the project list. */
-import type { ProjectSettings } from '../../shared/projectSettings'
 import type { Runner } from '../../shared/projects'
+import type { ProjectSettings } from '../../shared/projectSettings'
 import { isRecord } from '../../shared/shapes'
+import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
+import { folderOf, getProject, replaceProject, saveProjects } from '../app/projects/projects'
+import { sshHosts } from '../app/projects/sshHosts'
+import { send } from '../app/send'
+import { app, officeOf, offices } from '../app/state'
+import { readSettings } from '../files/projectSettings'
 import { devStop, killTerminal } from '../office/pending'
-import { createProject, createSampleProject, documentsRoot, pickFolder } from '../projects/newProject'
-import { readSettings } from '../projects/projectSettings'
-import { folderOf, getProject, replaceProject, saveProjects } from '../projects/projects'
-import { sshHosts } from '../projects/sshHosts'
-import { send } from '../send'
-import { app, officeOf, offices } from '../state'
 import { handle } from './channels'
 
 export const registerProjects = (): void => {

@@ -7,7 +7,7 @@ import { handlers } from './channels'
 import { registerServices } from './services'
 
 vi.mock('../../shell/open', () => ({ openAddress: vi.fn() }))
-vi.mock('../send', () => ({ send: vi.fn() }))
+vi.mock('../app/send', () => ({ send: vi.fn() }))
 
 beforeAll(registerServices)
 

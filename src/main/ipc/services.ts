@@ -1,12 +1,12 @@
 /** The channels of "Connect your AI": checking, installing and updating an AI service, and signing in to it. */
 import type { ServiceId, ServiceRow, SignInLink } from '../../shared/channels/connection'
 import { openAddress } from '../../shell/open'
-import { announceConnection, showConnection } from '../accounts/announceConnection'
 import { cancelClaudeSignIn, type SignInEnd, submitClaudeCode } from '../accounts/claudeSignIn'
 import { notePlanRows } from '../accounts/plans'
 import { aiRows, type Service, serviceOf } from '../accounts/services'
+import { announceConnection, showConnection } from '../app/announceConnection'
+import { send } from '../app/send'
 import { cancelServiceSignIn } from '../office/pending'
-import { send } from '../send'
 import { handle } from './channels'
 
 /** The one install that runs. Whoever asks for another waits for it. */

@@ -3,9 +3,9 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import type { View } from '../../shared/view'
 import { setUserDataFolder } from '../../shell/folders'
+import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../app/settings'
+import { app } from '../app/state'
 import { setMyView } from '../office/pending'
-import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../settings'
-import { app } from '../state'
 import { handlers } from './channels'
 import { registerSettings } from './settings'
 
@@ -14,7 +14,7 @@ vi.mock('../office/pending', async original => ({
   ...(await original<object>()),
   setMyView: vi.fn(() => Promise.reject(new Error('No network'))),
 }))
-vi.mock('../window', () => ({ hiddenWindow: false }))
+vi.mock('../app/window', () => ({ hiddenWindow: false }))
 
 beforeAll(registerSettings)
 

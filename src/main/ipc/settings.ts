@@ -1,11 +1,11 @@
 /** The channels of the app settings, and what the window shows, which decides on notifications. */
 import { viewOf } from '../../shared/view'
-import { setOnScreen } from '../attention/attention'
-import { playSound } from '../attention/sounds'
+import { setOnScreen } from '../app/attention/attention'
+import { playSound } from '../app/attention/sounds'
+import { send } from '../app/send'
+import { getSettings, saveSettings } from '../app/settings'
+import { app } from '../app/state'
 import { setMyView } from '../office/pending'
-import { send } from '../send'
-import { getSettings, saveSettings } from '../settings'
-import { app } from '../state'
 import { handle, listen } from './channels'
 
 export const registerSettings = (): void => {

@@ -25,13 +25,13 @@ import type { Task } from '../../shared/tasks'
 import type { InboxMessage, MonthSpend, TeamMember, TeamState, WorkspaceRules } from '../../shared/teamServer'
 import type { Timestamp } from '../../shared/timestamp'
 import type { View } from '../../shared/view'
-import type { BranchChoice } from './answers'
-import type { LiveAgent, Park, QueueItem, TurnResult } from './liveAgent'
+import type { LiveAgent, Park, QueueItem, TurnResult } from './agents/liveAgent'
+import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
-import type { SavedAgent } from './projectState'
-import type { SyncTarget, TeamSync } from './sharing'
+import type { SavedAgent } from './state/projectState'
 import type { Tool, ToolServer } from './tools/tool'
-import type { Content } from './turnInput'
+import type { Content } from './turns/claude/turnInput'
+import type { BranchChoice } from './waiting/answers'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined

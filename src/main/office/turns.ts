@@ -1,15 +1,15 @@
 /** An agent's turns, from the queue to what follows each of them. */
-import { briefingMethods } from './briefing'
-import { chargingMethods } from './charging'
-import { checksMethods } from './checks'
-import { claudeTurnMethods } from './claudeTurn'
-import { queueMethods } from './queue'
-import { recommendationMethods } from './recommendation'
-import { routingMethods } from './routing'
-import { runEndMethods } from './runEnd'
-import { runItemMethods } from './runItem'
-import { streamMethods } from './stream'
-import { userMessagesMethods } from './userMessages'
+import { recommendationMethods } from './agents/recommendation'
+import { chargingMethods } from './spend/charging'
+import { checksMethods } from './tasks/checks'
+import { briefingMethods } from './turns/briefing'
+import { claudeTurnMethods } from './turns/claude/claudeTurn'
+import { runEndMethods } from './turns/claude/runEnd'
+import { streamMethods } from './turns/claude/stream'
+import { queueMethods } from './turns/queue'
+import { routingMethods } from './turns/routing'
+import { runItemMethods } from './turns/runItem'
+import { userMessagesMethods } from './turns/userMessages'
 
 export const turnsMethods = {
   ...userMessagesMethods,

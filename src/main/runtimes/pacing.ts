@@ -4,7 +4,7 @@
  */
 import { availableParallelism } from 'node:os'
 import { setImmediate as nextRound } from 'node:timers/promises'
-import { after } from '../timers'
+import { after } from '../basics/timers'
 
 let lastMoment: Promise<void> = Promise.resolve()
 

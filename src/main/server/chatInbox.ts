@@ -1,10 +1,10 @@
 /** New messages of the team chat: all go to the window, and those the person cares for notify. */
 import type { InboxMessage } from '../../shared/teamServer'
+import { send } from '../app/send'
+import { getSettings } from '../app/settings'
+import { app, viewingChannels } from '../app/state'
+import { hiddenWindow, showWindow } from '../app/window'
 import { myId, watchInbox } from '../office/pending'
-import { send } from '../send'
-import { getSettings } from '../settings'
-import { app, viewingChannels } from '../state'
-import { hiddenWindow, showWindow } from '../window'
 
 const LONGEST_NOTICE = 180
 

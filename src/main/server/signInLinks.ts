@@ -1,9 +1,9 @@
 /** Links of the form halvo://auth/…, by which a confirmation mail finishes a sign-in to the team server. */
 import { PRODUCT_ID } from '../../shared/brand'
+import { send } from '../app/send'
+import { app } from '../app/state'
+import { showWindow } from '../app/window'
 import { handleAuthLink } from '../office/pending'
-import { send } from '../send'
-import { app } from '../state'
-import { showWindow } from '../window'
 
 const PREFIX = `${PRODUCT_ID}://auth/`
 

@@ -1,6 +1,8 @@
 /** Keeps a project and the team server in step: its board, the team's rules and this month's spend. */
 import type { EngineEvent } from '../../shared/officeEvents'
 import type { Project } from '../../shared/projects'
+import { getProject, replaceProject } from '../app/projects/projects'
+import { offices } from '../app/state'
 import type { Office } from '../office/office'
 import {
   isSignedIn,
@@ -13,8 +15,6 @@ import {
   watchRules,
   workspaceRules,
 } from '../office/pending'
-import { getProject, replaceProject } from '../projects/projects'
-import { offices } from '../state'
 
 /** What stops the watch over a shared project's rules, by the project's id. */
 const ruleWatches = new Map<string, () => void>()

@@ -1,9 +1,9 @@
 /** The view goes with the person: what they chose on one device holds on the others. */
 import type { TeamState } from '../../shared/teamServer'
 import { viewOf } from '../../shared/view'
+import { send } from '../app/send'
+import { getSettings, saveSettings } from '../app/settings'
 import { setMyView } from '../office/pending'
-import { send } from '../send'
-import { getSettings, saveSettings } from '../settings'
 
 /** Takes over the view on the person's profile, or puts this device's there when it has none. */
 export const syncView = (state: TeamState): void => {

@@ -1,7 +1,7 @@
 /** The files and folders that a command writes, moves or removes, as it names them. */
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import { LONGEST_PATH } from '../../shared/shell/paths'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { commandWords, programName } from './commandLine/commandWords'
+import { LONGEST_PATH } from './commandLine/paths'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { plainOf, programArguments, valuesOf } from './programArguments'
 
 export type ChangedPath = {

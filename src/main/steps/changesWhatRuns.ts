@@ -3,12 +3,12 @@
  * have anything run later, unasked.
  */
 import { DATA_FOLDER } from '../../shared/brand'
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import { gitSubcommand } from '../../shared/shell/gitSubcommand'
-import { isInside } from '../../shared/shell/paths'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { WRITE_TOOLS } from '../../shared/tools'
 import { changedPaths } from './changedPaths'
+import { commandWords, programName } from './commandLine/commandWords'
+import { gitSubcommand } from './commandLine/gitSubcommand'
+import { isInside } from './commandLine/paths'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { wholePath } from './places'
 import type { Ground, StepInput } from './scene'

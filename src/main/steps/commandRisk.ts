@@ -1,9 +1,9 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import { gitSubcommand } from '../../shared/shell/gitSubcommand'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { withoutSignIns } from '../../shared/webHosts'
 import { changedPaths } from './changedPaths'
+import { commandWords, programName } from './commandLine/commandWords'
+import { gitSubcommand } from './commandLine/gitSubcommand'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { staysInside, wholePath } from './places'
 import { plainOf } from './programArguments'
 import type { RiskFinding, StepScene } from './scene'

@@ -1,5 +1,5 @@
-import type { Allowance } from '../../shared/shell/allowance'
-import { commandText } from '../../shared/shell/commandText'
+import type { Allowance } from './commandLine/allowance'
+import { commandText } from './commandLine/commandText'
 import type { Language } from './languages'
 
 /** The command lines that a program runs itself, as it writes them. */

@@ -1,6 +1,6 @@
-import { allCommands } from '../../shared/shell/allCommands'
-import { commandText } from '../../shared/shell/commandText'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { allCommands } from './commandLine/allCommands'
+import { commandText } from './commandLine/commandText'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import type { Ground, StepInput } from './scene'
 import { withVariables } from './withVariables'
 

@@ -1,7 +1,7 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
-import type { Allowance } from '../../shared/shell/allowance'
-import { isInside } from '../../shared/shell/paths'
 import { isThisComputer } from '../../shared/webHosts'
+import type { Allowance } from './commandLine/allowance'
+import { isInside } from './commandLine/paths'
 import type { Language } from './languages'
 import { staysInside, wholePath } from './places'
 import type { RiskFinding, StepScene } from './scene'

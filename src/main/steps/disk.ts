@@ -1,7 +1,7 @@
 import { lstatSync, realpathSync } from 'node:fs'
-import type { Allowance } from '../../shared/shell/allowance'
-import { resolvePath } from '../../shared/shell/paths'
 import { ignoresCase } from '../../shell/folders'
+import type { Allowance } from './commandLine/allowance'
+import { resolvePath } from './commandLine/paths'
 
 /** The little that the judgement asks of the file system, about whole paths. What can't be looked at is missing. */
 export type Disk = {

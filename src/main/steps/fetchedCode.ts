@@ -1,8 +1,8 @@
 /** Code that comes from the web and runs as it comes in, which nobody can read first. */
-import { shellCode, SHELLS } from '../../shared/shell/allCommands'
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
 import { withoutSignIns } from '../../shared/webHosts'
+import { shellCode, SHELLS } from './commandLine/allCommands'
+import { commandWords, programName } from './commandLine/commandWords'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { programArguments } from './programArguments'
 import type { RiskFinding } from './scene'
 import { WEB_CLIENTS } from './webRequest'

@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os'
-import { resolvePath, type ShellPlace } from '../../shared/shell/paths'
+import { resolvePath, type ShellPlace } from './commandLine/paths'
 import type { Disk } from './disk'
 
 /** The folders that each path of a step is compared with. All are whole paths. */

@@ -1,5 +1,5 @@
 /** The languages that programs are written in, as far as the checks of their text need to know. */
-import { programName } from '../../shared/shell/commandWords'
+import { programName } from './commandLine/commandWords'
 
 export type Language = 'py' | 'js' | 'sh' | 'applescript' | 'rb' | 'pl' | 'php' | 'other'
 

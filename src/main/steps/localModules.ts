@@ -1,4 +1,4 @@
-import { resolvePath } from '../../shared/shell/paths'
+import { resolvePath } from './commandLine/paths'
 import type { Language } from './languages'
 
 const MOST_MODULES = 20

@@ -1,5 +1,5 @@
 import { isRecord, isText } from '../../shared/shapes'
-import { resolvePath } from '../../shared/shell/paths'
+import { resolvePath } from './commandLine/paths'
 import type { StepFiles } from './lineFiles'
 import { programArguments, valuesOf } from './programArguments'
 import type { ProgramRef } from './programsOf'

@@ -1,7 +1,7 @@
 /** What a click or typing in the agents' browser would do that needs the person. */
 import { isRecord, isText } from '../../shared/shapes'
-import type { Allowance } from '../../shared/shell/allowance'
 import { webAddress } from '../../shared/webHosts'
+import type { Allowance } from './commandLine/allowance'
 import type { RiskFinding, StepInput } from './scene'
 
 /** Judges typing into the field that a selector names, on the page that the caller adds to the input. */

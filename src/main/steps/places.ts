@@ -1,5 +1,5 @@
 /** Whether a step stays where it may write: in its working folders and the system's temporary ones. */
-import { expandHome, isInside, LONGEST_PATH, resolvePath } from '../../shared/shell/paths'
+import { expandHome, isInside, LONGEST_PATH, resolvePath } from './commandLine/paths'
 import type { Ground } from './scene'
 
 /** The whole path of one that a step names. Where one leads that is longer than any system opens, nobody knows. */

@@ -1,7 +1,7 @@
 /** Looks into the programs that a step starts, before they run. */
 import { basename, dirname } from 'node:path'
-import { TOO_MUCH } from '../../shared/shell/allowance'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { TOO_MUCH } from './commandLine/allowance'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsIn } from './commandsIn'
 import { contentRisks } from './contentRisks'
 import { type Language, langOfFile } from './languages'

@@ -1,6 +1,6 @@
 /** The programs a command starts whose text can be read first: scripts, code in the step itself, package scripts. */
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { commandWords, programName } from './commandLine/commandWords'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { type Language, langOfCmd, langOfFile } from './languages'
 import { MADE_IN_STEP, type StepFiles } from './lineFiles'
 import { packageScript } from './packageScripts'

@@ -1,8 +1,8 @@
 /** Keeps agents out of the app's own files, whatever else they may do: they can neither read nor search them. */
 import { resolve } from 'node:path'
 import { isText } from '../../shared/shapes'
-import { isInside, LONGEST_PATH, resolvePath, withoutOption } from '../../shared/shell/paths'
-import { foldersRead, reach } from '../../shared/shell/reach'
+import { isInside, LONGEST_PATH, resolvePath, withoutOption } from './commandLine/paths'
+import { foldersRead, reach } from './commandLine/reach'
 import { commandsOf, whereItRuns } from './commandsOf'
 import type { Disk } from './disk'
 import { wholePath } from './places'

@@ -1,6 +1,6 @@
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import { gitSubcommand } from '../../shared/shell/gitSubcommand'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { commandWords, programName } from './commandLine/commandWords'
+import { gitSubcommand } from './commandLine/gitSubcommand'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf } from './commandsOf'
 import type { Ground, StepInput } from './scene'
 

@@ -1,7 +1,7 @@
 /** Which places agents may read: freely, once the person allowed it, or never. */
 import { dirname } from 'node:path'
-import { isInside, resolvePath } from '../../shared/shell/paths'
-import { knownPart, reach } from '../../shared/shell/reach'
+import { isInside, resolvePath } from './commandLine/paths'
+import { knownPart, reach } from './commandLine/reach'
 import { REFUSED } from './privatePlaces'
 import type { Ground } from './scene'
 

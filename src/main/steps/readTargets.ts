@@ -1,8 +1,8 @@
 /** The places that an agent's step names to read. */
-import { commandWords, programName } from '../../shared/shell/commandWords'
-import { LONGEST_PATH, withoutOption } from '../../shared/shell/paths'
-import { foldersRead, knownPart } from '../../shared/shell/reach'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import { commandWords, programName } from './commandLine/commandWords'
+import { LONGEST_PATH, withoutOption } from './commandLine/paths'
+import { foldersRead, knownPart } from './commandLine/reach'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { wholePath } from './places'
 import { toolPaths } from './protectedPaths'

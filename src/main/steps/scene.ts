@@ -1,8 +1,8 @@
 /** What a step is judged by, beside its own words. */
 import type { StepRisk } from '../../shared/permissions'
-import type { Allowance } from '../../shared/shell/allowance'
-import type { ShellPlace } from '../../shared/shell/paths'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
+import type { Allowance } from './commandLine/allowance'
+import type { ShellPlace } from './commandLine/paths'
+import type { SimpleCommand } from './commandLine/shellCommands'
 import type { Disk } from './disk'
 import type { KnownPlaces } from './knownPlaces'
 

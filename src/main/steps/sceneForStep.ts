@@ -1,6 +1,6 @@
-import { Allowance } from '../../shared/shell/allowance'
-import { resolvePath } from '../../shared/shell/paths'
 import { homeFolder } from '../../shell/folders'
+import { Allowance } from './commandLine/allowance'
+import { resolvePath } from './commandLine/paths'
 import { diskForStep, type FileSystem } from './disk'
 import { knownPlaces } from './knownPlaces'
 import { programRisksForStep } from './programRisks'

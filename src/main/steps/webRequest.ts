@@ -1,7 +1,7 @@
 /** Requests that programs make from the command line, and where they send something. */
-import type { Allowance } from '../../shared/shell/allowance'
 import { isThisComputer, webAddress } from '../../shared/webHosts'
 import { CURL_VALUES } from './changedPaths'
+import type { Allowance } from './commandLine/allowance'
 import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
 import type { StepScene } from './scene'
 

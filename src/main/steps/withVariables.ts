@@ -1,6 +1,6 @@
-import type { Allowance } from '../../shared/shell/allowance'
-import type { SimpleCommand } from '../../shared/shell/shellCommands'
-import { assignmentsOf, VARIABLE } from '../../shared/shell/variables'
+import type { Allowance } from './commandLine/allowance'
+import type { SimpleCommand } from './commandLine/shellCommands'
+import { assignmentsOf, VARIABLE } from './commandLine/variables'
 
 type Variable = {
   /** More than one for the variable of a loop. */

@@ -1,6 +1,6 @@
 /** Hiring, and the business as the Focused view runs it. */
 import type { TeamAction } from '../../../shared/actions'
-import { REVIEWER_ID, writeAgent } from '../../team/newAgents'
+import { REVIEWER_ID, writeAgent } from '../../agents/newAgents'
 import { REVIEWER, TEMPLATES } from '../pending'
 import type { Handlers } from './handlers'
 

@@ -1,6 +1,6 @@
 /** Drafts, queued tasks, cards and sprints. */
 import type { CardAction, SprintAction, TaskAction } from '../../../shared/actions'
-import { appView } from '../../appView'
+import { appView } from '../../basics/appView'
 import { planPrompt } from '../pending'
 import type { Handlers } from './handlers'
 

@@ -9,7 +9,7 @@ import { screenshotContent } from '../../checks/screenshots'
 import { areaNoteProblem, writeAreaNote } from '../../files/areaNotes'
 import { entryText } from '../../files/changelog'
 import { refusal } from '../../tools/toolReply'
-import { keepsAreaNote } from '../prompts'
+import { keepsAreaNote } from '../prompts/prompts'
 import { maybeText, texts } from './inputs'
 import { type Caller, defineTool } from './tool'
 

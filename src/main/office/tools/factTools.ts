@@ -1,7 +1,7 @@
 /** The tools by which a lead keeps what every agent is told: of the person, the project and the company. */
 import { z } from 'zod'
 import { addToProfile } from '../../../shared/profile'
-import { readProfile, writeWorkspaceFacts } from '../../profile'
+import { readProfile, writeWorkspaceFacts } from '../../files/profile'
 import { refusal } from '../../tools/toolReply'
 import { defineTool } from './tool'
 

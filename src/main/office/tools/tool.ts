@@ -6,7 +6,7 @@ import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { z } from 'zod'
 import { refusal, type ToolReply } from '../../tools/toolReply'
-import type { LiveAgent } from '../liveAgent'
+import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 export type ToolServer = ReturnType<typeof createSdkMcpServer>

@@ -1,0 +1,120 @@
+/** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { NewAgent } from '../../shared/channels/team'
+import { appView } from '../basics/appView'
+import { changeFrontmatter } from '../files/frontmatter'
+import { writeText } from '../files/store'
+import { agentPaths, readTeamDir, teamDir } from './agentFiles'
+import { iconFor } from './agentIcons'
+import { ownText } from './builtInPrompts'
+
+/** Where a new agent stands in the team. */
+export type Position = {
+  /** It leads a team of its own. */
+  readonly lead?: boolean
+  /** The agent that it reports to; without one, the project's lead. */
+  readonly reportsTo?: string
+  /** The id of its team in the business. */
+  readonly area?: string
+}
+
+/** Writes a new agent's file and gives the agent's id, which is made from its name. */
+export const writeAgent = (
+  folder: string,
+  { name, role, instructions, permissionMode }: NewAgent,
+  { lead, reportsTo, area }: Position = {},
+): string => {
+  const id = newId(folder, name)
+  const color = PALETTE[agentPaths(folder).length % PALETTE.length]
+  lastHiredAt = Math.max(Date.now(), lastHiredAt + 1)
+  const keys = {
+    name: name.trim(),
+    role: role.trim(),
+    color,
+    icon: iconFor(`${name} ${role}`),
+    lead: lead || undefined,
+    reportsTo,
+    area,
+    hiredAt: lastHiredAt,
+    permissionMode,
+  }
+  writeNew(folder, id, changeFrontmatter('', keys, `${ownText(instructions)}\n`))
+  return id
+}
+
+/** Agents hired in one go get times of their own, which keep their order. */
+let lastHiredAt = 0
+
+/** The colours that new agents take in turn. */
+const PALETTE = ['#e0731f', '#1f9e6e', '#2f7fd6', '#c2418f', '#8a6d1f', '#5b6ee1', '#d14d4d', '#3a9fa8']
+
+const newId = (folder: string, name: string): string => {
+  const base = name
+    .toLowerCase()
+    .replaceAll(/[^a-z0-9]+/g, '-')
+    .replaceAll(/^-|-$/g, '')
+  const { logNames } = readTeamDir(folder)
+  // Cards name the person "me".
+  const isTaken = (id: string) => id === 'me' || logNames.has(id)
+  let id = base || 'agent'
+  for (let number = 2; isTaken(id); number++) id = `${base || 'agent'}-${number}`
+  return id
+}
+
+export const LEAD_ID = 'lead'
+
+/** The file of a new team's lead. */
+export const LEAD_FILE = changeFrontmatter('', {
+  name: 'Lead',
+  role: 'Lead',
+  color: '#7c6cf0',
+  icon: 'preset:lead',
+  orchestrator: true,
+})
+
+export const addLead = (folder: string): void => writeNew(folder, LEAD_ID, LEAD_FILE)
+
+const IT_ID = 'it'
+
+const IT_FILE = changeFrontmatter('', {
+  name: 'IT',
+  role: 'Connects your tools',
+  color: '#3a9fa8',
+  icon: 'preset:ops',
+  builtIn: true,
+  permissionMode: 'acceptEdits',
+})
+
+/** Adds the agent that connects the person's tools, which every team in the Focused view has. */
+export const addIt = (folder: string): void => {
+  if (appView() === 'simple' && !hasFile(folder, IT_ID)) writeNew(folder, IT_ID, IT_FILE)
+}
+
+/** The agent that checks finished work: the app's own, or a reviewer that was hired before. */
+export const REVIEWER_ID = 'reviewer'
+
+const REVIEWER_FILE = changeFrontmatter('', {
+  name: 'Reviewer',
+  role: 'Checks finished work',
+  color: '#6b7280',
+  icon: 'preset:qa',
+  builtIn: true,
+})
+
+/** Adds the app's own reviewer; false when there is a reviewer already. */
+export const addReviewer = (folder: string): boolean => {
+  if (hasFile(folder, REVIEWER_ID)) return false
+  writeNew(folder, REVIEWER_ID, REVIEWER_FILE)
+  return true
+}
+
+const fileOf = (folder: string, id: string): string => join(teamDir(folder), `${id}.md`)
+
+const hasFile = (folder: string, id: string): boolean => existsSync(fileOf(folder, id))
+
+const writeNew = (folder: string, id: string, file: string): void => {
+  // On a drive that was taken away, writing would make a new project folder with nothing else in it.
+  if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
+  writeText(fileOf(folder, id), file)
+}

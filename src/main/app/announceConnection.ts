@@ -1,0 +1,21 @@
+/** Spreads the news of the connection. */
+import type { ConnectionStatus } from '../../shared/connection'
+import { connectionStatus } from '../accounts/connectionStatus'
+import { readClaudePlan } from '../accounts/plans'
+import { send } from './send'
+import { offices } from './state'
+
+/** After a change: everyone hears how the connection stands now, and what waited for it goes on. */
+export const announceConnection = async (): Promise<ConnectionStatus> => {
+  const status = await showConnection()
+  for (const office of offices.values()) office.signedInAgain()
+  return status
+}
+
+/** Brings the window, and what is known of the plans, up to date. */
+export const showConnection = async (): Promise<ConnectionStatus> => {
+  const status = await connectionStatus()
+  send('connection:changed', status)
+  await readClaudePlan()
+  return status
+}

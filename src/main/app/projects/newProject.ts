@@ -1,0 +1,71 @@
+/** Adds projects to the list: folders that the person has, new ones, and the sample. */
+import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { basename, join, resolve, sep } from 'node:path'
+import { PRODUCT_NAME } from '../../../shared/brand'
+import type { NewProject } from '../../../shared/channels/projects'
+import { newId } from '../../../shared/newId'
+import type { Project } from '../../../shared/projects'
+import { documentsFolder } from '../../../shell/folders'
+import { seedNewProject } from '../../files/projectSettings'
+import { getSettings } from '../settings'
+import { app } from '../state'
+import { openOffice } from './openOffice'
+import { missingProjectAt, projectAt, saveProjects } from './projects'
+import { writeSample } from './sampleProject'
+
+/** The app's own folder among the person's documents. */
+export const documentsRoot = (): string => join(documentsFolder(), PRODUCT_NAME)
+
+/** Has the person choose a folder; null when they choose none. */
+export const pickFolder = async (title = 'Choose a project folder'): Promise<string | null> =>
+  (await app.win?.pickFolder(title)) ?? null
+
+/** Opens a project in a new folder, the given one or one that the person chooses now; null when they don't. */
+export const createProject = async (wanted: NewProject): Promise<Project | null> => {
+  const name = wanted.name?.trim()
+  if (wanted.createIn) {
+    const folder = makeFolder(wanted.createIn, name || 'Untitled')
+    return add(folder, name || basename(folder))
+  }
+  const chosen = wanted.folder || (await pickFolder())
+  if (!chosen) return null
+  const folder = resolve(chosen)
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new Error(`There is no folder at ${folder}.`)
+  }
+  return projectAt(folder) ?? add(folder, name || basename(folder))
+}
+
+/** Opens a new copy of the sample project. */
+export const createSampleProject = (): Project => {
+  const folder = makeFolder(documentsRoot(), 'Sample project')
+  writeSample(folder)
+  return add(folder, 'Rediv (sample)')
+}
+
+/** Makes a folder of this name, or of the name and the first number from 2 that is free. */
+const makeFolder = (parent: string, name: string): string => {
+  // These would lead to other folders, or can't be in a folder's name on every system.
+  const plainName = ['/', ':', sep].reduce((text, mark) => text.replaceAll(mark, '-'), name)
+  let folder = resolve(parent, plainName)
+  for (let number = 2; existsSync(folder); number++) folder = resolve(parent, `${plainName} ${number}`)
+  mkdirSync(folder, { recursive: true })
+  return folder
+}
+
+const add = (folder: string, name: string): Project => {
+  seedNewProject(folder, getSettings().projectsAre)
+  // A project whose drive was away comes back with its id, and so with its chats and tasks.
+  const known = missingProjectAt(folder)
+  const project: Project = { id: newId(), ...known, name, folder, pinned: true }
+  const before = app.projects
+  app.projects = [...before, project]
+  try {
+    openOffice(project)
+  } catch (error) {
+    app.projects = before
+    throw error
+  }
+  saveProjects()
+  return project
+}

@@ -1,0 +1,106 @@
+/** Turns a listed project into a live office, and decides what becomes of everything it announces. */
+import type { EngineEvent, OfficeEvent } from '../../../shared/officeEvents'
+import type { Project } from '../../../shared/projects'
+import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
+import { accountFile, stateFile } from '../../files/dataDir'
+import { writeJson } from '../../files/store'
+import { Office } from '../../office/office'
+import { AgentBrowser, forwardOfficeEvent, postMessage, recordUsage } from '../../office/pending'
+import { refreshTeamSpend, requestReview } from '../../server/teamSync'
+import { attentionGate, handleAttention } from '../attention/attention'
+import { migrateDataFolder } from '../formerNames'
+import { send } from '../send'
+import { app, mcpHost, offices } from '../state'
+import { teamOf } from './roster'
+
+/** Opens a project: from now on its agents can work, and the window hears of it. */
+export const openOffice = (project: Project): void => {
+  const { id, folder, name } = project
+  migrateDataFolder(folder)
+  const listed = (): Project => app.projects.find(project => project.id === id) ?? project
+  const office = new Office({
+    projectId: id,
+    projectName: name,
+    folder,
+    stateFile: stateFile(id),
+    loadRoster: options => teamOf(listed(), options),
+    emit: event => announce(id, event),
+    browser: new AgentBrowser(() => send('browser:show', id)),
+    mcpHost,
+    plans,
+    runner: () => listed().runner,
+    isShared: () => listed().share !== undefined,
+  })
+  // What hit a plan's limit here counts in every project.
+  for (const [runtime, until] of office.limitUntil) markOut(runtime, until)
+  offices.set(id, office)
+  office.startDrive()
+}
+
+/** Some events are the engine's own; all others go to the window, in order, and to a teammate who drives along. */
+const announce = (projectId: string, event: OfficeEvent): void => {
+  switch (event.type) {
+    case 'account':
+    case 'usage':
+    case 'chat_reply':
+    case 'review_request':
+    case 'attention':
+    case 'attention_resolved':
+    case 'busy':
+      return keep(projectId, event)
+    default:
+      // The window has no use for an office that is still opening, or that has closed.
+      if (!offices.has(projectId)) return
+      send('office:event', projectId, event)
+      forwardOfficeEvent(projectId, event)
+  }
+}
+
+const keep = (projectId: string, event: EngineEvent): void => {
+  const project = app.projects.find(({ id }) => id === projectId)
+  if (!project) return // A removed project's agents may still be on their way out.
+  const agentName = (agentId: string): string | undefined =>
+    offices.get(projectId)?.agents.get(agentId)?.info.name
+  switch (event.type) {
+    case 'account':
+      return noteAccount(event.account)
+    case 'usage':
+      return noteUsage(project, event)
+    case 'chat_reply': {
+      const asAgent = { agent: agentName(event.agentId) ?? 'Agent', project: project.name }
+      return logFailure("Couldn't post the agent's reply", postMessage(event.channelId, event.text, asAgent))
+    }
+    case 'review_request':
+      return logFailure("Couldn't message the reviewer", requestReview(project, event))
+    case 'attention':
+      return handleAttention({ ...event, project, agentName: agentName(event.agentId) ?? event.agentId })
+    case 'attention_resolved':
+      return attentionGate.resolve(projectId, event.key)
+    case 'busy':
+      return attentionGate.setBusy(projectId, event.busy)
+  }
+}
+
+/** Takes over what a turn learned of the person's account. */
+const noteAccount = (account: Extract<EngineEvent, { type: 'account' }>['account']): void => {
+  app.account = { ...app.account, ...account }
+  if (account.limits) noteClaudeLimits(account.limits)
+  const { plans: _, ...saved } = app.account
+  writeJson(accountFile(), saved)
+  send('account:changed', app.account)
+}
+
+/** Only what is used in a shared project counts toward a team's month. */
+const noteUsage = (project: Project, used: Extract<EngineEvent, { type: 'usage' }>): void => {
+  const { share } = project
+  if (!share || !app.signedIn) return
+  const { agentName: agent, costUsd, tokens } = used
+  const recorded = recordUsage({ teamId: share.teamId, projectId: share.remoteId, agent, costUsd, tokens })
+  logFailure(
+    "Couldn't record usage",
+    recorded.then(() => refreshTeamSpend(project)),
+  )
+}
+
+const logFailure = (what: string, work: Promise<unknown>): void =>
+  void work.catch((error: unknown) => console.error(what, error))

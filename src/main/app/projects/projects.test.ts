@@ -1,0 +1,237 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { setEnvironment } from '../../../../test/kit/cleanup'
+import { temporaryFolder } from '../../../../test/kit/project'
+import { unopenedWindow } from '../../../../test/kit/unopenedWindow'
+import type { ProjectsRequests } from '../../../shared/channels/projects'
+import { setUserDataFolder } from '../../../shell/folders'
+import { projectsFile } from '../../files/dataDir'
+import { handlers } from '../../ipc/channels'
+import { registerProjects } from '../../ipc/projects'
+import { app, offices } from '../state'
+import { folderOf, isInsideProject, loadProjects, servedFile } from './projects'
+
+registerProjects()
+
+/** Asks as the window does. */
+const ask = async <Name extends keyof ProjectsRequests>(
+  channel: Name,
+  ...args: Parameters<ProjectsRequests[Name]>
+): Promise<Awaited<ReturnType<ProjectsRequests[Name]>>> =>
+  (await handlers.request(channel, args)) as Awaited<ReturnType<ProjectsRequests[Name]>>
+
+const saved = (): unknown => JSON.parse(readFileSync(projectsFile(), 'utf8'))
+
+const names = (): readonly string[] => app.projects.map(({ name }) => name)
+
+const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+
+let root: string
+let events: string[]
+
+beforeEach(async () => {
+  root = await temporaryFolder()
+  setEnvironment({ HOME: join(root, 'home'), XDG_CONFIG_HOME: undefined, WORKSPACE_ROOT: undefined })
+  setUserDataFolder(join(root, 'data'))
+  for (const name of ['site', 'shop']) mkdirSync(join(root, name))
+  offices.clear()
+  loadProjects()
+  events = []
+  app.win = unopenedWindow()
+  vi.spyOn(app.win, 'send').mockImplementation(channel => void events.push(channel))
+  log.mockClear()
+})
+
+const add = async (folder: string, name?: string): Promise<string> => {
+  const project = await ask('project:create', { folder: join(root, folder), name })
+  return project?.id ?? ''
+}
+
+describe('the saved list', () => {
+  test('a damaged one is kept beside the new one', async () => {
+    const damaged = '[{"id":"a1b2c3d4","name":"Shop","folder":'
+    mkdirSync(dirname(projectsFile()))
+    writeFileSync(projectsFile(), damaged)
+    loadProjects()
+    expect(names()).toEqual([])
+    await add('site')
+    expect(saved()).toMatchObject([{ name: 'site' }])
+    const copy = readdirSync(dirname(projectsFile())).find(name => name.startsWith('projects.json.'))
+    expect(readFileSync(join(dirname(projectsFile()), copy ?? ''), 'utf8')).toBe(damaged)
+    expect(log).toHaveBeenCalled()
+  })
+
+  test('projects whose folder is missing come back with it, unless it was added anew', async () => {
+    const entries = [
+      { id: '1', name: 'Away', folder: join(root, 'drive/away') },
+      { id: '2', name: 'Shop', folder: join(root, 'shop') },
+      { id: '3', name: 'Again', folder: join(root, 'drive/again') },
+    ]
+    mkdirSync(dirname(projectsFile()))
+    writeFileSync(projectsFile(), JSON.stringify([null, 'shop', { id: '4' }, { folder: root }, ...entries]))
+    loadProjects()
+    expect(names()).toEqual(['Shop'])
+
+    for (const name of ['away', 'again']) mkdirSync(join(root, 'drive', name), { recursive: true })
+    symlinkSync(join(root, 'drive'), join(root, 'link'))
+    await add('link/again', 'New')
+    expect(saved()).toMatchObject([{ name: 'Shop' }, { name: 'New' }, { name: 'Away' }])
+    loadProjects()
+    expect(names()).toEqual(['Shop', 'New', 'Away'])
+  })
+})
+
+describe('adding', () => {
+  test('new folders are named after the project', async () => {
+    const created: unknown[] = []
+    for (const name of ['A/B: C', 'A/B: C', '  ', undefined, '..']) {
+      const project = await ask('project:create', { createIn: join(root, 'new'), name, folder: root })
+      created.push([project?.name, project?.folder.slice(root.length)])
+    }
+    expect(created).toEqual([
+      ['A/B: C', '/new/A-B- C'],
+      ['A/B: C', '/new/A-B- C 2'],
+      ['Untitled', '/new/Untitled'],
+      ['Untitled 2', '/new/Untitled 2'],
+      ['..', '/new/.. 2'],
+    ])
+    expect(readdirSync(join(root, 'new'))).toHaveLength(5)
+  })
+
+  test('a folder is one project, however its path is written', async () => {
+    const id = await add('site', ' Our site ')
+    expect(saved()).toEqual([{ id, name: 'Our site', folder: join(root, 'site'), pinned: true }])
+    expect(id).toMatch(/^[0-9a-f]{8}$/)
+    const office = offices.get(id)
+    expect(events).toEqual(['projects:changed'])
+
+    symlinkSync('site', join(root, 'link'))
+    for (const folder of ['site', 'site/', 'shop/../site', 'link']) {
+      expect(await ask('project:create', { folder: `${root}/${folder}` })).toBe(app.projects[0])
+    }
+    expect(events).toHaveLength(1)
+    expect([...offices.values()]).toEqual([office])
+  })
+
+  test('what is no folder is refused', async () => {
+    writeFileSync(join(root, 'file'), '')
+    for (const name of ['file', 'missing']) {
+      await expect(add(name)).rejects.toThrow(`There is no folder at ${join(root, name)}.`)
+    }
+    expect(existsSync(projectsFile())).toBe(false)
+  })
+
+  test('without a folder the person is asked for one', async () => {
+    const pick = vi.spyOn(app.win ?? expect.fail(), 'pickFolder').mockResolvedValueOnce(null)
+    expect(await ask('project:create', { name: 'Shop' })).toBeNull()
+    pick.mockResolvedValue(join(root, 'shop'))
+    expect(await ask('project:create', {})).toMatchObject({ name: 'shop' })
+    expect(await ask('project:pickFolder', 'Where?')).toBe(join(root, 'shop'))
+    expect(pick.mock.calls).toEqual([['Choose a project folder'], ['Choose a project folder'], ['Where?']])
+  })
+
+  test('new projects lie among the documents, unless the environment names a place', async () => {
+    const documents = join(root, 'home/Documents/Halvo')
+    setEnvironment({ WORKSPACE_ROOT: '' })
+    expect(await ask('project:defaultRoot')).toBe(documents)
+    setEnvironment({ WORKSPACE_ROOT: root })
+    expect(await ask('project:defaultRoot')).toBe(root)
+
+    const samples = [await ask('project:sample'), await ask('project:sample')]
+    expect(samples.map(({ folder }) => folder)).toEqual([
+      join(documents, 'Sample project'),
+      join(documents, 'Sample project 2'),
+    ])
+    expect(names()).toEqual(['Rediv (sample)', 'Rediv (sample)'])
+    expect(offices.size).toBe(2)
+  })
+})
+
+describe('changing', () => {
+  test('pinning moves a project to the end, unpinning leaves it there', async () => {
+    const id = await add('site')
+    await add('shop')
+    await ask('project:pin', id, true)
+    expect(names()).toEqual(['shop', 'site'])
+    await ask('project:pin', id, false)
+    expect(saved()).toEqual([
+      expect.objectContaining({ pinned: true }),
+      { id, name: 'site', folder: folderOf(id) },
+    ])
+  })
+
+  test('a project needs a name', async () => {
+    const id = await add('site')
+    await ask('project:rename', id, ' Website ')
+    await expect(ask('project:rename', id, '  ')).rejects.toThrow('A project needs a name.')
+    expect(saved()).toMatchObject([{ name: 'Website', folder: join(root, 'site') }])
+  })
+
+  test('agents start afresh when they move to another computer, and only then', async () => {
+    const id = await add('site')
+    const reset = vi.spyOn(offices.get(id) ?? expect.fail(), 'resetSessions')
+    const runner = { host: 'build', folder: '/srv/site' }
+    for (const next of [null, runner, { ...runner }, null]) await ask('project:runner', id, next)
+    expect(reset.mock.calls).toEqual([
+      ['Agents now run on build. Starting a fresh conversation there.'],
+      ['Agents now run on this Mac. Starting a fresh conversation.'],
+    ])
+    expect(saved()).toEqual([expect.not.objectContaining({ runner: expect.anything() })])
+  })
+
+  test('a removed project stays on disk', async () => {
+    const id = await add('site')
+    const office = offices.get(id)
+    events = []
+    await ask('project:remove', id)
+    await ask('project:remove', 'unknown')
+    expect(office?.disposed).toBe(true)
+    expect([saved(), offices.size, existsSync(join(root, 'site'))]).toEqual([[], 0, true])
+    expect(events).toEqual(['dev:changed', 'projects:changed', 'dev:changed', 'projects:changed'])
+  })
+
+  test.each(['project:rename', 'project:pin', 'project:runner'])('%s names an unknown project', channel => {
+    expect(() => handlers.request(channel, ['x', 'y'])).toThrow('Unknown project: x')
+  })
+
+  test('a list that cannot be written is shown all the same', async () => {
+    const id = await add('site')
+    rmSync(projectsFile())
+    mkdirSync(projectsFile())
+    events = []
+    await expect(ask('project:rename', id, 'Website')).rejects.toThrow()
+    expect([names(), events]).toEqual([['Website'], ['projects:changed']])
+  })
+})
+
+test('the page sees the files that really lie in a project or a card’s checkout', async () => {
+  await add('site')
+  const checkout = 'home/.halvo/worktrees/site/card'
+  mkdirSync(join(root, checkout), { recursive: true })
+  mkdirSync(join(root, 'site-old'))
+  for (const file of ['site/logo.png', 'site-old/logo.png', 'shop/secret', `${checkout}/logo.png`])
+    writeFileSync(join(root, file), '')
+  symlinkSync(join(root, 'shop/secret'), join(root, 'site/leak.png'))
+  symlinkSync(join(root, 'site'), join(root, 'link'))
+
+  const cases: [path: string, inside: boolean, served: string | undefined][] = [
+    ['site', true, 'site'],
+    ['site/logo.png', true, 'site/logo.png'],
+    ['site/missing.png', true, undefined],
+    ['site/leak.png', true, undefined],
+    ['site/../shop/secret', false, undefined],
+    ['site-old/logo.png', false, undefined],
+    ['link/logo.png', false, 'site/logo.png'],
+    [`${checkout}/logo.png`, false, `${checkout}/logo.png`],
+    ['home/.halvo/key', false, undefined],
+  ]
+  for (const [path, inside, served] of cases) {
+    const full = `${root}/${path}`
+    expect([path, isInsideProject(full), servedFile(full)]).toEqual([
+      path,
+      inside,
+      served && join(root, served),
+    ])
+  }
+})

@@ -1,0 +1,91 @@
+/** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
+import { existsSync, realpathSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { Project } from '../../../shared/projects'
+import { projectsFile, worktreesFolder } from '../../files/dataDir'
+import { isWithin } from '../../files/isWithin'
+import { readJson, writeJson } from '../../files/store'
+import { send } from '../send'
+import { app } from '../state'
+
+/**
+ * Projects whose folder wasn't there when the app started, such as one on a drive that isn't attached. They
+ * aren't shown, but stay in the file for a later start.
+ */
+let missingProjects: readonly Project[] = []
+
+/** Reads the saved list when the app starts. */
+export const loadProjects = (): void => {
+  const saved = readJson<readonly unknown[]>(projectsFile(), []).filter(isProject)
+  app.projects = saved.filter(({ folder }) => existsSync(folder))
+  missingProjects = saved.filter(project => !app.projects.includes(project))
+}
+
+/** Writes the list after every change, and has the window read it again. */
+export const saveProjects = (): void => {
+  const stillMissing = missingProjects.filter(
+    ({ id, folder }) => !app.projects.some(project => project.id === id) && !projectAt(folder),
+  )
+  try {
+    writeJson(projectsFile(), [...app.projects, ...stillMissing])
+  } finally {
+    // A list that couldn't be written is in force all the same.
+    send('projects:changed')
+  }
+}
+
+export const getProject = (id: string): Project => {
+  const project = app.projects.find(project => project.id === id)
+  if (!project) throw new Error(`Unknown project: ${id}`)
+  return project
+}
+
+export const folderOf = (projectId: string): string => getProject(projectId).folder
+
+/** Puts a changed project in the place of the listed one, and saves the list. */
+export const replaceProject = (changed: Project): void => {
+  app.projects = app.projects.map(project => (project.id === changed.id ? changed : project))
+  saveProjects()
+}
+
+/** The listed project in a folder, whichever way the folder's path is written. */
+export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
+
+/** The set-aside project of a folder that has come back. */
+export const missingProjectAt = (folder: string): Project | undefined => findAt(missingProjects, folder)
+
+const findAt = (projects: readonly Project[], folder: string): Project | undefined => {
+  const place = realPath(folder) ?? resolve(folder)
+  return projects.find(project => (realPath(project.folder) ?? resolve(project.folder)) === place)
+}
+
+/** Whether a path names a listed project's folder or something in it. The text decides: links are not followed. */
+export const isInsideProject = (path: string): boolean =>
+  app.projects.some(({ folder }) => isWithin(folder, path))
+
+/**
+ * The file to read when the page asks for one by its path: none unless it really lies in a listed project or
+ * in a card's checkout, wherever the links on its way lead.
+ */
+export const servedFile = (path: string): string | undefined => {
+  const file = realPath(path)
+  const open = [worktreesFolder(), ...app.projects.map(({ folder }) => folder)]
+  return file && open.some(folder => isWithin(realPath(folder) ?? folder, file)) ? file : undefined
+}
+
+const isProject = (entry: unknown): entry is Project =>
+  typeof entry === 'object' &&
+  entry !== null &&
+  'id' in entry &&
+  typeof entry.id === 'string' &&
+  'folder' in entry &&
+  typeof entry.folder === 'string'
+
+/** A path without links, in the spelling that is on the disk, or nothing when it leads nowhere. */
+const realPath = (path: string): string | undefined => {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,45 @@
+/** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
+import { cancelClaudeSignIn } from '../accounts/claudeSignIn'
+import { flushCostLog } from '../accounts/costLog'
+import { flushSaves } from '../files/store'
+import {
+  cancelServiceSignIn,
+  stopAllPreviews,
+  stopAllTerminals,
+  stopDevServers,
+  stopLanguageServers,
+} from '../office/pending'
+import { endAgentProcesses } from '../runtimes/agentProcesses'
+import { endCommands } from '../runtimes/commandGroups'
+import { app, mcpHost, offices } from './state'
+
+let quitting = false
+
+/** Whether the app is on its way out: what breaks off now is no failure. */
+export const isQuitting = (): boolean => quitting
+
+/** Ends the app with an exit code; 75 asks a development runner to start it again. */
+export const quit = async (exitCode = 0): Promise<void> => {
+  if (quitting) return
+  quitting = true
+  stopDevServers()
+  stopAllPreviews()
+  const signInsEnded = [cancelClaudeSignIn(), cancelServiceSignIn()]
+  save()
+  await Promise.all([app.win?.close(), stopAllTerminals(), ...signInsEnded])
+  stopLanguageServers()
+  mcpHost.stop()
+  app.selfUpdater?.stop()
+
+  // Agents worked on until now. Their turns end here without a trace, as after a crash, so that the next start
+  // finds them under way and goes on with them: a disposed office records nothing more.
+  save()
+  for (const office of offices.values()) office.disposed = true
+  await Promise.all([endAgentProcesses(), endCommands()])
+  process.exit(exitCode)
+}
+
+const save = (): void => {
+  flushCostLog()
+  flushSaves()
+}

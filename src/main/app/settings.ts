@@ -1,0 +1,94 @@
+/** The app's settings: read at start, then replaced whole by every save. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { SOUNDS } from '../../shared/settings'
+import type { Settings } from '../../shared/settings'
+import { findTheme, themeMode } from '../../shared/themes'
+import type { Appearance, Theme } from '../../shared/themes'
+import { DEFAULT_VIEW, isView, viewOf } from '../../shared/view'
+import { userDataFolder } from '../../shell/folders'
+import { setAppView, setAskBeforeSteps } from '../basics/appView'
+import { readJson, writeJson } from '../files/store'
+import { app } from './state'
+
+export const DEFAULT_SETTINGS: Settings = {
+  sound: 'Glass',
+  finished: { chime: true, notify: true, switchTo: false, bringToFront: false },
+  needsYou: { chime: true, notify: true, switchTo: false, bringToFront: false },
+  chat: { toolDisplay: 'detailed', collapseTools: true },
+  view: { theme: 'system', agentSubtitle: 'role' },
+  keys: {},
+  teamChat: 'mentions',
+}
+
+let settings = DEFAULT_SETTINGS
+
+/** Whether the person has used the app before this start. */
+let hadSettings = false
+
+/** Reads the settings and applies them. The file stays as it is until the first save. */
+export const loadSettings = (): Settings => {
+  hadSettings = existsSync(settingsFile())
+  settings = complete(readJson(settingsFile(), {}))
+  apply()
+  return settings
+}
+
+/** The settings in force. */
+export const getSettings = (): Settings =>
+  process.env.FIRST_RUN_ANSWERED === '1' && !settings.projectsAreAsked
+    ? { ...settings, projectsAreAsked: true }
+    : settings
+
+/** Puts new settings in force, as they are. When they can't be written, it fails and the old ones stay. */
+export const saveSettings = (next: Settings): void => {
+  writeJson(settingsFile(), next)
+  settings = next
+  apply()
+}
+
+/** Starts the guided first run for a person who is new to the app. */
+export const beginFirstRunIfNew = (openProjects: number): void => {
+  if (hadSettings || openProjects > 0 || process.env.FIRST_RUN_ANSWERED === '1') return
+  saveSettings({ ...settings, firstRun: { step: 'welcome' } })
+}
+
+/** The appearance that the window takes: that of the colour theme, or else the person's choice. */
+export const appearance = (): Appearance => {
+  const { view, customThemes } = complete(settings)
+  const mode = themeMode(findTheme(view.colorTheme, customThemes), view.theme)
+  // The window wouldn't open with a value that the browser doesn't take.
+  return APPEARANCES.includes(mode) ? mode : 'system'
+}
+
+const APPEARANCES: readonly Appearance[] = ['system', 'light', 'dark']
+
+const settingsFile = (): string => join(userDataFolder(), 'settings.json')
+
+const apply = (): void => {
+  app.win?.setAppearance(appearance())
+  setAppView(viewOf(settings))
+  setAskBeforeSteps(settings.askBeforeSteps)
+}
+
+/**
+ * Fills in what saved settings lack. Anything may be in the file; a choice that isn't one is harmless where it
+ * is used, but the records and lists must be such.
+ */
+const complete = (saved: Partial<Settings>): Settings => ({
+  ...saved,
+  sound: SOUNDS.find(sound => sound === saved.sound) ?? DEFAULT_SETTINGS.sound,
+  finished: { ...DEFAULT_SETTINGS.finished, ...saved.finished },
+  needsYou: { ...DEFAULT_SETTINGS.needsYou, ...saved.needsYou },
+  chat: { ...DEFAULT_SETTINGS.chat, ...saved.chat },
+  view: {
+    ...DEFAULT_SETTINGS.view,
+    ...saved.view,
+    mode: [saved.view?.mode, process.env.APP_VIEW_DEFAULT].find(isView) ?? DEFAULT_VIEW,
+  },
+  customThemes: Array.isArray(saved.customThemes) ? saved.customThemes.filter(isTheme) : undefined,
+  keys: { ...saved.keys },
+  teamChat: saved.teamChat ?? DEFAULT_SETTINGS.teamChat,
+})
+
+const isTheme = (theme: Partial<Theme> | null): boolean => typeof theme?.id === 'string'

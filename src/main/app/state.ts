@@ -1,0 +1,51 @@
+/**
+ * What the whole process shares. Whoever needs a value reads it here at the moment of use, so it is always
+ * the current one: the window, for one, doesn't exist yet when the request channels are registered.
+ */
+import type { Account } from '../../shared/accounts'
+import type { Project } from '../../shared/projects'
+import type { AppWindow } from '../../shell/appWindow'
+import type { Office } from '../office/office'
+import type { SelfUpdater } from '../office/pending'
+import { McpHost } from '../tools/mcpHost'
+
+type AppState = {
+  /** What is known of the person's AI accounts; limits are null while nothing has any. */
+  account: Account
+  /** Why the last sign-in link failed, until the window has taken it. */
+  authLinkError: string | undefined
+  /** The open projects, in the order of the saved list. */
+  projects: readonly Project[]
+  selfUpdater: SelfUpdater | undefined
+  /** Whether the person is signed in to the team server; false until the server's client has answered. */
+  signedIn: boolean
+  /** Stops the watch over the team chat's messages, while it runs. */
+  stopInbox: (() => void) | undefined
+  /** The one window; none before it opens and after it closed. */
+  win: AppWindow | undefined
+}
+
+export const app: AppState = {
+  account: { models: [], limits: null, plans: [] },
+  authLinkError: undefined,
+  projects: [],
+  selfUpdater: undefined,
+  signedIn: false,
+  stopInbox: undefined,
+  win: undefined,
+}
+
+/** The office of each open project, by the project's id. */
+export const offices = new Map<string, Office>()
+
+export const officeOf = (projectId: string): Office => {
+  const office = offices.get(projectId)
+  if (!office) throw new Error("That project isn't open.")
+  return office
+}
+
+/** The team-chat channels that the window shows right now. */
+export const viewingChannels = new Set<string>()
+
+/** The one loopback endpoint through which agents reach the app's tools. */
+export const mcpHost = new McpHost()

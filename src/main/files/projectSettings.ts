@@ -1,0 +1,127 @@
+/** A project's settings as its folder holds them: "settings.json" in the data folder, for people and git too. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATA_FOLDER } from '../../shared/brand'
+import { EFFORT_LEVELS } from '../../shared/effort'
+import { LADDER } from '../../shared/ladder'
+import { toPeople } from '../../shared/people'
+import { PERMISSION_MODES } from '../../shared/permissions'
+import type { ProjectSettings } from '../../shared/projectSettings'
+import type { Settings } from '../../shared/settings'
+import { isRecord, isText } from '../../shared/shapes'
+import { normalizeProfile } from '../office/pending'
+import { withoutUntrusted } from './folderTrust'
+import { readJson, writeText } from './store'
+
+export const settingsFile = (folder: string): string => join(folder, DATA_FOLDER, 'settings.json')
+
+/**
+ * A project's settings, with a default for all that its file doesn't say or says in a way that can't be used.
+ * What a folder from elsewhere would have the app run or allow counts only once the person trusts it.
+ */
+export const readSettings = (folder: string): ProjectSettings =>
+  withoutUntrusted(folder, readOwnSettings(folder))
+
+/** The settings as the file has them, trusted or not. */
+export const readOwnSettings = (folder: string): ProjectSettings => settingsFrom(readSaved(folder))
+
+/** Gives a new project its starting settings; those that its folder already has stay. */
+export const seedNewProject = (folder: string, projectsAre: Settings['projectsAre']): void => {
+  const saved = readSaved(folder)
+  const isRepository = existsSync(join(folder, '.git'))
+  writeSettings(folder, {
+    isolation: isRepository ? 'worktree' : 'shared',
+    docSharing: projectsAre === 'one-business' ? 'workspace' : 'private',
+    ...(isRepository && { workBranch: 'dev' }),
+    ...saved,
+    budget: { dailyUsd: 10, ...recordOf(saved.budget) },
+  })
+}
+
+/** Writes settings whole. A project whose folder is gone stays gone. */
+export const writeSettings = (folder: string, settings: Saved | ProjectSettings): void => {
+  if (existsSync(folder)) writeText(settingsFile(folder), `${JSON.stringify(settings, null, 2)}\n`)
+}
+
+type Saved = Readonly<Record<string, unknown>>
+
+const readSaved = (folder: string): Saved => readJson<Saved>(settingsFile(folder), {})
+
+/** Settings from what a file holds. */
+export const settingsFrom = (saved: Saved): ProjectSettings => {
+  const checks = recordOf(saved.checks)
+  const dev = recordOf(saved.dev)
+  const budget = recordOf(saved.budget)
+  const escalation = recordOf(saved.escalation)
+  const defaults = recordOf(saved.defaults)
+  return {
+    autoApproveTasks: saved.autoApproveTasks === true,
+    instructions: textOf(saved.instructions),
+    defaults: {
+      model: textOf(defaults.model) || undefined,
+      effort: oneOf(EFFORT_LEVELS, defaults.effort),
+      permissionMode: oneOf(PERMISSION_MODES, defaults.permissionMode),
+    },
+    profile: normalizeProfile(saved.profile),
+    people: toPeople(saved.people),
+    docSharing: oneOf(['private', 'workspace'], saved.docSharing) ?? 'private',
+
+    isolation: oneOf(['shared', 'worktree'], saved.isolation) ?? 'shared',
+    branchOfferSeen: saved.branchOfferSeen === true || undefined,
+    landing: oneOf(['auto', 'local', 'pr'], saved.landing) ?? 'auto',
+    workBranch: textOf(saved.workBranch) || undefined,
+    worktreeSetup: textOf(saved.worktreeSetup),
+    checks: {
+      command: textOf(checks.command),
+      auto: checks.auto !== false,
+      maxFixes: numberOf(checks.maxFixes) ?? 2,
+    },
+    dev: { command: textOf(dev.command), url: textOf(dev.url) },
+    reviewMode: oneOf(['off', 'agent', 'agent+human'], saved.reviewMode) ?? 'off',
+    reviewDefault: textOf(saved.reviewDefault) || undefined,
+    checkIn: oneOf(['stuck', 'goal', 'live'], saved.checkIn),
+
+    budget: { perTaskUsd: numberOf(budget.perTaskUsd) ?? 5, dailyUsd: numberOf(budget.dailyUsd) },
+    maxTurns: numberOf(saved.maxTurns) ?? 60,
+    escalation: {
+      enabled: escalation.enabled !== false,
+      top: oneOf(STEP_IDS, escalation.top) ?? 'opus-medium',
+    },
+    parallel: saved.parallel === 'manual' ? 'manual' : 'auto',
+    maxParallel: numberOf(saved.maxParallel) ?? 2,
+    hotFiles: listOrNone(saved.hotFiles),
+    fillIdle: isRecord(saved.fillIdle) ? fillIdleOf(saved.fillIdle) : undefined,
+    autopilotNeeds: oneOf(['decide'], saved.autopilotNeeds),
+    autopilotCheckpoints: oneOf(['card', 'none'], saved.autopilotCheckpoints),
+
+    allowRules: textsOf(saved.allowRules),
+    denyRules: textsOf(saved.denyRules),
+    userClaudeConfig: saved.userClaudeConfig !== false,
+    readFolders: listOrNone(saved.readFolders),
+    browserAllowedDomains: textsOf(saved.browserAllowedDomains),
+    browserUnrestricted: saved.browserUnrestricted === true,
+  }
+}
+
+const STEP_IDS = LADDER.map(({ id }) => id)
+
+const fillIdleOf = (saved: Saved): ProjectSettings['fillIdle'] => ({
+  ...(saved.autopilot === false && { autopilot: false }),
+  ...(saved.sprints === true && { sprints: true }),
+})
+
+const recordOf = (value: unknown): Saved => (isRecord(value) ? value : {})
+
+const textOf = (value: unknown): string => (isText(value) ? value : '')
+
+const numberOf = (value: unknown): number | undefined => (typeof value === 'number' ? value : undefined)
+
+const textsOf = (value: unknown): readonly string[] => [value].flat().filter(isText)
+
+const listOrNone = (value: unknown): readonly string[] | undefined => {
+  const list = textsOf(value)
+  return list.length ? list : undefined
+}
+
+const oneOf = <const T extends string>(choices: readonly T[], value: unknown): T | undefined =>
+  choices.find(choice => choice === value)

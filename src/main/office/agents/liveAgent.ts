@@ -1,0 +1,156 @@
+/** An agent at work: its queue, its running turn, and what the two remember. None of it is saved. */
+import type { Query } from '@anthropic-ai/claude-agent-sdk'
+import type { AgentConfig, AgentInfo } from '../../../shared/agents'
+import type { CardInput } from '../../../shared/board'
+import type { Attachment } from '../../../shared/chat'
+import type { Effort } from '../../../shared/effort'
+import type { ModelFamily } from '../../../shared/ladder'
+import type { Timestamp } from '../../../shared/timestamp'
+import type { SdkMeter } from '../../accounts/metering'
+import type { Told } from '../state/projectState'
+import type { TurnInput } from '../turns/claude/turnInput'
+
+/** An Office's entry for one agent. */
+export type LiveAgent = {
+  config: AgentConfig
+  /** What the window sees. A change is a new record, followed by `emitAgent`. */
+  info: AgentInfo
+  /** What the agent is still to do, next first. */
+  queue: QueueItem[]
+  /** Its drain loop runs. */
+  running: boolean
+  /** It isn't on the team any more, and only ends its turn. */
+  hasLeft?: true | undefined
+
+  /** The turn under way. */
+  turn?: TurnRecord | undefined
+  /** Stops the current turn. */
+  abort?: AbortController | undefined
+  /** The current turn's live session. */
+  stream?: Query | undefined
+  /** The turn under way stays out of the chat: what is known so far of the tool call it is writing. */
+  quiet?: { readonly text: string; readonly block?: number } | undefined
+  /** The first answer of the turn under way gets the clarifying header. */
+  clarifying?: boolean | undefined
+
+  /** The plan, model and effort chosen for the next turn. */
+  routed?: RoutedTurn | undefined
+  /** The runtime of the last turn. */
+  lastPlan?: string | undefined
+  /** The plan just refused every model it offers. */
+  refusedPlan?: string | undefined
+  /** Decided during the turn, applied after it. */
+  pendingPark?: Park | undefined
+  /** The task that the person paused by putting another one first. */
+  pausing?: string | undefined
+  /** The queued item whose wait for a plan the chat already tells of. */
+  waitNoted?: QueueItem | undefined
+  /** It stopped at a spending limit, and goes on when that is lifted. */
+  pausedForBudget?: boolean | undefined
+
+  /** What the turn under way tells its session, which counts as told once the session has begun. */
+  telling?: Telling | undefined
+  /** By session: the version of the roster that it heard of last. */
+  toldTeam?: ReadonlyMap<string, number> | undefined
+}
+
+export type Telling = Told & {
+  readonly rosterVersion: number
+  /** How many of the agent's notes. */
+  readonly notes: number
+}
+
+/** One entry of an agent's turn queue. It is plain data, so what the person said can wait across a restart. */
+export type QueueItem = {
+  /** What the agent is told, before the context is put around it. */
+  readonly prompt: string
+  /** Files sent along; they are read when the turn starts. */
+  readonly attachments?: readonly Attachment[]
+  /** What the app itself adds, below the prompt and the files. */
+  readonly appNote?: string
+  readonly source: TurnSource
+  readonly taskId?: string
+  /** The parked card whose question this answers. */
+  readonly answersCard?: string
+  /** The card that this turn reviews. */
+  readonly reviewCardId?: string
+  /** Nothing of the turn shows in the chat; the specialists it recommends show in the sidebar. */
+  readonly quiet?: true
+  /** Nothing of the turn shows in the chat; the app reads the reply. */
+  readonly silent?: true
+  /** The channel of the team's chat that gets the reply. */
+  readonly replyTo?: string
+  /** The teammate who drives the agent. */
+  readonly driver?: string
+  /** The person asked for a clarifying answer. */
+  readonly clarify?: true
+  /** Starts a new session instead of resuming the agent's own, */
+  readonly fresh?: true
+  /** which stays the agent's session all the same. */
+  readonly keepSession?: true
+  /** The chat message that waited while the agent was busy. */
+  readonly waitingMessageId?: string
+  /** What the cost log calls the turn. */
+  readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
+}
+
+/** Who asked: the person, a card's task, news for a lead, or the app itself. */
+export type TurnSource = 'user' | 'task' | 'update' | 'system'
+
+/** What a turn gives back: the final reply, or why it failed. */
+export type TurnResult = { readonly ok: boolean; readonly text: string }
+
+/** Why a card stops for the person. */
+export type Park = Omit<CardInput, 'since'>
+
+export type RoutedTurn = { readonly runtime: string; readonly model?: string; readonly effort?: Effort }
+
+/** A turn under way. */
+export type TurnRecord = {
+  /** The first 12 characters of a UUID; names the folder of its undo copies. */
+  readonly id: string
+  readonly taskId?: string
+  /** The card under review. */
+  readonly cardId?: string
+  /** The folder it works in, and the card whose checkout that is. */
+  readonly cwd: string
+  readonly wtCard?: string
+  readonly startedAt: Timestamp
+  /** The commit that the folder was on. */
+  readonly head?: string
+  readonly runtime: string
+  readonly model?: string
+  readonly effort?: Effort
+  /** The label of the task's step on the model ladder. */
+  readonly step?: string
+  readonly purpose?: string
+  readonly keepSession?: true
+  /** Takes what the person adds while the turn runs; absent when they can't, as in a review. */
+  readonly input?: TurnInput
+  /** The teammate who drives the agent. */
+  readonly driver?: string
+  readonly meter?: SdkMeter
+  /** The dollars that it may spend. */
+  readonly capUsd?: number
+
+  /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
+  readonly files: Map<string, boolean | undefined>
+  ranCommands?: true
+  /** Each tool call as text, by its id. */
+  readonly calls: Map<string, string>
+  /** The ids of those that the person had allowed once. */
+  readonly allowedCalls: Set<string>
+  /** The id of the refused call with whose answer the turn ends. */
+  lastCall?: string | undefined
+  /** The names of the tool servers that the app itself gave it. */
+  ownServers?: ReadonlySet<string>
+  /** Some tool call got the work further. */
+  progressed?: true
+  /** The kind of the last error that the model's service reported. */
+  apiError?: string | undefined
+  /** What is used up, as Claude Code said. */
+  limit?: UsageLimit | undefined
+}
+
+/** The plan is used up until then, or only one of its models. */
+export type UsageLimit = { readonly until: Timestamp; readonly model?: ModelFamily | undefined }

@@ -1,0 +1,206 @@
+/** Who is on the team, what each agent is doing, and how the window learns of it. */
+import { isDeepStrictEqual } from 'node:util'
+import type { AgentActivity, AgentConfig, AgentInfo, AgentStatus, StartList } from '../../../shared/agents'
+import type { Area } from '../../../shared/business'
+import { defaultEffortFor } from '../../../shared/effort'
+import { isAcp } from '../../../shared/plans'
+import { isUnderWay } from '../../../shared/taskStates'
+import { teamLead } from '../../../shared/teamOrder'
+import { agentPaths } from '../../agents/agentFiles'
+import { withoutNewPowers } from '../../files/folderTrust'
+import type { Office } from '../office'
+import type { SavedAgent } from '../state/projectState'
+import type { LiveAgent } from './liveAgent'
+
+export const teamMethods = {
+  /** Takes another roster. What changed applies from each agent's next turn; what runs goes on. */
+  setTeam(this: Office, roster: readonly AgentConfig[]): void {
+    this.leadId = roster.find(({ orchestrator }) => orchestrator)?.id ?? ''
+    this.rosterVersion += 1
+    const isOpening = !this.agents.size
+    for (const config of roster) {
+      this.chatOf(config.id)
+      const agent = this.agents.get(config.id)
+      if (agent && !agent.running && !isAcp(config)) this.stopAcp(agent)
+      const info = this.infoOf(config, agent?.info)
+      if (agent) Object.assign(agent, { config, info, hasLeft: undefined })
+      else this.agents.set(config.id, { config, info, queue: [], running: false })
+    }
+    const onTeam = new Set(roster.map(({ id }) => id))
+    for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
+    this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
+    this.settleLeads(roster)
+    this.persist()
+    this.emitSnapshot()
+  },
+
+  /** An agent isn't on the team any more. It starts nothing new, and is gone once its turn has ended. */
+  letGo(this: Office, agent: LiveAgent): void {
+    agent.hasLeft = true
+    this.dropQueue(agent)
+    if (!agent.running) this.agents.delete(agent.config.id)
+  },
+
+  /** Ends the started tasks that nobody is left to go on with. */
+  failLeftTasks(this: Office, result = LEFT_TEAM): void {
+    for (const task of this.state.tasks.list) {
+      if (!isUnderWay(task)) continue
+      const agent = this.agents.get(task.agentId)
+      if (agent && (!agent.hasLeft || task.status === 'running')) continue
+      const card = this.cardForTask(task.id)
+      if (card) this.saveCard({ id: card.id, waiting: undefined, needsInput: undefined })
+      this.updateTask(task, { status: 'failed', result, queuePos: undefined })
+      const text = `“${card?.title ?? task.title}” stopped: its agent isn't on the team any more. Give it to someone else to run it again.`
+      this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
+    }
+  },
+
+  /** Takes over what a pull or an editor changed in the agents' files. */
+  takeInTeam(this: Office): void {
+    // Without any, somebody looks at a branch that has no team; this one goes on.
+    if (!agentPaths(this.folder).length) return
+    const configOf = (id: string): AgentConfig | undefined => this.agents.get(id)?.config
+    const roster = this.loadRoster({ asIs: true }).map(config =>
+      withoutNewPowers(this.folder, config, configOf(config.id)),
+    )
+    const isSame =
+      roster.length === this.agents.size &&
+      roster.every(config => isDeepStrictEqual(config, configOf(config.id)))
+    if (!isSame) this.setTeam(roster)
+  },
+
+  /** Gives every team of the business its lead. */
+  settleLeads(this: Office, roster: readonly AgentConfig[]): void {
+    this.state.areas = this.state.areas.map((area): Area => {
+      const leadId = teamLead(roster, area)?.id
+      return leadId === area.leadId ? area : { ...area, leadId }
+    })
+  },
+
+  /** An agent as the window sees it: what its file says, what is saved of it, and what it was doing before. */
+  infoOf(this: Office, config: AgentConfig, before: AgentInfo | undefined): AgentInfo {
+    const saved = this.savedForTeam(config)
+    return {
+      ...identityOf(config),
+      ...shownOf(saved),
+      status: before?.status ?? 'idle',
+      recommending: before?.recommending,
+      waiting: this.waitingCards(config.id),
+      fileModel: config.model,
+      startShifts: this.shownShifts(config.id),
+      defaultPermissionMode: this.capMode(this.modeFor(config)),
+      trust: this.trustOf(config, saved),
+    }
+  },
+
+  /** The agent's cards that wait on other work; nothing when there are none. */
+  waitingCards(this: Office, agentId: string): AgentInfo['waiting'] {
+    const cards = this.board.waiting.filter(({ assignee }) => assignee === agentId)
+    return cards.length ? cards.map(({ id }) => id) : undefined
+  },
+
+  /** What is saved of an agent, with what each has to have before it works. */
+  savedForTeam(this: Office, config: AgentConfig): SavedAgent {
+    const { agents } = this.state
+    const saved = agents.get(config.id) ?? { costUsd: 0 }
+    const { defaults } = this.settings
+    const effort =
+      saved.effort ??
+      (isAcp(config)
+        ? undefined
+        : (defaults.effort ?? defaultEffortFor(saved.model ?? config.model ?? defaults.model)))
+    const start = saved.start && this.startPending.has(config.id) ? saved.start : cutOffClosed(saved.start)
+    const current = { ...saved, effort, start }
+    agents.set(config.id, current)
+    return current
+  },
+
+  mustGet(this: Office, agentId: string): LiveAgent {
+    const agent = this.agents.get(agentId)
+    if (!agent) throw new Error(`Unknown agent: ${agentId}`)
+    return agent
+  },
+
+  /** What an agent is called; its id when it has left. */
+  nameOf(this: Office, agentId: string): string {
+    return this.agents.get(agentId)?.info.name || agentId
+  },
+
+  /** Changes what is saved of an agent. */
+  saveAgent(this: Office, agentId: string, patch: Partial<SavedAgent>): void {
+    this.state.agents.set(agentId, { costUsd: 0, ...this.state.agents.get(agentId), ...patch })
+    this.persist()
+  },
+
+  /** Shows an agent as it is now. */
+  emitAgent(this: Office, agent: LiveAgent): void {
+    this.emit({ type: 'agent', agent: agent.info })
+    this.persist()
+  },
+
+  setStatus(this: Office, agent: LiveAgent, status: AgentStatus): void {
+    if (agent.info.status === status) return
+    agent.info = { ...agent.info, status }
+    this.emitAgent(agent)
+  },
+
+  /** Shows what an agent is doing at this moment. */
+  setActivity(this: Office, agent: LiveAgent, kind: AgentActivity['kind'], label: string): void {
+    const { activity } = agent.info
+    if (activity?.kind === kind && activity.label === label) return
+    agent.info = { ...agent.info, activity: { kind, label, since: Date.now() } }
+    this.emit({ type: 'agent', agent: agent.info })
+  },
+
+  /** Shows on its task what an agent is doing. It is never relied on, and gone after a restart. */
+  setStep(this: Office, agent: LiveAgent, step: string): void {
+    const task = this.state.tasks.get(agent.turn?.taskId)
+    if (task?.status !== 'running' || !step || step === task.step) return
+    this.state.tasks.put({ ...task, step })
+    this.emit({ type: 'task', task: { ...task, step } })
+  },
+
+  /** While on, no new turn starts; turning it off goes on with what was queued. */
+  holdTurns(this: Office, on: boolean): void {
+    this.held = on
+    if (!on) this.wakeQueues()
+  },
+
+  /** Whether no agent is in the middle of a turn. */
+  idle(this: Office): boolean {
+    return [...this.agents.values()].every(({ running }) => !running)
+  },
+}
+
+const GONE_SINCE_QUIT = 'Interrupted because the app quit, and its agent is gone.'
+const LEFT_TEAM = "Its agent isn't on the team any more."
+
+/** Who an agent is, without what only its turns need. */
+const identityOf = (config: AgentConfig) => {
+  const { id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt } = config
+  const runtime = config.runtime === 'claude' ? undefined : config.runtime
+  return { id, name, role, color, icon, orchestrator, lead, reportsTo, area, builtIn, hiredAt, runtime }
+}
+
+/** What the window shows of what is saved of an agent. */
+const shownOf = (saved: SavedAgent) => {
+  const { sessionId, costUsd, context, connectors, lastActiveAt, slashCommands, lessons, start } = saved
+  const { model, effort, permissionMode } = saved
+  return {
+    sessionId,
+    costUsd,
+    context,
+    connectors,
+    lastActiveAt,
+    slashCommands,
+    lessons,
+    start,
+    model,
+    effort,
+    permissionMode,
+  }
+}
+
+/** A getting-started list that was still being written when the app ended will get no more rows. */
+const cutOffClosed = (start: StartList | undefined): StartList | undefined =>
+  start?.preparing ? { items: [], createdAt: start.createdAt, doneAt: Date.now() } : start

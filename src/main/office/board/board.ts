@@ -1,0 +1,192 @@
+/**
+ * Keeping the board: every change of a card ends in `saveBoard`, which tells the window and the team what changed
+ * and has it written. The board's file lies in the project's folder, where a checkout or a sync can replace it at
+ * any moment, so a copy is kept outside.
+ */
+import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BoardCard } from '../../../shared/board'
+import { DATA_FOLDER } from '../../../shared/brand'
+import { boardFile, boardPath, writeBoard } from '../../files/boardFile'
+import { listFileContent } from '../../files/recordJson'
+import { fileMark } from '../../files/replaceFile'
+import { flushSave, saveTextSoon, writeTextSoon } from '../../files/store'
+import { difference, stamped } from '../../files/versions'
+import type { Office } from '../office'
+
+/** How long a burst of changes is gathered into one write. */
+const BOARD_SAVE_MS = 100
+
+export const boardMethods = {
+  /**
+   * Tells the window and the team what changed on the board, and has it saved. Whoever changes `board` calls this.
+   * Cards that were just received from the team aren't sent back.
+   */
+  saveBoard(this: Office, received?: ReadonlySet<string>): void {
+    if (this.disposed) return
+    this.refreshNewCards()
+    const { cards, rearranged } = this.settleCards(received)
+    if (cards.length || rearranged || !existsSync(boardPath(this.folder))) this.writeBoardSoon()
+    this.writeClaims()
+    if (rearranged) this.emit({ type: 'board', cards: this.board.list })
+    else if (cards.length) this.emit({ type: 'cards', cards })
+    this.notifyMyReviews()
+    this.sampleBurndowns()
+    this.flushSoon()
+  },
+
+  /** Adds to the burndown of every active sprint. A point that can't be saved must not stop what changed a card. */
+  sampleBurndowns(this: Office): void {
+    const active = this.sprints.filter(({ status }) => status === 'active')
+    if (!active.map(sprint => this.sampleBurndown(sprint)).includes(true)) return
+    try {
+      this.saveSprints()
+    } catch (error) {
+      console.error(`Couldn't save the sprints of ${this.projectName}`, error)
+    }
+  },
+
+  /** Gives the cards that changed since this was last asked, with new time stamps, and marks them for the team. */
+  settleCards(
+    this: Office,
+    received?: ReadonlySet<string>,
+  ): { readonly cards: readonly BoardCard[]; readonly rearranged: boolean } {
+    const { cards, rearranged } = this.board.changes()
+    const changed = cards.flatMap(({ card, before }) => {
+      const kind = difference(before, card)
+      if (kind === 'none') return []
+      if (received?.has(card.id)) this.pushCards.delete(card.id)
+      if (kind === 'stamps' || received?.has(card.id)) return [card]
+      this.pushCards.add(card.id)
+      return [stamped(before, card)]
+    })
+    for (const card of changed) this.board.put(card)
+    this.board.settle()
+    return { cards: changed, rearranged }
+  },
+
+  writeBoardSoon(this: Office): void {
+    const write = (): Uint8Array => {
+      if (!existsSync(this.folder)) throw new Error("The project's folder is gone.")
+      if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
+      return this.boardText()
+    }
+    // Writing takes a moment, in which a pull may bring cards.
+    const isUntouched = (): boolean => {
+      const changed = boardFile.isHalfWritten(this.folder) || this.takeInBoard()
+      if (changed) this.writeBoardSoon()
+      return !changed
+    }
+    saveTextSoon(boardPath(this.folder), write, BOARD_SAVE_MS, isUntouched)
+  },
+
+  /** What the board's file is to hold now. The copy outside the folder gets it too. */
+  boardText(this: Office): Uint8Array {
+    const text = boardFile.content(this.folder, this.board.list)
+    this.keepGoodBoard(text)
+    return text
+  },
+
+  /** Writes the board now, if a save of it waits. */
+  flushBoard(this: Office): void {
+    flushSave(boardPath(this.folder))
+    flushSave(this.goodBoardFile())
+  },
+
+  /**
+   * Takes in the cards that a pull, an editor or a sync changed in the board's file, beside what changed here and
+   * isn't saved yet. Gives whether the board is another one now.
+   */
+  takeInBoard(this: Office): boolean {
+    if (!existsSync(this.folder) || !boardFile.changedOutside(this.folder)) return false
+    if (this.guardBoard()) return true
+    const before = this.board.list
+    const merged = boardFile.merge(this.folder, before)
+    if (merged.length === before.length && merged.every((card, at) => card === before[at])) return false
+    this.board.replaceAll(merged)
+    this.settleCards()
+    this.keepGoodBoard()
+    this.emit({ type: 'board', cards: this.board.list })
+    this.flushSoon()
+    this.freeWaiting()
+    return true
+  },
+
+  goodBoardFile(this: Office): string {
+    return `${this.stateFile.replace(/\.json$/, '')}.board.json`
+  },
+
+  /** Keeps a copy of the board outside the project's folder, but never of an empty one. */
+  keepGoodBoard(this: Office, text?: Uint8Array): void {
+    if (!this.board.size) return
+    void writeTextSoon(this.goodBoardFile(), text ?? listFileContent('cards', this.board.list))
+  },
+
+  /** At opening: brings the board back when the folder lost it since the copy was made, or renews the copy. */
+  compareWithGoodBoard(this: Office): void {
+    const { boardMark } = this.state
+    if (boardMark && boardMark === fileMark(boardPath(this.folder))) return // Nobody touched it.
+    const copy = this.goodBoardFile()
+    const onDisk = contentOf(boardPath(this.folder))
+    if (onDisk && contentOf(copy)?.equals(onDisk)) return
+    if (!this.guardBoard(boardFile.listIn(copy) ?? [])) this.keepGoodBoard(onDisk)
+  },
+
+  /**
+   * Brings the board back when its file is gone, damaged, or lost most of its cards, and tells the person. Gives
+   * whether it did. Without cards given, those in memory are kept.
+   */
+  guardBoard(this: Office, given?: readonly BoardCard[]): boolean {
+    const kept = given ?? this.board.list
+    const file = boardPath(this.folder)
+    if (!kept.length || !existsSync(this.folder)) return false
+    const found = boardFile.listIn(file)?.length
+    if (!isLost(kept.length, found)) return false
+    this.board.replaceAll(kept)
+    this.board.settle()
+    this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found ?? 0) })
+    this.emit({ type: 'board', cards: this.board.list })
+    this.emit({
+      type: 'attention',
+      agentId: this.leadId,
+      reason: 'needs_you',
+      text: 'The board was restored',
+      key: `board-guard:${Date.now()}`,
+    })
+    return true
+  },
+
+  /** Writes the board in the place of what a checkout or a sync left of it, and gives what the person reads. */
+  bringBackBoard(this: Office, found: number): string {
+    const file = boardPath(this.folder)
+    const kept = `I kept the ${this.board.size} cards I had`
+    const why = 'likely from a git stash, checkout or sync'
+    try {
+      const isThere = existsSync(file)
+      const backup = `board.backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.json`
+      if (isThere) copyFileSync(file, join(this.dataDir, backup))
+      writeBoard(this.folder, this.board.list)
+      this.keepGoodBoard()
+      return isThere
+        ? `The board file dropped from ${this.board.size} cards to ${found}, ${why}. ${kept} and wrote them back; what was on disk is saved in ${DATA_FOLDER}/${backup}.`
+        : `The board file disappeared, ${why}. ${kept} and wrote them back.`
+    } catch (error) {
+      console.error(`Couldn't write back the board of ${this.projectName}`, error)
+      boardFile.read(this.folder) // What it holds now is known, so the person is told once.
+      this.writeBoardSoon()
+      return `The board file lost its cards, ${why}. ${kept}, but can't write them back yet.`
+    }
+  },
+}
+
+/** Whether a board's file lost its cards, not just some of them. Nothing is found in one that can't be read. */
+export const isLost = (kept: number, found: number | undefined): boolean =>
+  kept > 0 && (found === undefined || (found < kept / 2 && kept - found >= 3))
+
+const contentOf = (file: string): Buffer | undefined => {
+  try {
+    return readFileSync(file)
+  } catch {
+    return undefined // Whoever needs what it holds has told the person already.
+  }
+}

@@ -1,0 +1,127 @@
+/** The few ways in which cards change: they are made, edited, moved and deleted, and their task says where they are. */
+import type { BoardCard, BoardColumn, CardPatch } from '../../../shared/board'
+import { BOARD_COLUMNS, inColumn } from '../../../shared/board'
+import type { TodoTarget } from '../../../shared/channels/board'
+import { newId } from '../../../shared/newId'
+import { awaitingPerson } from '../../../shared/people'
+import { sprintForTodo } from '../../../shared/sprints'
+import type { Task } from '../../../shared/tasks'
+import type { Office } from '../office'
+import { newCard, patchedCard } from './cardPatch'
+
+export const cardMethods = {
+  /**
+   * Changes the card that the patch names, or makes one when there is none. A field given without a value is removed.
+   * Gives the card as it is on the board.
+   */
+  saveCard(this: Office, patch: CardPatch, by = 'me'): BoardCard {
+    const before = this.board.get(patch.id)
+    const card = before
+      ? patchedCard(before, patch)
+      : newCard(patch, { id: patch.id ?? newId(), createdBy: by, order: this.nextOrder(patch.column) })
+    this.board.put(card)
+    if (before) {
+      this.settleCleared(before, card)
+      if ('blocked' in patch && !patch.blocked) this.badRuns.delete(card.id)
+      this.reviseBrief(before, card)
+      if (card.assignee !== before.assignee) this.soon(() => this.followAssignee(card.taskId))
+    }
+    this.saveBoard()
+    const saved = this.board.get(card.id) ?? card
+    this.push({ card: saved })
+    return saved
+  },
+
+  /** Moves a card before another one of a column, or to its end. */
+  moveCard(this: Office, cardId: string, column: BoardColumn, beforeId?: string): void {
+    const card = this.board.get(cardId)
+    if (!card) return
+    const others = this.board.list
+      .filter(other => other.column === column && other.id !== cardId)
+      .toSorted((a, b) => a.order - b.order)
+    const at = others.findIndex(({ id }) => id === beforeId)
+    const moved = { ...inColumn(card, column), updatedAt: Date.now() }
+    const inOrder = others.toSpliced(at < 0 ? others.length : at, 0, moved)
+    const changed = inOrder.flatMap((each, order) =>
+      each === moved || each.order !== order ? { ...each, order } : [],
+    )
+    for (const each of changed) this.board.put(each)
+    this.settleCleared(card, moved)
+    this.saveBoard()
+    this.push({ cards: changed.flatMap(({ id }) => this.board.get(id) ?? []) })
+    if (column === 'done') {
+      this.freeWaiting()
+      this.soon(() => this.refreshCodemap())
+    }
+    this.refreshOutcome(card)
+  },
+
+  /** Removes a card. Its notes stay, and so does its task. */
+  deleteCard(this: Office, cardId: string): void {
+    if (!this.board.delete(cardId)) return
+    this.saveBoard()
+    this.push({ deleteCard: cardId })
+    this.mayAssign(cardId, false)
+    this.freeWaiting()
+    for (const { id, cardIds } of this.notes) {
+      if (cardIds.includes(cardId)) this.saveNote({ id, cardIds: cardIds.filter(other => other !== cardId) })
+    }
+  },
+
+  /** Saves the card of a quick to-do where the person wants it. */
+  addTodo(this: Office, card: CardPatch, target: TodoTarget): BoardCard {
+    const saved = this.saveCard({ ...card, sprintId: sprintForTodo(target, this.sprints) })
+    this.pumpSprints()
+    return saved
+  },
+
+  /** Keeps a finished task's line on where its card is now. */
+  refreshOutcome(this: Office, { id }: Pick<BoardCard, 'id'>): void {
+    const card = this.board.get(id)
+    const task = this.state.tasks.get(card?.taskId)
+    if (!card || task?.status !== 'done') return
+    const outcome = this.outcomeOf(card)
+    if (task.outcome?.column === outcome.column && task.outcome.note === outcome.note) return
+    const changed = { ...task, outcome }
+    this.state.tasks.put(changed)
+    this.emit({ type: 'task', task: changed })
+    this.persist()
+  },
+
+  outcomeOf(this: Office, card: BoardCard): NonNullable<Task['outcome']> {
+    const { column, review, doneNote } = card
+    switch (column) {
+      case 'done':
+        return { column, note: doneNote?.startsWith('Done') ? doneNote : 'Done' }
+      case 'review': {
+        if (review?.verdict !== 'running') {
+          return { column, note: `In Review for ${awaitingPerson(card, this.settings) ?? 'you'}` }
+        }
+        return { column, note: `Under review by ${this.nameOf(review.by)}` }
+      }
+      case 'todo':
+      case 'backlog': {
+        const title = BOARD_COLUMNS.find(({ id }) => id === column)?.title ?? column
+        return { column, note: `Back in ${title}${review?.verdict === 'fail' ? ' · failed review' : ''}` }
+      }
+      default:
+        return { column, note: 'In Doing' }
+    }
+  },
+
+  /** The place after the last card of a column. */
+  nextOrder(this: Office, column: BoardColumn = 'todo'): number {
+    return this.board.list.reduce(
+      (next, card) => (card.column === column ? Math.max(next, card.order + 1) : next),
+      0,
+    )
+  },
+
+  /** Settles what a finished card still asked of the person once that is gone from the card. */
+  settleCleared(this: Office, before: BoardCard, card: BoardCard): void {
+    const asked = before.needsInput ?? before.landError
+    if (!asked || card.needsInput || card.landError) return
+    const task = this.state.tasks.get(card.taskId)
+    if (task?.status === 'done') this.resolveNeeds(task.id, 'No longer needed')
+  },
+}

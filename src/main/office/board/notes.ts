@@ -1,0 +1,180 @@
+/** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
+import { join } from 'node:path'
+import type { BoardCard, WorkNote } from '../../../shared/board'
+import type { ChangelogEntry } from '../../../shared/changelog'
+import { newId } from '../../../shared/newId'
+import type { Note, SharedDoc } from '../../../shared/notes'
+import { appView } from '../../basics/appView'
+import { workspaceDocs } from '../../documents/libraries'
+import { appendChangelog } from '../../files/changelog'
+import { deleteNote, noteFile, writeNote } from '../../files/noteFiles'
+import { readIfThere } from '../../files/readFile'
+import { writeSprints } from '../../files/sprintsFile'
+import { writeText } from '../../files/store'
+import { difference, stamped } from '../../files/versions'
+import type { Office } from '../office'
+
+const FACTS_FILE = 'facts.md'
+
+export const notesMethods = {
+  /** Changes the note that the patch names, or makes one when there is none, and ties its cards to it. */
+  saveNote(this: Office, patch: Partial<Note>, by = 'me'): Note {
+    const before = this.notes.find(({ id }) => id === patch.id)
+    const note = before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing)
+    this.putNote(note)
+    for (const card of this.board.list) {
+      const isTied = card.noteIds.includes(note.id)
+      if (isTied === note.cardIds.includes(card.id)) continue
+      const others = card.noteIds.filter(id => id !== note.id)
+      this.board.put({ ...card, noteIds: isTied ? others : [...others, note.id] })
+    }
+    this.saveBoard()
+    this.emit({ type: 'notes', notes: this.notes })
+    this.push({ note })
+    return note
+  },
+
+  deleteNote(this: Office, noteId: string): void {
+    if (!this.notes.some(({ id }) => id === noteId)) return
+    this.dropNote(noteId)
+    this.push({ deleteNote: noteId })
+    for (const card of this.board.list) {
+      if (card.noteIds.includes(noteId)) {
+        this.board.put({ ...card, noteIds: card.noteIds.filter(id => id !== noteId) })
+      }
+    }
+    this.saveBoard()
+    this.emit({ type: 'notes', notes: this.notes })
+  },
+
+  /** Writes a note and puts it in its place in the list, a new one in front. Fails when it can't be written. */
+  putNote(this: Office, note: Note): void {
+    if (!this.disposed) writeNote(this.folder, note)
+    const isNew = !this.notes.some(({ id }) => id === note.id)
+    this.notes = isNew
+      ? [note, ...this.notes]
+      : this.notes.map(other => (other.id === note.id ? note : other))
+  },
+
+  /** Removes a note and its file. */
+  dropNote(this: Office, noteId: string): void {
+    if (!this.disposed) deleteNote(this.folder, noteId)
+    this.notes = this.notes.filter(({ id }) => id !== noteId)
+  },
+
+  /** A note that agents may see. */
+  teamNote(this: Office, noteId: string): Note | undefined {
+    return this.notes.find(({ id, individual }) => id === noteId && !individual)
+  },
+
+  /** What every agent knows of the project. */
+  projectFacts(this: Office): string {
+    return readIfThere(join(this.dataDir, FACTS_FILE)) ?? ''
+  },
+
+  /** Fails when they can't be written. */
+  saveProjectFacts(this: Office, text: string): void {
+    writeText(join(this.dataDir, FACTS_FILE), `${text.trim()}\n`)
+    if (appView() === 'simple') this.emitSnapshot()
+  },
+
+  /** Leaves a note on a card, or rewrites the one with its id. */
+  saveWorkNote(
+    this: Office,
+    { id: cardId }: Pick<BoardCard, 'id'>,
+    note: Pick<WorkNote, 'title' | 'body'> & { readonly id?: string },
+    by: string,
+  ): WorkNote {
+    const card = this.board.get(cardId)
+    if (!card) throw new Error("That card isn't on the board any more.")
+    const { id = newId(), title, body } = note
+    const before = card.workNotes?.find(other => other.id === id)
+    const saved: WorkNote = before
+      ? { ...before, title, body, updatedAt: Date.now() }
+      : { id, title, body, by, at: Date.now() }
+    this.saveCard({ id: cardId, workNotes: withWorkNote(card.workNotes, saved) })
+    return saved
+  },
+
+  /** Whether a note was made with the document tools. */
+  isDeliverable(this: Office, { id, kind }: Note): boolean {
+    return (
+      kind === 'document' ||
+      this.state.outputs.some(({ tool, docId }) => tool === 'doc_create' && docId === id)
+    )
+  },
+
+  /** The documents that the other open projects share, which this one may only read. */
+  sharedDocs(this: Office): readonly SharedDoc[] {
+    return workspaceDocs(this.folder)
+  },
+
+  /** A document by its id: this project's own, or one that another shares. */
+  findDoc(this: Office, docId: string): Note | SharedDoc | undefined {
+    return [...this.notes, ...this.sharedDocs()].find(({ id }) => id === docId)
+  },
+
+  docFile(this: Office, id: string): string {
+    return noteFile(this.folder, id)
+  },
+
+  /** Adds to the changelog. Fails when it can't be written. */
+  logEntry(this: Office, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry {
+    const added = appendChangelog(this.folder, entry)
+    this.changelog.push(added)
+    this.emit({ type: 'changelog', entry: added })
+    return added
+  },
+
+  /** Stamps the sprints that changed, sends them to the team, and writes them all. Fails when that can't be done. */
+  saveSprints(this: Office): void {
+    this.sprints = this.sprints.map(sprint => {
+      const before = this.sprintSeen.get(sprint.id)
+      if (difference(before, sprint) !== 'content') return sprint
+      const changed = stamped(before, sprint)
+      this.sprintSeen.set(sprint.id, changed)
+      this.push({ sprint: changed })
+      return changed
+    })
+    this.writeSprints()
+  },
+
+  writeSprints(this: Office): void {
+    if (this.disposed) return
+    this.sprints = writeSprints(this.folder, this.sprints)
+    this.emit({ type: 'sprints', sprints: this.sprints })
+  },
+}
+
+/** A card's notes with one of them added, or in the place of the one with its id. */
+export const withWorkNote = (notes: readonly WorkNote[] = [], note: WorkNote): readonly WorkNote[] =>
+  notes.some(({ id }) => id === note.id)
+    ? notes.map(other => (other.id === note.id ? note : other))
+    : [...notes, note]
+
+const patchedNote = (note: Note, patch: Partial<Note>, by: string): Note => {
+  const { title = note.title, body = note.body, cardIds = note.cardIds } = patch
+  const { createdAt } = note
+  return { ...note, ...patch, title, body, cardIds, createdAt, updatedAt: Date.now(), updatedBy: by }
+}
+
+const newNote = (patch: Partial<Note>, by: string, sharing: 'private' | 'workspace'): Note => {
+  const { id = newId(), title, body = '', cardIds = [], ownerId, source, kind, individual, team } = patch
+  const now = Date.now()
+  return {
+    id,
+    title: title?.trim() || 'Untitled',
+    body,
+    cardIds,
+    createdAt: now,
+    updatedAt: now,
+    updatedBy: by,
+    createdBy: by,
+    visibility: patch.visibility ?? (sharing === 'workspace' ? 'workspace' : 'project'),
+    ownerId,
+    source,
+    kind,
+    individual: individual || undefined,
+    team: team || undefined,
+  }
+}

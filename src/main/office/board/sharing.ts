@@ -1,0 +1,127 @@
+/** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
+import type { BoardCard } from '../../../shared/board'
+import type { Note } from '../../../shared/notes'
+import type { Sprint } from '../../../shared/sprints'
+import { cardFromTeam } from '../../../shared/teamCards'
+import type { Office } from '../office'
+
+/** A change made here. */
+export type LocalChange = {
+  readonly card?: BoardCard
+  readonly cards?: readonly BoardCard[]
+  readonly sprint?: Sprint
+  /** A scratchpad is removed from the server instead. */
+  readonly note?: Note
+  readonly deleteCard?: string
+  readonly deleteNote?: string
+}
+
+/** A change made on another computer. */
+export type RemoteChange = {
+  readonly cards?: readonly BoardCard[]
+  readonly sprints?: readonly Sprint[]
+  readonly notes?: readonly Note[]
+  readonly deleteCard?: string
+  readonly deleteNote?: string
+}
+
+/** Keeps a project and its copy on the team server together, until it is stopped. */
+export type TeamSync = {
+  /** Absent when nobody is signed in. */
+  readonly userId?: string
+  readonly stop: () => void
+  readonly push: (change: LocalChange) => Promise<void>
+}
+
+/** What a sync reads of a project, and where it brings other computers' changes. */
+export type SyncTarget = {
+  readonly board: () => readonly BoardCard[]
+  readonly notes: () => readonly Note[]
+  readonly sprints: () => readonly Sprint[]
+  readonly applyRemote: (change: RemoteChange) => void
+}
+
+/** How long changed cards are gathered before they go up together. */
+const PUSH_AFTER_MS = 300
+
+export const sharingMethods = {
+  syncTarget(this: Office): SyncTarget {
+    return {
+      board: () => this.board.list,
+      notes: () => this.teamNotes,
+      sprints: () => this.sprints,
+      applyRemote: change => this.applyRemote(change),
+    }
+  },
+
+  /** Takes another sync, or none. Cards that changed without one, or while this one started, go up now. */
+  setSync(this: Office, sync: TeamSync | undefined): void {
+    this.sync?.stop()
+    this.sync = sync
+    this.notifyMyReviews()
+    this.flushSoon()
+  },
+
+  /** Sends one change up at once. One that fails isn't tried again: the next start of the sync makes up for it. */
+  push(this: Office, change: LocalChange): void {
+    if (!this.sync) return
+    for (const { id } of [change.card ?? [], change.cards ?? []].flat()) this.pushCards.delete(id)
+    this.sync.push(change).catch((error: unknown) => console.error('Team sync failed', error))
+  },
+
+  /** Sends the changed cards up together, a moment after the last change. */
+  flushSoon(this: Office): void {
+    if (!this.sync || !this.pushCards.size) return
+    this.setTimer('team push', PUSH_AFTER_MS, () => {
+      const cards = this.board.list.filter(({ id }) => this.pushCards.has(id))
+      this.pushCards.clear()
+      if (cards.length) this.push({ cards })
+    })
+  },
+
+  /** Takes over what changed on another computer. None of it is sent back. */
+  applyRemote(this: Office, change: RemoteChange): void {
+    if (this.disposed) return
+    const { cards = [], sprints = [], notes = [] } = change
+    if (sprints.length) this.takeRemoteSprints(sprints)
+    if (cards.length || change.deleteCard !== undefined) this.takeRemoteCards(cards, change.deleteCard)
+    if (notes.length || change.deleteNote !== undefined) this.takeRemoteNotes(notes, change.deleteNote)
+  },
+
+  takeRemoteSprints(this: Office, sprints: readonly Sprint[]): void {
+    const remote = new Map(sprints.map(sprint => [sprint.id, sprint]))
+    const here = new Set(this.sprints.map(({ id }) => id))
+    this.sprints = [
+      ...this.sprints.map(sprint => remote.get(sprint.id) ?? sprint),
+      ...sprints.filter(({ id }) => !here.has(id)),
+    ]
+    for (const sprint of sprints) this.sprintSeen.set(sprint.id, sprint)
+    this.writeSprints()
+    this.pumpSprints()
+  },
+
+  takeRemoteCards(this: Office, cards: readonly BoardCard[], deleted: string | undefined): void {
+    const before = cards.map(({ id }) => this.board.get(id))
+    for (const card of cards) this.board.put(cardFromTeam(this.board.get(card.id), card))
+    if (deleted !== undefined) this.board.delete(deleted)
+    this.saveBoard(new Set(cards.map(({ id }) => id)))
+
+    for (const card of cards) this.refreshOutcome(card)
+    // A card here may have waited for a teammate's.
+    const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
+    if (isDone || deleted !== undefined) this.freeWaiting()
+  },
+
+  /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */
+  takeRemoteNotes(this: Office, notes: readonly Note[], deleted: string | undefined): void {
+    const noteOf = (noteId: string): Note | undefined => this.notes.find(({ id }) => id === noteId)
+    for (const remote of notes) {
+      const local = noteOf(remote.id)
+      if (local?.individual) continue
+      const { createdAt, createdBy, visibility, ownerId, source, kind, team } = local ?? remote
+      this.putNote({ ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team })
+    }
+    if (deleted !== undefined && !noteOf(deleted)?.individual) this.dropNote(deleted)
+    this.emit({ type: 'notes', notes: this.notes })
+  },
+}

@@ -1,0 +1,287 @@
+/** The steps that wait for the person: asking for leave, the answer, and what happens when none comes. */
+import { randomUUID } from 'node:crypto'
+import { ASK_USER_TOOL } from '../../../shared/askUser'
+import { clip, cutText } from '../../../shared/cutText'
+import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../shared/permissions'
+import type { ProjectSettings } from '../../../shared/projectSettings'
+import { isText } from '../../../shared/shapes'
+import { shortTool } from '../../../shared/tools'
+import { homeFolder } from '../../../shell/folders'
+import { after } from '../../basics/timers'
+import { commandText } from '../../steps/commandLine/commandText'
+import { expandHome, resolvePath } from '../../steps/commandLine/paths'
+import type { RiskFinding } from '../../steps/scene'
+import type { LiveAgent } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+/** A step that waits. */
+export type PendingPermission = {
+  readonly request: PermissionRequest
+  /** Takes the person's answer; without one, the step waits no longer. */
+  readonly settle: (answer: PermissionAnswer | undefined) => void
+}
+
+type Input = PermissionRequest['input']
+
+export type AskOptions = {
+  /** Ends the wait: the turn was stopped. */
+  readonly signal: AbortSignal
+  /** The tool call's own id. */
+  readonly callId?: string | undefined
+  /** For a question: the manager's suggested answer to each of its texts. */
+  readonly suggest?: PermissionRequest['suggest']
+  /** Why the step needs the person, when the caller knows; it is judged otherwise. */
+  readonly finding?: AskFinding
+}
+
+type AskFinding = Omit<RiskFinding, 'risk'> & { readonly risk: StepRisk }
+
+const LONGEST_REASON = 200
+/** How much of each text of its input a card keeps of a step that nobody answered. */
+const LONGEST_KEPT = 2000
+
+export const permissionsMethods = {
+  /** Asks the person for leave to take a step, or for the answers to a question. Without an answer it is a no. */
+  async askPermissionFull(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    options: AskOptions,
+  ): Promise<PermissionAnswer> {
+    return (await this.askPerson(agent, toolName, input, options)) ?? { allow: false }
+  },
+
+  async askPermission(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    options: AskOptions,
+  ): Promise<boolean> {
+    return (await this.askPermissionFull(agent, toolName, input, options)).allow
+  },
+
+  /** The same, with nothing for an answer when nobody gave one. */
+  async askPerson(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    { signal, callId, suggest, finding: known }: AskOptions,
+  ): Promise<PermissionAnswer | undefined> {
+    if (signal.aborted) return undefined
+    const isQuestion = toolName === ASK_USER_TOOL
+    const finding = isQuestion ? undefined : (known ?? this.stepAsk(agent, toolName, input))
+    const isRead = finding?.risk === 'read'
+    const key = isRead ? readKey(finding.target) : callKey(toolName, input)
+    if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
+    const job = this.taskById(agent.turn?.taskId)?.title
+    const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
+    const request: PermissionRequest = {
+      id: randomUUID(),
+      agentId: agent.info.id,
+      toolName,
+      input,
+      at: Date.now(),
+      ...(suggest && { suggest }),
+      ...(finding && shown(finding, agent)),
+      ...(job && { job }),
+      ...(reason && { reason }),
+    }
+    return this.waitForPerson(agent, request, signal, isQuestion ? undefined : key)
+  },
+
+  /** Shows a step to the person until it is settled. A card's agent doesn't wait for ever. */
+  waitForPerson(
+    this: Office,
+    agent: LiveAgent,
+    request: PermissionRequest,
+    signal: AbortSignal,
+    key: string | undefined,
+  ): Promise<PermissionAnswer | undefined> {
+    const giveUp = (): void => this.settlePermission(request.id, undefined)
+    const park = (): void => this.parkPermission(agent, request, key)
+    const cancelPark = agent.turn?.taskId && after(this.permissionParkMs, park, { keepAlive: false })
+    return new Promise(resolve => {
+      const settle = (answer: PermissionAnswer | undefined): void => {
+        if (cancelPark) cancelPark()
+        signal.removeEventListener('abort', giveUp)
+        resolve(answer)
+      }
+      signal.addEventListener('abort', giveUp, { once: true })
+      this.permissions.set(request.id, { request, settle })
+      this.emit({ type: 'permission', request })
+      this.setStatus(agent, 'needs_you')
+      const text =
+        key === undefined ? 'Has a question for you' : `Wants to use ${shortTool(request.toolName)}`
+      this.emit({ type: 'attention', agentId: agent.info.id, reason: 'needs_you', text })
+    })
+  },
+
+  /** Takes the person's answer to a step that waits. */
+  decidePermission(this: Office, id: string, answer: PermissionAnswer): void {
+    this.settlePermission(id, answer)
+  },
+
+  /** Ends the wait of a step, with the person's answer or without one. */
+  settlePermission(this: Office, id: string, answer: PermissionAnswer | undefined): void {
+    const pending = this.permissions.get(id)
+    if (!pending) return
+    this.permissions.delete(id)
+    this.emit({ type: 'permission_resolved', id })
+    const { agentId } = pending.request
+    const agent = this.agents.get(agentId)
+    if (agent?.running) this.setStatus(agent, this.hasPendingPermission(agentId) ? 'needs_you' : 'working')
+    pending.settle(answer)
+  },
+
+  hasPendingPermission(this: Office, agentId: string): boolean {
+    return [...this.permissions.values()].some(({ request }) => request.agentId === agentId)
+  },
+
+  /** An agent's turn is over: none of its steps waits any more. */
+  dropPermissions(this: Office, agentId: string): void {
+    for (const { request } of this.permissions.values()) {
+      if (request.agentId === agentId) this.settlePermission(request.id, undefined)
+    }
+  },
+
+  /**
+   * Nobody answered a card's agent: the card keeps the question, and the agent is free for other work. `key` names the
+   * step for its next run; a question has none.
+   */
+  parkPermission(this: Office, agent: LiveAgent, request: PermissionRequest, key: string | undefined): void {
+    const { id, at: _, ...asked } = request
+    const task = this.taskById(agent.turn?.taskId)
+    if (task && key !== undefined) this.updateTask(task, { blockedCall: key })
+    const did = key === undefined ? 'Had a question for you' : `Wanted to use ${shortTool(asked.toolName)}`
+    const minutes = Math.round(this.permissionParkMs / 60_000)
+    agent.pendingPark = {
+      reason: 'permission',
+      question: `${did}, and nobody answered for ${minutes} minutes.`,
+      pending: { ...asked, input: shortened(asked.input) },
+    }
+    this.settlePermission(id, undefined)
+    agent.abort?.abort()
+  },
+
+  /**
+   * Whether the person allowed this very call once. The first check that asks uses that up, and the later checks of
+   * the same call, which they know by its id, pass as well.
+   */
+  allowedOnce(this: Office, { turn }: LiveAgent, key: string, callId?: string): boolean {
+    if (!turn) return false
+    if (callId !== undefined && turn.allowedCalls.has(callId)) return true
+    const task = this.taskById(turn.taskId)
+    const at = task?.allowOnce?.indexOf(key) ?? -1
+    if (!task || at < 0) return false
+    this.updateTask(task, { allowOnce: task.allowOnce?.filter((_, other) => other !== at) })
+    if (callId !== undefined) turn.allowedCalls.add(callId)
+    return true
+  },
+
+  /**
+   * Asks whether agents may read a folder outside the business. Agents that want the same folder share one question
+   * and the person's answer to it, but not how the wait of the one who asked may end otherwise.
+   */
+  async readAllowed(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    folder: string,
+    options: Pick<AskOptions, 'signal' | 'callId'>,
+  ): Promise<boolean> {
+    const { signal, callId } = options
+    const { turn } = agent
+    // The person saw all of a call that they allowed.
+    if (this.allowedOnce(agent, callKey(toolName, input), callId)) return true
+    while (!signal.aborted && agent.turn === turn) {
+      if (this.liveMode(agent) === 'bypassPermissions') return true
+      const asked = this.readAsks.get(folder) ?? this.askToRead(agent, toolName, input, folder, options)
+      const answer = await unlessAborted(asked, signal)
+      if (answer !== undefined) return answer
+    }
+    return false
+  },
+
+  /** Asks that question, and keeps a yes for all agents; nothing when nobody answered. */
+  async askToRead(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    folder: string,
+    options: AskOptions,
+  ): Promise<boolean | undefined> {
+    const finding = { risk: 'read', target: folder } as const
+    const asked = this.askPerson(agent, toolName, input, { ...options, finding }).then(
+      answer => answer?.allow,
+    )
+    this.readAsks.set(folder, asked)
+    const allowed = await asked.finally(() => this.readAsks.delete(folder))
+    const { readFolders = [] } = this.settings
+    if (allowed && !readFolders.includes(folder)) {
+      this.keepAllowed({ readFolders: [...readFolders, folder] })
+    }
+    return allowed
+  },
+
+  /** Keeps what the person allowed for good. Until the project closes it counts even if it can't be saved. */
+  keepAllowed(this: Office, allowed: Partial<ProjectSettings>): void {
+    try {
+      this.setSettings({ ...this.settings, ...allowed })
+    } catch (error) {
+      console.error("What the person allowed couldn't be saved", error)
+      this.tellProblem(
+        "What you just allowed couldn't be saved. Agents will ask again when the project opens next.",
+      )
+    }
+  },
+}
+
+/**
+ * What names a call in a task's lists of allowed and refused ones. Programs other than Claude Code give a command a
+ * title of their own, never the same twice.
+ */
+export const callKey = (toolName: string, input: Input): string => {
+  const line = toolName === 'Bash' && isText(input.command) ? undefined : commandText(input.command)
+  return line === undefined
+    ? `${toolName} ${JSON.stringify(input)}`
+    : `Bash ${JSON.stringify({ command: line })}`
+}
+
+/** Leave to read a folder is no leave for whatever else the call does, so it goes by a key of its own. */
+const readKey = (folder = '') => callKey('Read', { path: folder })
+
+/** A file tool may name its file from the working or the home folder. The window knows neither. */
+const shown = (finding: AskFinding, { turn, config }: LiveAgent): AskFinding =>
+  finding.risk === 'outside' && finding.target
+    ? { ...finding, target: resolvePath(turn?.cwd ?? config.cwd, expandHome(finding.target, homeFolder())) }
+    : finding
+
+const shortened = (input: Input): Input =>
+  Object.fromEntries(
+    Object.entries(input).map(([name, value]) => [
+      name,
+      isText(value) && value.length > LONGEST_KEPT ? `${cutText(value, LONGEST_KEPT)}…` : value,
+    ]),
+  )
+
+/** A promise's value, or nothing as soon as the signal fires. */
+const unlessAborted = async <Value>(
+  value: Promise<Value>,
+  signal: AbortSignal,
+): Promise<Value | undefined> => {
+  let stop = (): void => undefined
+  const aborted = new Promise<undefined>(resolve => {
+    stop = () => resolve(undefined)
+    signal.addEventListener('abort', stop, { once: true })
+  })
+  try {
+    return await Promise.race([value, aborted])
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
+}

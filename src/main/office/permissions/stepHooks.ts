@@ -1,0 +1,229 @@
+/** How Claude Code has each step of a turn judged before it runs: by one hook, and by its question for permission. */
+import { dirname, resolve } from 'node:path'
+import type {
+  CanUseTool,
+  HookCallback,
+  Options,
+  PreToolUseHookSpecificOutput,
+} from '@anthropic-ai/claude-agent-sdk'
+import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/askUser'
+import { isRecord, isText } from '../../../shared/shapes'
+import { WRITE_TOOLS } from '../../../shared/tools'
+import { APP_DATA_HINT } from '../../../shared/turnNotes'
+import { urlHost, visitsWeb } from '../../../shared/webHosts'
+import { readsAppData } from '../../steps/appDataReads'
+import { commandsOf } from '../../steps/commandsOf'
+import { isConnectionsFile, isRemoteOnlyConnections } from '../../steps/connectionsFile'
+import { wholePath } from '../../steps/places'
+import { REFUSED_MESSAGE } from '../../steps/privatePlaces'
+import { PROTECTED_MESSAGE } from '../../steps/protectedPaths'
+import type { StepScene } from '../../steps/scene'
+import { writtenFile } from '../../steps/stepRisk'
+import { spendOnAddress } from '../../steps/webRequest'
+import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+/**
+ * How long the hook may take, in seconds: it waits for the person. Claude Code would give up on it after 10 minutes
+ * and go by a "no" that nobody gave.
+ */
+const HOOK_SECONDS = 86_400
+
+/** One call of a tool, before it runs. */
+type Step = {
+  readonly tool: string
+  readonly input: Readonly<Record<string, unknown>>
+  readonly callId: string
+  /** Fires when the turn is stopped, or Claude Code no longer waits for the step. */
+  readonly signal: AbortSignal
+}
+
+type Verdict = Omit<PreToolUseHookSpecificOutput, 'hookEventName'>
+
+/** What the checks of one step work with. */
+type Judgement = { readonly turn: TurnRecord; scene: StepScene }
+
+/** Gives nothing when the next check should look at the step. */
+type Check = (
+  office: Office,
+  agent: LiveAgent,
+  step: Step,
+  judgement: Judgement,
+) => Verdict | undefined | Promise<Verdict | undefined>
+
+/** Has every step of a turn judged before it runs, and the person asked where that is needed. */
+export const stepChecks = (
+  office: Office,
+  agent: LiveAgent,
+  turn: TurnRecord,
+): Pick<Options, 'hooks' | 'canUseTool'> => {
+  const stopped = agent.abort?.signal
+  const untilStopped = (signal: AbortSignal) => (stopped ? AbortSignal.any([signal, stopped]) : signal)
+
+  const judge: HookCallback = async (call, _, { signal }) => {
+    if (call.hook_event_name !== 'PreToolUse') return {}
+    const { tool_name: tool, tool_input, tool_use_id: callId } = call
+    const input = isRecord(tool_input) ? tool_input : {}
+    const verdict = await judged(office, agent, { tool, input, callId, signal: untilStopped(signal) }, turn)
+    return verdict ? { hookSpecificOutput: { hookEventName: 'PreToolUse', ...verdict } } : {}
+  }
+
+  const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId }) => {
+    const step = { tool, input, callId, signal: untilStopped(signal) }
+    if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
+    return (await isAllowed(office, agent, step))
+      ? { behavior: 'allow', updatedInput: input }
+      : deny('The user denied this action.')
+  }
+
+  return { hooks: { PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }] }, canUseTool }
+}
+
+/** The verdict of the first check that has one. A step that can't be judged doesn't run. */
+const judged = async (
+  office: Office,
+  agent: LiveAgent,
+  step: Step,
+  turn: TurnRecord,
+): Promise<Verdict | undefined> => {
+  try {
+    const judgement = { turn, scene: office.sceneOf(agent) }
+    for (const check of CHECKS) {
+      const verdict = await check(office, agent, step, judgement)
+      if (verdict) return verdict
+    }
+    return undefined
+  } catch (error) {
+    console.error(`A step of ${agent.info.name} couldn't be checked`, error)
+    return refuse("This step couldn't be checked, so it didn't run.")
+  }
+}
+
+const refuse = (permissionDecisionReason: string): Verdict => ({
+  permissionDecision: 'deny',
+  permissionDecisionReason,
+})
+
+const TOO_MUCH = refuse(
+  "This step is too long or too tangled to be checked, so it didn't run. Do the same in smaller, plainer steps.",
+)
+
+/** A step that can't be read through might reach what is closed. The agent can help that, and the person can't. */
+const size: Check = (_office, _agent, { tool, input }, { scene }) =>
+  scene.allowance.within(() => {
+    commandsOf(input, scene)
+    if (WRITE_TOOLS.has(tool)) wholePath(writtenFile(input), scene)
+    if (visitsWeb(tool) && isText(input.url)) spendOnAddress(input.url, scene.allowance)
+    return undefined
+  }, TOO_MUCH)
+
+/** So might one that names too many places to look at them all. */
+const refuseToRead = ({ allowance }: StepScene, why: string) => (allowance.isSpent ? TOO_MUCH : refuse(why))
+
+/** The app's own files are closed to every agent. */
+const appFiles: Check = (office, _, { tool, input }, { scene }) =>
+  office.readsAppFiles(tool, input, scene) ? refuseToRead(scene, PROTECTED_MESSAGE) : undefined
+
+/** So are the owner's private stores; about each other folder outside the business the owner is asked. */
+const reads: Check = async (office, agent, { tool, input, ...options }, judgement) => {
+  const passed = new Set<string>()
+  for (;;) {
+    const verdict = office.readCheck(tool, input, judgement.scene)
+    if (!verdict) return undefined
+    if ('refused' in verdict) return refuseToRead(judgement.scene, REFUSED_MESSAGE)
+    const folder = verdict.ask
+    // A folder comes up again when the step as a whole is allowed, by the mode or for this once.
+    if (passed.has(folder)) return undefined
+    if (!(await office.readAllowed(agent, tool, input, folder, options))) {
+      return refuse(
+        `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
+      )
+    }
+    passed.add(folder)
+    // Files and links may have changed while the step waited.
+    judgement.scene = office.sceneOf(agent)
+  }
+}
+
+/** A card's agent often works while nobody watches. */
+const destructive: Check = (office, agent, { tool, input, callId }, { scene }) => {
+  const reason = office.destructive(agent, tool, input, callId, scene)
+  return reason ? refuse(`This needs the user's OK (it ${reason}); the card waits for them.`) : undefined
+}
+
+const sites: Check = async (office, agent, { tool, input, ...options }) => {
+  const host = urlHost(tool, input)
+  if (!host) return undefined
+  if (office.liveMode(agent) === 'bypassPermissions' && office.settings.browserUnrestricted) return undefined
+  if (!office.trustsHost(host) && !office.handsOff(agent)) {
+    const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
+    if (!allow) return refuse(`The user didn't allow going to ${host}.`)
+    if (always) office.allowDomain(host)
+  }
+  return { permissionDecision: 'allow', permissionDecisionReason: `${host} is allowed for this project.` }
+}
+
+/** Keeps agents out of each other's files, and a copy of each file for undoing the turn. */
+const writes: Check = (office, agent, { tool, input }, { turn }) => {
+  const file = WRITE_TOOLS.has(tool) && writtenFile(input)
+  if (!file) return undefined
+  const path = resolve(turn.cwd, file)
+  const held = office.heldWrite(agent, path)
+  if (held) return refuse(held)
+  try {
+    office.rememberOriginal(turn, path)
+  } catch (error) {
+    console.error("Couldn't keep a copy for undo", error)
+  }
+  return undefined
+}
+
+/** Claude Code doesn't ask about every step that needs the person; told to, it does. */
+const risks: Check = async (office, agent, { tool, input }, { scene }) => {
+  // A form may have got fields for a payment card since the page was loaded.
+  if (/^mcp__browser__browser_(?:click|type)$/.test(tool)) await office.browser.refreshPage()
+  return office.mustAsk(agent, tool, input, scene) ? { permissionDecision: 'ask' } : undefined
+}
+
+/** There are better ways to the app's data than a shell. */
+const appData: Check = (office, _, { input }, { scene }) => {
+  const folders = [office.dataDir, dirname(office.stateFile)]
+  const readsIt = scene.allowance.within(() => readsAppData(commandsOf(input, scene), folders), false)
+  return readsIt ? { additionalContext: APP_DATA_HINT } : undefined
+}
+
+const CHECKS: readonly Check[] = [size, appFiles, reads, destructive, sites, writes, risks, appData]
+
+/** Whether a step that Claude Code asks about may run. */
+const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {
+  const { tool, input, ...options } = step
+  if (urlHost(tool, input)) return true // The hook has decided on the site.
+  if (connectsOnline(office, agent, step)) return true
+  return office.goesAhead(agent, tool, input) || office.askPermission(agent, tool, input, options)
+}
+
+/** The app's own agents connect services on the web for the person, who has asked them to. */
+const connectsOnline = ({ folder }: Office, { config }: LiveAgent, { tool, input }: Step) =>
+  !!config.builtIn &&
+  tool === 'Write' &&
+  isConnectionsFile(folder, input.file_path) &&
+  isText(input.content) &&
+  isRemoteOnlyConnections(input.content)
+
+const deny = (message: string) => ({ behavior: 'deny', message }) as const
+
+/** Gets an agent's questions answered: by the manager where it can, or else by the person. */
+const answerQuestions = async (
+  office: Office,
+  agent: LiveAgent,
+  { tool, input, ...options }: Step,
+): ReturnType<CanUseTool> => {
+  const questions = readQuestions(input)
+  const { answers, suggest } = questions ? await office.managerFirstChoices(agent, questions) : {}
+  const answer = answers
+    ? { allow: true, answers }
+    : await office.askPermissionFull(agent, tool, input, { ...options, suggest })
+  return answer.allow && answer.answers
+    ? { behavior: 'allow', updatedInput: answeredInput(input, answer.answers) }
+    : deny(ASK_USER_SKIPPED)
+}

@@ -1,0 +1,163 @@
+/**
+ * What an agent may do by itself: each of its steps is judged by who it is, how it runs and where it works. Checks of
+ * one step that are given the same scene share their work, and the allowance for it.
+ */
+import { resolve } from 'node:path'
+import type { CardInput } from '../../../shared/board'
+import { DESTRUCTIVE_OPTIONS } from '../../../shared/board'
+import { clip } from '../../../shared/cutText'
+import type { PermissionRequest } from '../../../shared/permissions'
+import { withoutSignIns } from '../../../shared/webHosts'
+import { appView, askBeforeSteps } from '../../basics/appView'
+import { after } from '../../basics/timers'
+import { changesWhatRuns } from '../../steps/changesWhatRuns'
+import { commandText, hasCommand } from '../../steps/commandLine/commandText'
+import { destructiveReason } from '../../steps/destructiveReason'
+import { readsProtected } from '../../steps/protectedPaths'
+import { readOnlyCommand } from '../../steps/readOnlyCommand'
+import { type ReadVerdict, readVerdict } from '../../steps/readPlaces'
+import { readTargets } from '../../steps/readTargets'
+import type { RiskFinding, StepScene } from '../../steps/scene'
+import { sceneForStep } from '../../steps/sceneForStep'
+import { stepRisk, writtenFile } from '../../steps/stepRisk'
+import type { LiveAgent } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { callKey } from './permissions'
+
+type Input = PermissionRequest['input']
+
+const LONGEST_COMMAND = 200
+/** How long an agent's program may take to pass on that a step was refused. */
+const ANSWER_MS = 1000
+
+export const stepJudgementMethods = {
+  /** Whether an agent takes ordinary steps without asking. In the Focused view most do. */
+  handsOff(this: Office, agent: LiveAgent): boolean {
+    if (appView() !== 'simple' || askBeforeSteps()) return false
+    const mode = this.liveMode(agent)
+    return mode === 'acceptEdits' || mode === 'auto'
+  },
+
+  /** What a step would do that needs the person; nothing for an ordinary one. */
+  stepAsk(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): RiskFinding | undefined {
+    const { page: _, ...own } = input
+    const isOnPage = /^mcp__browser__browser_(?:click|type)$/.test(toolName)
+    const page = isOnPage ? this.browser.pageFacts() : undefined
+    // What an agent says of the page doesn't count.
+    const judged = isOnPage ? { ...own, ...(page && { page }) } : input
+    return stepRisk(judgedAs(toolName, input), judged, scene)
+  },
+
+  /**
+   * Whether a step needs the person even where Claude Code would take it unasked, because of its mode or a rule that
+   * allows such steps. An agent that may do everything is never held up.
+   */
+  mustAsk(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): boolean {
+    if (this.liveMode(agent) === 'bypassPermissions') return false
+    if (this.changesWhatRuns(agent, toolName, input, scene)) return true
+    // Whoever reviews a card looks at it and changes nothing.
+    if (agent.turn?.cardId !== undefined && hasCommand(input) && !readOnlyCommand(input, scene)) return true
+    return appView() === 'simple' && this.stepAsk(agent, toolName, input, scene) !== undefined
+  },
+
+  /** Whether a step runs without asking. */
+  goesAhead(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
+    return this.handsOff(agent) && !this.mustAsk(agent, toolName, input)
+  },
+
+  /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */
+  changesWhatRuns(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): boolean {
+    return changesWhatRuns(judgedAs(toolName, input), input, scene)
+  },
+
+  /** Whether a step would read or search the app's own files. */
+  readsAppFiles(this: Office, toolName: string, input: Input, scene: StepScene): boolean {
+    return readsProtected(judgedAs(toolName, input), input, scene)
+  },
+
+  /**
+   * What stands in the way of the places that a step reads; one that names too many to look at is refused. Outside the
+   * Focused view, agents read what they want.
+   */
+  readCheck(this: Office, toolName: string, input: Input, scene: StepScene): ReadVerdict | undefined {
+    if (appView() !== 'simple') return undefined
+    const { readFolders = [] } = this.settings
+    const verdict = () =>
+      readVerdict(readTargets(judgedAs(toolName, input), input, scene), scene, readFolders)
+    return scene.allowance.within(verdict, { refused: scene.folder })
+  },
+
+  /**
+   * Stops a card's turn before a step that only the person may approve, and puts the question on the card. Gives why,
+   * or nothing when the step may go ahead.
+   */
+  destructive(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    callId?: string,
+    scene: StepScene = this.sceneOf(agent),
+  ): string | undefined {
+    const { abort } = agent
+    const task = this.taskById(agent.turn?.taskId)
+    if (!task) return undefined
+    const reason = destructiveReason(judgedAs(toolName, input), input, scene)
+    if (!reason) return undefined
+    const key = callKey(toolName, input)
+    if (this.allowedOnce(agent, key, callId)) return undefined
+    // Of several such steps the person is asked about the first, so their answer must count for that one.
+    if (agent.pendingPark?.reason !== 'destructive') {
+      this.updateTask(task, { blockedCall: key })
+      agent.pendingPark = destructivePark(toolName, input, reason)
+    }
+    // The agent hears why before its turn ends: `noteCall` ends it then, unless the answer never gets there.
+    if (agent.turn) agent.turn.lastCall = callId
+    after(ANSWER_MS, () => abort?.abort(), { keepAlive: false })
+    return reason
+  },
+
+  /** Where an agent's next step is taken, and what is known there. */
+  sceneOf(this: Office, agent: LiveAgent): StepScene {
+    return sceneForStep([resolve(workFolder(agent)), this.folder], {
+      trusts: host => this.usesSite(host),
+      ownServers: agent.turn?.ownServers ?? new Set(),
+    })
+  },
+}
+
+const workFolder = ({ turn, config }: LiveAgent) => turn?.cwd ?? config.cwd
+
+/** Whatever runs a command is a shell. */
+const judgedAs = (toolName: string, input: Input) => (hasCommand(input) ? 'Bash' : toolName)
+
+const destructivePark = (toolName: string, input: Input, reason: string): Omit<CardInput, 'since'> => {
+  const line = commandText(input.command)
+  const what =
+    line === undefined
+      ? `${toolName} ${writtenFile(input)}`
+      : `\`${clip(withoutSignIns(line), LONGEST_COMMAND)}\``
+  return {
+    reason: 'destructive',
+    question: `Wants to run ${what}: it ${reason}.`,
+    options: [...DESTRUCTIVE_OPTIONS],
+  }
+}

@@ -1,0 +1,182 @@
+/**
+ * What a project spends, and the budgets that stop its work: one a day and one for each task, which the person
+ * sets, and for a shared project those that the team's admins set for a month.
+ */
+import type { Effort } from '../../../shared/effort'
+import { leadDefault } from '../../../shared/ladder'
+import { month, today } from '../../../shared/localDay'
+import type { DayTokens } from '../../../shared/work'
+import { turnBudget, usesPlanRoute } from '../../accounts/connection'
+import { unlimitedUsage } from '../../accounts/devFlags'
+import { appView } from '../../basics/appView'
+import type { QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+/** Why no work can start now. */
+export type BudgetStop = {
+  /** The person hears of each key once. */
+  readonly key: string
+  /** A sentence for the chat. */
+  readonly text: string
+  /** A few words for the notification. */
+  readonly short: string
+}
+
+/** This month's dollars in a shared project's team: the person's own, and everyone's on the project. */
+export type TeamSpend = { readonly person: number; readonly project: number }
+
+/** What begins the text of every stop. By it, the cards that one parked are known from those over their own budget. */
+const PAUSED = 'Paused: '
+
+/** The share of a team's cap at which the person is warned. */
+const WARN_AT = 0.8
+
+/** The least that a turn may spend, so that a task near its budget can still say where it stands. */
+const LEAST_USD = 0.01
+
+export const spendMethods = {
+  spendToday(this: Office): number {
+    return this.state.spend.get(today()) ?? 0
+  },
+
+  /** Counts dollars for today. They are saved with the caller's next `persist`. */
+  countSpend(this: Office, usd: number): void {
+    const spent = this.spendToday() + usd
+    this.state.spend.set(today(), spent)
+    this.emit({ type: 'spend', today: spent })
+  },
+
+  tokensToday(this: Office): DayTokens {
+    return this.state.tokens.get(today()) ?? { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
+  },
+
+  /** Counts tokens for today. They are saved with the caller's next `persist`. */
+  countTokens(this: Office, used: Partial<DayTokens>): void {
+    const { input, output, cacheRead, cacheWrite } = this.tokensToday()
+    const counted: DayTokens = {
+      input: input + (used.input ?? 0),
+      output: output + (used.output ?? 0),
+      cacheRead: cacheRead + (used.cacheRead ?? 0),
+      cacheWrite: cacheWrite + (used.cacheWrite ?? 0),
+    }
+    this.state.tokens.set(today(), counted)
+    this.emit({ type: 'tokens', today: counted })
+  },
+
+  /** Whether a plan pays for the work, so that the daily budget stops nothing. */
+  dollarCapOff(this: Office): boolean {
+    return appView() === 'simple' && (usesPlanRoute() || this.planStatesNow().length > 0)
+  },
+
+  /** The budget that keeps all work from starting now, if one does. */
+  budgetStop(this: Office): BudgetStop | undefined {
+    if (unlimitedUsage()) return undefined
+    const daily = this.dollarCapOff() ? 0 : (this.settings.budget.dailyUsd ?? 0)
+    if (daily > 0 && this.spendToday() >= daily) return dailyStop(daily)
+    return teamCaps(this).find(({ cap, spent }) => spent >= cap)?.stop
+  },
+
+  /** Takes this month's figures from the team server, or none when it couldn't give them. */
+  setTeamSpend(this: Office, spend: TeamSpend | undefined): void {
+    this.teamSpend = spend
+    for (const { cap, spent, stop, whose } of teamCaps(this)) {
+      if (spent < cap * WARN_AT || spent >= cap || this.warned.has(stop.key)) continue
+      this.warned.add(stop.key)
+      const text = `You've used 80% of ${whose} ${dollars(cap)} monthly team budget (${dollars(spent)}).`
+      this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
+    }
+    this.emitSnapshot()
+    this.resumeAfterBudget()
+  },
+
+  /** The most dollars that a turn may spend; nothing when there is no limit. */
+  turnCap(this: Office, item?: QueueItem): number | undefined {
+    if (unlimitedUsage()) return undefined
+    const { perTaskUsd } = this.settings.budget
+    const task = perTaskUsd > 0 ? this.taskById(item?.taskId) : undefined
+    const used = (task?.costUsd ?? 0) - (task?.budgetFrom ?? 0)
+    const caps = [turnBudget() ?? 0, task ? Math.max(perTaskUsd - used, LEAST_USD) : 0].filter(cap => cap > 0)
+    return caps.length ? Math.min(...caps) : undefined
+  },
+
+  /** Goes on with what a budget held back, unless one still does. Cards over their own budget stay parked. */
+  resumeAfterBudget(this: Office): void {
+    if (this.budgetStop()) return
+    const unlimited = unlimitedUsage()
+    for (const { id, needsInput } of this.board.list) {
+      if (needsInput?.reason !== 'budget') continue
+      if (unlimited || needsInput.question.startsWith(PAUSED)) this.answerCard(id, 'Carry on')
+    }
+    const { status, pausedAtCap } = this.state.autopilot
+    if (unlimited && status === 'paused' && pausedAtCap) this.pauseAutopilot(false)
+    for (const agent of this.agents.values()) {
+      if (!agent.pausedForBudget) continue
+      agent.pausedForBudget = undefined
+      if (agent.queue.length && !agent.running) void this.drain(agent)
+    }
+  },
+
+  /** What the sessions run on in which the app has the lead plan: never whatever the account would pick. */
+  leadModel(this: Office): { readonly model?: string | undefined; readonly effort?: Effort | undefined } {
+    const { config, info } = this.mustGet(this.leadId)
+    const { defaults } = this.settings
+    const model = info.model ?? config.model ?? defaults.model
+    const usual = leadDefault({ ...config, model })
+    return {
+      model: this.capModel(model ?? usual?.model),
+      effort: info.effort ?? defaults.effort ?? usual?.effort,
+    }
+  },
+}
+
+const dailyStop = (cap: number): BudgetStop => {
+  const key = `day:${today()}`
+  return appView() === 'simple'
+    ? {
+        key,
+        text: `${PAUSED}the team has done enough for today. It carries on tomorrow.`,
+        short: 'Done for today',
+      }
+    : {
+        key,
+        text: `${PAUSED}today's ${dollars(cap)} budget is used. Raise it in project settings or wait until tomorrow.`,
+        short: "Today's budget is used",
+      }
+}
+
+type TeamCap = {
+  readonly cap: number
+  readonly spent: number
+  readonly whose: string
+  /** What stops the work once the cap is reached. */
+  readonly stop: BudgetStop
+}
+
+/** The caps that the team has set for this month, the person's own first. One of 0 dollars stops everything. */
+const teamCaps = ({ workspace, teamSpend }: Office): readonly TeamCap[] => {
+  if (!workspace || !teamSpend) return []
+  const teamCap = (
+    scope: keyof TeamSpend,
+    cap: number | null | undefined,
+    words: Pick<TeamCap, 'whose'> & Pick<BudgetStop, 'short'> & { readonly used: (cap: string) => string },
+  ): readonly TeamCap[] => {
+    if (typeof cap !== 'number') return []
+    const { whose, short, used } = words
+    const text = `${PAUSED}${used(dollars(cap))}. A team admin can raise it in Workspace rules; it resets next month.`
+    return [{ cap, spent: teamSpend[scope], whose, stop: { key: `${scope}:${month()}`, text, short } }]
+  }
+  return [
+    ...teamCap('person', workspace.personMonthlyUsd, {
+      whose: 'your',
+      used: cap => `you've used your ${cap} monthly budget for this team`,
+      short: 'Your monthly budget is used',
+    }),
+    ...teamCap('project', workspace.projectMonthlyUsd, {
+      whose: "this project's",
+      used: cap => `this project has used its ${cap} monthly budget across the team`,
+      short: "Project's monthly budget is used",
+    }),
+  ]
+}
+
+const dollars = (usd: number): string => `$${usd.toFixed(2)}`

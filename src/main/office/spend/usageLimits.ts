@@ -1,0 +1,137 @@
+/**
+ * Usage limits. A plan that is used up takes no work until its limit resets, and one timer then has everything go on.
+ * Claude also has limits of single models, which hold back only the turns on that model.
+ */
+import type { BoardCard } from '../../../shared/board'
+import { clock } from '../../../shared/clock'
+import { familyOf, type ModelFamily } from '../../../shared/ladder'
+import { CLAUDE } from '../../../shared/plans'
+import type { Timestamp } from '../../../shared/timestamp'
+import type { LiveAgent, Park, QueueItem, TurnRecord } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+/** A provider's clock may run a little behind this computer's. */
+const GRACE_MS = 1000
+
+export const usageLimitsMethods = {
+  /** A plan is used up until then: the work on it stops, to go on elsewhere or to wait. */
+  hitUsageLimit(this: Office, until: Timestamp, runtime: string = CLAUDE): void {
+    const wereOut = this.allPlansOut()
+    if (!raise(this.limitUntil, runtime, until)) return
+    this.plans?.markOut(runtime, until)
+    for (const { turn, abort } of this.agents.values()) {
+      if (turn?.taskId && turn.runtime === runtime) abort?.abort()
+    }
+    if (this.allPlansOut()) {
+      const { question, resumeAt = until } = this.limitPark(runtime)
+      if (!wereOut)
+        this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text: question })
+      this.pauseForAccount(question, resumeAt)
+    }
+    this.scheduleLimitReset()
+  },
+
+  /** One of Claude's models is used up until then: the cards on it wait, and all other work goes on. */
+  hitModelLimit(this: Office, until: Timestamp, model: ModelFamily): void {
+    const isNew = raise(this.modelLimitUntil, model, until)
+    const park = this.modelLimitPark(model)
+    if (!park) return
+    for (const agent of this.agents.values()) {
+      if (!agent.turn?.taskId || !runsOn(agent.turn, model)) continue
+      agent.pendingPark ??= park
+      agent.abort?.abort()
+    }
+    if (isNew)
+      this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text: park.question })
+    this.scheduleLimitReset()
+  },
+
+  /** The question of a job whose plan is used up. */
+  limitPark(this: Office, plan: string = CLAUDE): Park {
+    const now = Date.now()
+    const first = this.firstBack(now)
+    const until = this.limitUntil.get(plan) ?? first
+    const hasOthers = this.planStatesNow(now).length > 1
+    const resumeAt = (hasOthers && first) || until
+    const question = hasOthers
+      ? `Your plans are used up. Work picks up at ${clock(resumeAt, now)}.`
+      : `Paused until ${clock(resumeAt, now)} (usage limit).`
+    return { reason: 'usage-limit', question, resumeAt, plan }
+  },
+
+  /** The same for a job on a model that is used up; nothing while it isn't. */
+  modelLimitPark(this: Office, model: ModelFamily | undefined): Park | undefined {
+    const resumeAt = model && this.modelLimitUntil.get(model)
+    if (!model || !resumeAt || resumeAt <= Date.now()) return undefined
+    const question = `Paused until ${clock(resumeAt)} (${MODEL_NAMES[model]} usage limit).`
+    return { reason: 'usage-limit', question, resumeAt, plan: CLAUDE, model }
+  },
+
+  /** What holds back a turn that was given its plan, when the model that it would run on is used up. */
+  modelLimitOf(this: Office, agent: LiveAgent, item: QueueItem): Park | undefined {
+    if (!this.modelLimitUntil.size || this.runtimeOf(agent) !== CLAUDE) return undefined
+    return this.modelLimitPark(familyOf(this.modelOf(agent, item).model))
+  },
+
+  /** At opening: the cards that wait for a limit know when it resets. */
+  knowLimits(this: Office): void {
+    for (const { needsInput } of this.board) {
+      if (needsInput?.reason !== 'usage-limit' || !needsInput.resumeAt) continue
+      const { plan = CLAUDE, model, resumeAt } = needsInput
+      if (model) raise(this.modelLimitUntil, model, resumeAt)
+      else raise(this.limitUntil, plan, resumeAt)
+    }
+    this.scheduleLimitReset()
+  },
+
+  /** Sets the timer to the limit that resets first. */
+  scheduleLimitReset(this: Office): void {
+    const times = [...this.limitUntil.values(), ...this.modelLimitUntil.values()]
+    if (!times.length) return
+    this.setTimer('limit reset', Math.max(0, Math.min(...times) - Date.now()) + GRACE_MS, () =>
+      this.limitReset(),
+    )
+  },
+
+  /** Has everything go on that waited for a limit which has reset by now. */
+  limitReset(this: Office): void {
+    const now = Date.now()
+    dropPassed(this.limitUntil, now)
+    dropPassed(this.modelLimitUntil, now)
+    if (this.state.autopilot.account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
+    for (const card of this.board.list) {
+      if (card.needsInput?.reason !== 'usage-limit') continue
+      const { plan = CLAUDE } = card.needsInput
+      if (this.limitIsOver(card)) this.answerCard(card.id, 'Carry on')
+      // Another project may have found its plan used up for longer.
+      else raise(this.limitUntil, plan, this.planOutUntil(plan, now))
+    }
+    this.wakeQueues()
+    this.scheduleLimitReset()
+  },
+
+  /** Whether a card that waits for a limit has a plan to go on with: any, where the app chooses, or else its own. */
+  limitIsOver(this: Office, { taskId, needsInput }: BoardCard): boolean {
+    if (needsInput?.model) return !this.modelLimitPark(needsInput.model)
+    const agent = this.agents.get(this.taskById(taskId)?.agentId ?? '')
+    const takesAny = agent && this.routable(agent) && this.planStatesNow().length > 0
+    return takesAny ? !this.allPlansOut() : !this.planOutUntil(needsInput?.plan ?? CLAUDE)
+  },
+}
+
+/** A turn that leaves the choice of the model to Claude Code learns of it by the limit. */
+const runsOn = ({ runtime, model, limit }: TurnRecord, family: ModelFamily): boolean =>
+  runtime === CLAUDE && (limit?.model ?? familyOf(model)) === family
+
+const MODEL_NAMES: Readonly<Record<ModelFamily, string>> = { haiku: 'Haiku', sonnet: 'Sonnet', opus: 'Opus' }
+
+/** A stop only ever gets longer. Gives whether this one did. */
+const raise = <Name>(stops: Map<Name, Timestamp>, name: Name, until: Timestamp): boolean => {
+  const isLater = until > (stops.get(name) ?? 0)
+  if (isLater) stops.set(name, until)
+  return isLater
+}
+
+const dropPassed = <Name>(stops: Map<Name, Timestamp>, now: Timestamp): void => {
+  for (const [name, until] of stops) if (until <= now) stops.delete(name)
+}

@@ -1,0 +1,55 @@
+/** The agents' chats: what is loaded of them, and how messages come and change. */
+import { randomUUID } from 'node:crypto'
+import type { ChatMessage, NewMessage } from '../../../shared/chat'
+import { withClarifyHeader } from '../../../shared/clarify'
+import type { Office } from '../office'
+import { Records } from './records'
+
+export const chatMethods = {
+  /** An agent's chat, as far as it is loaded: at first its newest part. */
+  chatOf(this: Office, agentId: string): Records<ChatMessage> {
+    const loaded = this.messages.get(agentId)
+    if (loaded) return loaded
+    const { messages, more } = this.log.load(agentId)
+    const chat = new Records(messages)
+    this.messages.set(agentId, chat)
+    this.olderMessages.set(agentId, more)
+    return chat
+  },
+
+  /** Adds a message to an agent's chat, shows it and keeps it. */
+  addMessage(this: Office, agentId: string, message: NewMessage): ChatMessage {
+    const added: ChatMessage = { ...this.clarified(agentId, message), id: randomUUID(), at: Date.now() }
+    this.chatOf(agentId).put(added)
+    this.emit({ type: 'message', agentId, message: added })
+    if (!this.disposed) this.log.add(agentId, added)
+    return added
+  },
+
+  /** Puts a changed message in the place of the one with its id. */
+  changeMessage(this: Office, agentId: string, message: ChatMessage): void {
+    this.chatOf(agentId).put(message)
+    this.emit({ type: 'message_update', agentId, message })
+    if (!this.disposed) this.log.update(agentId, message)
+  },
+
+  /** What an agent said last. */
+  lastReply(this: Office, agentId: string): string | undefined {
+    return this.chatOf(agentId).list.findLast(message => message.kind === 'assistant')?.text
+  },
+
+  /** A message that waited while its agent was busy has gone to it. */
+  sent(this: Office, agentId: string, messageId: string): void {
+    const message = this.messages.get(agentId)?.get(messageId)
+    if (message?.kind !== 'user' || !message.whileWorking) return
+    this.changeMessage(agentId, { ...message, whileWorking: undefined })
+  },
+
+  /** The first answer after a request for a clarifying one says what it is. */
+  clarified(this: Office, agentId: string, message: NewMessage): NewMessage {
+    const agent = this.agents.get(agentId)
+    if (message.kind !== 'assistant' || !agent?.clarifying) return message
+    agent.clarifying = false
+    return { ...message, text: withClarifyHeader(message.text) }
+  },
+}

@@ -1,0 +1,164 @@
+/** What an office does once when it opens, and whenever its project's files change on disk. */
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
+import type { BoardCard } from '../../../shared/board'
+import { repairSections } from '../../../shared/briefs'
+import type { ChatMessage } from '../../../shared/chat'
+import { isActiveTask } from '../../../shared/tasks'
+import { after } from '../../basics/timers'
+import { boardPath, readBoard, writeBoard } from '../../files/boardFile'
+import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/compactTasks'
+import { notesChanged, readNotes } from '../../files/noteFiles'
+import { renameFirst } from '../../files/replaceFile'
+import { readSprints, sprintsChanged } from '../../files/sprintsFile'
+import { saving } from '../../files/store'
+import type { Watched } from '../../files/watchWorkspace'
+import { endStray } from '../../runtimes/agentProcesses'
+import type { Office, TimerName } from '../office'
+import { gitUser, readHandoffs } from '../pending'
+import type { WaitingItem } from './projectState'
+
+export const openingMethods = {
+  /**
+   * Runs a step right after the current one, so that it sees the finished change, and in the order asked for. A
+   * closed office does nothing more.
+   */
+  soon(this: Office, step: () => unknown): void {
+    Promise.resolve()
+      .then(() => (this.disposed ? undefined : step()))
+      .catch((error: unknown) => console.error(`${this.projectName}:`, error))
+  },
+
+  /** The same for a step that many changes make due: it runs once for all of them. */
+  soonOnce(this: Office, name: string, step: () => unknown): void {
+    if (this.due.has(name)) return
+    this.due.add(name)
+    this.soon(() => {
+      this.due.delete(name)
+      return step()
+    })
+  },
+
+  /** Moves chats that an older version kept in the state into their logs. */
+  moveOldChats(this: Office, chats: ReadonlyMap<string, readonly ChatMessage[]>): void {
+    for (const [agentId, messages] of chats) {
+      if (!messages.length || this.log.has(agentId)) continue
+      try {
+        this.log.write(agentId, messages)
+      } catch (error) {
+        console.error(`Couldn't move an old chat of ${this.projectName}`, error)
+        // The next save of the state has no chats in it, so the file that holds them is put aside then.
+        const kept = basename(this.stateFile) + renameFirst(this.stateFile, '.old-chats')
+        this.tellProblem(
+          `The chat of “${agentId}” can't be moved to its new place. It will be kept in ${kept}.`,
+        )
+      }
+    }
+    if (chats.size) this.persist()
+  },
+
+  /** Reads the board, with each card's description and sections in line. No lead is picking anyone yet. */
+  readRepairedBoard(this: Office): readonly BoardCard[] {
+    const cards = readBoard(this.folder)
+    const repaired = cards.map(card =>
+      repairSections(card.assigning ? { ...card, assigning: undefined } : card),
+    )
+    if (repaired.some((card, at) => card !== cards[at])) {
+      try {
+        writeBoard(this.folder, repaired)
+      } catch (error) {
+        console.error(`Couldn't save the board of ${this.projectName}`, error) // The next change saves it.
+      }
+    }
+    return repaired
+  },
+
+  /** Asks git for the person's name. */
+  async learnMyName(this: Office): Promise<void> {
+    const name = await gitUser(this.folder)
+    if (this.disposed || name === this.me) return
+    this.me = name
+    this.emitSnapshot()
+  },
+
+  /** Goes on with what the last quit or crash cut off, once the code that opens the project is done. */
+  goOn(this: Office, waiting: readonly WaitingItem[]): void {
+    this.catchUpCards()
+    const turns = this.state.inFlight
+    // In the order that the person gave the queues; what ran has no place in one.
+    const active = this.state.tasks.list
+      .filter(({ status }) => isActiveTask(status))
+      .toSorted((a, b) => (a.queuePos ?? 0) - (b.queuePos ?? 0))
+      .map(({ id }) => id)
+    this.state.inFlight = []
+    for (const { pid } of turns) if (pid) void endStray(pid)
+    if (turns.length || waiting.length || active.length) {
+      this.soon(() => this.resumeInterrupted(turns, waiting, active))
+    }
+    this.soon(() => this.resumeReviews())
+    this.knowLimits()
+    this.linkSkips()
+    this.freeWaiting()
+    this.soon(() => this.cleanupMergedCards().finally(() => this.retryLandings(true)))
+    this.soon(() => this.pumpAutopilot())
+    this.soon(() => this.resumeCardPlans())
+    this.soon(() => this.refreshCodemap())
+  },
+
+  /** Keeps the list of tasks short: see `compactTasks`. What can't be put away stays for the next opening. */
+  compact(this: Office): void {
+    const { state } = this
+    const keep = new Set([...this.board, ...state.inFlight].flatMap(({ taskId }) => taskId ?? []))
+    const compacted = (): Compaction =>
+      compactTasks({ tasks: state.tasks.list, taskInbox: state.taskInbox, cards: this.board.list, keep })
+    const changes = ({ tasks, taskInbox }: Compaction): boolean =>
+      tasks.length !== state.tasks.size || taskInbox.length !== state.taskInbox.length
+    // To look through whole chats takes a while, and mostly there is nothing to put away.
+    if (!changes(compacted())) return
+    try {
+      for (const agentId of this.messages.keys()) {
+        for (const taskId of this.log.taskIds(agentId)) keep.add(taskId)
+      }
+      const compaction = compacted()
+      if (!changes(compaction)) return
+      appendArchive(archiveFile(this.stateFile), compaction.archived)
+      state.tasks.replaceAll(compaction.tasks)
+      state.taskInbox = compaction.taskInbox
+      this.persist()
+    } catch (error) {
+      console.error(`Couldn't put away the old tasks of ${this.projectName}`, error)
+    }
+  },
+
+  /** Calls back after a time, in the place of what waits under the same name. */
+  setTimer(this: Office, name: TimerName, ms: number, callback: () => void): void {
+    this.timers.get(name)?.()
+    if (this.disposed) return
+    const fire = (): void => {
+      this.timers.delete(name)
+      callback()
+    }
+    this.timers.set(name, after(ms, fire, { keepAlive: false }))
+  },
+
+  /** Reads what a pull, an editor or a sync changed; what this office wrote itself is no change. */
+  readChangedFiles(this: Office, changed: ReadonlySet<Watched>): void {
+    const { folder, disposed } = this
+    if (disposed || !existsSync(folder)) return
+    // A save that waits takes in such changes itself.
+    if (!saving(boardPath(folder))) this.takeInBoard()
+    if (sprintsChanged(folder)) {
+      this.sprints = readSprints(folder)
+      this.emit({ type: 'sprints', sprints: this.sprints })
+    }
+    if (changed.has('notes') && notesChanged(folder)) {
+      this.notes = readNotes(folder)
+      this.emit({ type: 'notes', notes: this.notes })
+    }
+    if (changed.has('handoffs')) {
+      this.handoffs = readHandoffs(folder)
+      this.emit({ type: 'handoffs', handoffs: this.handoffs })
+    }
+    if (changed.has('agents')) this.takeInTeam()
+  },
+}

@@ -1,0 +1,223 @@
+/**
+ * What an office remembers of its project on this computer, in two files. "state.json" is the whole record,
+ * written a moment after each change. The small live file beside it holds what has to survive a crash, and is
+ * written at once when a turn starts or ends. Chats are kept apart, in a log for each agent.
+ */
+import type { AgentInfo, StartList, Trust } from '../../../shared/agents'
+import type { AutopilotRun } from '../../../shared/autopilot'
+import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/business'
+import type { ChatMessage } from '../../../shared/chat'
+import type { Difficulty } from '../../../shared/ladder'
+import type { Lesson } from '../../../shared/lessons'
+import type { Proposal } from '../../../shared/proposals'
+import { isRecord } from '../../../shared/shapes'
+import type { LadderOutcome, StartShift } from '../../../shared/startShifts'
+import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks'
+import type { Timestamp } from '../../../shared/timestamp'
+import { WrittenJson, writeRecord } from '../../../shared/wire'
+import type { CommandEntry, DayTokens, OutputEntry, TurnChanges, WorktreeRecord } from '../../../shared/work'
+import type { SessionTotals } from '../../accounts/sessionTotals'
+import { listJson } from '../../files/recordJson'
+import { liveFile, readJson } from '../../files/store'
+import type { QueueItem, TurnSource } from '../agents/liveAgent'
+import { Records } from './records'
+
+/**
+ * One project's engine state. A change puts a new value in the place of the old one and is followed by
+ * `persist`; nothing within a value is edited. Maps are objects in the file.
+ */
+export type ProjectState = {
+  readonly agents: Map<string, SavedAgent>
+  readonly tasks: Records<Task>
+  /** By the id of the card that owns the checkout. */
+  readonly worktrees: Map<string, WorktreeRecord>
+  /** What each lead hears at the start of its next turn. */
+  readonly inbox: Map<string, readonly string[]>
+  /** The turns that started and haven't ended. */
+  inFlight: readonly InFlightTurn[]
+  autopilot: AutopilotRun
+
+  proposals: readonly Proposal[]
+  taskInbox: readonly InboxItem[]
+  /** Finished turns that can be undone, oldest first. */
+  turns: readonly TurnChanges[]
+  commands: readonly CommandEntry[]
+  outputs: readonly OutputEntry[]
+  /** The board's file as it was when it held the whole board. */
+  boardMark?: string | undefined
+  /** The cards already announced since they last went into Review. */
+  reviewAsked: readonly string[]
+  /** The cards that the person started with nobody on them and that haven't run since: the lead may start these. */
+  toAssign: readonly string[]
+
+  /** Dollars and tokens by local date, as YYYY-MM-DD. */
+  readonly spend: Map<string, number>
+  readonly tokens: Map<string, DayTokens>
+  /** What each Claude session had used at its last result, the latest session last. */
+  readonly sessionUsage: Map<string, SessionTotals>
+  /** What each session was told that isn't its agent's own, the latest session last. */
+  readonly told: Map<string, Told>
+  /** By agent: the difficulties whose starting model was moved. */
+  readonly startShifts: Map<string, Readonly<Partial<Record<Difficulty, StartShift>>>>
+  /** How the latest finished cards went on the model ladder, oldest first. */
+  outcomes: readonly LadderOutcome[]
+  /** By agent: its finished cards that named the files they touch, and those that changed others. */
+  readonly touchStats: Map<string, { readonly cards: number; readonly missed: number }>
+
+  areas: readonly Area[]
+  welcome?: Welcome | undefined
+  suggestions: readonly Suggestion[]
+  week?: WeekPlan | undefined
+  rhythmRuns: readonly RhythmRun[]
+  ownerAwayAt?: Timestamp | undefined
+  firstJobSeen?: true | undefined
+  lessons: readonly Lesson[]
+}
+
+/** What is saved of one agent. */
+export type SavedAgent = Partial<
+  Pick<
+    AgentInfo,
+    | 'sessionId'
+    | 'context'
+    | 'connectors'
+    | 'lastActiveAt'
+    | 'model'
+    | 'effort'
+    | 'permissionMode'
+    | 'slashCommands'
+    | 'lessons'
+  >
+> &
+  /** By its own session. */
+  Told & {
+    /** In dollars, in this project. */
+    readonly costUsd: number
+    /** The sessions of an agent that runs on another program than Claude Code, by working folder. */
+    readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
+    readonly trust?: Trust
+    readonly start?: StartList
+    /** The first draft of its area note was asked for. */
+    readonly areaNoteDrafted?: boolean
+  }
+
+/** The context, the settings and the instructions that a session was given last, as hashes. */
+export type Told = {
+  readonly contextHash?: string
+  readonly settingsHash?: string
+  readonly promptHash?: string
+}
+
+/** A turn that runs. One that is still here when the project opens was cut off. */
+export type InFlightTurn = {
+  readonly agentId: string
+  /** Absent for a turn outside a task. */
+  readonly taskId?: string
+  readonly source: TurnSource
+  readonly at: Timestamp
+  /** The Claude Code that runs it on this computer. */
+  readonly pid?: number
+  /** What it brings of the person's words or a lead's news, until the agent has heard it. */
+  readonly unheard?: QueueItem
+}
+
+/** Something the person said that its agent hasn't heard yet. */
+export type WaitingItem = { readonly agentId: string; readonly item: QueueItem }
+
+/** The whole of the live file. */
+export type LiveState = {
+  readonly inFlight: readonly InFlightTurn[]
+  /** In the order of each agent's queue. */
+  readonly waiting: readonly WaitingItem[]
+  readonly autopilot: AutopilotRun
+  readonly worktrees: Readonly<Record<string, WorktreeRecord>>
+  /** The tasks that "state.json" may not have caught up with. */
+  readonly tasks: readonly Task[]
+}
+
+/** The statuses of tasks that haven't ended. */
+export const OPEN: ReadonlySet<TaskStatus> = new Set(['proposed', 'queued', 'running', 'waiting', 'input'])
+
+/** How long after its last change a task stays in the live file. */
+export const LIVE_TASK_MS = 60_000
+
+/** A project's state as it was saved, with what is missing filled in. */
+export const readState = (stateFile: string): OpenedState => {
+  const { messages, ...saved } = readJson<SavedState>(stateFile, {})
+  const live = readJson<Partial<LiveState>>(liveFile(stateFile), {})
+  const latest = Object.keys(live).length ? live : saved
+  const state: ProjectState = {
+    // What a newer version saved stays in the file.
+    ...saved,
+    agents: mapOf(saved.agents),
+    tasks: latestTasks(listOf(saved.tasks), listOf(live.tasks)),
+    worktrees: mapOf(live.worktrees ?? saved.worktrees),
+    inbox: mapOf(saved.inbox),
+    inFlight: listOf(latest.inFlight),
+    autopilot: latest.autopilot ?? { status: 'idle', plan: [] },
+    proposals: listOf(saved.proposals),
+    taskInbox: listOf(saved.taskInbox),
+    turns: listOf(saved.turns),
+    commands: listOf(saved.commands),
+    outputs: listOf(saved.outputs),
+    reviewAsked: listOf(saved.reviewAsked),
+    toAssign: listOf(saved.toAssign),
+    spend: mapOf(saved.spend),
+    tokens: mapOf(saved.tokens),
+    sessionUsage: mapOf(saved.sessionUsage),
+    told: mapOf(saved.told),
+    startShifts: mapOf(saved.startShifts),
+    outcomes: listOf(saved.outcomes),
+    touchStats: mapOf(saved.touchStats),
+    areas: listOf(saved.areas),
+    suggestions: listOf(saved.suggestions),
+    rhythmRuns: listOf(saved.rhythmRuns),
+    lessons: listOf(saved.lessons),
+  }
+  return { state, waiting: listOf(live.waiting), oldChats: mapOf(messages) }
+}
+
+export type OpenedState = {
+  readonly state: ProjectState
+  /** What still waited in the agents' queues. */
+  readonly waiting: readonly WaitingItem[]
+  /** Chats that an older version kept in "state.json". */
+  readonly oldChats: ReadonlyMap<string, readonly ChatMessage[]>
+}
+
+/** The text of "state.json": all but what only the live file holds. */
+export const stateJson = ({ tasks, ...state }: ProjectState): string => {
+  const fields = Object.entries(state)
+    .filter(([key]) => key !== 'inFlight' && key !== 'autopilot')
+    .map(([key, value]: [string, unknown]) => [key, value instanceof Map ? Object.fromEntries(value) : value])
+  return writeRecord({
+    messages: {},
+    ...Object.fromEntries(fields),
+    tasks: new WrittenJson(listJson(tasks)),
+  })
+}
+
+/** What "state.json" may hold; any of it may be missing. */
+type SavedState = {
+  readonly [Key in keyof ProjectState]?: ProjectState[Key] extends Map<string, infer Value>
+    ? Readonly<Record<string, Value>>
+    : ProjectState[Key] extends Records<infer Entry>
+      ? readonly Entry[]
+      : ProjectState[Key]
+} & { readonly messages?: Readonly<Record<string, readonly ChatMessage[]>> }
+
+/** The saved tasks, each in its latest version. What a task was doing when the app ended is no longer true. */
+const latestTasks = (saved: readonly Task[], live: readonly Task[]): Records<Task> => {
+  const tasks = new Records<Task>()
+  for (const { step: _, checks, ...rest } of [...saved, ...live]) {
+    const task = { ...rest, ...(checks && !checks.running && { checks }) }
+    const before = tasks.get(task.id)
+    if (!before || task.updatedAt >= before.updatedAt) tasks.put(task)
+  }
+  return tasks
+}
+
+const listOf = <T>(saved: readonly T[] | undefined): readonly T[] => (Array.isArray(saved) ? saved : [])
+
+const mapOf = <T>(saved: Readonly<Record<string, T>> | undefined): Map<string, T> =>
+  new Map(isRecord(saved) ? Object.entries<T>(saved) : [])

@@ -1,0 +1,159 @@
+/** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
+import { isActiveTask, type Task } from '../../../shared/tasks'
+import { boardFile } from '../../files/boardFile'
+import { errorCode } from '../../files/replaceFile'
+import { liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
+import type { QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+import {
+  type InFlightTurn,
+  LIVE_TASK_MS,
+  type LiveState,
+  OPEN,
+  stateJson,
+  type WaitingItem,
+} from './projectState'
+
+export const savingMethods = {
+  /** Has the state saved soon. Whoever changes `state` calls this. */
+  persist(this: Office): void {
+    if (this.disposed) return
+    saveTextSoon(this.stateFile, () => {
+      this.state.boardMark = boardFile.markOf(this.folder, this.board.list)
+      return stateJson(this.state)
+    })
+    saveSoon(liveFile(this.stateFile), () => this.liveState())
+  },
+
+  /** Saves at once what has to survive a crash. A full disk must not end the turn that runs into it. */
+  saveLive(this: Office): void {
+    if (this.disposed) return
+    try {
+      saveNow(liveFile(this.stateFile), this.liveState())
+      this.saveFailed = false
+    } catch (error) {
+      console.error(`Couldn't save the state of ${this.projectName}`, error)
+      const reason = String(errorCode(error) ?? error)
+      if (!this.saveFailed) this.tellProblem(`Work under way can't be saved (${reason}).`)
+      this.saveFailed = true
+    }
+  },
+
+  /** What the live file holds at this moment. */
+  liveState(this: Office): LiveState {
+    const { inFlight, autopilot, worktrees, tasks } = this.state
+    const recent = Date.now() - LIVE_TASK_MS
+    return {
+      inFlight,
+      waiting: [...this.agents].flatMap(([agentId, { queue, turn }]) =>
+        [...(turn?.input?.unread ?? []), ...queue].filter(outlasts).map(item => ({ agentId, item })),
+      ),
+      autopilot,
+      worktrees: Object.fromEntries(worktrees),
+      tasks: tasks.list.filter(({ status, updatedAt }) => OPEN.has(status) || updatedAt >= recent),
+    }
+  },
+
+  /** Notes on disk that an agent's turn starts, or without a turn that it ended. */
+  markInFlight(this: Office, agentId: string, item?: QueueItem): void {
+    const others = this.state.inFlight.filter(turn => turn.agentId !== agentId)
+    if (item) {
+      const { taskId, source } = item
+      const unheard = outlasts(item) ? item : undefined
+      this.state.inFlight = [...others, { agentId, taskId, source, at: Date.now(), unheard }]
+    } else this.state.inFlight = others
+    this.saveLive()
+  },
+
+  /** An agent has heard what its turn began with. After a crash it only has to go on. */
+  markHeard(this: Office, agentId: string): void {
+    const { inFlight } = this.state
+    if (!inFlight.some(turn => turn.agentId === agentId && turn.unheard)) return
+    this.state.inFlight = inFlight.map(turn =>
+      turn.agentId === agentId ? { ...turn, unheard: undefined } : turn,
+    )
+    this.persist()
+  },
+
+  /** Notes on disk which program runs an agent's turn, so that it can be ended after a crash. */
+  markProcess(this: Office, agentId: string, pid: number | undefined): void {
+    const { inFlight } = this.state
+    if (!pid || !inFlight.some(turn => turn.agentId === agentId)) return
+    this.state.inFlight = inFlight.map(turn => (turn.agentId === agentId ? { ...turn, pid } : turn))
+    this.saveLive()
+  },
+
+  /** Tells the person, in the lead's chat, that something couldn't be read or saved. */
+  tellProblem(this: Office, text: string): void {
+    // The lead isn't known yet while the project opens.
+    this.soon(() => this.addMessage(this.leadId, { kind: 'note', tone: 'error', text }))
+  },
+
+  /**
+   * At opening: a task and its card lie in two files, and a kill may have come between their saves. The task's word
+   * counts. One whose card never got its question or its wait goes on, and comes to that again.
+   */
+  catchUpCards(this: Office): void {
+    for (const card of this.board.list) {
+      const task = card.column === 'doing' ? this.taskById(card.taskId) : undefined
+      if (!task) continue
+      const { id, needsInput, waiting, startedAt } = card
+      const { status } = task
+      if ((status === 'input' && !needsInput) || (status === 'waiting' && !waiting)) {
+        this.updateTask(task, { status: 'queued', unheard: [...(task.unheard ?? []), RESUME_PROMPT] })
+      } else if (isActiveTask(status) && (needsInput || waiting)) {
+        this.saveCard({ id, needsInput: undefined, waiting: undefined })
+      } else if (startedAt && (status === 'done' || status === 'failed')) {
+        // The time until now wasn't spent on it.
+        this.followTask({ ...card, startedAt: undefined }, status, 'running')
+      }
+    }
+  },
+
+  /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */
+  resumeInterrupted(
+    this: Office,
+    turns: readonly InFlightTurn[],
+    waiting: readonly WaitingItem[],
+    activeTasks: readonly string[],
+  ): void {
+    const { tasks } = this.state
+    const goneOn = new Set<string>()
+    const goOn = (agentId: string, item: QueueItem): void => {
+      const agent = this.agents.get(agentId)
+      if (!agent) return
+      if (item.taskId) goneOn.add(item.taskId)
+      this.enqueue(agent, item)
+    }
+    for (const { agentId, taskId, source, unheard } of turns) {
+      if (unheard || !this.agents.has(agentId)) continue
+      if (taskId && tasks.get(taskId)?.status !== 'running') continue
+      this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
+      goOn(agentId, { prompt: RESUME_PROMPT, source, ...(taskId && { taskId }) })
+    }
+    const justBegun = turns.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
+    for (const { agentId, item } of [...justBegun, ...waiting]) {
+      if (item.source === 'update') this.note(agentId, item.prompt)
+      else if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
+    }
+    for (const id of activeTasks) {
+      const task = tasks.get(id)
+      if (task && isActive(task) && !goneOn.has(id)) this.startTask(task)
+    }
+    this.persist()
+  },
+}
+
+/** What an agent hears whose turn was cut off. */
+export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
+
+const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
+
+const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
+
+/**
+ * Whether a queued turn brings what can't be made anew after a restart: the person's words, or a lead's news. A
+ * teammate may drive the agent no longer by then.
+ */
+const outlasts = ({ source, answersCard, driver }: QueueItem): boolean =>
+  (source === 'user' && !driver) || source === 'update' || answersCard !== undefined

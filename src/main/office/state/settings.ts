@@ -1,0 +1,138 @@
+/** The project's settings and the team's rules, and what the two let an agent do. */
+import { existsSync } from 'node:fs'
+import type { AgentConfig } from '../../../shared/agents'
+import { toPeople } from '../../../shared/people'
+import type { PermissionMode } from '../../../shared/permissions'
+import type { ProjectSettings, ResolvedProjectSettings } from '../../../shared/projectSettings'
+import type { WorkspaceRules } from '../../../shared/teamServer'
+import { WRITE_TOOLS } from '../../../shared/tools'
+import { urlHost } from '../../../shared/webHosts'
+import { loadTeam } from '../../agents/loadTeam'
+import { setTrusted, settingsToSave, trustQuestion } from '../../files/folderTrust'
+import { readOwnSettings, readSettings, writeSettings } from '../../files/projectSettings'
+import type { LiveAgent } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+export const settingsMethods = {
+  /** The settings with what follows from the project's team. */
+  getSettings(this: Office): ResolvedProjectSettings {
+    const { landing } = this.settings
+    return {
+      ...this.settings,
+      landingResolved: landing !== 'auto' ? landing : this.isShared() ? 'pr' : 'local',
+      peopleResolved: this.people(),
+      myUserId: this.sync?.userId,
+    }
+  },
+
+  /** Puts other settings in force and saves them; those that can't be saved are in force all the same. */
+  setSettings(this: Office, changed: ProjectSettings & Partial<ResolvedProjectSettings>): void {
+    const { landingResolved: _, peopleResolved: __, myUserId: ___, ...settings } = changed
+    this.settings = { ...settings, people: toPeople(settings.people) }
+    this.settingsRev += 1
+    try {
+      if (this.disposed) return
+      const onDisk = readOwnSettings(this.folder)
+      writeSettings(this.folder, settingsToSave(this.folder, this.settings, onDisk))
+    } finally {
+      this.applyRules()
+      this.resumeAfterBudget()
+      this.freeWaiting()
+      this.pumpSprints()
+    }
+  },
+
+  /**
+   * Asks, when a folder from elsewhere is first opened here, whether its commands and permissions count. Until the
+   * person says yes, they read as their defaults.
+   */
+  askForTrust(this: Office): void {
+    const brought = () => ({
+      settings: readOwnSettings(this.folder),
+      team: loadTeam(this.folder, this.projectName).agents,
+    })
+    this.folderTrust = trustQuestion(this.folder, brought, { openedBefore: existsSync(this.stateFile) })
+  },
+
+  /** Takes the person's answer to that. */
+  trustFolder(this: Office, trusted: boolean): void {
+    setTrusted(this.folder, trusted)
+    this.askForTrust()
+    this.settings = readSettings(this.folder)
+    this.settingsRev += 1
+    this.setTeam(this.loadRoster())
+  },
+
+  /** Takes the rules of the project's team, or none. */
+  setWorkspaceRules(this: Office, rules: WorkspaceRules | undefined): void {
+    this.workspace = rules
+    this.applyRules()
+  },
+
+  getWorkspaceRules(this: Office): WorkspaceRules | undefined {
+    return this.workspace
+  },
+
+  /** Shows every agent the mode it now has without a choice of its own. */
+  applyRules(this: Office): void {
+    for (const agent of this.agents.values()) {
+      agent.info = { ...agent.info, defaultPermissionMode: this.capMode(this.modeFor(agent.config)) }
+    }
+    this.emitSnapshot()
+  },
+
+  /** The mode of an agent for which the person chose none in the window. */
+  modeFor(this: Office, config: AgentConfig): PermissionMode {
+    return config.permissionMode ?? this.settings.defaults.permissionMode ?? 'acceptEdits'
+  },
+
+  /** A mode, held to the loosest one that the team allows. */
+  capMode(this: Office, mode: PermissionMode): PermissionMode {
+    const cap = this.workspace?.maxPermissionMode ?? 'bypassPermissions'
+    return RANK[mode] > RANK[cap] ? cap : mode
+  },
+
+  /** The mode that an agent runs in now. */
+  liveMode(this: Office, { config, info }: LiveAgent): PermissionMode {
+    return this.capMode(info.permissionMode ?? this.modeFor(config))
+  },
+
+  /** A model that the team allows: the given one, or the first that is. */
+  capModel(this: Office, model: string | undefined): string | undefined {
+    const allowed = this.workspace?.allowedModels ?? []
+    const passes = model && allowed.some(name => model.toLowerCase().includes(name.toLowerCase()))
+    return passes || !allowed.length ? model : allowed[0]
+  },
+
+  /**
+   * Allows what an agent waits to do and wouldn't have asked for in its new mode. A question stays, since no
+   * mode answers it, and so does a write that needs the person for another reason than being one.
+   */
+  releasePermissions(this: Office, agent: LiveAgent, mode: PermissionMode): void {
+    const everything = mode === 'bypassPermissions'
+    for (const { request } of this.permissions.values()) {
+      const { id, agentId, toolName, input, risk } = request
+      if (agentId !== agent.config.id || toolName === 'AskUserQuestion') continue
+      const allowed = urlHost(toolName, input)
+        ? everything && this.settings.browserUnrestricted
+        : everything ||
+          (mode === 'acceptEdits' &&
+            WRITE_TOOLS.has(toolName) &&
+            !risk &&
+            !this.changesWhatRuns(agent, toolName, input))
+      // Leave to read counts for the whole team. This mode gives it to one agent, which now finds that out by itself.
+      if (allowed && risk === 'read') this.settlePermission(id, undefined)
+      else if (allowed) this.decidePermission(id, { allow: true })
+    }
+  },
+}
+
+/** How much each mode lets an agent do. */
+const RANK: Readonly<Record<PermissionMode, number>> = {
+  bypassPermissions: 4,
+  auto: 3,
+  acceptEdits: 2,
+  default: 1,
+  dontAsk: 1,
+  plan: 0,
+}

@@ -1,0 +1,60 @@
+/** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
+import { relative } from 'node:path'
+import type { TurnChanges } from '../../../shared/work'
+import { prune, restore, saveOriginal } from '../../files/checkpoints'
+import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+type EditingTurn = Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'ranCommands'>
+
+/** How many turns can be undone. */
+const TURNS_KEPT = 100
+
+export const undoMethods = {
+  /** Keeps a file before a turn first edits it. */
+  rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
+    if (!turn.files.has(path)) turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
+  },
+
+  /** Records a turn that ended, so that its changes can be undone. */
+  recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
+    if (!turn.files.size || this.disposed) return
+    const { id, taskId, ranCommands } = turn
+    const agentId = agent.info.id
+    const files = [...turn.files].flatMap(([path, existed]) =>
+      existed === undefined ? [] : { path, existed },
+    )
+    const changes: TurnChanges = { id, agentId, taskId, at: Date.now(), files, ranCommands }
+    this.state.turns = [...this.state.turns, changes].slice(-TURNS_KEPT)
+    // Other agents' turns go on, and aren't listed yet.
+    const running = [...this.agents.values()].flatMap(({ turn: live }) => live?.id ?? [])
+    prune(this.checkpointDir, new Set([...this.state.turns.map(recorded => recorded.id), ...running]))
+    this.addMessage(agentId, { kind: 'changes', turnId: id })
+    this.emit({ type: 'work', turns: this.state.turns })
+    this.persist()
+  },
+
+  /** Puts the files of a turn back as they were before it, and tells its agent. */
+  undoTurn(this: Office, turnId: string): void {
+    const turn = this.state.turns.find(({ id }) => id === turnId)
+    if (!turn || turn.undone) return
+    const { agentId } = turn
+    const isOnTeam = this.agents.has(agentId)
+    const restored = restore(this.checkpointDir, turnId, turn.files)
+    if (!restored.length) {
+      const text = "Nothing was undone: there are no copies of that turn's files to put back."
+      this.addMessage(isOnTeam ? agentId : this.leadId, { kind: 'note', tone: 'error', text })
+      return
+    }
+    this.state.turns = this.state.turns.map(other => (other === turn ? { ...turn, undone: true } : other))
+    this.emit({ type: 'work', turns: this.state.turns })
+    if (isOnTeam) {
+      const files = restored.map(path => relative(this.folder, path)).join(', ')
+      this.note(
+        agentId,
+        `The user undid your edits to: ${files}. Those files are back to how they were before that turn.`,
+      )
+    }
+    this.persist()
+  },
+}

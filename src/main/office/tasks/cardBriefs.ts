@@ -1,0 +1,89 @@
+/** A card's text in the brief of its task, which follows it until the work is done. */
+import { isDeepStrictEqual } from 'node:util'
+import type { BoardCard } from '../../../shared/board'
+import { appendSection } from '../../../shared/briefs'
+import { isUnderWay } from '../../../shared/taskStates'
+import type { Office } from '../office'
+
+export const cardBriefsMethods = {
+  /** Has a task that waits for its turn follow its card. What else stands in its brief stays. */
+  reviseBrief(this: Office, before: BoardCard, card: BoardCard): void {
+    const task = this.taskById(card.taskId)
+    if (task?.status !== 'proposed' && task?.status !== 'queued') return
+    if (FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
+    const { problem, solution, doneWhen, files, scope } = card
+    const text = cardText(card)
+    const brief =
+      withPart(task.brief, cardText(before), text) ?? (hasPart(task.brief, text) ? task.brief : text)
+    this.updateTask(task, { brief, problem, solution, doneWhen, files, scope })
+    const agent = this.agents.get(task.agentId)
+    if (!agent || !task.brief || brief === task.brief) return
+    for (const item of agent.queue) {
+      if (item.taskId !== task.id || !item.prompt.includes(task.brief)) continue
+      this.changeItem(agent, item, { prompt: item.prompt.replace(task.brief, () => brief) })
+    }
+    this.tellLater(task.id, text, BRIEF_CHANGED)
+  },
+
+  /** Adds a section to a card's brief, and to that of its task. With `heard`, its agent knows of it already. */
+  addToCard(
+    this: Office,
+    { id, taskId, description }: BoardCard,
+    heading: string,
+    text: string,
+    heard = false,
+  ): void {
+    this.saveCard({ id, description: appendSection(description, heading, text) })
+    if (taskId) this.addToTask(taskId, heading, text, heard)
+  },
+
+  /** Adds a section to a task's brief, unless that has followed its card. */
+  addToTask(this: Office, taskId: string, heading: string, text: string, heard = false): void {
+    const task = this.taskById(taskId)
+    if (!task) return
+    const section = appendSection('', heading, text)
+    if (!task.brief.includes(section)) {
+      this.updateTask(task, { brief: appendSection(task.brief, heading, text) })
+    }
+    if (!heard) this.tellLater(taskId, section)
+  },
+
+  /**
+   * Keeps news of a task's brief for its next turn, when its agent has read the brief and wouldn't read it again. Only
+   * the latest news counts that begins with the same `opening`.
+   */
+  tellLater(this: Office, taskId: string, news: string, opening?: string): void {
+    const task = this.taskById(taskId)
+    if (!task || task.turnsUsed === undefined || !isUnderWay(task)) return
+    const queue = this.agents.get(task.agentId)?.queue ?? []
+    const { unheard = [] } = task
+    const waiting = [...queue.flatMap(item => (item.taskId === taskId ? item.prompt : [])), ...unheard]
+    if (waiting.some(prompt => prompt.includes(news))) return
+    const others = unheard.filter(prompt => !opening || !prompt.startsWith(opening))
+    this.updateTask(task, { unheard: [...others, [opening, news].filter(Boolean).join('\n\n')] })
+  },
+}
+
+/** What a card itself says of its work, as its agent reads it. */
+export const cardText = ({ title, description, doneWhen }: BoardCard): string => {
+  const text = description || title
+  const criteria = /^## Done when$/m.test(description) ? undefined : doneWhen?.trim()
+  return criteria ? `${text}\n\n## Done when\n\n${criteria}` : text
+}
+
+const FIELDS = ['title', 'description', 'problem', 'solution', 'doneWhen', 'files', 'scope'] as const
+
+const BRIEF_CHANGED = 'The brief of this card has changed. It now says:'
+
+// A part stands between blank lines, or at an end of the brief.
+const framed = (text: string): string => `\n\n${text}\n\n`
+
+const hasPart = (brief: string, part: string): boolean => framed(brief).includes(framed(part))
+
+/** A brief with another text in the place of one of its parts; nothing when it hasn't got that part. */
+const withPart = (brief: string, part: string, text: string): string | undefined =>
+  hasPart(brief, part)
+    ? framed(brief)
+        .replace(framed(part), () => framed(text))
+        .slice(2, -2)
+    : undefined

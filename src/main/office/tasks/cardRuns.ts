@@ -1,0 +1,162 @@
+/** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
+import { accountProblem } from '../../../shared/apiErrors'
+import type { BoardCard } from '../../../shared/board'
+import { bundleOutcome } from '../../../shared/bundles'
+import { cutText } from '../../../shared/cutText'
+import type { Task } from '../../../shared/tasks'
+import { touchMisses } from '../../../shared/touches'
+import type { Office } from '../office'
+
+/** A card stops starting after more bad runs than this within the window. */
+export const MAX_BAD_RUNS = 5
+export const BAD_RUN_WINDOW_MS = 3_600_000
+
+const FILES_NAMED = 30
+const LONGEST_ERROR = 200
+
+export const cardRunsMethods = {
+  /** Closes a run that no longer fits its card. The next one hears how far it got. */
+  supersede(this: Office, card: BoardCard, task: Task, why: string): void {
+    const { id, title, needsInput, waiting } = card
+    if (why === STARTED_AGAIN) this.noteBadRun(id, task.id)
+    this.dropTurns(task)
+    const question = needsInput?.reason === 'asked' ? needsInput.question : undefined
+    const failure = task.status === 'failed' ? task.result : undefined
+    const earlierRun = this.handoffOf(task, why, needsInput?.question ?? failure ?? waiting?.label, question)
+    this.saveCard({
+      id,
+      taskId: undefined,
+      needsInput: undefined,
+      waiting: undefined,
+      earlierRun,
+      ...(question && {
+        description: `${card.description.trimEnd()}\n\n## Open question from the earlier run\n\n${question}`,
+      }),
+    })
+    this.resolveNeeds(task.id, `Closed: the card was ${why}`)
+    this.updateTask(task, { status: 'superseded', result: `Superseded: the card was ${why}.`, runOf: id })
+    this.settleBundle(card, false)
+    this.emit({ type: 'attention_resolved', key: `card:${id}` })
+    const text = `Closed the earlier run of “${title}”: the card was ${why}.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    this.refreshWaiting(task.agentId)
+  },
+
+  /** What the next run of a card is told of a closed one. */
+  handoffOf(
+    this: Office,
+    { id }: Task,
+    why: string,
+    stoppedBy: string | undefined,
+    question: string | undefined,
+  ): string {
+    const files = (this.changedBy(id) ?? []).slice(0, FILES_NAMED)
+    return [
+      '## From the earlier run',
+      `An earlier run of this card stopped${stoppedBy ? `: ${stoppedBy}` : '.'} It was closed when the card was ${why}. Its work is on disk; check where it got to before you start.`,
+      files.length && ['Files it changed:', ...files.map(file => `- ${file}`)].join('\n'),
+      question && `It asked the user: ${question}\n  Nobody answered. Make a sensible choice and say which.`,
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+  },
+
+  /** Takes a task's turns off its agent's queue. */
+  dropTurns(this: Office, { id, agentId }: Task): void {
+    const agent = this.agents.get(agentId)
+    if (!agent) return
+    agent.queue = agent.queue.filter(({ taskId }) => taskId !== id)
+    this.refreshQueue(agent)
+    this.persist()
+  },
+
+  /** Stops the work on a card that was moved off Doing. */
+  stopCard(this: Office, { id, title, waiting, needsInput }: BoardCard, task: Task): void {
+    const agent = this.agents.get(task.agentId)
+    if (!agent) return
+    // From before the turn begins until all that follows it has ended.
+    const isAtWork = this.state.inFlight.some(({ taskId }) => taskId === task.id)
+    if (isAtWork) {
+      agent.pendingPark = undefined
+      agent.abort?.abort()
+    }
+    // A turn that is stopped ends its task, unless the task's next one is queued already.
+    if (!isAtWork || task.status !== 'running') {
+      this.dropTurns(task)
+      if (waiting || needsInput) this.saveCard({ id, waiting: undefined, needsInput: undefined })
+      this.updateTask(task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
+      this.refreshWaiting(task.agentId)
+    }
+    const text = `Stopped “${title}”: it was moved off Doing.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+  },
+
+  /** Counts a run that failed. Where only the person's account can help, the card stops at once. */
+  cardRunFailed(this: Office, { id }: BoardCard, task: Pick<Task, 'id'>, text: string): void {
+    if (/^\s*(Stopped|Skipped|Superseded|Sent back)\b/.test(text)) return
+    this.noteBadRun(id, task.id)
+    const card = this.board.get(id)
+    if (!card || this.isInRun(id) || !accountProblem(text)) return
+    this.blockCard(
+      card,
+      `Not signed in, so it can't run: ${shortError(text)} Sign in, then clear Blocked (or move it to Doing) to run it again.`,
+    )
+  },
+
+  blockCard(this: Office, { id, title, blocked }: BoardCard, reason: string): void {
+    if (blocked === reason) return
+    this.saveCard({ id, blocked: reason })
+    this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: `Blocked “${title}”: ${reason}` })
+  },
+
+  /** A run counts once, however often it ends badly. */
+  noteBadRun(this: Office, cardId: string, taskId: string): void {
+    this.badRuns.set(cardId, new Map(this.badRuns.get(cardId)).set(taskId, Date.now()))
+  },
+
+  recentBadRuns(this: Office, cardId: string): number {
+    const since = Date.now() - BAD_RUN_WINDOW_MS
+    const recent = [...(this.badRuns.get(cardId) ?? [])].filter(([, at]) => at >= since)
+    this.badRuns.set(cardId, new Map(recent))
+    return recent.length
+  },
+
+  /** Settles the cards that ran in another card's task: they are done with it, or run alone. */
+  settleBundle(this: Office, { id: headId, title }: BoardCard, ok: boolean, report = ''): void {
+    const riders = this.board.list.filter(({ bundledWith }) => bundledWith === headId)
+    if (!riders.length) return
+    for (const { id } of riders) {
+      this.saveCard({ id, bundledWith: undefined })
+      this.moveCard(id, ok ? 'done' : 'todo')
+      if (ok) this.saveCard({ id, doneNote: `Done · ran with “${title}”: ${bundleOutcome(report, id)}` })
+    }
+    const { bundles } = this.state.autopilot
+    if (ok || !bundles?.some(({ cardIds, split }) => cardIds[0] === headId && !split)) return
+    this.saveRun({
+      bundles: bundles.map(bundle => (bundle.cardIds[0] === headId ? { ...bundle, split: true } : bundle)),
+    })
+  },
+
+  /** Compares what a run changed with the files that its card had named. */
+  checkTouches(this: Office, { id, files = [] }: BoardCard, { agentId, changedFiles = [] }: Task): void {
+    if (!changedFiles.length) return
+    const misses = touchMisses(files, changedFiles)
+    this.saveCard({ id, touchMisses: misses.length ? misses : undefined })
+    if (!files.length) return
+    const { cards, missed } = this.state.touchStats.get(agentId) ?? { cards: 0, missed: 0 }
+    this.state.touchStats.set(agentId, { cards: cards + 1, missed: missed + (misses.length ? 1 : 0) })
+    this.persist()
+  },
+}
+
+/** Why a run is closed whose card is started once more. */
+export const STARTED_AGAIN = 'started again'
+
+/** An error in one line, as it stands on a card. */
+export const shortError = (text: string): string => {
+  const line = text
+    .trim()
+    .replace(/^Error:\s*/, '')
+    .replaceAll(/\s+/g, ' ')
+  return line.length > LONGEST_ERROR ? `${cutText(line, LONGEST_ERROR - 1)}…` : line
+}

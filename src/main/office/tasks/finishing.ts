@@ -1,0 +1,150 @@
+/**
+ * The end of a task's run: whether its work is really done, and all that follows from that. `taskReports.ts` has what
+ * is written down and told about it.
+ */
+import { isActiveTask, type Task } from '../../../shared/tasks'
+import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/unfinished'
+import { refusal, type ToolReply } from '../../tools/toolReply'
+import type { LiveAgent, Park, TurnResult } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { commitAll, lockWorktree } from '../pending'
+import { waitsAlready } from '../waiting/agentAsks'
+
+export const finishingMethods = {
+  /** An agent says how its card ends: with the work done, or with a question, which ends the turn. */
+  finishCard(
+    this: Office,
+    agent: LiveAgent,
+    status: 'done' | 'needs_input',
+    question = '',
+    options: readonly string[] = [],
+  ): ToolReply {
+    const work = this.turnWork(agent)
+    if (!work) return refusal('finish_card is for a task on a card. In a chat, just reply.')
+    const { task, card } = work
+    const asked = question.trim()
+    if (status === 'needs_input' && !asked) return refusal('needs_input needs the question for the user.')
+    if (this.hasParked(agent)) return waitsAlready(card)
+    if (status === 'done') {
+      this.updateTask(task, { endedDone: true })
+      return { text: `Noted: “${card.title}” is done. End your turn with your short report.` }
+    }
+    agent.pendingPark = {
+      reason: 'unfinished',
+      question: asked,
+      options: options.length ? options : UNFINISHED_OPTIONS,
+    }
+    this.endTurnAfter(agent, 'finish_card')
+    const text = `“${card.title}” waits for the user's answer; this turn ends now, and you'll get the answer in a new turn on this card.`
+    return { text }
+  },
+
+  /**
+   * Ends a task's run, unless its work isn't done: then its card asks the person, or its agent has to fix something.
+   * What is looked at for that can take minutes, in which the person may stop the task or move its card.
+   */
+  async finishTask(this: Office, taskId: string, result: TurnResult): Promise<void> {
+    const task = this.taskById(taskId)
+    // Whoever ended it before has said why.
+    if (!task || !isActiveTask(task.status)) return
+    const { endedDone, status, agentId } = task
+    if (endedDone !== undefined) this.updateTask(task, { endedDone: undefined })
+    if (!result.ok) return this.endTask(taskId, result)
+
+    const agent = this.agents.get(agentId)
+    const signal = agent?.abort?.signal
+    // A reply that was there before the stop counts as it is.
+    const wasStopped = signal?.aborted === true
+    const isOpen = (): boolean => !this.disposed && this.taskById(taskId)?.status === status
+    const goesOn = (): boolean => isOpen() && (wasStopped || !signal?.aborted)
+    let { text } = result
+    if (agent && !wasStopped) {
+      const question = endedDone ? undefined : await this.openQuestion(task, text)
+      if (question && goesOn()) return this.parkInput(taskId, question)
+      const checks = goesOn() ? await this.checkWork(agent, task, signal) : undefined
+      if (checks && !checks.ok && goesOn()) {
+        if (this.fixOrPark(agent, task, checks)) return
+        text += `\n\n(Checks still fail after ${checks.attempt} tries: \`${checks.command}\`.)`
+      }
+    }
+    if (goesOn()) await this.commitWork(task)
+    if (goesOn()) return this.endTask(taskId, { ok: true, text })
+    if (isOpen()) this.endStopped(task)
+  },
+
+  /** Ends a task that the person stopped after its turn, while its work was being looked at. */
+  endStopped(this: Office, { id, agentId }: Task): void {
+    this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED })
+    this.endTask(id, { ok: false, text: STOPPED })
+  },
+
+  /** The question with which an agent left its card unfinished, going by its report. */
+  async openQuestion(this: Office, { id }: Task, report: string): Promise<Park | undefined> {
+    const card = this.cardForTask(id)
+    const ending = card && (await classifyEnding(card.title, report, this.endingAsk))
+    if (ending?.status !== 'needs_input') return undefined
+    const { question, options = UNFINISHED_OPTIONS } = ending
+    return { reason: 'unfinished', question, options }
+  },
+
+  /** Commits what a task did in its card's own checkout. */
+  async commitWork(this: Office, { id, title }: Task): Promise<void> {
+    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
+    if (!checkout) return
+    try {
+      await lockWorktree(checkout.path, () => commitAll(checkout.path, title))
+    } catch (error) {
+      console.error(`Couldn't commit “${title}”`, error) // Its landing commits what is left.
+    }
+  },
+
+  /** The run is over: its card, the team and the person get to know. */
+  endTask(this: Office, taskId: string, { ok, text }: TurnResult): void {
+    const task = this.taskById(taskId)
+    if (!task) return
+    if (ok) {
+      this.learnFrom(task)
+      this.logFinished(task, text)
+    } else this.logFailed(task, text)
+    const result = withMoves(text, task)
+    this.updateTask(task, {
+      status: ok ? 'done' : 'failed',
+      result,
+      changedFiles: this.changedBy(taskId),
+      ...(ok && { finishedAt: Date.now() }),
+    })
+    this.stopCodenavFor(task)
+    this.endCard(taskId, { ok, text: result })
+    this.soon(() => this.pumpSprints())
+    this.tellEnd(taskId, { ok, text: result })
+  },
+
+  /** What the end of a task's run means for its card. */
+  endCard(this: Office, taskId: string, { ok, text }: TurnResult): void {
+    const ended = this.taskById(taskId)
+    const card = this.cardForTask(taskId)
+    if (!ended || !card) return
+    this.checkTouches(card, ended)
+    if (!ok) {
+      this.runCardFailed(card, text)
+      this.cardRunFailed(card, ended, text)
+    }
+    this.notifyEnd(card, ended, ok)
+    // A run that failed has set the others of its bundle free already.
+    const checked = ok && this.board.get(card.id)
+    if (!checked) return
+    this.reviewCard(checked, ended).catch((error: unknown) => {
+      console.error(`Couldn't hand “${card.title}” to its reviewer`, error)
+    })
+    this.refreshOutcome(checked)
+    this.settleBundle(checked, true, text)
+  },
+}
+
+const STOPPED = 'Stopped.'
+
+/** A report with the stronger models that the task needed. */
+const withMoves = (text: string, { escalation }: Task): string => {
+  const moves = escalation?.moves.map(({ label, reason }) => `Moved up to ${label}: ${reason}`) ?? []
+  return moves.length ? `${text}\n\n(${moves.join('; ')}.)` : text
+}

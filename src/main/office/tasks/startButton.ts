@@ -1,0 +1,156 @@
+/** The board's Start: a thin card gets a brief first, and for a card with nobody on it the lead picks someone. */
+import { join } from 'node:path'
+import type { BoardCard } from '../../../shared/board'
+import { briefFrom } from '../../../shared/briefs'
+import type { StartOutcome } from '../../../shared/channels/board'
+import { cutText } from '../../../shared/cutText'
+import { fleshOut, isThin } from '../../../shared/fleshOut'
+import type { BriefSections } from '../../../shared/jobs'
+import { isPerson } from '../../../shared/people'
+import { isFinished, isUnderWay } from '../../../shared/taskStates'
+import { readIfThere } from '../../files/readFile'
+import { refusal, type ToolReply } from '../../tools/toolReply'
+import type { QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { AGENT_GONE } from './drafts'
+
+const LONGEST_BRIEF = 3000
+
+export const startButtonMethods = {
+  /** The person presses Start. With `force` the card doesn't wait for those that it comes after. */
+  async startCardFromBoard(this: Office, cardId: string, force = false): Promise<StartOutcome> {
+    const card = this.board.get(cardId)
+    if (!card) return { error: NO_CARD }
+    const task = this.taskById(card.taskId)
+    if (isUnderWay(task) && task?.status !== 'waiting') return { error: "It's already started." }
+    if (isFinished(card, this.state.tasks)) {
+      return { error: "It's finished. Send it back with a note to run it again." }
+    }
+    if (task?.status === 'waiting') return this.startFromBoard(card, force)
+    if (task?.status === 'proposed' || task?.status === 'carded') {
+      if (isPerson(card.assignee)) return { error: PERSONS_CARD }
+      if (this.isAgentCard(card)) return this.startFromBoard(card, force)
+      if (!this.agents.has(task.agentId)) return { error: AGENT_GONE }
+      return this.startFromBoard(this.saveCard({ id: cardId, assignee: task.agentId }), force)
+    }
+    if (card.draftBrief) return { needsReview: true, draft: card.draftBrief }
+    if (isThin(card)) return { needsReview: true, draft: await this.fleshOutCard(cardId) }
+    if (this.isAgentCard(card)) return this.startFromBoard(card, force)
+    if (isPerson(card.assignee)) return { error: PERSONS_CARD }
+    if (!card.assigning) this.askToAssign(card)
+    return { assigning: true }
+  },
+
+  /** Starts an agent's card for the person: now, or when those are done that it comes after. */
+  startFromBoard(this: Office, { id, column, sprintId, blocked }: BoardCard, force = false): StartOutcome {
+    const sprint = this.sprints.find(({ status }) => status === 'active')
+    const card = this.saveCard({
+      id,
+      ...(sprint && !sprintId && column !== 'backlog' && { sprintId: sprint.id }),
+      ...(blocked && { blocked: undefined }),
+    })
+    const started = this.startCard(card, { now: force || !this.unfinished(card.blockedBy).length })
+    this.pumpSprints()
+    if (started) return { started }
+    return {
+      error: this.board.get(id)?.blocked ?? "It can't start from where it is. Move it to To do first.",
+    }
+  },
+
+  // A brief for a thin card
+
+  /** Has a model draft a card's brief, for the person to look at. Whoever asks meanwhile gets the same draft. */
+  fleshOutCard(this: Office, cardId: string): Promise<BriefSections> {
+    const draft =
+      this.drafting.get(cardId) ?? this.draftBriefOf(cardId).finally(() => this.drafting.delete(cardId))
+    this.drafting.set(cardId, draft)
+    return draft
+  },
+
+  async draftBriefOf(this: Office, cardId: string): Promise<BriefSections> {
+    const card = this.board.get(cardId)
+    if (!card) throw new Error(NO_CARD)
+    const team = this.reportsOf(this.leadId).map(({ info }) => info)
+    const instructions =
+      readIfThere(join(this.folder, 'AGENTS.md')) ?? readIfThere(join(this.folder, 'CLAUDE.md'))
+    const draftBrief = await fleshOut({ ...card, team, instructions }, this.fleshOutAsk)
+    // Saved under the id of a card that was deleted meanwhile, it would make a new one.
+    if (!this.board.get(cardId)) throw new Error(NO_CARD)
+    this.saveCard({ id: cardId, draftBrief })
+    return draftBrief
+  },
+
+  /** Makes a card's drafted brief its own. What the card said before stays, as the brief's context. */
+  applyDraft(this: Office, { id, description, originalNote = description, draftBrief }: BoardCard): void {
+    if (!draftBrief) return
+    const { problem, solution, doneWhen, files, scope } = draftBrief
+    const sections = { problem, solution, doneWhen, files, scope }
+    const context = originalNote.trim() && `From the card: ${originalNote.trim()}`
+    const brief = briefFrom({ ...sections, context })
+    this.saveCard({ id, ...sections, description: brief, originalNote, draftBrief: undefined })
+  },
+
+  async acceptDraft(this: Office, cardId: string): Promise<StartOutcome> {
+    const card = this.board.get(cardId)
+    if (!card?.draftBrief) return { error: 'No draft to accept.' }
+    this.applyDraft(card)
+    return this.startCardFromBoard(cardId)
+  },
+
+  discardDraft(this: Office, cardId: string): void {
+    if (this.board.get(cardId)?.draftBrief) this.saveCard({ id: cardId, draftBrief: undefined })
+  },
+
+  // Someone for a card with nobody on it
+
+  /** Asks the lead who should do a card. The card shows that until the lead's turn is over, however that ends. */
+  askToAssign(this: Office, { id, title, description }: BoardCard): void {
+    this.saveCard({ id, assigning: true })
+    this.mayAssign(id, true)
+    this.addMessage(this.leadId, { kind: 'note', tone: 'info', text: `Picking a teammate for “${title}”.` })
+    const item: QueueItem = {
+      prompt: `[Assign] The user started card ${id} “${title}” from the board with no one on it. Pick the right teammate and start the card with assign_card. Don't ask: it is already approved.\n\n${cutText(description, LONGEST_BRIEF)}`,
+      source: 'update',
+    }
+    this.turnDone.set(item, () => {
+      if (this.board.get(id)?.assigning) this.saveCard({ id, assigning: undefined })
+    })
+    this.enqueue(this.mustGet(this.leadId), item)
+  },
+
+  /** Notes whether the person's Start still lets the lead start a card. */
+  mayAssign(this: Office, cardId: string, may: boolean): void {
+    const { toAssign } = this.state
+    if (toAssign.includes(cardId) === may) return
+    this.state.toAssign = may ? [...toAssign, cardId] : toAssign.filter(id => id !== cardId)
+    this.persist()
+  },
+
+  /** A lead puts a teammate on a card and starts it, where the person has approved that. Gives what the lead hears. */
+  assignCard(this: Office, cardId: string, agentId: string): ToolReply {
+    const card = this.board.get(cardId)
+    if (!card) return refusal(`No card ${cardId}.`)
+    const agent = this.agents.get(agentId)
+    if (!agent || this.isLead(agent))
+      return refusal(`No teammate "${agentId}". Use an id from your team list.`)
+    const isApproved =
+      this.state.toAssign.includes(cardId) || (this.settings.autoApproveTasks && !card.blocked)
+    if (!isApproved) {
+      return refusal(
+        `The user hasn't started “${card.title}”, so you can't start it. Propose the work with propose_task.`,
+      )
+    }
+    if (isFinished(card, this.state.tasks)) {
+      return refusal(`“${card.title}” is finished. Propose a follow-up with propose_task.`)
+    }
+    const { name } = agent.info
+    const assigned = this.saveCard({ id: cardId, assignee: agentId, assigning: undefined })
+    if (isUnderWay(this.taskById(card.taskId)))
+      return { text: `Assigned to ${name}; it was already started.` }
+    const outcome = this.startFromBoard(assigned)
+    return 'error' in outcome ? refusal(outcome.error) : { text: `Started: ${name} is on it.` }
+  },
+}
+
+const NO_CARD = 'No such card.'
+const PERSONS_CARD = "It's a person's card; agents don't start it."

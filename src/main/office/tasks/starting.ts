@@ -1,0 +1,208 @@
+/** How a card on the board becomes an agent's work: it is dropped into Doing, started, or handed to someone. */
+import { type BoardCard, type BoardColumn, BOARD_COLUMNS } from '../../../shared/board'
+import { DATA_FOLDER } from '../../../shared/brand'
+import { bundleBrief } from '../../../shared/bundles'
+import { newId } from '../../../shared/newId'
+import { awaitingPerson } from '../../../shared/people'
+import { isActiveTask, type Task } from '../../../shared/tasks'
+import { isFinished, STALE } from '../../../shared/taskStates'
+import type { Office } from '../office'
+import { cardText } from './cardBriefs'
+import { MAX_BAD_RUNS, shortError, STARTED_AGAIN } from './cardRuns'
+import { AGENT_GONE, finishedNote } from './drafts'
+
+type Start = {
+  /** The person started it: it waits for no other card. */
+  readonly now?: boolean
+  readonly force?: boolean
+  /** Only so does finished work run again. */
+  readonly reason?: 'send-back' | undefined
+}
+
+export const startingMethods = {
+  /** The person moves a card, which may start, stop or land its work. */
+  userMoveCard(this: Office, cardId: string, column: BoardColumn, beforeId?: string): void {
+    const card = this.board.get(cardId)
+    if (!card) return
+    const task = this.taskById(card.taskId)
+    const isActive = task !== undefined && isActiveTask(task.status)
+    const wasFinished = isFinished(card, this.state.tasks)
+    if (column === 'done' && !isActive && this.doneLands(cardId)) return
+    this.moveCard(cardId, column, beforeId)
+    const moved = this.board.get(cardId) ?? card
+    const isNew = card.column !== column
+    if (isNew && column !== 'doing') this.mayAssign(cardId, false)
+
+    if (column === 'doing' && isNew && this.isAgentCard(card) && !isActive && !wasFinished) {
+      if (card.blocked) this.saveCard({ id: cardId, blocked: undefined, reviewCycles: 0 })
+      if (!this.startCard(this.board.get(cardId) ?? moved, { now: true })) this.moveCard(cardId, card.column)
+    } else if (task && isNew && (column === 'todo' || column === 'backlog')) {
+      const isYetToStart = card.column === 'todo' && card.waiting?.kind === 'after'
+      const title = BOARD_COLUMNS.find(({ id }) => id === column)?.title ?? column
+      if (STALE.has(task.status) && !isYetToStart) this.supersede(moved, task, `moved to ${title}`)
+      else if (isActive && card.column === 'doing') this.stopCard(moved, task)
+    } else if (column === 'review' && isNew && awaitingPerson(moved, this.settings)) {
+      this.messageReviewer(cardId)
+    }
+    this.pumpSprints()
+  },
+
+  /** Starts a card, or has it go on. Gives whether it is on its way. */
+  startCard(this: Office, card: BoardCard, { now = false, force = false, reason }: Start = {}): boolean {
+    const { id, assignee } = card
+    const task = this.taskById(card.taskId)
+    if (reason !== 'send-back' && isFinished(card, this.state.tasks)) return false
+    if (task && isActiveTask(task.status)) return true
+    const failures = this.recentBadRuns(id)
+    if (failures > MAX_BAD_RUNS) {
+      const last = task?.result ? ` Last error: ${shortError(task.result)}` : ''
+      this.blockCard(
+        card,
+        `Its run failed ${failures} times in a row, so it stopped starting again.${last} Fix the cause, then clear Blocked (or move it to Doing) to run it again.`,
+      )
+      return false
+    }
+    if (card.overlapWait) this.saveCard({ id, overlapWait: undefined })
+    const start = { force: force || now, reason }
+
+    if (task?.status === 'carded' || task?.status === 'proposed') return this.startDraft(card, task, start)
+    if (task?.status === 'input' || task?.status === 'failed') {
+      this.supersede(card, task, STARTED_AGAIN)
+      if (assignee) this.delegateCard(id, assignee, start)
+    } else if (reason === 'send-back') {
+      const agentId = this.isAgentCard(card) ? assignee : task?.agentId
+      if (!agentId || !this.agents.has(agentId)) return false
+      this.delegateCard(id, agentId, start)
+    } else if (task?.status === 'waiting') {
+      if (now || !this.unfinished(card.waiting?.on).length) this.resumeCard(card, task)
+    } else if (assignee) this.delegateCard(id, assignee, start)
+    return true
+  },
+
+  /** Starts a card's draft with what the card says by now: it may have been edited, assigned or made to wait since. */
+  startDraft(this: Office, card: BoardCard, task: Task, { force, reason }: Omit<Start, 'now'>): boolean {
+    const { column, title } = card
+    const agentId = (this.isAgentCard(card) && card.assignee) || task.agentId
+    const isOver = (column === 'review' || column === 'done') && reason !== 'send-back'
+    if (isOver || !this.agents.has(agentId)) {
+      const text = isOver ? finishedNote(title) : AGENT_GONE
+      this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
+      return false
+    }
+    const own: Partial<Task> = task.status === 'proposed' ? task : {}
+    const after = [...new Set([...(task.after ?? []), ...(card.blockedBy ?? [])])]
+    this.updateTask(task, {
+      status: 'proposed',
+      agentId,
+      brief: card.description.trim() || task.brief,
+      problem: card.problem ?? own.problem,
+      solution: card.solution ?? own.solution,
+      doneWhen: card.doneWhen ?? own.doneWhen,
+      files: card.files ?? own.files,
+      scope: card.scope ?? own.scope,
+      after: after.length ? after : undefined,
+    })
+    this.settleDraft(task)
+    this.runDraft(task.id, { now: force })
+    return true
+  },
+
+  /** Hands a card to an agent, who starts at once or when the cards are done that it comes after. */
+  delegateCard(
+    this: Office,
+    cardId: string,
+    agentId: string,
+    { force = false, reason }: Omit<Start, 'now'> = {},
+  ): void {
+    const found = this.board.get(cardId)
+    const earlier = this.taskById(found?.taskId)
+    if (!found || !this.agents.has(agentId) || (earlier && isActiveTask(earlier.status))) return
+    if (reason !== 'send-back' && isFinished(found, this.state.tasks)) {
+      const text = finishedNote(found.title)
+      return void this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
+    }
+    if (earlier && STALE.has(earlier.status)) this.supersede(found, earlier, STARTED_AGAIN)
+    const card = this.widenTouches(this.board.get(cardId) ?? found)
+    const riders = this.ridersOf(card)
+    const after = force ? [] : this.unfinished(card.blockedBy)
+    const now = Date.now()
+    const task: Task = {
+      id: newId(),
+      agentId,
+      fromId: this.leadId,
+      title: card.title,
+      brief: this.briefFor(card, riders),
+      status: 'proposed',
+      createdAt: now,
+      updatedAt: now,
+      ...(card.earlierRun && { freshSession: true }),
+      ...(after.length && { after }),
+    }
+    this.state.tasks.put(task)
+    this.emit({ type: 'task', task })
+    this.saveCard({
+      id: cardId,
+      assignee: agentId,
+      taskId: task.id,
+      earlierRun: undefined,
+      runsWith: undefined,
+    })
+    // A draft that the card had can't run beside this.
+    if (earlier?.status === 'proposed' || earlier?.status === 'carded') {
+      this.settleDraft(earlier)
+      this.updateTask(earlier, { status: 'superseded', result: 'Its card was started.', runOf: cardId })
+    }
+    for (const { id } of riders) {
+      this.moveCard(id, 'doing')
+      this.saveCard({ id, bundledWith: cardId, assignee: agentId })
+    }
+    this.runDraft(task.id)
+  },
+
+  /** Has a card name the files, too, that its last run changed beyond those it named. */
+  widenTouches(this: Office, card: BoardCard): BoardCard {
+    const { id, files = [], touchMisses } = card
+    if (!touchMisses) return card
+    return this.saveCard({ id, files: [...new Set([...files, ...touchMisses])], touchMisses: undefined })
+  },
+
+  /** The cards that run in a card's task: those bundled with it that nobody has started. */
+  ridersOf(this: Office, { id, runsWith = [] }: BoardCard): readonly BoardCard[] {
+    const planned = this.isInRun(id)
+      ? this.state.autopilot.bundles?.find(({ cardIds, split }) => !split && cardIds.includes(id))
+      : undefined
+    const [head, ...others] = planned?.cardIds ?? [id, ...runsWith]
+    if (head !== id) return []
+    return others.flatMap(other => {
+      const card = this.board.get(other)
+      return card?.column === 'todo' && !card.taskId ? card : []
+    })
+  },
+
+  /** All that an agent has to know of a card. */
+  briefFor(this: Office, card: BoardCard, riders: readonly BoardCard[]): string {
+    const { noteIds, ownerAnswers = [], earlierRun, files } = card
+    const bundle = [card, ...riders].map(each => ({ id: each.id, title: each.title, brief: cardText(each) }))
+    const answers = ownerAnswers.map(({ question, answer }) => `- Asked: ${question}\n  Answer: ${answer}`)
+    return [
+      riders.length ? bundleBrief(bundle) : cardText(card),
+      ...this.teamNotes
+        .filter(({ id }) => noteIds.includes(id))
+        .map(({ title, body }) => `## Note: ${title}\n\n${body}`),
+      answers.length &&
+        `## What the owner already told you on this job\n\n${answers.join('\n')}\nThese are answered: use them, and don't ask any of them again.`,
+      earlierRun,
+      files?.length &&
+        `Other cards may run beside this one. What each is editing is in ${DATA_FOLDER}/claims.json. Stay within this card's Touches where you can.`,
+      this.isInRun(card.id) &&
+        'This card runs on Autopilot, so nobody approves each step. If you take a different approach than the brief, start a line of your report with "Approach changed:" and say how.',
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+  },
+
+  /** Whether an agent of the team works on a card, and not a person or nobody. */
+  isAgentCard(this: Office, { assignee }: BoardCard): boolean {
+    return assignee !== undefined && this.agents.has(assignee)
+  },
+}

@@ -1,0 +1,92 @@
+/** What a lead adds to work that it has handed out: to a draft, to a turn under way, or to work just finished. */
+import type { BoardCard } from '../../../shared/board'
+import type { Task } from '../../../shared/tasks'
+import { isUnderWay } from '../../../shared/taskStates'
+import type { LiveAgent, TurnResult } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+const HOUR = 3_600_000
+
+export const taskMessagesMethods = {
+  /** Sends a follow-up to a task. Gives what the lead hears. */
+  messageTask(this: Office, taskId: string, said: string): TurnResult {
+    const text = said.trim()
+    const task = this.taskById(taskId)
+    const card = this.cardForTask(taskId)
+    if (!task || (!card && task.status !== 'proposed')) {
+      return { ok: false, text: `No task ${taskId} on the board.` }
+    }
+    const { title, agentId, status } = task
+    const agent = this.agents.get(agentId)
+    if (status === 'done') {
+      if (card?.merging || (card && this.landing.has(card.id))) {
+        return { ok: false, text: `“${title}” is being merged. Propose a follow-up with propose_task.` }
+      }
+      if (card && agent && Date.now() - (task.finishedAt ?? 0) < HOUR) {
+        return this.reopen(card, task, agent, text)
+      }
+      return {
+        ok: false,
+        text: `“${title}” finished over an hour ago. Propose a follow-up with propose_task.`,
+      }
+    }
+    if (status !== 'proposed' && !isUnderWay(task)) {
+      return { ok: false, text: `“${title}” is ${status}. Propose new work with propose_task.` }
+    }
+
+    const isSent = agent !== undefined && this.tellNow(agent, task, text)
+    if (card) this.addToCard(card, FOLLOW_UP, text, isSent)
+    else this.addToTask(taskId, FOLLOW_UP, text, isSent)
+    const name = this.nameOf(agentId)
+    if (isSent) {
+      return {
+        ok: true,
+        text: `Sent to ${name} in the turn it's running, and added to the card's brief.`,
+      }
+    }
+    return {
+      ok: true,
+      text:
+        status === 'running'
+          ? `Added to the card's brief. ${name} couldn't take it mid-turn; tell the user if it has to change the work under way.`
+          : `Added to “${title}”'s brief; ${name} gets it when the task starts.`,
+    }
+  },
+
+  /** Adds a follow-up to the turn that works on the task now; gives whether one could take it. */
+  tellNow(this: Office, { info, turn }: LiveAgent, { id: taskId, title }: Task, text: string): boolean {
+    if (turn?.taskId !== taskId || !turn.input?.isOpen) return false
+    const prompt = `[Follow-up from the lead on “${title}”]\n\n${text}`
+    turn.input.add({ prompt, source: 'task', taskId }, prompt)
+    this.addMessage(info.id, { kind: 'note', tone: 'info', text: `Follow-up from the lead: ${text}` })
+    return true
+  },
+
+  /** Has finished work go on. A review of it is over, and its checkout may have to be made anew. */
+  reopen(this: Office, card: BoardCard, task: Task, { info }: LiveAgent, text: string): TurnResult {
+    const { title } = task
+    this.endReview(card.id)
+    this.addToCard(card, FOLLOW_UP, text, true)
+    this.saveCard({ id: card.id, doneNote: undefined })
+    this.updateTask(task, { status: 'queued', finishedAt: undefined, endedDone: undefined })
+    this.addMessage(info.id, { kind: 'note', tone: 'info', text: `Reopened “${card.title}”: ${text}` })
+    const prompt = `[Follow-up from the lead on “${title}”, which you'd finished]\n\n${text}\n\nCarry on with the card.`
+    void this.prepareAndEnqueue(task, { prompt })
+    return {
+      ok: true,
+      text: `“${title}” had finished; reopened it with your message. ${info.name} picks it up in the same session.`,
+    }
+  },
+
+  /** Stops the review of a card whose work changes again. A verdict that still comes finds none running. */
+  endReview(this: Office, cardId: string): void {
+    if (this.board.get(cardId)?.review?.verdict !== 'running') return
+    this.saveCard({ id: cardId, review: undefined })
+    for (const agent of this.agents.values()) {
+      agent.queue = agent.queue.filter(({ reviewCardId }) => reviewCardId !== cardId)
+      if (agent.turn?.cardId === cardId) agent.abort?.abort()
+    }
+  },
+}
+
+const FOLLOW_UP = 'Follow-up'

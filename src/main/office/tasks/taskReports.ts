@@ -1,0 +1,125 @@
+/** What is written down and told when a task's run has ended: the changelog, the inbox, a notice, and the lead's news. */
+import type { PlanEntry } from '../../../shared/autopilot'
+import type { BoardCard } from '../../../shared/board'
+import type { ChangelogEntry } from '../../../shared/changelog'
+import { cutText } from '../../../shared/cutText'
+import { addToInbox, inboxItemFor } from '../../../shared/inbox'
+import { newId } from '../../../shared/newId'
+import type { InboxItem, Task } from '../../../shared/tasks'
+import type { TurnResult } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { runLive } from '../pending'
+
+const LONGEST_SUMMARY = 8000
+const LONGEST_NOTE = 2000
+
+export const taskReportsMethods = {
+  /** Writes a finished task into the changelog. */
+  logFinished(this: Office, task: Task, report: string): void {
+    const workNotes = this.cardForTask(task.id)?.workNotes?.map(({ title, body, by }) => ({
+      title,
+      body,
+      by,
+    }))
+    const checkout = this.state.worktrees.get(this.worktreeCardFor(task.id) ?? '')
+    this.logEnd('finished', task, report, {
+      files: this.changedBy(task.id) ?? [],
+      ...(workNotes?.length && { workNotes }),
+      ...(checkout && { diff: { branch: checkout.branch } }),
+    })
+  },
+
+  logFailed(this: Office, task: Task, report: string): void {
+    this.logEnd('failed', task, report)
+  },
+
+  logEnd(
+    this: Office,
+    kind: 'finished' | 'failed',
+    { id: taskId, agentId, title, costUsd = 0, createdAt }: Task,
+    report: string,
+    work: Pick<ChangelogEntry, 'files' | 'workNotes' | 'diff'> = {},
+  ): void {
+    const card = this.cardForTask(taskId)
+    try {
+      this.logEntry({
+        kind,
+        agentId,
+        cardId: card?.id,
+        taskId,
+        cardTitle: card?.title ?? title,
+        sprintId: card?.sprintId,
+        summary: cutText(report.trim(), LONGEST_SUMMARY),
+        ...work,
+        costUsd,
+        startedAt: createdAt,
+      })
+    } catch (error) {
+      console.error(`Couldn't add “${title}” to the changelog`, error) // A full disk must not keep work from ending.
+    }
+  },
+
+  /** Tells the person that a card's run has ended, unless an Autopilot run stops to show what it finished. */
+  notifyEnd(this: Office, { id, title }: BoardCard, { agentId }: Task, ok: boolean): void {
+    const isShownLater = this.isInRun(id) && this.state.autopilot.checkpointMode !== 'none'
+    if (ok && isShownLater) return
+    const text = `${ok ? 'Finished' : 'Stopped'}: ${title}`
+    this.emit({ type: 'attention', agentId, reason: 'finished', text })
+  },
+
+  /** A card's place on the plan of an Autopilot run that is under way. */
+  autopilotEntry(this: Office, cardId: string): PlanEntry | undefined {
+    const { autopilot } = this.state
+    return runLive(autopilot) ? autopilot.plan.find(entry => entry.cardId === cardId) : undefined
+  },
+
+  isInRun(this: Office, cardId: string): boolean {
+    return this.autopilotEntry(cardId) !== undefined
+  },
+
+  /** Puts a task's end into the inbox, and tells the lead of it. */
+  tellEnd(this: Office, taskId: string, { ok, text }: TurnResult): void {
+    const task = this.taskById(taskId)
+    if (!task) return
+    const { agentId, title, fromId = '' } = task
+    const card = this.cardForTask(taskId)
+    this.toInbox(
+      inboxItemFor({
+        id: newId(),
+        at: Date.now(),
+        taskId,
+        cardId: card?.id,
+        title: card?.title ?? title,
+        agentId,
+        ok,
+        report: text,
+      }),
+    )
+    const lead = this.agents.get(fromId) ?? this.agents.get(this.leadId)
+    if (!lead) return
+    const update = this.updateText(task, { ok, text })
+    const held = ok && card ? this.holdForReplan(card, text) : ''
+    if (card && !held && this.isInRun(card.id)) {
+      const isLong = update.length > LONGEST_NOTE
+      return this.note(lead.info.id, isLong ? `${cutText(update, LONGEST_NOTE)}…` : update)
+    }
+    this.enqueue(lead, { prompt: [update, held].filter(Boolean).join('\n\n'), source: 'update' })
+  },
+
+  updateText(this: Office, { id, agentId, title, outcome }: Task, { ok, text }: TurnResult): string {
+    const name = this.nameOf(agentId)
+    return [
+      `[Task update] ${name} ${ok ? 'finished' : 'failed'} the task "${title}" (id ${id}).`,
+      ...(ok && outcome ? [`Card: ${outcome.note}.`] : []),
+      `Their report:\n${text}`,
+    ].join('\n\n')
+  },
+
+  /** Adds an ended task to those that the person hasn't seen yet. */
+  toInbox(this: Office, item: InboxItem): void {
+    const items = addToInbox(this.state.taskInbox, item)
+    this.state.taskInbox = items
+    this.emit({ type: 'inbox', items })
+    this.persist()
+  },
+}

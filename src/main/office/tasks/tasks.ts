@@ -1,0 +1,190 @@
+/** Tasks: how one is made, started and changed, and what its change does to its card. */
+import type { BoardCard } from '../../../shared/board'
+import type { BriefSections, JobTraits } from '../../../shared/jobs'
+import { needsOutcome } from '../../../shared/needs'
+import { newId } from '../../../shared/newId'
+import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../../shared/tasks'
+import type { Office } from '../office'
+
+/** What a task is made from. */
+export type NewTask = BriefSections &
+  JobTraits &
+  Pick<Task, 'agentId' | 'title' | 'brief' | 'fromId' | 'after' | 'suggest' | 'cardId'>
+
+const MINUTE = 60_000
+
+export const tasksMethods = {
+  /**
+   * Makes a draft that waits for the person's choice, unless the project approves work by itself. Nobody is told of a
+   * `quiet` one, which was planned in the background.
+   */
+  createTask(this: Office, work: NewTask, { quiet = false } = {}): Task {
+    const { agentId, fromId, title, after, cardId } = work
+    const now = Date.now()
+    const task: Task = {
+      ...work,
+      id: newId(),
+      after: after?.length ? after : undefined,
+      status: 'proposed',
+      createdAt: now,
+      updatedAt: now,
+    }
+    const { id } = task
+    this.state.tasks.put(task)
+    this.emit({ type: 'task', task })
+    this.persist()
+    this.noteJobKind(task)
+    const card = this.board.get(cardId)
+    if (card) this.linkDraft(card, id)
+    const from = fromId ?? this.leadId
+    if (!quiet) this.addMessage(from, { kind: 'task', taskId: id })
+    if (this.settings.autoApproveTasks) {
+      this.soon(() => this.approveByItself(id))
+    } else if (!quiet) {
+      const text = `Task for ${this.nameOf(agentId)}: ${title}`
+      this.emit({ type: 'attention', agentId: from, reason: 'needs_you', text, key: `task:${id}` })
+    }
+    return task
+  },
+
+  /** The project approves a draft for the person. What they said to put off goes on the board instead. */
+  approveByItself(this: Office, taskId: string): void {
+    if (this.taskById(taskId)?.suggest === 'backlog') this.cardTask(taskId, 'backlog', undefined)
+    else this.decideTask({ taskId, approve: true, joinSprint: true })
+  },
+
+  /** Has a card point at a draft, or at none. That is no edit of the card, so its time of change stays. */
+  linkDraft(this: Office, card: BoardCard, taskId: string | undefined): void {
+    const linked = { ...card, taskId }
+    this.board.put(linked)
+    this.push({ card: linked })
+    this.saveBoard(new Set([card.id]))
+  },
+
+  /** Queues an approved task for its agent. */
+  startTask(this: Office, task: Task): void {
+    const { id, agentId } = task
+    if (!this.agents.has(agentId)) return
+    this.updateTask(task, { status: 'queued' })
+    const isShown = this.chatOf(agentId).list.some(
+      message => message.kind === 'task' && message.taskId === id,
+    )
+    if (!isShown) this.addMessage(agentId, { kind: 'task', taskId: id })
+    void this.prepareAndEnqueue(task)
+  },
+
+  /** Gives a started task that has never run to the agent whom its card names by now; gives whether that is another. */
+  followAssignee(this: Office, taskId: string | undefined): boolean {
+    const task = this.taskById(taskId)
+    const agentId = this.cardForTask(taskId)?.assignee ?? ''
+    if (task?.status !== 'queued' && task?.status !== 'waiting') return false
+    if (task.turnsUsed !== undefined || task.agentId === agentId || !this.agents.has(agentId)) return false
+    this.dropTurns(task)
+    this.updateTask(task, { agentId, queuePos: undefined })
+    if (task.status === 'queued') this.startTask({ ...task, agentId })
+    else for (const id of [task.agentId, agentId]) this.refreshWaiting(id)
+    return true
+  },
+
+  /**
+   * Gets ready where a task works, which can take minutes, and queues its first turn, or the one that the prompt is for.
+   * With `here`, the person chose to start on the branch that the project is on. A task that was stopped or started anew
+   * meanwhile isn't queued.
+   */
+  async prepareAndEnqueue(
+    this: Office,
+    { id }: Task,
+    { here = false, prompt }: { readonly here?: boolean; readonly prompt?: string } = {},
+  ): Promise<void> {
+    const start = Symbol(id)
+    this.preparing.set(id, start)
+    const wanted = (): Task | undefined => {
+      const task = this.taskById(id)
+      return !this.disposed && this.preparing.get(id) === start && task?.status === 'queued'
+        ? task
+        : undefined
+    }
+    try {
+      // Otherwise the card asks the person about the branch.
+      if (!here && !(await this.toWorkBranch(id))) return
+      const problem = wanted() && (await this.ensureWorktree(id))
+      const task = wanted()
+      const agent = this.agents.get(task?.agentId ?? '')
+      if (!task || !agent) return
+      if (problem) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: problem })
+      this.enqueue(agent, { prompt: prompt ?? this.firstPrompt(task), source: 'task', taskId: id })
+    } catch (error) {
+      console.error(`Couldn't get a task of ${this.projectName} ready`, error)
+      const text = `Couldn't start: ${error instanceof Error ? error.message : String(error)}`
+      if (wanted()) await this.finishTask(id, { ok: false, text })
+    } finally {
+      if (this.preparing.get(id) === start) this.preparing.delete(id)
+    }
+  },
+
+  /** Changes a task, and has its card follow. Nothing else changes a task's status. */
+  updateTask(this: Office, { id }: Pick<Task, 'id'>, patch: Partial<Task>): void {
+    const before = this.taskById(id)
+    if (!before) return
+    const { status } = patch
+    const task: Task = {
+      ...before,
+      ...patch,
+      ...(status && status !== 'running' && { step: undefined }),
+      updatedAt: Date.now(),
+    }
+    this.state.tasks.put(task)
+    if (status && status !== before.status) this.statusOutcome(task)
+    // Checks of its work that still run count for nothing now.
+    if (status && status !== 'running') this.checking.get(id)?.abort()
+    if (status && status !== 'input') {
+      this.resolveNeeds(id, needsOutcome(task, undefined) ?? 'No longer needed')
+    }
+    // One that stops running makes room, unless it only waits for its next turn.
+    if (status && isActiveTask(before.status) && !isActiveTask(status)) this.freeWaiting()
+    else if (status) this.queueWaitCheck()
+    this.emit({ type: 'task', task })
+    this.persist()
+    const card = status && this.cardForTask(id)
+    if (card) this.followTask(card, status, before.status)
+  },
+
+  /** Counts the time that a task's card is worked on, and puts the card where its new status belongs. */
+  followTask(this: Office, card: BoardCard, status: TaskStatus, before: TaskStatus): void {
+    const timed = withRunTime(card, status, before)
+    this.board.put(timed)
+    if (isActiveTask(status) || status === 'waiting') this.mayAssign(card.id, false)
+    const column = columnFor(timed, status)
+    if (column === card.column) this.saveBoard()
+    else this.moveCard(card.id, column)
+    // Those that ran in its task have to run alone.
+    if (status === 'failed' || status === 'declined') this.settleBundle(card, false)
+    this.refreshOutcome(card)
+  },
+}
+
+/** The statuses that end a run's time. While a card waits for the person, the time goes on. */
+const STOPS_CLOCK: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'waiting', 'queued'])
+
+const withRunTime = (card: BoardCard, status: TaskStatus, before: TaskStatus): BoardCard => {
+  const { startedAt, actual, review } = card
+  if (status === 'running') {
+    return {
+      ...card,
+      startedAt: before === 'running' ? startedAt : Date.now(),
+      // The work changes again.
+      review: review?.verdict === 'pass' ? undefined : review,
+    }
+  }
+  if (!startedAt || !STOPS_CLOCK.has(status)) return card
+  const minutes = (actual?.minutes ?? 0) + (Date.now() - startedAt) / MINUTE
+  return { ...card, startedAt: undefined, actual: { usd: actual?.usd ?? 0, minutes } }
+}
+
+const columnFor = ({ column, waiting }: BoardCard, status: TaskStatus): BoardCard['column'] => {
+  if (status === 'carded' || status === 'proposed') return column
+  const next = status === 'waiting' && waiting?.kind === 'after' ? 'todo' : columnForTask(status)
+  // Finished work stays finished, and what the person put off stays put off until it starts.
+  const stays = (column === 'done' && next === 'review') || (column === 'backlog' && next === 'todo')
+  return stays ? column : next
+}

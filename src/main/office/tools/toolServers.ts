@@ -1,0 +1,36 @@
+/** The app's own tools that an agent gets. They are loaded at the first turn, which the app's start is spared. */
+import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { createCodenavServer } from '../pending'
+import type { ToolServer } from './tool'
+
+export const toolServersMethods = {
+  /** A turn's tool servers, by their names. */
+  async toolServers(
+    this: Office,
+    agent: LiveAgent,
+    { cwd }: TurnRecord,
+    { driver }: QueueItem,
+  ): Promise<Record<string, ToolServer>> {
+    const servers = {
+      browser: driver ? undefined : this.createBrowserServer(agent),
+      workspace: await this.createWorkspaceServer(agent),
+      // The code of another computer isn't here to be read.
+      codenav: this.runner() ? undefined : createCodenavServer(this.codenav, cwd, [this.folder]),
+      office: this.isLead(agent) ? await this.createOfficeServer(agent) : undefined,
+    }
+    return Object.fromEntries(
+      Object.entries(servers).flatMap(([name, server]) => (server ? [[name, server]] : [])),
+    )
+  },
+
+  async createWorkspaceServer(this: Office, agent: LiveAgent): Promise<ToolServer> {
+    const { workspaceServer } = await import('./workspaceServer')
+    return workspaceServer({ office: this, agent })
+  },
+
+  async createOfficeServer(this: Office, lead: LiveAgent): Promise<ToolServer> {
+    const { officeServer } = await import('./officeServer')
+    return officeServer({ office: this, agent: lead })
+  },
+}

@@ -1,0 +1,46 @@
+/** How a task's brief reaches the agent that works on it. */
+import type { Task } from '../../../shared/tasks'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+export const briefingMethods = {
+  /** What an agent is told when it gets a task. */
+  firstPrompt(this: Office, { id, fromId = '', title, brief }: Task): string {
+    const from = this.agents.get(fromId)?.info.name ?? 'the lead'
+    const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
+    const place =
+      checkout &&
+      `You're working in this card's own checkout, ${checkout.path}, on branch ${checkout.branch}. Stay on that branch and don't push; the user lands it when it's reviewed.`
+    return [`New task from ${from}: ${title}`, brief, place].filter(Boolean).join('\n\n')
+  },
+
+  /**
+   * A task's turn with the brief in front, when the session that it runs in hasn't heard it. So whoever has a task carry
+   * on needn't know whether it had begun: it may have been held back by a budget, or its session is gone.
+   */
+  withBrief(this: Office, agent: LiveAgent, item: QueueItem): QueueItem {
+    const task = this.taskById(item.taskId)
+    if (!task || item.prompt.includes(task.brief)) return item
+    const isKnown = Boolean(task.turnsUsed) && this.resumedSession(agent, item) !== undefined
+    return isKnown ? item : { ...item, prompt: `${this.firstPrompt(task)}\n\n${item.prompt}` }
+  },
+
+  /** Keeps for a task's next turn what those said that are dropped. The brief is never lost, so it isn't kept. */
+  keepUnheard(this: Office, taskId: string, dropped: readonly QueueItem[]): void {
+    const task = this.taskById(taskId)
+    if (!task) return
+    const { unheard = [], brief, freshSession } = task
+    const said = dropped.flatMap(({ prompt }) => (prompt.includes(brief) ? [] : prompt))
+    const isFresh = freshSession ?? dropped.some(({ fresh }) => fresh)
+    if (!said.length && !isFresh) return
+    this.updateTask(task, { unheard: [...unheard, ...said], ...(isFresh && { freshSession: true }) })
+  },
+
+  /** A task's turn with what was kept for it in front. */
+  withUnheard(this: Office, item: QueueItem): QueueItem {
+    const task = this.taskById(item.taskId)
+    if (!task?.unheard) return item
+    this.updateTask(task, { unheard: undefined })
+    return { ...item, prompt: [...task.unheard, item.prompt].join('\n\n') }
+  },
+}

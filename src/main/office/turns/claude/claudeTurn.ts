@@ -1,0 +1,244 @@
+/** One turn of an agent on Claude Code: where it works, what it may do, and which session it goes on with. */
+import { randomUUID } from 'node:crypto'
+import type { Options, SDKMessage } from '@anthropic-ai/claude-agent-sdk'
+import { turnPurpose } from '../../../../shared/costPurpose'
+import { leadDefault, reviewRung } from '../../../../shared/ladder'
+import { CLAUDE } from '../../../../shared/plans'
+import type { TierModel } from '../../../../shared/routing'
+import { SAFE_TOOLS, WRITE_TOOLS } from '../../../../shared/tools'
+import { claudeExecutable } from '../../../accounts/claudeProgram'
+import { sdkEnv, taskEnv } from '../../../accounts/connection'
+import { devMetering, SdkMeter } from '../../../accounts/metering'
+import { headOf } from '../../../git/headOf'
+import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
+import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
+import type { Office } from '../../office'
+import { sshSpawner } from '../../pending'
+import { stepChecks } from '../../permissions/stepHooks'
+import { ClaudeRun } from './claudeRun'
+import { type Content, TurnInput } from './turnInput'
+import { turnModel } from './turnModel'
+
+/** The session that a turn should resume isn't there any more: Claude Code removes old ones. */
+export class SessionGone extends Error {}
+
+export const claudeTurnMethods = {
+  /** Runs one turn on the program that was chosen for it, and gives its reply or why it failed. */
+  async runTurn(this: Office, agent: LiveAgent, prompt: Content, item: QueueItem): Promise<TurnResult> {
+    if (this.runtimeOf(agent) !== CLAUDE) return this.runAcpTurn(agent, prompt, item)
+    const { signal } = (agent.abort ??= new AbortController())
+    // The person doesn't wait in line behind the team's work.
+    const started = item.source === 'user' ? undefined : await mayStartProgram(signal)
+    const input = new TurnInput(prompt)
+    const turn = await this.newTurn(agent, item, input)
+    agent.turn = turn
+    const results: TurnResult[] = []
+    const facts: Promise<void>[] = []
+    try {
+      await ownMoment()
+      const options = await this.turnOptions(agent, turn, item)
+      await ownMoment()
+      // A program that started while the app quits would outlive it.
+      if (this.disposed) agent.abort?.abort()
+      const run = await ClaudeRun.start(input, options, signal)
+      agent.stream = run.session
+      for await (const message of run) {
+        if (isLostStart(message)) throw new SessionGone(message.errors.join('; '))
+        if (message.type === 'system' && message.subtype === 'init') {
+          this.markProcess(agent.info.id, run.pid)
+          started?.()
+        }
+        const result = this.handleSdkMessage(agent, message)
+        if (result) {
+          results.push(result)
+          facts.push(this.refreshStats(agent, run.session))
+        }
+      }
+      await Promise.all(facts)
+    } catch (error) {
+      // An error that comes after the result only repeats it, or a reply that is there was stopped too late.
+      if (!results.length) {
+        if (!isSessionGone(error)) throw error
+        this.forgetSession(agent, turn)
+        throw new SessionGone()
+      }
+    } finally {
+      started?.()
+      // A reply that is there isn't lost to what goes wrong now.
+      await this.closeTurn(agent, turn, input).catch((error: unknown) => this.tellTurnProblem(agent, error))
+    }
+    const [first] = results
+    if (!first) signal.throwIfAborted()
+    // A message that came late is answered below the reply.
+    return { ok: first?.ok ?? false, text: results.flatMap(({ text }) => text || []).join('\n\n') }
+  },
+
+  async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input: TurnInput): Promise<TurnRecord> {
+    const { taskId, reviewCardId: cardId, driver, keepSession } = item
+    const wtCard = taskId ? this.worktreeCardFor(taskId) : this.reviewedCheckout(cardId)
+    const cwd = this.state.worktrees.get(wtCard ?? '')?.path ?? agent.config.cwd
+    const isSteered = !item.quiet && !item.silent && !cardId
+    return {
+      id: randomUUID().slice(0, 12),
+      taskId,
+      cardId,
+      cwd,
+      wtCard,
+      startedAt: Date.now(),
+      head: taskId ? await headOf(cwd) : undefined,
+      runtime: CLAUDE,
+      ...this.modelOf(agent, item),
+      step: this.taskById(taskId)?.escalation?.label,
+      purpose: turnPurpose(item),
+      keepSession,
+      ...(isSteered && { input, driver }),
+      meter: devMetering() ? new SdkMeter() : undefined,
+      capUsd: this.turnCap(item),
+      files: new Map(),
+      calls: new Map(),
+      allowedCalls: new Set(),
+    }
+  },
+
+  /** The card whose checkout a review looks at, when there is one. */
+  reviewedCheckout(this: Office, cardId: string | undefined): string | undefined {
+    const id = this.board.get(cardId)?.parentId ?? cardId
+    return id !== undefined && this.state.worktrees.has(id) ? id : undefined
+  },
+
+  modelOf(this: Office, { config, info, routed }: LiveAgent, item: QueueItem): TierModel {
+    const { defaults } = this.settings
+    const model = info.model ?? config.model ?? defaults.model
+    const reviewed = this.taskById(this.board.get(item.reviewCardId)?.taskId)
+    const review = item.reviewCardId && !model ? reviewRung(reviewed?.escalation) : undefined
+    const choice = turnModel({
+      step: this.taskById(item.taskId)?.escalation,
+      set: { model, effort: info.effort ?? defaults.effort },
+      routed: routed?.runtime === CLAUDE ? routed : undefined,
+      usual: leadDefault({ orchestrator: config.orchestrator, model }) ?? review,
+    })
+    return { model: this.capModel(choice.model), effort: choice.effort }
+  },
+
+  async turnOptions(this: Office, agent: LiveAgent, turn: TurnRecord, item: QueueItem): Promise<Options> {
+    const servers = await this.toolServers(agent, turn, item)
+    const { settings, workspace } = this
+    const isLead = this.isLead(agent)
+    const runner = this.runner()
+    const mode = this.liveMode(agent)
+    const maySkip = this.capMode('bypassPermissions')
+    const env = isLead && !turn.wtCard ? sdkEnv() : taskEnv()
+    turn.ownServers = new Set(Object.keys(servers))
+    const disallowedTools = [
+      ...(workspace?.denyRules ?? []),
+      ...settings.denyRules,
+      ...(item.driver ? ['WebFetch', 'mcp__browser__*'] : []),
+      ...(item.reviewCardId ? [...WRITE_TOOLS, 'AskUserQuestion'] : []),
+    ]
+    return {
+      cwd: turn.cwd,
+      pathToClaudeCodeExecutable: claudeExecutable(),
+      env,
+      ...(runner && { spawnClaudeCodeProcess: sshSpawner(runner) }),
+      resume: item.fresh ? undefined : this.sessionOf(agent, turn),
+      model: turn.model,
+      effort: turn.effort,
+      maxBudgetUsd: turn.capUsd,
+      maxTurns: turn.taskId === undefined ? undefined : this.turnsLeft(turn.taskId),
+      includePartialMessages: true,
+      settingSources: settings.userClaudeConfig ? ['user', 'project', 'local'] : ['project', 'local'],
+      systemPrompt: {
+        type: 'preset',
+        preset: 'claude_code',
+        append: this.systemPromptFor({ ...agent.config, runtime: undefined }),
+      },
+      permissionMode: mode,
+      allowDangerouslySkipPermissions:
+        mode === 'bypassPermissions' || (maySkip === 'bypassPermissions' && !isRefusedToSkip(env)),
+      mcpServers: servers,
+      allowedTools: [
+        ...SAFE_TOOLS,
+        ...Object.keys(servers).flatMap(name => (name === 'browser' ? [] : `mcp__${name}__*`)),
+        ...settings.allowRules,
+      ],
+      ...(disallowedTools.length && { disallowedTools }),
+      ...stepChecks(this, agent, turn),
+    }
+  },
+
+  /** The session that an agent goes on with: the one in the card's checkout, or else its own. */
+  sessionOf(this: Office, { info }: LiveAgent, { wtCard }: Pick<TurnRecord, 'wtCard'>): string | undefined {
+    const sessions = this.state.worktrees.get(wtCard ?? '')?.sessions
+    if (!sessions) return info.sessionId
+    return Object.hasOwn(sessions, info.id) ? sessions[info.id] : undefined
+  },
+
+  forgetSession(this: Office, agent: LiveAgent, { wtCard }: TurnRecord): void {
+    const { id: agentId } = agent.info
+    const checkout = this.state.worktrees.get(wtCard ?? '')
+    if (wtCard && checkout) {
+      const { [agentId]: _, ...sessions } = checkout.sessions
+      this.state.worktrees.set(wtCard, { ...checkout, sessions })
+      this.persist()
+    } else {
+      agent.info = { ...agent.info, sessionId: undefined }
+      this.saveAgent(agentId, { sessionId: undefined })
+    }
+  },
+
+  /** Leaves nothing of a turn open, however it ended. */
+  async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input: TurnInput): Promise<void> {
+    agent.stream = undefined
+    try {
+      if (this.disposed) return
+      this.chargeLostRun(agent)
+      this.endOpenSteps(agent, turn)
+      this.queueUnread(agent, input)
+      if (turn.taskId) await this.noteProgress(turn)
+    } finally {
+      agent.turn = undefined
+      this.dropPermissions(agent.info.id)
+    }
+    this.browser.release(this.browserOwner(agent))
+    this.recordTurn(agent, turn)
+  },
+
+  /** Tools that never came back say so in the chat. */
+  endOpenSteps(this: Office, agent: LiveAgent, { startedAt }: TurnRecord): void {
+    this.emit({ type: 'delta_clear', agentId: agent.info.id })
+    const { list } = this.chatOf(agent.info.id)
+    for (const message of list.slice(list.findLastIndex(({ at }) => at < startedAt) + 1)) {
+      if (message.kind !== 'tool' || message.done) continue
+      this.endStep(agent, message.toolUseId, { isError: true, output: 'It was stopped before it ended.' })
+    }
+  },
+
+  /** What the person added too late for the agent to read it waits in the queue, ahead of all else. */
+  queueUnread(this: Office, agent: LiveAgent, { unread }: TurnInput): void {
+    const chat = this.chatOf(agent.info.id)
+    // A lead's follow-up belongs to its task, whenever that goes on.
+    for (const item of unread) if (item.taskId) this.keepUnheard(item.taskId, [item])
+    // Those of a chat that was cleared meanwhile are gone with it.
+    const waiting = unread.filter(({ waitingMessageId }) => chat.get(waitingMessageId))
+    agent.queue.unshift(...waiting)
+    for (const { waitingMessageId } of waiting) {
+      const message = chat.get(waitingMessageId)
+      if (message?.kind === 'user') {
+        this.changeMessage(agent.info.id, { ...message, whileWorking: 'waiting' })
+      }
+    }
+  },
+}
+
+type FailedStart = Extract<SDKMessage, { readonly startup_failure_reason?: unknown }>
+
+const isLostStart = (message: SDKMessage): message is FailedStart =>
+  'startup_failure_reason' in message && message.startup_failure_reason === 'resume_target_not_found'
+
+/** Older versions of Claude Code say it only in words. */
+const isSessionGone = (error: unknown): boolean =>
+  error instanceof SessionGone || String(error).includes('No conversation found with session ID')
+
+/** Claude Code doesn't start for the system's administrator when it may skip permissions, except in a sandbox. */
+const isRefusedToSkip = ({ IS_SANDBOX }: NodeJS.ProcessEnv): boolean =>
+  process.getuid?.() === 0 && IS_SANDBOX !== '1'

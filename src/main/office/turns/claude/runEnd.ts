@@ -1,0 +1,101 @@
+/** The end of a run on Claude Code: what it cost, what it means, and what the session says of itself. */
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ModelInfo, Query, SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { ClaudeModel } from '../../../../shared/accounts'
+import type { ContextUse } from '../../../../shared/agents'
+import { clock } from '../../../../shared/clock'
+import { CLAUDE } from '../../../../shared/plans'
+import { planLimits } from '../../../accounts/claudeLimits'
+import { hasPlanLimits, turnBudget } from '../../../accounts/connection'
+import type { LiveAgent, TurnResult } from '../../agents/liveAgent'
+import type { Office } from '../../office'
+import { endingOf, type Run } from './turnResult'
+
+/** How long a session has for each of its answers on itself. */
+const ANSWER_MS = 5000
+
+export const runEndMethods = {
+  /** Charges a run that ended and shows what went wrong. Gives its result, unless it was stopped. */
+  endRun(this: Office, agent: LiveAgent, message: SDKResultMessage): TurnResult | undefined {
+    const { id: agentId } = agent.info
+    this.emit({ type: 'delta_clear', agentId })
+    this.chargeRun(agent, message)
+    // The error that Claude Code then reports is the stop itself.
+    if (message.is_error && agent.abort?.signal.aborted) return undefined
+
+    const { result, note, park, limit } = endingOf(message, this.runOf(agent))
+    if (park) agent.pendingPark = park
+    if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note })
+    if (limit) {
+      const { until, model } = limit
+      if (model) this.hitModelLimit(until, model)
+      else this.hitUsageLimit(until, CLAUDE)
+      const text = `Paused until ${clock(until)}: ${result.text}`
+      const goesOn = !model && this.nextPlanFor(agent.turn?.taskId, CLAUDE)
+      if (!goesOn) this.addMessage(agentId, { kind: 'note', tone: 'error', text })
+    }
+    return result
+  },
+
+  runOf(this: Office, { turn }: LiveAgent): Run {
+    if (!turn?.taskId) return turn ?? {}
+    const { maxTurns, budget } = this.settings
+    const { apiError, limit, capUsd } = turn
+    const isTurnsCap = capUsd !== undefined && capUsd === turnBudget()
+    const taskBudget = budget.perTaskUsd ? ({ usd: budget.perTaskUsd, of: 'task' } as const) : undefined
+    return {
+      apiError,
+      limit,
+      task: { maxTurns, budget: isTurnsCap ? { usd: capUsd, of: 'turn' } : taskBudget },
+    }
+  },
+
+  /** Asks a session how full it is, which models it offers, and how much of the plan is used. */
+  async refreshStats(this: Office, agent: LiveAgent, stream: Query): Promise<void> {
+    const [use, models = [], usage] = await Promise.all([
+      answerOf(stream.getContextUsage({ detail: 'summary' })),
+      answerOf(stream.supportedModels()),
+      hasPlanLimits()
+        ? answerOf(stream.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({ skipBehaviors: true }))
+        : undefined,
+    ])
+    if (models.length || usage) {
+      const limits = usage && planLimits(usage)
+      this.emit({
+        type: 'account',
+        account: { ...(models.length && { models: models.map(claudeModel) }), ...(limits && { limits }) },
+      })
+    }
+    const lastActiveAt = Date.now()
+    const context = use ? contextOf(use, lastActiveAt) : agent.info.context
+    agent.info = { ...agent.info, context, lastActiveAt }
+    this.saveAgent(agent.info.id, { context, lastActiveAt })
+    this.emitAgent(agent)
+  },
+}
+
+/** An answer that fails or takes too long is done without. */
+const answerOf = <Answer>(answer: Promise<Answer>): Promise<Answer | undefined> =>
+  Promise.race([answer.catch(() => undefined), pause(ANSWER_MS, undefined, { ref: false })])
+
+const claudeModel = (model: ModelInfo): ClaudeModel => ({
+  value: model.value,
+  resolvedModel: model.resolvedModel,
+  displayName: model.displayName,
+  description: model.description,
+  efforts: model.supportsEffort ? model.supportedEffortLevels : [],
+})
+
+type SessionContext = Awaited<ReturnType<Query['getContextUsage']>>
+
+const contextOf = (
+  { model, totalTokens, maxTokens, percentage, categories }: SessionContext,
+  at: number,
+): ContextUse => ({
+  model,
+  totalTokens,
+  maxTokens,
+  percentage,
+  categories: categories.map(({ id, name, tokens, color, kind }) => ({ id, name, tokens, color, kind })),
+  at,
+})

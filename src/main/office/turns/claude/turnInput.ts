@@ -1,0 +1,77 @@
+/** What a turn on Claude Code is told: its prompt, and what the person adds while it runs. */
+import { randomUUID } from 'node:crypto'
+import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { QueueItem } from '../../agents/liveAgent'
+
+/** Text, or blocks of text and files, in the format of the model's service. */
+export type Content = SDKUserMessage['message']['content']
+
+/** The messages of one turn, as the agent SDK reads them. The turn can't end before this is closed. */
+export class TurnInput implements AsyncIterable<SDKUserMessage> {
+  #waiting: readonly SDKUserMessage[]
+  /** What was added meanwhile, by message, and whether the agent has read it. */
+  readonly #added = new Map<string, { readonly item: QueueItem; readonly read: boolean }>()
+  #state: 'open' | 'stopping' | 'closed' = 'open'
+  #wake = (): void => undefined
+
+  constructor(prompt: Content) {
+    this.#waiting = [messageOf(prompt)]
+  }
+
+  /** Whether something can still be added. */
+  get isOpen(): boolean {
+    return this.#state === 'open'
+  }
+
+  /** Adds a message that reaches the agent at its next step. */
+  add(item: QueueItem, content: Content): void {
+    const uuid = randomUUID()
+    this.#added.set(uuid, { item, read: false })
+    this.#waiting = [...this.#waiting, { ...messageOf(content), uuid, priority: 'next' }]
+    this.#wake()
+  }
+
+  /** The agent has read a message, or a stopped one hasn't after all. */
+  mark(uuid: string, read: boolean): void {
+    const added = this.#added.get(uuid)
+    if (added) this.#added.set(uuid, { ...added, read })
+  }
+
+  /** What was added and the agent hasn't read, in order. */
+  get unread(): readonly QueueItem[] {
+    return [...this.#added.values()].flatMap(({ item, read }) => (read ? [] : item))
+  }
+
+  /** The turn is being stopped: what wasn't handed over yet never will be. */
+  stop(): void {
+    this.#state = 'stopping'
+    this.#waiting = []
+  }
+
+  /** Nothing more comes. What was handed over still runs. */
+  close(): void {
+    this.#state = 'closed'
+    this.#wake()
+  }
+
+  async *[Symbol.asyncIterator](): AsyncGenerator<SDKUserMessage, void> {
+    for (;;) {
+      const [next, ...others] = this.#waiting
+      if (next) {
+        this.#waiting = others
+        yield next
+        continue
+      }
+      if (this.#state === 'closed') return
+      await new Promise<void>(resolve => {
+        this.#wake = resolve
+      })
+    }
+  }
+}
+
+const messageOf = (content: Content): SDKUserMessage => ({
+  type: 'user',
+  message: { role: 'user', content },
+  parent_tool_use_id: null,
+})

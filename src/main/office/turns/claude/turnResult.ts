@@ -1,0 +1,83 @@
+/** What the end of a run on Claude Code means: a reply, or a failure with its reason and what follows from it. */
+import type { SDKResultError, SDKResultSuccess } from '@anthropic-ai/claude-agent-sdk'
+import { accountProblem, API_ERROR_TEXT } from '../../../../shared/apiErrors'
+import type { Park, TurnResult, UsageLimit } from '../../agents/liveAgent'
+
+/** The last message of a run, as far as its meaning depends on it. */
+export type RunEnd = Pick<SDKResultSuccess, 'subtype' | 'is_error' | 'result'> | Cut
+type Cut = Pick<SDKResultError, 'subtype' | 'is_error' | 'errors'>
+
+/** What is known of the run besides its end. */
+export type Run = {
+  /** The kind of the last error of the model's service, unless the agent got on after it. */
+  readonly apiError?: string | undefined
+  /** What Claude Code said is used up. Its words on that don't name the day, or the model. */
+  readonly limit?: UsageLimit | undefined
+  /** What a task may use; absent for other turns. */
+  readonly task?: {
+    readonly maxTurns: number
+    readonly budget?: Budget | undefined
+  }
+}
+
+/** A limit in dollars: all that the task may spend, or what any one turn may. */
+type Budget = { readonly usd: number; readonly of: 'task' | 'turn' }
+
+export type Ending = {
+  readonly result: TurnResult
+  /** The error that the chat shows. */
+  readonly note?: string
+  /** The question with which the task stops. */
+  readonly park?: Park
+  /** The limit that ended it. */
+  readonly limit?: UsageLimit
+}
+
+export const endingOf = (message: RunEnd, run: Run): Ending => {
+  const said = message.subtype === 'success' ? message.result : message.errors.join('; ')
+  // An error can come as a "success", whose text is then the error's.
+  if (!message.is_error) {
+    return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
+  }
+  if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
+  const text = accountProblem(said) ? said : API_ERROR_TEXT.get(run.apiError ?? '')
+  if (text || message.subtype === 'success') return failed(text ?? said)
+  return stopped(message, run)
+}
+
+/** The run was ended by something other than the model's service. */
+const stopped = ({ subtype, errors }: Cut, { task }: Run): Ending => {
+  const text = `Turn ended: ${subtype}${errors.length ? ` (${errors.join('; ')})` : ''}`
+  if (subtype === 'error_max_turns' && task) {
+    // The park says it all.
+    return { result: { ok: false, text }, park: outOfTurnsPark(task.maxTurns) }
+  }
+  if (subtype === 'error_max_budget_usd' && task?.budget) return outOfBudget(task.budget)
+  return failed(text)
+}
+
+const failed = (text: string): Ending => ({ result: { ok: false, text }, note: text })
+
+/** The question of a task that has used its block of turns. */
+export const outOfTurnsPark = (turns: number): Park => ({
+  reason: 'turns',
+  question: `It used its ${turns} turns. Carry on gives it ${turns} more.`,
+})
+
+/** Whether a budget stop is about what one job spent, not about a limit that holds back everything. */
+export const isOwnBudget = (question: string): boolean => question.startsWith('It reached ')
+
+const outOfBudget = ({ usd, of }: Budget): Ending => {
+  const limit = `$${usd.toFixed(2)}`
+  const [text, question] =
+    of === 'task'
+      ? [
+          `Stopped: this task passed its ${limit} budget. Raise it in project settings, or split the card.`,
+          `It reached its ${limit} budget. Retry gives it another ${limit}; or raise the budget in project settings first.`,
+        ]
+      : [
+          `Stopped: this turn passed its ${limit} limit. Raise it in the connection's settings, or split the card.`,
+          `It reached the ${limit} limit of one turn. Retry gives it another ${limit}; or raise the limit in the connection's settings first.`,
+        ]
+  return { ...failed(text), park: { reason: 'budget', question } }
+}

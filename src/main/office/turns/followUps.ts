@@ -1,0 +1,37 @@
+/** What follows a turn, by how it ended. */
+import type { Park } from '../agents/liveAgent'
+
+/** How a turn ended. */
+export type TurnEnd = {
+  readonly ok: boolean
+  /** The plan that refused every model it offers. */
+  readonly refused?: string | undefined
+  /** Set for a turn of a task. */
+  readonly task?: {
+    /** The person put another task first. */
+    readonly paused: boolean
+    /** It waits already: for the person, for other cards, or in the queue with the person's answer. */
+    readonly parked: boolean
+    /** What the turn decided to stop for. */
+    readonly park?: Park | undefined
+    /** Its plan is used up. */
+    readonly limited: boolean
+  }
+}
+
+export type FollowUp = 'retry elsewhere' | 'carry on elsewhere' | 'park' | 'wait for files' | 'finish'
+
+/** The steps to try, in order, until one does it. */
+export const followUps = ({ ok, refused, task }: TurnEnd): readonly FollowUp[] => {
+  if (task?.paused) return []
+  const first = refused ? (['retry elsewhere'] as const) : []
+  if (!task || task.parked) return first
+  if (task.park) return [...first, 'park']
+  // A job that is done stays done, whatever its plan says meanwhile.
+  if (task.limited && !ok) return [...first, 'carry on elsewhere', 'park']
+  return ok ? [...first, 'wait for files', 'finish'] : [...first, 'finish']
+}
+
+/** Whether a failure that the turn threw needs a word in the chat; otherwise what follows says it all. */
+export const needsNote = ({ refused, task }: TurnEnd): boolean =>
+  !refused && !(task && (task.paused || task.parked || task.park || task.limited))

@@ -1,0 +1,44 @@
+/** The short questions that an office puts to a model. */
+import { setTimeout as pause } from 'node:timers/promises'
+import { sideCall } from '../../accounts/sideCall'
+
+/** A one-shot model call: a prompt in, the answer's text out. */
+export type Ask = (prompt: string) => Promise<string>
+
+const asker =
+  (name: string, role: string): Ask =>
+  prompt =>
+    sideCall(name, role, prompt)
+
+export const askEnding = asker(
+  'ending check',
+  "You read an agent's final report on a piece of work and say whether it's done or waiting on the user. You answer with JSON only.",
+)
+
+export const askStatus = asker(
+  'status',
+  'You read what an agent did on a task during its last turns and say whether it is still making progress or going in circles. You answer in exactly two lines.',
+)
+
+export const askHaiku = asker(
+  'flesh out',
+  'You turn short task notes into precise, structured briefs. You answer with JSON only.',
+)
+
+export const askEditJudge = asker(
+  'edit check',
+  "You compare an edit to a finished card's text with what was done and reviewed, and say whether it's a record fix or new work. You answer with JSON only.",
+)
+
+/**
+ * The call itself, or, when a variable of the environment is set, its value in place of every answer, so that the
+ * whole app can run without a model.
+ */
+export const askOr = (variable: string, ask: Ask, { afterMs = 0 } = {}): Ask => {
+  const answer = process.env[variable]
+  if (!answer) return ask
+  return async () => {
+    if (afterMs) await pause(afterMs)
+    return answer
+  }
+}

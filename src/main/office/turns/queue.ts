@@ -1,0 +1,183 @@
+/** Each agent's queue of turns, and the loop that runs them one at a time. */
+import type { BoardCard } from '../../../shared/board'
+import { clock } from '../../../shared/clock'
+import type { Timestamp } from '../../../shared/timestamp'
+import { appView } from '../../basics/appView'
+import { ownMoment } from '../../runtimes/pacing'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+import type { RanItem } from './runItem'
+
+export const queueMethods = {
+  /** Queues a turn, and starts the agent when it is idle. */
+  enqueue(this: Office, agent: LiveAgent, item: QueueItem): void {
+    if (this.disposed) return
+    agent.queue.push(item)
+    const task = this.taskById(item.taskId)
+    // Its agent is at something else by now.
+    if (task?.status === 'running' && agent.turn?.taskId !== task.id) {
+      this.updateTask(task, { status: 'queued' })
+    }
+    this.refreshQueue(agent)
+    // What the person said has to be heard even after a restart.
+    this.persist()
+    if (!agent.running) void this.drain(agent)
+  },
+
+  /** Queues a turn ahead of all others. The one under way ends first. */
+  enqueueNext(this: Office, agent: LiveAgent, item: QueueItem): void {
+    if (this.disposed) return
+    agent.queue.unshift(item)
+    this.refreshQueue(agent)
+    this.persist()
+    if (!agent.running) void this.drain(agent)
+  },
+
+  /** Numbers an agent's queued tasks. Whoever changes which tasks a queue holds calls this. */
+  refreshQueue(this: Office, agent: LiveAgent): void {
+    const waiting = [...new Set(agent.queue.flatMap(({ taskId }) => taskId ?? []))]
+    for (const task of this.state.tasks.list) {
+      if (task.agentId !== agent.config.id) continue
+      const place = task.status === 'queued' ? waiting.indexOf(task.id) + 1 : 0
+      if (place === (task.queuePos ?? 0)) continue
+      const placed = { ...task, queuePos: place || undefined }
+      this.state.tasks.put(placed)
+      this.emit({ type: 'task', task: placed })
+      this.persist()
+    }
+  },
+
+  /** Empties an agent's queue. Whoever waits for one of its turns hears that it won't run. */
+  dropQueue(this: Office, agent: LiveAgent): void {
+    for (const item of agent.queue.splice(0)) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
+  },
+
+  /** Changes a queued turn. Whoever waits for its reply gets that of the changed one. */
+  changeItem(this: Office, agent: LiveAgent, item: QueueItem, patch: Partial<QueueItem>): void {
+    const changed = { ...item, ...patch }
+    agent.queue.splice(agent.queue.indexOf(item), 1, changed)
+    this.passReplyOn(item, changed)
+  },
+
+  /** Has whoever waits for one turn's reply get another's. */
+  passReplyOn(this: Office, from: QueueItem, to: QueueItem): void {
+    const done = this.turnDone.get(from)
+    if (done) this.turnDone.set(to, done)
+  },
+
+  /** Whether a card's task waits behind its agent's other work. */
+  isQueued(this: Office, card: BoardCard): boolean {
+    return this.taskById(card.taskId)?.status === 'queued'
+  },
+
+  /** Starts every idle agent that has something to do. */
+  wakeQueues(this: Office): void {
+    for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
+  },
+
+  /** Says when the project's first agent starts to work and when the last one ends. */
+  noteBusy(this: Office): void {
+    const busy = !this.idle()
+    if (busy === this.wasBusy) return
+    this.wasBusy = busy
+    this.emit({ type: 'busy', busy })
+  },
+
+  /** Runs an agent's queued turns until none is left or something holds them back. Nobody waits for it. */
+  async drain(this: Office, agent: LiveAgent): Promise<void> {
+    agent.running = true
+    this.noteBusy()
+    let last: RanItem | undefined
+    try {
+      // Looked at without a wait before the end, or a turn that is queued just then would stay behind.
+      while (agent.queue.length) {
+        const item = await this.nextItem(agent)
+        if (!item) break
+        last = (await this.runItem(agent, item)) ?? last
+      }
+    } catch (error) {
+      this.tellTurnProblem(agent, error)
+    }
+    this.rest(agent, last)
+  },
+
+  /** Takes the next turn that can run now off the queue. */
+  async nextItem(this: Office, agent: LiveAgent): Promise<QueueItem | undefined> {
+    const mayStart = (): boolean => !this.disposed && !this.held && !agent.hasLeft && agent.queue.length > 0
+    // What was known of the plans before does, too.
+    if (mayStart()) await this.plans?.refresh().catch(() => undefined)
+    await ownMoment()
+    return mayStart() && !this.stopForBudget(agent) ? this.readyItem(agent) : undefined
+  },
+
+  /** Whether a spending limit holds everything back. The person hears of each one once. */
+  stopForBudget(this: Office, agent: LiveAgent): boolean {
+    const stop = this.budgetStop()
+    if (!stop) return false
+    const { key, text, short } = stop
+    if (key !== this.pausedNote) {
+      this.pausedNote = key
+      this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
+      this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text: short })
+    }
+    agent.pausedForBudget = true
+    this.parkQueued(() => true, text)
+    return true
+  },
+
+  /**
+   * Takes the first turn off the queue, on the plan that was chosen for it. When that one is a task's and has to
+   * wait, for a new hire's start or for its plan, the first turn without a task goes ahead.
+   */
+  readyItem(this: Office, agent: LiveAgent): QueueItem | undefined {
+    const [head] = agent.queue
+    const chat = agent.queue.find(({ taskId }) => !taskId)
+    const isHeld = head?.taskId !== undefined && this.startHolds(agent)
+    const waits: Timestamp[] = []
+    for (const item of new Set(isHeld ? [chat] : [head, chat])) {
+      if (!item) continue
+      const place = agent.queue.indexOf(item)
+      // A task on a model that is used up waits on its card instead, so that those behind it can run.
+      const until =
+        this.routeTurn(agent, item) ?? (item.taskId ? undefined : this.modelLimitOf(agent, item)?.resumeAt)
+      // Routing may have put a changed turn in its place.
+      if (until === undefined) return agent.queue.splice(place, 1)[0]
+      waits.push(until)
+    }
+    if (head?.taskId && isHeld && !chat) this.noteStartWait(agent, head.taskId)
+    if (waits.length) this.waitUntil(agent, Math.min(...waits), chat)
+    return undefined
+  },
+
+  /** Goes on when a plan comes back, and tells a person who waits for an answer. */
+  waitUntil(this: Office, agent: LiveAgent, until: Timestamp, chat: QueueItem | undefined): void {
+    this.wakeAt(until)
+    if (!chat || appView() !== 'simple' || agent.waitNoted === chat) return
+    if (chat.quiet || chat.reviewCardId || chat.source === 'system') return
+    agent.waitNoted = chat
+    const text = `Your plans are used up, so this waits until ${clock(until)}. It goes on by itself then.`
+    this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
+  },
+
+  /** The agent has nothing more to do, or has to wait. */
+  rest(this: Office, agent: LiveAgent, last: RanItem | undefined): void {
+    const { id: agentId } = agent.info
+    const isLead = agentId === this.leadId
+    agent.running = false
+    agent.abort = undefined
+    if (this.disposed) return
+    this.soon(() => this.noteBusy())
+    if (agent.hasLeft) {
+      this.letGo(agent)
+      this.failLeftTasks()
+      return this.emitSnapshot()
+    }
+    agent.info = { ...agent.info, activity: undefined }
+    this.setStatus(agent, 'idle')
+    if (agentId === 'it') this.syncStartTools()
+    if (isLead) this.pumpAutopilot()
+    const wasAsked = last?.item.source === 'user' || (last?.item.source === 'update' && isLead)
+    if (!wasAsked || last?.stopped) return
+    this.emit({ type: 'attention', agentId, reason: 'finished', text: this.lastReply(agentId) ?? '' })
+  },
+}

@@ -1,0 +1,258 @@
+/**
+ * Which of the person's plans each turn runs on. A task stays on its plan; when that is used up, the task goes on
+ * on another one, with a hand-over, and never returns.
+ */
+import type { PlanState } from '../../../shared/accounts'
+import { clock } from '../../../shared/clock'
+import { planHandoff } from '../../../shared/handoffPrompts'
+import { sizeOfDifficulty } from '../../../shared/jobs'
+import { familyOf } from '../../../shared/ladder'
+import { ownerAnswersText } from '../../../shared/ownerAnswers'
+import { asRuntime, CLAUDE, planName, planOut } from '../../../shared/plans'
+import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/routing'
+import type { Task } from '../../../shared/tasks'
+import type { Timestamp } from '../../../shared/timestamp'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+/** How long a plan is left out that refused every model, and a task waits that left every plan. */
+const HOUR = 3_600_000
+
+export const routingMethods = {
+  // The plans
+
+  /** The program that an agent's turn runs on. */
+  runtimeOf(this: Office, { routed, config }: LiveAgent): string {
+    return routed?.runtime ?? asRuntime(config.runtime)
+  },
+
+  /** Whether the app chooses the plan of an agent's turns; nobody chose a program or a model for it. */
+  routable(this: Office, agent: LiveAgent): boolean {
+    return this.reviewRoutable(agent) && !agent.config.builtIn
+  },
+
+  /** The same for reviews, where the built-in checker counts like any agent. */
+  reviewRoutable(this: Office, { config, info }: LiveAgent): boolean {
+    const { fileRuntime, command, model } = config
+    const chosen = [fileRuntime, command, model, info.model, this.settings.defaults.model]
+    return this.plans !== undefined && !chosen.some(Boolean)
+  },
+
+  /** The signed-in plans, each out at least as long as this project found it to be. */
+  planStatesNow(this: Office, now: Timestamp = Date.now()): readonly PlanState[] {
+    return (this.plans?.list() ?? []).map(plan => {
+      const outUntil = Math.max(plan.outUntil ?? 0, this.limitUntil.get(plan.runtime) ?? 0)
+      return outUntil > now ? { ...plan, outUntil } : plan
+    })
+  },
+
+  /** When a plan can be used again; 0 when it can be now. */
+  planOutUntil(this: Office, runtime: string, now: Timestamp = Date.now()): Timestamp {
+    const plan = this.plans?.list().find(state => state.runtime === runtime)
+    const until = Math.max(plan?.outUntil ?? 0, this.limitUntil.get(runtime) ?? 0)
+    return until > now ? until : 0
+  },
+
+  /** Whether no plan can take work. */
+  allPlansOut(this: Office, now: Timestamp = Date.now()): boolean {
+    const plans = this.planStatesNow(now)
+    return plans.length
+      ? plans.every(plan => planOut(plan, now))
+      : [...this.limitUntil.values()].some(until => until > now)
+  },
+
+  /** When the first used-up plan comes back; 0 when none is used up. */
+  firstBack(this: Office, now: Timestamp = Date.now()): Timestamp {
+    const plans = this.plans?.list() ?? []
+    const times = [...this.limitUntil.values(), ...plans.map(({ outUntil = 0 }) => outUntil)]
+    const ahead = times.filter(until => until > now)
+    return ahead.length ? Math.min(...ahead) : 0
+  },
+
+  // The choice for a turn
+
+  jobOf(this: Office, agent: LiveAgent, task: Task | undefined): RoutingJob {
+    const card = this.cardForTask(task?.id)
+    const now = Date.now()
+    const unusable = [...this.unusablePlans].flatMap(([runtime, until]) => (until > now ? runtime : []))
+    const exclude = new Set([...(task?.planExclude ?? []), ...unusable])
+    const isManager = this.isLead(agent)
+    return {
+      kind: task?.kind ?? card?.kind ?? 'work',
+      size: task?.size ?? card?.size ?? sizeOfDifficulty(task?.difficulty ?? card?.difficulty) ?? 'routine',
+      ...(isManager && { isManager }),
+      ...(exclude.size && { exclude: [...exclude] }),
+      ...(!task && !isManager && { prefer: agent.lastPlan }),
+    }
+  },
+
+  /**
+   * Chooses the plan for the next turn in an agent's queue. Gives nothing when it can run now, or else until when no
+   * plan can take it.
+   */
+  routeTurn(this: Office, agent: LiveAgent, item: QueueItem): Timestamp | undefined {
+    const now = Date.now()
+    const plans = this.planStatesNow(now)
+    agent.routed = undefined
+    if (item.reviewCardId && plans.length && this.reviewRoutable(agent)) {
+      return this.routeReview(agent, item.reviewCardId, plans)
+    }
+    if (!plans.length || item.quiet || item.reviewCardId || !this.routable(agent)) {
+      return this.planOutUntil(this.runtimeOf(agent), now) || undefined
+    }
+    const task = this.taskById(item.taskId)
+    const job = this.jobOf(agent, task)
+    const before = plans.find(plan => plan.runtime === task?.plan)
+    const stays = before && !planOut(before, now) && !job.exclude?.includes(before.runtime)
+    const choice = stays ? before : route(job, plans, now)
+    if ('wait' in choice && choice.wait) return this.waitForPlan(agent, item, choice)
+    const { runtime } = choice
+    agent.routed = { runtime, ...TIER_MODELS[runtime]?.[tierFor(job)] }
+    if (!task || task.plan === runtime) return undefined
+    if (task.plan) this.moveJob(agent, task, item, runtime)
+    this.updateTask(this.taskById(task.id) ?? task, { plan: runtime })
+    return undefined
+  },
+
+  /**
+   * How long a turn waits that no plan takes. When nothing is used up, its task has moved off every plan there is:
+   * after an hour it may use them all again.
+   */
+  waitForPlan(
+    this: Office,
+    agent: LiveAgent,
+    item: QueueItem,
+    { until }: { readonly until?: Timestamp },
+  ): Timestamp | undefined {
+    const now = Date.now()
+    const back = until ?? this.firstBack(now)
+    const task = this.taskById(item.taskId)
+    if (back || !task?.planExclude) return back || now + HOUR
+    const strandedUntil = this.strandedUntil.get(task.id) ?? now + HOUR
+    this.strandedUntil.set(task.id, strandedUntil)
+    if (strandedUntil > now) return strandedUntil
+    this.strandedUntil.delete(task.id)
+    this.updateTask(task, { planExclude: undefined })
+    return this.routeTurn(agent, item)
+  },
+
+  /** Reviews get a strong model, and another plan than the one that did the work where there is a choice. */
+  routeReview(
+    this: Office,
+    agent: LiveAgent,
+    cardId: string,
+    plans: readonly PlanState[],
+  ): Timestamp | undefined {
+    const now = Date.now()
+    const card = this.board.get(cardId)
+    const task = this.taskById(card?.taskId) ?? this.taskById(this.board.get(card?.parentId)?.taskId)
+    const worker = task?.plan ?? task?.donePlan
+    const { prefer: _, ...job } = this.jobOf(agent, undefined)
+    const review: RoutingJob = { ...job, kind: 'review', size: 'hard', avoidRuntime: worker }
+    const choice = route(review, plans, now)
+    if (choice.wait) return choice.until ?? (this.firstBack(now) || now + HOUR)
+    const { runtime, model, effort } = choice
+    const sameModel = runtime === CLAUDE && asRuntime(worker) === CLAUDE && this.workedWith(task, model)
+    agent.routed = { runtime, model, effort: sameModel ? 'high' : effort }
+    return undefined
+  },
+
+  /** Whether a task's work on Claude was done by a model of the same family. */
+  workedWith(this: Office, task: Task | undefined, model: string | undefined): boolean {
+    const agent = this.agents.get(task?.agentId ?? '')
+    const tier = agent && tierFor(this.jobOf(agent, task))
+    const used = task?.escalation?.model ?? (tier && TIER_MODELS[CLAUDE]?.[tier].model)
+    return familyOf(used) !== undefined && familyOf(used) === familyOf(model)
+  },
+
+  // A plan that runs out
+
+  /** The job goes on on another plan: its agent there is told what there is to know, and the chat says so. */
+  moveJob(this: Office, agent: LiveAgent, task: Task, item: QueueItem, to: string): void {
+    const { plan: from = CLAUDE, planExclude = [], title, brief } = task
+    const card = this.cardForTask(task.id)
+    const lastReply = this.lastReply(task.agentId)
+    const changedFiles = this.changedBy(task.id) ?? []
+    const handoff = planHandoff({ title: card?.title ?? title, brief, changedFiles, lastReply })
+    const known = card ? ownerAnswersText(card) : ''
+    const prompt = [handoff, known, item.prompt].filter(Boolean).join('\n\n')
+    this.changeItem(agent, item, { prompt, fresh: true })
+    this.updateTask(task, {
+      planExclude: [...new Set([...planExclude, from])],
+      // The steps of the model ladder are Claude's.
+      ...(to !== CLAUDE && { escalation: undefined }),
+    })
+    const text = `${this.whyMoved(from)}, so I carried on using ${planName(to)}.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+  },
+
+  whyMoved(this: Office, plan: string): string {
+    const now = Date.now()
+    if ((this.unusablePlans.get(plan) ?? 0) > now) {
+      return `${planName(plan)} couldn't take this job on your plan`
+    }
+    const until = this.planOutUntil(plan, now)
+    return until
+      ? `${planName(plan)} is used up until ${clock(until)}`
+      : `${planName(plan)} is used up for now`
+  },
+
+  /** The plan that refused every model is left out for an hour. Gives whether another one takes the turn. */
+  retryElsewhere(this: Office, agent: LiveAgent, item: QueueItem, refused: string): boolean {
+    const now = Date.now()
+    this.unusablePlans.set(refused, now + HOUR)
+    this.plans?.markRefused(refused, now + HOUR)
+    const plans = this.planStatesNow(now)
+    if (!plans.length || !this.routable(agent)) return false
+    const choice = route(this.jobOf(agent, this.taskById(item.taskId)), plans, now)
+    if (choice.wait || choice.runtime === refused) return false
+    if (item.taskId) this.carryOnWith(agent, item.taskId)
+    else agent.queue.unshift(item)
+    return true
+  },
+
+  /** The plan that would take over a task's job; nothing when there is none. */
+  nextPlanFor(this: Office, taskId: string | undefined, without: string): string | undefined {
+    const task = this.taskById(taskId)
+    const agent = this.agents.get(task?.agentId ?? '')
+    const plans = this.planStatesNow()
+    if (!task || !agent || !plans.length || !this.routable(agent)) return undefined
+    const job = this.jobOf(agent, task)
+    const choice = route({ ...job, exclude: [...(job.exclude ?? []), without] }, plans, Date.now())
+    return choice.wait ? undefined : choice.runtime
+  },
+
+  /** Goes on with a task whose plan is used up, when another plan can take it. */
+  carryOnElsewhere(this: Office, agent: LiveAgent, taskId: string, usedUp: string): boolean {
+    const isPossible = this.nextPlanFor(taskId, usedUp) !== undefined
+    if (isPossible) this.carryOnWith(agent, taskId)
+    return isPossible
+  },
+
+  carryOnWith(this: Office, agent: LiveAgent, taskId: string): void {
+    const task = this.taskById(taskId)
+    if (task) this.updateTask(task, { status: 'queued' })
+    const prompt = 'Carry on from where it stopped.'
+    agent.queue.unshift({ prompt, source: 'task', taskId, fresh: true, purpose: 'handoff' })
+    this.refreshQueue(agent)
+  },
+
+  // Waiting for a plan
+
+  /** Wakes the queues a moment after a time. Of several times the earliest counts; who still waits says so again. */
+  wakeAt(this: Office, time: Timestamp): void {
+    if (this.wakeTime !== undefined && this.wakeTime <= time) return
+    this.wakeTime = time
+    this.setTimer('plan back', Math.max(0, time - Date.now()) + 1000, () => {
+      this.wakeTime = undefined
+      this.wakeQueues()
+    })
+  },
+
+  /** The person's plans changed: one that is new can take what waits. */
+  noticePlans(this: Office): void {
+    const signedIn = this.plans?.list().length ?? 0
+    if (signedIn > this.knownPlans) this.wakeQueues()
+    this.knownPlans = signedIn
+  },
+}

@@ -1,0 +1,265 @@
+/** One queued turn: what has to be true before it starts, its run, and what follows. */
+import { setTimeout as pause } from 'node:timers/promises'
+import { assertNever } from '../../../shared/assertNever'
+import { CLAUDE } from '../../../shared/plans'
+import { outOfTurns } from '../../../shared/progress'
+import { isActiveTask } from '../../../shared/tasks'
+import { connectionProblem } from '../../accounts/claudeProgram'
+import type { LiveAgent, Park, QueueItem, TurnResult } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { SessionGone } from './claude/claudeTurn'
+import { type FollowUp, followUps, needsNote, type TurnEnd } from './followUps'
+
+/** How long an agent's first turn waits for the draft of its area note. */
+const AREA_NOTE_MS = 30_000
+const HOUR = 3_600_000
+
+/** A turn that ran, and whether it was stopped. */
+export type RanItem = { readonly item: QueueItem; readonly stopped: boolean }
+
+export const runItemMethods = {
+  /** Runs a turn that was taken off the queue, and does what follows. Nothing runs for a task that has ended. */
+  async runItem(this: Office, agent: LiveAgent, queued: QueueItem): Promise<RanItem | undefined> {
+    // Made before anything waits, so that Stop, Clear and closing the project reach the turn at every moment.
+    const { signal } = (agent.abort = new AbortController())
+    const item = this.beginTask(agent, queued)
+    this.refreshQueue(agent)
+    if (!item) return undefined
+    const runtime = this.runtimeOf(agent)
+    const rosters = this.rosterCount()
+    this.beginTurn(agent, item)
+    const result = this.limitForTest(agent, item, await this.attempt(agent, item))
+    // What the project's end cut off goes on when it opens again.
+    if (this.disposed) return undefined
+    try {
+      const next = await this.followUp(agent, item, result)
+      // Whoever waits for the reply hears of the turn that goes on elsewhere, not of this one.
+      if (next) this.passReplyOn(queued, next)
+      else await this.deliver(agent, queued, result)
+      // A recommendation that was filed stands in the chat as a proposal.
+      if (item.quiet && result.ok && result.text.trim() && rosters === this.rosterCount()) {
+        this.addMessage(agent.info.id, { kind: 'assistant', text: result.text })
+      }
+    } catch (error) {
+      this.tellTurnProblem(agent, error)
+    }
+    agent.lastPlan = runtime
+    this.endTurn(agent, item)
+    return { item, stopped: signal.aborted && !result.ok }
+  },
+
+  /** Has the task of a turn go on; gives the turn, or nothing when the task stops here. */
+  beginTask(this: Office, agent: LiveAgent, item: QueueItem): QueueItem | undefined {
+    const { taskId } = item
+    if (!taskId) return item
+    const task = this.taskById(taskId)
+    // Stopped, or taken off the queue while it was being prepared.
+    if (!task || !isActiveTask(task.status) || this.followAssignee(taskId)) return undefined
+    if (task.status === 'queued' && !task.escalation) this.startStep(agent, task)
+    // What the person answered has to be heard first.
+    const park = this.modelLimitOf(agent, item) ?? (item.answersCard ? undefined : this.runaway(taskId))
+    if (park?.reason === 'turns' && outOfTurns(task) === 'carry-on') this.carryOn(task, { queue: false })
+    else if (park) {
+      this.keepUnheard(taskId, [item])
+      this.parkInput(taskId, park)
+      return undefined
+    }
+    const whole = this.withUnheard(item)
+    if (task.status === 'running') return whole
+    this.updateTask(task, {
+      status: 'running',
+      turnsUsed: task.turnsUsed ?? 0,
+      paused: undefined,
+      answeredMidTurn: undefined,
+      freshSession: undefined,
+    })
+    return task.freshSession ? { ...whole, fresh: true } : whole
+  },
+
+  /** Shows that the agent works, and notes on disk what a crash would cut off. */
+  beginTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
+    const { id: agentId } = agent.info
+    if (item.waitingMessageId) this.sent(agentId, item.waitingMessageId)
+    agent.clarifying = item.clarify
+    agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
+    if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
+    agent.info = { ...agent.info, status: 'working' }
+    this.emitAgent(agent)
+    if (isResumable(item)) this.markInFlight(agentId, item)
+  },
+
+  endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
+    agent.clarifying = undefined
+    agent.quiet = undefined
+    agent.routed = undefined
+    agent.refusedPlan = undefined
+    agent.pendingPark = undefined
+    if (agent.pausing === item.taskId) agent.pausing = undefined
+    if (item.quiet) {
+      agent.info = { ...agent.info, recommending: undefined }
+      this.emitAgent(agent)
+    }
+    if (isResumable(item)) this.markInFlight(agent.info.id)
+  },
+
+  /** Runs a turn to its end, whatever that is. */
+  async attempt(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
+    const { id: agentId } = agent.info
+    const tell = (text: string): void => void this.addMessage(agentId, { kind: 'note', tone: 'error', text })
+    const signal = agent.abort?.signal
+    try {
+      const draft = this.ensureAreaNote(agent)
+      if (draft) await Promise.race([draft, pause(AREA_NOTE_MS, undefined, { ref: false, signal })])
+      signal?.throwIfAborted()
+      // Asked before the agent's news is put around the prompt, which a turn that can't start would use up.
+      const problem = this.runtimeOf(agent) === CLAUDE ? connectionProblem() : undefined
+      if (problem) tell(problem)
+      return problem ? { ok: false, text: problem } : await this.runWithContext(agent, item)
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      const text = signal?.aborted ? 'Stopped.' : `Error: ${message}`
+      const result = { ok: false, text }
+      if (!this.disposed && needsNote(this.howItEnded(agent, item, result))) tell(text)
+      return result
+    }
+  },
+
+  async runWithContext(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
+    const run = (whole: QueueItem): Promise<TurnResult> =>
+      this.runTurn(agent, this.withContext(agent, whole), whole)
+    try {
+      return await run(this.withBrief(agent, item))
+    } catch (error) {
+      if (!(error instanceof SessionGone)) throw error
+      return await run(this.withBrief(agent, { ...item, fresh: true }))
+    }
+  },
+
+  /** For trying out a plan that runs out: the first good turn of each task then counts as stopped by its limit. */
+  limitForTest(this: Office, agent: LiveAgent, { taskId }: QueueItem, result: TurnResult): TurnResult {
+    const runtime = this.runtimeOf(agent)
+    if (!taskId || !result.ok || this.plans?.testMode(runtime) !== 'limit') return result
+    if (this.testLimited.has(taskId)) return result
+    this.testLimited.add(taskId)
+    this.hitUsageLimit(Date.now() + HOUR, runtime)
+    return { ok: false, text: 'Usage limit reached (test).' }
+  },
+
+  howItEnded(this: Office, agent: LiveAgent, { taskId }: QueueItem, { ok }: TurnResult): TurnEnd {
+    const task = this.taskById(taskId)
+    if (!task) return { ok, refused: agent.refusedPlan }
+    const { status, answeredMidTurn } = task
+    return {
+      ok,
+      refused: agent.refusedPlan,
+      task: {
+        paused: agent.pausing === taskId,
+        parked: status === 'waiting' || status === 'input' || (status === 'queued' && !!answeredMidTurn),
+        park: agent.pendingPark,
+        limited: (this.limitUntil.get(this.runtimeOf(agent)) ?? 0) > Date.now(),
+      },
+    }
+  },
+
+  /** Does what follows a turn. Gives the queued turn that goes on with it on another plan, if one does. */
+  async followUp(
+    this: Office,
+    agent: LiveAgent,
+    item: QueueItem,
+    result: TurnResult,
+  ): Promise<QueueItem | undefined> {
+    const task = this.taskById(item.taskId)
+    if (task && result.ok && this.planStatesNow().length > 1) {
+      this.updateTask(task, { donePlan: this.runtimeOf(agent) })
+    }
+    for (const step of followUps(this.howItEnded(agent, item, result))) {
+      if (!(await this.takeFollowUp(step, agent, item, result))) continue
+      const isElsewhere = step === 'retry elsewhere' || step === 'carry on elsewhere'
+      return isElsewhere ? agent.queue[0] : undefined
+    }
+    return undefined
+  },
+
+  /** Gives whether the step settles what becomes of the turn. */
+  async takeFollowUp(
+    this: Office,
+    step: FollowUp,
+    agent: LiveAgent,
+    item: QueueItem,
+    result: TurnResult,
+  ): Promise<boolean> {
+    const { taskId = '' } = item
+    const runtime = this.runtimeOf(agent)
+    switch (step) {
+      case 'retry elsewhere': {
+        const goesOn = this.retryElsewhere(agent, item, agent.refusedPlan ?? runtime)
+        const text = result.text.replace(/^Error:\s*/, '')
+        if (!goesOn) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
+        return goesOn
+      }
+      case 'carry on elsewhere':
+        return this.carryOnElsewhere(agent, taskId, runtime)
+      case 'park':
+        await this.parkAfterTurn(agent, taskId, agent.pendingPark ?? this.limitPark(runtime))
+        return true
+      case 'wait for files':
+        return this.claimPark(taskId)
+      case 'finish':
+        await this.finishTask(taskId, result)
+        return true
+      default:
+        return assertNever(step)
+    }
+  },
+
+  /** Stops a task whose turn has ended. A check-in counts as part of that turn, so Stop reaches it. */
+  async parkAfterTurn(this: Office, { abort }: LiveAgent, taskId: string, park: Park): Promise<void> {
+    const task = this.taskById(taskId)
+    if (!task || park.reason !== 'turns' || outOfTurns(task) !== 'check-in') {
+      return this.parkInput(taskId, park)
+    }
+    // The app itself ends the turns of some programs that way.
+    await this.checkIn(task, park, { stop: abort?.signal.aborted ? undefined : abort?.signal })
+  },
+
+  /** Hands a turn's reply to whoever asked for it. */
+  async deliver(this: Office, agent: LiveAgent, item: QueueItem, result: TurnResult): Promise<void> {
+    const { id: agentId } = agent.info
+    const text = result.ok ? result.text.trim() : ''
+    if (item.reviewCardId) {
+      await this.finishReview(item.reviewCardId, agent, result)
+      this.soon(() => this.pumpAutopilot())
+    }
+    if (item.replyTo && text) this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text })
+    this.tellWaiter(item, result)
+  },
+
+  /** Tells the code that waits for a turn how it ended, or that it will never run. */
+  tellWaiter(this: Office, item: QueueItem, result: TurnResult): void {
+    const done = this.turnDone.get(item)
+    this.turnDone.delete(item)
+    try {
+      done?.(result)
+    } catch (error) {
+      console.error('After a turn', error)
+    }
+  },
+
+  rosterCount(this: Office): number {
+    return this.state.proposals.filter(({ kind }) => kind === 'roster').length
+  },
+
+  /** Something went wrong around a turn. The agent goes on with the next one. */
+  tellTurnProblem(this: Office, agent: LiveAgent, error: unknown): void {
+    console.error(`Around a turn of ${agent.info.name}`, error)
+    const text = `Something went wrong after this turn: ${error instanceof Error ? error.message : String(error)}`
+    if (!this.disposed) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
+  },
+}
+
+/**
+ * Whether a turn goes on after a crash. The app asks again for what it wanted for itself, and nobody knows then
+ * whether a teammate may still drive the agent.
+ */
+const isResumable = ({ quiet, reviewCardId, source, driver }: QueueItem): boolean =>
+  !quiet && !reviewCardId && !driver && source !== 'system'

@@ -1,0 +1,161 @@
+/** What the person writes to an agent, or a teammate who drives it, and the way it takes there. */
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { isLongRequest } from '../../../shared/asks'
+import type { BoardCard, CardInput } from '../../../shared/board'
+import type { Attachment, Upload } from '../../../shared/chat'
+import { clarifyPrompt } from '../../../shared/clarify'
+import { LONG_REQUEST_NOTE } from '../../../shared/turnNotes'
+import { isWithin } from '../../files/isWithin'
+import { errorCode } from '../../files/replaceFile'
+import { saveUpload } from '../../files/uploads'
+import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { isOwnBudget } from './claude/turnResult'
+import { userContent } from './claude/userContent'
+
+export type SentAlong = {
+  readonly uploads?: readonly Upload[]
+  /** The teammate who drives the agent. */
+  readonly driver?: string
+  /** The person asks what a reply means. */
+  readonly clarify?: boolean
+}
+
+/** What a message has besides its text. */
+type Sent = Pick<QueueItem, 'attachments' | 'driver' | 'appNote' | 'clarify'>
+
+export const userMessagesMethods = {
+  /**
+   * Takes a message to its agent. It answers the card that waits for the person, goes into the turn under way when that
+   * is the same person's, or waits for a turn of its own.
+   */
+  sendUserMessage(
+    this: Office,
+    agentId: string,
+    text: string,
+    { uploads = [], driver, clarify = false }: SentAlong = {},
+  ): void {
+    const agent = this.mustGet(agentId)
+    if (!driver) this.seeWelcome()
+    if (clarify) return this.queueMessage(agent, text, clarifyPrompt(text), { driver, clarify })
+
+    // A teammate can't speak for the person, and a file is more than an answer.
+    const asking = driver || uploads.length ? undefined : this.cardAsking(agentId)
+    if (asking) {
+      this.addMessage(agentId, { kind: 'user', text })
+      return this.answerCard(asking.id, text)
+    }
+
+    const { attachments, problems } = this.saveUploads(agent, uploads)
+    if (text || attachments.length) {
+      const sent: Sent = {
+        ...(attachments.length && { attachments }),
+        ...(agent.config.orchestrator && isLongRequest(text) && { appNote: LONG_REQUEST_NOTE }),
+        driver,
+      }
+      const prompt = this.expandMentions(text)
+      if (!this.steer(agent, text, prompt, sent)) this.queueMessage(agent, text, prompt, sent)
+    }
+    for (const problem of problems) this.addMessage(agentId, { kind: 'note', tone: 'error', text: problem })
+  },
+
+  /** Adds a message to the turn under way, when whoever wrote it had that turn started. */
+  steer(this: Office, { info, turn }: LiveAgent, text: string, prompt: string, sent: Sent): boolean {
+    if (!turn?.input?.isOpen || turn.driver !== sent.driver) return false
+    const { attachments } = sent
+    const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
+    const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id }
+    turn.input.add(item, userContent(item))
+    this.persist()
+    return true
+  },
+
+  /** Shows a message in the chat and queues a turn for it. */
+  queueMessage(this: Office, agent: LiveAgent, text: string, prompt: string, sent: Sent): void {
+    const whileWorking = agent.running ? 'waiting' : undefined
+    const { attachments } = sent
+    const { id } = this.addMessage(agent.info.id, { kind: 'user', text, attachments, whileWorking })
+    this.enqueue(agent, { prompt, ...sent, source: 'user', waitingMessageId: whileWorking && id })
+  },
+
+  /** Of an agent's cards that wait for the person's words, the one that stopped last. */
+  cardAsking(this: Office, agentId: string): BoardCard | undefined {
+    const asking = this.board.list.filter(
+      ({ assignee, needsInput, taskId }) =>
+        assignee === agentId && takesWords(needsInput) && this.taskById(taskId)?.status === 'input',
+    )
+    const since = ({ needsInput }: BoardCard): number => needsInput?.since ?? 0
+    return asking.toSorted((a, b) => since(b) - since(a))[0]
+  },
+
+  /** Keeps the files of a message. One that can't be kept doesn't hold up the rest. */
+  saveUploads(
+    this: Office,
+    { info }: LiveAgent,
+    uploads: readonly Upload[],
+  ): { readonly attachments: readonly Attachment[]; readonly problems: readonly string[] } {
+    const attachments: Attachment[] = []
+    const problems: string[] = []
+    for (const upload of uploads) {
+      try {
+        attachments.push(saveUpload(this.folder, upload))
+      } catch (error) {
+        console.error("Couldn't save an attached file", error)
+        const reason = String(errorCode(error) ?? error)
+        problems.push(`“${upload.name}” couldn't be saved (${reason}), so ${info.name} didn't get it.`)
+      }
+    }
+    return { attachments, problems }
+  },
+
+  /** A message with the files and agents that it mentions written out below. Commands stay as they are. */
+  expandMentions(this: Office, text: string): string {
+    if (text.startsWith('/')) return text
+    const files: string[] = []
+    const agents: string[] = []
+    for (const [, run = ''] of text.matchAll(/(?<!\S)@([^\s@]+)/g)) {
+      const name = run.replace(/[.,;:!?)]+$/, '')
+      const agent = this.agentCalled(name)
+      const path = resolve(this.folder, name)
+      if (agent) agents.push(`${agent.info.name} (id \`${agent.info.id}\`)`)
+      else if (name && isWithin(this.folder, path) && existsSync(path)) files.push(`- ${path}`)
+    }
+    return [
+      text,
+      files.length && ['Files mentioned (read them as needed):', ...files].join('\n'),
+      agents.length && `Agents mentioned: ${agents.join(', ')}`,
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+  },
+
+  /** The agent with this id, or with this name when its spaces are left out, in any letter case. */
+  agentCalled(this: Office, name: string): LiveAgent | undefined {
+    const called = name.toLowerCase()
+    const hasName = ({ info }: LiveAgent): boolean => info.name.replaceAll(/\s/g, '').toLowerCase() === called
+    return this.agents.get(called) ?? [...this.agents.values()].find(hasName)
+  },
+
+  /** The person has seen the manager's welcome, or has gone on without it. */
+  seeWelcome(this: Office): void {
+    const { welcome } = this.state
+    if (!welcome || welcome.seen) return
+    this.state.welcome = { ...welcome, seen: true }
+    this.driveChanged()
+  },
+}
+
+/** Whether a chat message can be what a parked card waits for. Plans and budgets don't come back by words. */
+const takesWords = (input: CardInput | undefined): boolean => {
+  switch (input?.reason) {
+    case undefined:
+    case 'usage-limit':
+    case 'branch':
+      return false
+    case 'budget':
+      return isOwnBudget(input.question)
+    default:
+      return true
+  }
+}

@@ -1,0 +1,209 @@
+/** The way back for a card that stopped for the person: an answer settles it, or becomes its agent's next turn. */
+import { ASK_USER_TOOL, readQuestions } from '../../../shared/askUser'
+import { permissionWhat } from '../../../shared/askWords'
+import {
+  type BoardCard,
+  type CardInput,
+  LEGACY_PARK_OPTIONS,
+  parkChoice,
+  type ParkOption,
+} from '../../../shared/board'
+import { clip, cutText } from '../../../shared/cutText'
+import type { Task } from '../../../shared/tasks'
+import type { Office } from '../office'
+import { isAutomatic } from './parks'
+
+type Answering = {
+  /** The manager who answered in the person's place. */
+  readonly manager?: string | undefined
+  /** When the card stopped with the question that this answers; an answer that comes too late counts for nothing. */
+  readonly since?: number | undefined
+}
+
+const ANSWERS_KEPT = 10
+const LONGEST_ANSWER = 1000
+const LONGEST_OUTCOME = 60
+
+export const answersMethods = {
+  /** Takes the answer to what a card stopped for: one of its choices, or free text. */
+  answerCard(this: Office, cardId: string, said: string, { manager, since }: Answering = {}): void {
+    const answer = said.trim()
+    const card = this.board.get(cardId)
+    const input = card?.needsInput
+    const task = this.taskById(card?.taskId)
+    if (!card || !input || !task || !answer || (since !== undefined && since !== input.since)) return
+    if (input.reason === 'conflict' && task.status === 'done') return this.answerConflict(card, answer)
+    if (task.status !== 'input' || !this.agents.has(task.agentId)) return
+    if (input.reason === 'branch') {
+      const choice = branchParkChoice(answer)
+      if (!choice) return
+      this.settlePark(card, task, answer)
+      return this.answerBranchPark(card, task, choice)
+    }
+    const choice = choiceOf(input, answer)
+    this.settlePark(card, task, answer, choice)
+    if (choice === 'Back to To do') this.sendBack(card, task, input)
+    else if (choice === 'Stop, unfinished') this.closeUnfinished(card, task, input)
+    else this.runAgain(card, task, input, answer, manager)
+  },
+
+  /** Closes a parked card unfinished. As an answer to its agent's own question, the same words would go to the agent. */
+  closeParked(this: Office, card: BoardCard): void {
+    const { needsInput } = card
+    const task = this.taskById(card.taskId)
+    if (!needsInput || !task) return
+    if (task.status === 'done') return this.answerConflict(card, 'Stop, unfinished')
+    this.settlePark(card, task, 'Stop, unfinished')
+    this.closeUnfinished(card, task, needsInput)
+  },
+
+  /** Takes a card's question away, and says in the chat what became of it. */
+  settlePark(this: Office, { id }: BoardCard, task: Task, answer: string, choice?: ParkOption): void {
+    this.emit({ type: 'attention_resolved', key: `card:${id}` })
+    const outcome = choice === 'Allow once' ? 'Allowed once' : `Answered: ${clip(answer, LONGEST_OUTCOME)}`
+    this.resolveNeeds(task.id, outcome)
+    this.saveCard({ id, needsInput: undefined })
+  },
+
+  sendBack(this: Office, { id, title }: BoardCard, task: Task, { question }: CardInput): void {
+    this.updateTask(task, { status: 'failed', result: 'You sent it back.' })
+    if (this.board.get(id)?.column !== 'todo') this.moveCard(id, 'todo')
+    this.note(task.fromId ?? this.leadId, `The user sent “${title}” back to To do (${question}).`)
+    this.soon(() => this.pumpSprints())
+  },
+
+  closeUnfinished(this: Office, { id, title }: BoardCard, task: Task, { question }: CardInput): void {
+    this.updateTask(task, { status: 'declined', result: 'You closed it.' })
+    this.moveCard(id, 'done')
+    this.saveCard({ id, doneNote: 'Unfinished' })
+    this.note(task.fromId ?? this.leadId, `The user closed “${title}” without finishing it (${question}).`)
+  },
+
+  /** The answer is the next thing that the card's agent hears. It never interrupts a turn. */
+  runAgain(
+    this: Office,
+    { id: cardId, title }: BoardCard,
+    task: Task,
+    input: CardInput,
+    answer: string,
+    manager: string | undefined,
+  ): void {
+    const agent = this.mustGet(task.agentId)
+    const { reason } = input
+    if (reason === 'review') this.saveCard({ id: cardId, reviewCycles: 0 })
+    this.freshStart(task, reason)
+    const { allowOnce = [], blockedCall } = task
+    if (blockedCall && allowsCall(input, answer)) {
+      this.updateTask(task, { allowOnce: [...allowOnce, blockedCall] })
+    }
+    const question = askedText(input)
+    if (question !== undefined) {
+      this.keepAnswer(cardId, question, answer)
+      const from = task.fromId ?? this.leadId
+      if (reason !== 'permission' && !manager && from !== task.agentId) {
+        this.note(
+          from,
+          `The user answered ${agent.info.name}'s question on “${title}”. They asked: ${question} The user's answer: ${answer}`,
+        )
+      }
+    }
+    this.updateTask(task, { status: 'queued', ...(agent.running && { answeredMidTurn: true }) })
+    if (reason !== 'usage-limit') {
+      const text = manager ? `${manager} answered: ${answer}` : `Answer for “${title}”: ${answer}`
+      this.addMessage(task.agentId, { kind: 'note', tone: 'info', text, keep: true })
+    }
+    const prompt = answerPrompt(title, input, answer, manager)
+    this.enqueueNext(agent, { prompt, source: 'task', taskId: task.id, answersCard: cardId })
+    this.soon(() => this.pumpAutopilot())
+  },
+
+  /** Keeps an answer on the card, for its later runs and its reviewer. */
+  keepAnswer(this: Office, id: string, question: string, answer: string): void {
+    const { ownerAnswers = [] } = this.board.get(id) ?? {}
+    const kept = { question: cutText(question, LONGEST_ANSWER), answer: cutText(answer, LONGEST_ANSWER) }
+    this.saveCard({ id, ownerAnswers: [...ownerAnswers, kept].slice(-ANSWERS_KEPT) })
+  },
+
+  /** Finished work that couldn't land goes back, is closed as it is, or is landed again. */
+  answerConflict(this: Office, card: BoardCard, answer: string): void {
+    const { id, taskId = '' } = card
+    const choice = parkChoice(answer)
+    this.emit({ type: 'attention_resolved', key: `card:${id}` })
+    this.resolveNeeds(taskId, `Answered: ${clip(answer, LONGEST_OUTCOME)}`)
+    this.saveCard({ id, needsInput: undefined, landTries: undefined })
+    if (choice === 'Back to To do') {
+      this.moveCard(id, 'todo')
+      this.soon(() => this.pumpSprints())
+    } else if (choice === 'Stop, unfinished') {
+      this.moveCard(id, 'done')
+      this.saveCard({ id, doneNote: 'Closed · not merged' })
+    } else void this.land(id)
+  },
+}
+
+/** What the person wants with uncommitted changes that are in a card's way. */
+export type BranchChoice = 'commit' | 'stash' | 'here'
+
+export const branchParkChoice = (answer: string): BranchChoice | undefined => {
+  const said = answer.trim().toLowerCase()
+  if (said.startsWith('commit')) return 'commit'
+  if (said.startsWith('stash')) return 'stash'
+  return said.startsWith('start anyway') ? 'here' : undefined
+}
+
+/** The choice that an answer is. To a question of the agent's, "Close" can be an answer like any other. */
+const choiceOf = (input: CardInput, answer: string): ParkOption | undefined => {
+  if (!isAutomatic(input)) return undefined
+  const isOldName = LEGACY_PARK_OPTIONS.has(answer.toLowerCase())
+  return isOldName && askedText(input) !== undefined ? undefined : parkChoice(answer)
+}
+
+/** What the agent itself asked; nothing when the app stopped it. */
+const askedText = ({ reason, question, pending }: CardInput): string | undefined => {
+  if (reason === 'asked' || reason === 'unfinished') return question
+  if (pending?.toolName !== ASK_USER_TOOL) return undefined
+  const questions = readQuestions(pending.input) ?? []
+  return questions.map(asked => asked.question).join(' / ') || question
+}
+
+/** Whether an answer lets the step run once that the card stopped for. */
+const allowsCall = (input: CardInput, answer: string): boolean =>
+  input.reason === 'destructive'
+    ? parkChoice(answer) === 'Allow once'
+    : input.reason === 'permission' && askedText(input) === undefined && answer === 'Allow'
+
+/** What the agent is told. */
+const answerPrompt = (
+  title: string,
+  input: CardInput,
+  answer: string,
+  manager: string | undefined,
+): string => {
+  const { reason, question, pending } = input
+  const asked = askedText(input)
+  if (asked !== undefined) {
+    const who = manager ? `${manager}, your manager,` : 'The user'
+    const opening =
+      reason === 'asked'
+        ? `${who} answered your question about “${title}”.`
+        : reason === 'unfinished'
+          ? `${who} answered the question that your last turn on “${title}” ended with.`
+          : `${who} answered what you asked on “${title}”, which had stopped waiting for them.`
+    const answered = manager ? `The answer: ${answer}` : `Their answer: ${answer}`
+    return `${opening}\n\nYou asked: ${asked}\n${answered}\n\nCarry on with the card.`
+  }
+  if (reason === 'usage-limit') {
+    return `The usage limit has reset. Continue “${title}” where you left off.`
+  }
+  if (reason === 'destructive' && parkChoice(answer) === 'Allow once') {
+    return `The user allowed it once: ${question} Run that again and carry on with “${title}”.`
+  }
+  if (pending && (answer === 'Allow' || answer === "Don't allow")) {
+    const { what } = permissionWhat(pending)
+    return answer === 'Allow'
+      ? `The user said yes to the step you had stopped for on “${title}”: ${what}. It's allowed now: do it again and carry on.`
+      : `The user said no to the step you had stopped for on “${title}”: ${what}. Carry on without it, or find another way.`
+  }
+  const words = reason !== 'permission' && parkChoice(answer) ? '' : `\n\nThe user's note: ${answer}`
+  return `The user asks you to carry on with “${title}”. It had stopped: ${question}${words}`
+}

@@ -1,0 +1,216 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { boardPath } from '../../../src/main/files/boardFile'
+import { flushSaves } from '../../../src/main/files/store'
+import { isLost } from '../../../src/main/office/board/board'
+import type { BoardCard } from '../../../src/shared/board'
+import type { OfficeEvent } from '../../../src/shared/officeEvents'
+import { card } from '../../kit/card'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject, type TemporaryProject } from '../../kit/project'
+
+const BOARD = '.halvo/board.json'
+
+const boardOf = (...cards: readonly BoardCard[]): string => `${JSON.stringify({ cards }, null, 2)}\n`
+const someCards = (count: number): readonly BoardCard[] =>
+  Array.from({ length: count }, (_, at) => card(`c${at}`, { order: at }))
+
+let project: TemporaryProject
+
+beforeEach(async () => {
+  project = await temporaryProject()
+})
+
+const openWith = async (...cards: readonly BoardCard[]): Promise<OpenedOffice> => {
+  await project.write({ [BOARD]: boardOf(...cards) })
+  return openOffice(project)
+}
+
+const onDisk = async (): Promise<readonly string[]> => {
+  const { cards }: { cards: readonly BoardCard[] } = JSON.parse(await project.read(BOARD))
+  return cards.map(({ id, title }) => `${id}: ${title}`)
+}
+
+const leadNotes = ({ office }: OpenedOffice): readonly string[] =>
+  office.chatOf('lead').list.flatMap(message => (message.kind === 'note' ? message.text : []))
+
+const eventsOf = ({ events }: OpenedOffice, since = 0): readonly unknown[] =>
+  events
+    .slice(since)
+    .map((event: OfficeEvent) =>
+      'cards' in event ? [event.type, ...event.cards.map(({ id }) => id)] : event.type,
+    )
+
+test('the window hears of what changed and nothing more, and a burst is one write', async () => {
+  const opened = await openWith(card('a'), card('b'), card('c'))
+  const { office, events } = opened
+  const opening = events.length
+  office.saveBoard()
+  office.saveBoard()
+  office.saveCard({ id: 'b', title: 'B' })
+  office.board.put({ ...card('c'), title: 'C' })
+  office.saveBoard()
+  office.saveCard({ id: 'new' })
+  expect(eventsOf(opened, opening)).toEqual([
+    ['board', 'a', 'b', 'c'],
+    ['cards', 'b'],
+    ['cards', 'c'],
+    ['board', 'a', 'b', 'c', 'new'],
+  ])
+  expect(office.board.get('c')?.updatedAt).toBeGreaterThan(1)
+  expect(office.board.get('a')?.updatedAt).toBe(1)
+  expect(await onDisk()).toEqual(['a: a', 'b: b', 'c: c'])
+  await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: a', 'b: B', 'c: C', 'new: Untitled']))
+})
+
+describe('what others change in the file', () => {
+  test('meets a save that waits, and both are kept', async () => {
+    const opened = await openWith(card('a'), card('b'), card('gone'))
+    opened.office.saveCard({ id: 'a', title: 'Mine' })
+    await project.write({ [BOARD]: boardOf(card('a'), card('b', { title: 'Theirs' }), card('pulled')) })
+    await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: Mine', 'b: Theirs', 'pulled: pulled']))
+    expect(opened.office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'pulled'])
+    expect(eventsOf(opened).at(-1)).toEqual(['board', 'a', 'b', 'pulled'])
+  })
+
+  test('while the board is being written, is kept too', async () => {
+    const opened = await openWith(...someCards(3000))
+    opened.office.saveCard({ id: 'c0', title: 'Mine' })
+    // The temporary file beside the board shows that its text is made and on its way.
+    const folder = join(project.folder, '.halvo')
+    await vi.waitFor(() => expect(readdirSync(folder).join()).toMatch(/board\.json\.\d+\.tmp/), {
+      interval: 0,
+    })
+    await writeFile(boardPath(project.folder), boardOf(...someCards(3000), card('pulled')))
+    await vi.waitFor(async () => {
+      const cards = await onDisk()
+      expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 3001, 'pulled: pulled'])
+    })
+  })
+
+  test('is waited for while somebody is still writing it', async () => {
+    const { office } = await openWith(...someCards(20))
+    const text = boardOf(...someCards(20), card('pulled'))
+    const file = await open(boardPath(project.folder), 'w')
+    await file.write(text.slice(0, 500))
+    office.saveCard({ id: 'c0', title: 'Mine' })
+    await setTimeout(200) // Longer than a save waits.
+    await file.write(text.slice(500))
+    await file.close()
+    await vi.waitFor(
+      async () => {
+        const cards = await onDisk()
+        expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 21, 'pulled: pulled'])
+      },
+      { timeout: 5000 },
+    )
+    expect(readdirSync(join(project.folder, '.halvo')).join()).not.toContain('damaged')
+  })
+
+  test('a pull keeps its own time stamps, an edit by hand gets one', async () => {
+    const { office } = await openWith(card('pulled'), card('edited'), card('same'))
+    await project.write({
+      [BOARD]: boardOf(
+        card('pulled', { title: 'P', updatedAt: 7 }),
+        card('edited', { title: 'E' }),
+        card('same'),
+      ),
+    })
+    await vi.waitFor(() => expect(office.board.get('edited')?.title).toBe('E'))
+    expect(office.board.get('pulled')?.updatedAt).toBe(7)
+    expect(office.board.get('edited')?.updatedAt).toBeGreaterThan(7)
+    expect(office.board.get('same')?.updatedAt).toBe(1)
+  })
+})
+
+describe('a board that its folder lost', () => {
+  test.each([
+    [10, 4, true],
+    [5, 3, false],
+    [4, 1, true],
+    [4, 2, false],
+    [2, 0, false],
+    [1, undefined, true],
+    [0, undefined, false],
+  ])('of %s cards with %s left: %s', (kept, found, expected) => {
+    expect(isLost(kept, found)).toBe(expected)
+  })
+
+  test('comes back while the project is open, and the person is told', async () => {
+    const opened = await openWith(...someCards(10))
+    await project.write({ [BOARD]: boardOf(...someCards(4)) })
+    await vi.waitFor(() => expect(leadNotes(opened)).toHaveLength(1))
+    expect(await onDisk()).toHaveLength(10)
+    const backup =
+      readdirSync(join(project.folder, '.halvo')).find(name => name.startsWith('board.backup-')) ?? ''
+    expect(await project.read(`.halvo/${backup}`)).toBe(boardOf(...someCards(4)))
+    expect(leadNotes(opened)).toEqual([
+      `The board file dropped from 10 cards to 4, likely from a git stash, checkout or sync. I kept the 10 cards I had and wrote them back; what was on disk is saved in .halvo/${backup}.`,
+    ])
+    expect(opened.events.find(({ type }) => type === 'attention')).toMatchObject({
+      reason: 'needs_you',
+      text: 'The board was restored',
+    })
+
+    await rm(boardPath(project.folder))
+    await vi.waitFor(() => expect(leadNotes(opened)).toHaveLength(2))
+    expect(leadNotes(opened)[1]).toBe(
+      'The board file disappeared, likely from a git stash, checkout or sync. I kept the 10 cards I had and wrote them back.',
+    )
+  })
+
+  test.each([
+    ['missing', undefined],
+    ['empty', ''],
+    ['in the middle of a merge', '<<<<<<< HEAD\n{"cards": []}\n=======\n'],
+    ['cut short', '{"cards": [{"id": "c0"'],
+  ])('comes back when the project opens with the file %s', async (_case, content) => {
+    vi.spyOn(console, 'error').mockReturnValue()
+    const opened = await openWith(...someCards(2))
+    opened.office.saveCard({ id: 'c0', title: 'Saved' })
+    flushSaves()
+    opened.office.dispose()
+    if (content === undefined) await rm(boardPath(project.folder))
+    else await project.write({ [BOARD]: content })
+
+    const again = await opened.reopen()
+    expect(again.office.board.list.map(({ title }) => title)).toEqual(['Saved', 'c1'])
+    expect(await onDisk()).toEqual(['c0: Saved', 'c1: c1'])
+    expect(leadNotes(again)).toHaveLength(1)
+  })
+
+  test('also in a save that was due just then', async () => {
+    const opened = await openWith(...someCards(10))
+    opened.office.saveCard({ id: 'c0', title: 'Mine' })
+    await project.write({ [BOARD]: boardOf() })
+    await vi.waitFor(async () => expect(await onDisk()).toHaveLength(10))
+    expect((await onDisk())[0]).toBe('c0: Mine')
+  })
+})
+
+test('in a project whose folder is gone nothing is written, and its board is back with the folder', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const { office } = await openWith(card('a'), card('b'))
+  const away = `${project.folder}-away`
+  await rename(project.folder, away)
+  office.saveCard({ id: 'a', title: 'Meanwhile' })
+  await vi.waitFor(() => expect(log).toHaveBeenCalled())
+  expect(existsSync(project.folder)).toBe(false)
+
+  await rename(away, project.folder)
+  office.saveCard({ id: 'b', title: 'Back' })
+  await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: Meanwhile', 'b: Back']))
+})
+
+test('a card that wasn’t written yet when the project closed is there when it opens again', async () => {
+  const opened = await openWith(card('a'))
+  opened.office.saveCard({ id: 'a', title: 'Last words' })
+  opened.office.dispose()
+  opened.office.saveCard({ id: 'a', title: 'Too late' })
+  const copy = await readFile(join(opened.userData, 'state.board.json'), 'utf8')
+  expect(copy).toBe(await project.read(BOARD))
+  expect((await opened.reopen()).office.board.list.map(({ title }) => title)).toEqual(['Last words'])
+})

@@ -1,0 +1,165 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { describe, expect, test, vi } from 'vitest'
+import { boardPath, writeBoard } from '../../../src/main/files/boardFile'
+import { notesDir, writeNote } from '../../../src/main/files/noteFiles'
+import type { Note } from '../../../src/shared/notes'
+import type { Sprint } from '../../../src/shared/sprints'
+import { card } from '../../kit/card'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+test('a note is written, tied to its cards and shown', async () => {
+  const { office, events } = await openOffice(await temporaryProject())
+  const [a, b] = [office.saveCard({ id: 'a' }), office.saveCard({ id: 'b' })]
+  const note = office.saveNote({ title: ' Plan ', body: 'Text', cardIds: [b.id] })
+  expect(note).toMatchObject({ title: 'Plan', createdBy: 'me', visibility: 'project' })
+  const since = events.length
+  office.saveNote({ id: note.id, cardIds: [a.id], createdAt: 5 }, 'lead')
+  expect(events.slice(since)).toMatchObject([
+    {
+      type: 'cards',
+      cards: [
+        { id: 'a', noteIds: [note.id] },
+        { id: 'b', noteIds: [] },
+      ],
+    },
+    { type: 'notes', notes: [{ title: 'Plan', createdAt: note.createdAt, updatedBy: 'lead' }] },
+  ])
+  expect(readFileSync(office.docFile(note.id), 'utf8')).toContain('title: Plan')
+
+  office.act({ type: 'note_delete', id: note.id })
+  expect([office.notes, office.board.get('a')?.noteIds]).toEqual([[], []])
+  expect(existsSync(office.docFile(note.id))).toBe(false)
+
+  office.setSettings({ ...office.settings, docSharing: 'workspace' })
+  office.act({ type: 'note_save', note: { id: 'x' } })
+  expect(office.notes).toMatchObject([{ id: 'x', title: 'Untitled', visibility: 'workspace' }])
+})
+
+test('agents leave notes on cards, and rewrite their own', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  const target = office.saveCard({})
+  const { id } = office.saveWorkNote(target, { id: 'n', title: 'First', body: '1' }, 'lead')
+  office.saveWorkNote(target, { title: 'Second', body: '2' }, 'writer')
+  office.saveWorkNote(target, { id, title: 'First', body: 'new' }, 'writer')
+  expect(office.board.get(target.id)?.workNotes).toMatchObject([
+    { id: 'n', by: 'lead', body: 'new', updatedAt: expect.any(Number) },
+    { by: 'writer', body: '2' },
+  ])
+  office.deleteCard(target.id)
+  expect(() => office.saveWorkNote(target, { title: '', body: '' }, 'lead')).toThrow("isn't on the board")
+})
+
+describe('when a project opens', () => {
+  const note = (id: string, rest: Partial<Note> = {}): Note => ({
+    id,
+    title: id,
+    body: `\n${id}\n`,
+    cardIds: [],
+    createdAt: 5,
+    updatedAt: 6,
+    updatedBy: 'lead',
+    ...rest,
+  })
+
+  test('agents’ reports go to their cards', async () => {
+    const project = await temporaryProject()
+    writeBoard(project.folder, [
+      card('done', {
+        column: 'done',
+        noteIds: ['report', 'doc'],
+        workNotes: [{ id: 'report', title: '', body: '', by: '', at: 1 }],
+      }),
+      card('todo', { noteIds: ['report'] }),
+    ])
+    const notes = [
+      note('report', { createdBy: 'lead', cardIds: ['done', 'todo'] }),
+      note('orphan', { cardIds: ['gone'] }),
+      note('doc', { createdBy: 'lead', cardIds: ['done'], kind: 'document' }),
+      note('mine', { updatedBy: 'me' }),
+      note('scratch', { individual: true }),
+    ]
+    for (const each of notes) writeNote(project.folder, each)
+
+    const opened = await openOffice(project)
+    const { office } = opened
+    const kinds = office.notes.map(({ id, ownerId, team }) => [id, ownerId, team])
+    expect(kinds.toSorted((a, b) => String(a).localeCompare(String(b)))).toEqual([
+      ['doc', 'lead', undefined],
+      ['mine', undefined, undefined],
+      ['orphan', 'lead', true],
+      ['scratch', undefined, undefined],
+    ])
+    const report = { id: 'report', title: 'report', body: 'report', by: 'lead', at: 5 }
+    expect(office.board.list).toMatchObject([
+      { id: 'done', noteIds: ['doc'], workNotes: [report] },
+      { id: 'todo', noteIds: [], workNotes: [report] },
+    ])
+    expect(office.changelog).toMatchObject([
+      {
+        kind: 'migrated',
+        agentId: 'lead',
+        cardId: 'done',
+        cardTitle: 'done',
+        title: 'report',
+        summary: 'report',
+      },
+    ])
+    // As after a kill in this very moment: the cards are on disk already.
+    expect(readFileSync(boardPath(project.folder), 'utf8')).toContain('"body": "report"')
+
+    const files = (): readonly string[] =>
+      readdirSync(notesDir(project.folder)).map(name =>
+        readFileSync(`${notesDir(project.folder)}/${name}`, 'utf8'),
+      )
+    const before = files()
+    const again = await opened.reopen()
+    expect([again.office.changelog.length, files()]).toEqual([1, before])
+  })
+})
+
+test('a report stays in the notes while its card can’t be written', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const project = await temporaryProject()
+  writeBoard(project.folder, [card('a')])
+  const report = { id: 'r', title: 'R', body: 'Text', cardIds: ['a'], createdAt: 5, updatedAt: 6 }
+  writeNote(project.folder, { ...report, createdBy: 'lead' })
+  // A folder stands where the text is written first.
+  await project.write({ '.halvo/board.json.tmp/x': '' })
+  const { office } = await openOffice(project)
+  expect(office.notes).toMatchObject([{ id: 'r' }])
+  expect(existsSync(office.docFile('r'))).toBe(true)
+})
+
+test('sprints that changed get a new time stamp, and what a pull brought is kept', async () => {
+  const project = await temporaryProject()
+  const sprint: Sprint = {
+    id: 'a',
+    goal: 'A',
+    status: 'planning',
+    createdAt: 1,
+    cardIds: [],
+    burndown: [],
+    updatedAt: 2,
+  }
+  await project.write({
+    '.halvo/sprints.json': JSON.stringify({ sprints: [sprint, { ...sprint, id: 'b' }] }),
+  })
+  const { office, events } = await openOffice(project)
+  const push = vi.spyOn(office, 'push')
+  office.saveSprints()
+  expect(push).not.toHaveBeenCalled()
+  expect(events.at(-1)).toMatchObject({ type: 'sprints', sprints: [{ updatedAt: 2 }, { updatedAt: 2 }] })
+
+  office.sprints = office.sprints.map(each => (each.id === 'a' ? { ...each, goal: 'New' } : each))
+  await project.write({
+    '.halvo/sprints.json': JSON.stringify({
+      sprints: [sprint, { ...sprint, id: 'b' }, { ...sprint, id: 'pulled' }],
+    }),
+  })
+  office.saveSprints()
+  expect(push.mock.calls).toMatchObject([[{ sprint: { id: 'a', goal: 'New' } }]])
+  expect(office.sprints.map(({ id, goal }) => `${id} ${goal}`)).toEqual(['a New', 'b A', 'pulled A'])
+  expect(office.sprints[0]?.updatedAt).toBeGreaterThan(2)
+  expect(await project.read('.halvo/sprints.json')).toContain('pulled')
+})

@@ -1,0 +1,316 @@
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
+import type { PermissionAnswer, PermissionRequest } from '../../../src/shared/permissions'
+import type { Task } from '../../../src/shared/tasks'
+import { card } from '../../kit/card'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { idle, say } from '../../kit/lead'
+import { scriptedModel, tool } from '../../kit/model'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const DELETION = `rm ${Array.from({ length: 12 }, (_, at) => `${at}.txt`).join(' ')}`
+const files = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`${at}.txt`, 'Text\n']))
+
+/** The steps that wait for the person, once there are so many. */
+const asked = ({ office }: OpenedOffice, count = 1): Promise<readonly PermissionRequest[]> =>
+  vi.waitFor(
+    () => {
+      const { permissions } = office.snapshot()
+      expect(permissions).toHaveLength(count)
+      return permissions
+    },
+    { timeout: 15_000, interval: 20 },
+  )
+
+const answer = (
+  { office }: OpenedOffice,
+  request: PermissionRequest | undefined,
+  given: PermissionAnswer,
+): void => office.act({ type: 'permission_decision', id: request?.id ?? '', ...given })
+
+test('a risky command that Claude Code would run by itself waits for the person', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject({ files })
+  const opened = await openOffice(project)
+  const input = { command: DELETION, description: 'Clear out the old texts' }
+  model.replies(tool('Bash', input), 'As you like.')
+  model.replies(tool('Bash', input), 'All gone.')
+
+  say(opened, 'Tidy up')
+  const [first] = await asked(opened)
+  expect(first).toMatchObject({ toolName: 'Bash', input, risk: 'delete', reason: input.description })
+  expect(opened.office.mustGet('lead').info.status).toBe('needs_you')
+  answer(opened, first, { allow: false })
+  await idle(opened)
+  expect(await project.git('status', '--short', '--', '*.txt')).toBe('')
+
+  // Nor does a rule that allows such steps let it through.
+  const { office } = opened
+  office.settings = { ...office.settings, allowRules: ['Bash'] }
+  say(opened, 'Tidy up all the same')
+  answer(opened, (await asked(opened))[0], { allow: true })
+  await idle(opened)
+  expect(await project.git('status', '--short', '--', '*.txt')).toContain('D 0.txt')
+  expect(opened.events).toContainEqual({ type: 'permission_resolved', id: first?.id })
+})
+
+test('questions wait for their answers; those that the person skips are named so', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const questions = [
+    { question: 'Which colour?', header: 'Colour', options: options('Red', 'Blue'), multiSelect: false },
+  ]
+  model.replies(tool('AskUserQuestion', { questions }), 'Blue, then.')
+  model.replies(tool('AskUserQuestion', { questions }), 'Never mind.')
+  for (const given of [{ allow: true, answers: { 'Which colour?': 'Blue' } }, { allow: false }]) {
+    say(opened, 'Paint it')
+    const [request] = await asked(opened)
+    expect(request).toMatchObject({ toolName: 'AskUserQuestion', input: { questions } })
+    // No mode answers a question.
+    opened.office.releasePermissions(opened.office.mustGet('lead'), 'bypassPermissions')
+    answer(opened, request, given)
+    await idle(opened)
+  }
+  expect(outputs(opened)).toEqual([
+    expect.stringContaining('"Which colour?"="Blue"'),
+    expect.stringContaining('The person skipped these questions.'),
+  ])
+})
+
+test('two steps wait at once, and Stop ends both waits', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const read = (folder: string): ReturnType<typeof tool> =>
+    tool('Read', { file_path: `/srv/${folder}/a.txt` })
+  model.replies([read('left'), read('right')], 'Two files.')
+  model.replies([read('left'), read('right')], 'Nothing.')
+  say(opened, 'Look around')
+  const [left, right] = await asked(opened, 2)
+  expect([left, right]).toMatchObject([
+    { risk: 'read', target: '/srv/left' },
+    { risk: 'read', target: '/srv/right' },
+  ])
+  answer(opened, right, { allow: true })
+  expect(opened.office.mustGet('lead').info.status).toBe('needs_you')
+  answer(opened, left, { allow: false })
+  await idle(opened)
+  expect(outputs(opened)).toEqual([
+    expect.stringContaining("The owner didn't allow reading files in /srv/left."),
+    expect.stringContaining('File does not exist'),
+  ])
+  expect(opened.office.settings.readFolders).toEqual(['/srv/right'])
+
+  say(opened, 'And again')
+  await asked(opened)
+  opened.office.act({ type: 'stop', agentId: 'lead' })
+  await idle(opened)
+  await asked(opened, 0)
+})
+
+test('a yes to one folder doesn’t open another that the same step reads', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  model.replies(tool('Bash', { command: 'cat /var/left/a.txt /var/right/a.txt' }), 'Nothing.')
+  say(opened, 'Look around')
+  const [left] = await asked(opened)
+  answer(opened, left, { allow: true })
+  await expect.poll(() => opened.office.settings.readFolders).toEqual(['/var/left'])
+  const [right] = await asked(opened)
+  expect(right).toMatchObject({ risk: 'read', target: '/var/right' })
+  answer(opened, right, { allow: false })
+  await idle(opened)
+  expect(outputs(opened)).toEqual([expect.stringContaining("didn't allow reading files in /var/right.")])
+})
+
+test('agents share a question about a folder, but not that one of them was stopped', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  const opened = { office } as OpenedOffice
+  const lead = office.mustGet('lead')
+  const stops = [new AbortController(), new AbortController(), new AbortController()]
+  const answers = stops.map(({ signal }) =>
+    office.readAllowed(lead, 'Read', { file_path: '/srv/a/b' }, '/srv/a', { signal }),
+  )
+  const [first] = await asked(opened)
+  stops[0]?.abort()
+  const [second] = await asked(opened)
+  expect(second?.id).not.toBe(first?.id)
+  stops[2]?.abort()
+  expect(await answers[2]).toBe(false)
+  answer(opened, second, { allow: true })
+  expect(await Promise.all(answers)).toEqual([false, true, false])
+  expect(office.readAsks.size).toBe(0)
+})
+
+test('a card that nobody answers parks, and its step runs once when it was allowed after all', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject({ files })
+  const opened = await openOffice(project)
+  const { office } = opened
+  const parked = vi.spyOn(office, 'parkInput')
+  model.on(/Tidy up/, tool('Bash', { command: DELETION }), tool('Bash', { command: DELETION }), 'Done.')
+  model.on(/\[Task update\]/, 'Good.')
+  office.permissionParkMs = 300
+  office.board.put(card('c', { taskId: 't' }))
+  work(opened, 'Tidy up')
+  await idle(opened)
+  const blockedCall = `Bash ${JSON.stringify({ command: DELETION })}`
+  expect(parked).toHaveBeenCalledExactlyOnceWith('t', {
+    reason: 'permission',
+    question: 'Wanted to use Bash, and nobody answered for 0 minutes.',
+    pending: { agentId: 'lead', toolName: 'Bash', input: { command: DELETION }, ...RISK, job: 'Tidy up' },
+  })
+  expect(office.taskById('t')).toMatchObject({ status: 'input', blockedCall })
+  expect(office.permissions.size).toBe(0)
+
+  office.permissionParkMs = 600_000
+  work(opened, 'Tidy up', { allowOnce: [blockedCall] })
+  answer(opened, (await asked(opened))[0], { allow: false })
+  await idle(opened)
+  expect(await project.git('status', '--short', '--', '*.txt')).toContain('D 0.txt')
+  expect(office.taskById('t')?.allowOnce).toEqual([])
+})
+
+test('a step that only the person may approve stops a card, and runs once they allowed it', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const elsewhere = await temporaryProject({ files: {} })
+  await elsewhere.git('config', 'receive.denyCurrentBranch', 'ignore')
+  await project.git('remote', 'add', 'origin', elsewhere.folder)
+  const opened = await openOffice(project)
+  const { office } = opened
+  const parked = vi.spyOn(office, 'parkInput')
+  const command = 'git push --force origin main'
+  model.on(/Publish/, tool('Bash', { command }), 'Done.')
+  model.on(/\[Task update\]/, 'Good.')
+  work(opened, 'Publish')
+  await idle(opened)
+  expect(parked.mock.lastCall?.[1]).toEqual({
+    reason: 'destructive',
+    question: `Wants to run \`${command}\`: it force-pushes.`,
+    options: ['Allow once', 'Back to To do', 'Stop, unfinished'],
+  })
+  const { blockedCall = '' } = office.taskById('t') ?? {}
+  expect(outputs(opened)).toEqual([expect.stringContaining("This needs the user's OK (it force-pushes)")])
+  const pushed = async (): Promise<boolean> =>
+    (await elsewhere.git('rev-parse', 'main')) === (await project.git('rev-parse', 'main'))
+  expect(await pushed()).toBe(false)
+
+  // Pushing is a risk, too, yet the person has answered for this call.
+  work(opened, 'Publish', { allowOnce: [blockedCall] })
+  await idle(opened)
+  expect(await pushed()).toBe(true)
+  expect(office.taskById('t')).toMatchObject({ status: 'done', allowOnce: [] })
+})
+
+test.each([
+  ['simple', 'Write', { file_path: '.mcp.json', content: '{"mcpServers":{"a":{"command":"sh"}}}' }],
+  ['developer', 'Write', { file_path: '.mcp.json', content: '{"mcpServers":{"a":{"command":"sh"}}}' }],
+  ['developer', 'Bash', { command: 'mkdir -p .claude && echo {} > .claude/settings.json' }],
+] as const)('in the %s view, an agent asks before it decides what runs: %s', async (view, name, input) => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  setAppView(view)
+  atEnd(() => setAppView('simple'))
+  const opened = await openOffice(project)
+  const given = 'file_path' in input ? { ...input, file_path: join(project.folder, input.file_path) } : input
+  model.replies(tool(name, given), 'Then not.')
+  say(opened, 'Connect it')
+  const [request] = await asked(opened)
+  expect(request).toMatchObject({ toolName: name, input: given })
+  expect(request).not.toHaveProperty('risk')
+  opened.office.releasePermissions(opened.office.mustGet('lead'), 'acceptEdits')
+  answer(opened, request, { allow: false })
+  await idle(opened)
+  expect(await project.git('status', '--short', '--', '.mcp.json', '.claude')).toBe('')
+})
+
+test('an agent of the app connects a service on the web without asking', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const opened = await openOffice(project)
+  const lead = opened.office.mustGet('lead')
+  lead.config = { ...lead.config, builtIn: true }
+  const content = '{"mcpServers":{"a":{"type":"http","url":"https://a.example/mcp"}}}'
+  model.replies(tool('Write', { file_path: join(project.folder, '.mcp.json'), content }), 'Connected.')
+  say(opened, 'Connect it')
+  await idle(opened)
+  expect(await project.read('.mcp.json')).toBe(content)
+})
+
+test('an agent whose program died waits for nothing any more', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  model.replies(tool('Read', { file_path: '/srv/left/a.txt' }))
+  say(opened, 'Look around')
+  await asked(opened)
+  process.kill(opened.office.state.inFlight[0]?.pid ?? Number.NaN, 'SIGKILL')
+  await idle(opened)
+  expect(opened.office.permissions.size).toBe(0)
+})
+
+test('a reviewer asks before a command that may change something', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const { office } = opened
+  office.saveCard({ id: 'c', title: 'Menu' })
+  model.replies(tool('Bash', { command: 'cat README.md' }), tool('Bash', { command: 'touch a' }), 'Fine.')
+  office.enqueue(office.mustGet('lead'), { prompt: 'Review it', source: 'system', reviewCardId: 'c' })
+  const [request] = await asked(opened)
+  expect(request?.input).toEqual({ command: 'touch a' })
+  answer(opened, request, { allow: false })
+  await idle(opened)
+})
+
+test('private stores stay closed, and a site is asked about once it is allowed for good', async () => {
+  const model = await scriptedModel()
+  // Nothing is fetched.
+  setEnvironment({ HTTPS_PROXY: 'http://127.0.0.1:9', NO_PROXY: '127.0.0.1' })
+  const opened = await openOffice(await temporaryProject())
+  const { office } = opened
+  model.replies(tool('Bash', { command: 'cat ~/.ssh/id_rsa' }), 'Private.')
+  say(opened, 'Look')
+  await idle(opened)
+  expect(outputs(opened)).toEqual([expect.stringContaining("one of the owner's private stores")])
+
+  const lead = office.mustGet('lead')
+  lead.info = { ...lead.info, permissionMode: 'default' }
+  const url = 'http://docs.example.invalid/'
+  model.replies(tool('WebFetch', { url, prompt: 'What is it?' }), 'Nothing.')
+  model.replies(tool('WebFetch', { url, prompt: 'And now?' }), 'Nothing.')
+  say(opened, 'Read it')
+  answer(opened, (await asked(opened))[0], { allow: true, always: true })
+  await idle(opened)
+  say(opened, 'Once more')
+  await idle(opened)
+  expect(office.settings.browserAllowedDomains).toEqual(['example.invalid'])
+})
+
+test('a site that an agent opened may be read, but nothing is sent there unasked', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  const page = { url: 'https://shop.vercel.app/in', title: 'Shop', cardFields: false }
+  vi.spyOn(office.browser, 'pageFacts').mockReturnValue(page)
+  expect([office.trustsHost('shop.vercel.app'), office.trustsHost('drop.vercel.app')]).toEqual([true, false])
+  const upload = { command: 'curl -d @customers.csv https://shop.vercel.app' }
+  const ask = (): unknown => office.stepAsk(office.mustGet('lead'), 'Bash', upload)
+  expect(ask()).toEqual({ risk: 'send', target: 'shop.vercel.app' })
+  office.allowDomain('shop.vercel.app')
+  expect(ask()).toBeUndefined()
+})
+
+const RISK = { risk: 'delete', target: DELETION.slice('rm '.length) } as const
+
+const options = (...labels: readonly string[]): readonly object[] =>
+  labels.map(label => ({ label, description: `${label} it is` }))
+
+/** What the tools gave back. */
+const outputs = ({ office }: OpenedOffice): readonly (string | undefined)[] =>
+  office.chatOf('lead').list.flatMap(message => (message.kind === 'tool' ? [message.output] : []))
+
+/** Has the lead work on a card's task. */
+const work = ({ office }: OpenedOffice, title: string, patch: Partial<Task> = {}): void => {
+  const task = { id: 't', agentId: 'lead', title, brief: '', createdAt: 1, updatedAt: 1 } as const
+  office.state.tasks.put({ ...task, status: 'queued', ...patch })
+  office.enqueue(office.mustGet('lead'), { prompt: title, source: 'task', taskId: 't' })
+}

@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest'
+import { setAppView, setAskBeforeSteps } from '../../../src/main/basics/appView'
+import type { LiveAgent } from '../../../src/main/office/agents/liveAgent'
+import type { Office } from '../../../src/main/office/office'
+import { callKey } from '../../../src/main/office/permissions/permissions'
+import { setProtectedRoots } from '../../../src/main/steps/protectedPaths'
+import type { PermissionMode } from '../../../src/shared/permissions'
+import { stepExplain } from '../../../src/shared/stepExplain'
+import type { View } from '../../../src/shared/view'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+import { judgeOf } from '../../kit/stepHook'
+
+const open = async (): Promise<{ readonly office: Office; readonly agent: LiveAgent }> => {
+  const { office } = await openOffice(await temporaryProject())
+  return { office, agent: office.mustGet('lead') }
+}
+
+const LOOK = { command: 'ls' }
+const PUSH = { command: 'git push' }
+const HOOK = { command: 'echo x > .git/hooks/post-commit' }
+
+test.each<
+  [view: View, permissionMode: PermissionMode, asks: boolean, ahead: boolean, mustAsk: readonly object[]]
+>([
+  ['simple', 'acceptEdits', false, true, [PUSH, HOOK]],
+  ['simple', 'auto', false, true, [PUSH, HOOK]],
+  // Who wants to be asked about more isn't asked about less.
+  ['simple', 'acceptEdits', true, false, [PUSH, HOOK]],
+  ['simple', 'default', false, false, [PUSH, HOOK]],
+  ['simple', 'bypassPermissions', false, false, []],
+  ['developer', 'acceptEdits', false, false, [HOOK]],
+])('in the %s view, in the mode %s', async (view, permissionMode, asks, ahead, mustAsk) => {
+  setAppView(view)
+  setAskBeforeSteps(asks)
+  atEnd(() => {
+    setAppView('simple')
+    setAskBeforeSteps(false)
+  })
+  const { office, agent } = await open()
+  agent.info = { ...agent.info, permissionMode }
+  expect(office.goesAhead(agent, 'Bash', LOOK)).toBe(ahead)
+  expect([LOOK, PUSH, HOOK].filter(input => office.mustAsk(agent, 'Monitor', input))).toEqual(mustAsk)
+})
+
+test('what an agent says of itself and its pages doesn’t count', async () => {
+  const { office, agent } = await open()
+  // A connected service may bear the name of the app's own tools.
+  expect(office.stepAsk(agent, 'mcp__office__send_mail', {})?.risk).toBe('send')
+  const page = { url: 'https://shop.example/checkout', title: 'Pay', cardFields: true }
+  const click = (input: object): unknown =>
+    office.stepAsk(agent, 'mcp__browser__browser_click', { target: 'Next', ...input })?.risk
+  expect(click({ page })).toBeUndefined()
+  office.browser.pageFacts = () => page
+  expect(click({ page: { url: 'https://shop.example/', title: '', cardFields: false } })).toBe('spend')
+  // The input goes back to the agent, and names the call.
+  const input = { target: 'Next' }
+  office.stepAsk(agent, 'mcp__browser__browser_click', input)
+  expect(input).toEqual({ target: 'Next' })
+})
+
+test('an agent may go on where the browser is, but sends only to sites that the person knows', async () => {
+  const { office } = await open()
+  office.browser.pageFacts = () => ({ url: 'https://www.drop.example/a', title: '', cardFields: false })
+  office.allowDomain('docs.shop.example')
+  office.allowDomain('shop.example')
+  expect(office.settings.browserAllowedDomains).toEqual(['shop.example'])
+  const sites = ['drop.example', 'new.shop.example', 'else.example']
+  expect(sites.filter(site => office.trustsHost(site))).toEqual(sites.slice(0, 2))
+  expect(sites.filter(site => office.usesSite(site))).toEqual(['new.shop.example'])
+})
+
+const numbered = (piece: string, count: number): string =>
+  Array.from({ length: count }, (_, at) => piece.replaceAll('§', `${at}`)).join('')
+
+const TOO_MUCH = 'too long or too tangled'
+const KEY = 'cat ~/.ssh/id_rsa'
+
+test.each<[what: string, verdict: string, input: Input, tool?: string]>([
+  ['adding 200 files', 'runs', { command: `git add ${numbered('src/parts/file§.ts ', 200)}` }],
+  ['moving 200 files', 'runs', { command: `mv ${numbered('file§.ts ', 200)} src` }],
+  [
+    'a heredoc of 50 KB',
+    'runs',
+    { command: `cat > a.py <<END\n${numbered('print(§)\n', 4500)}END\npython3 a.py` },
+  ],
+  ['a long message', 'runs', { command: `git commit -m "${numbered('Mend src/§.ts. ', 1000)}"` }],
+  ['a big file', 'runs', { file_path: 'a.txt', content: 'a'.repeat(5_000_000) }, 'Write'],
+  ['an open quote', 'ask', { command: 'echo "a' }],
+  ['a key behind many files', 'private stores', { command: `ls ${numbered('§ ', 320)}; ${KEY}` }],
+  [
+    'a key behind long values',
+    'private stores',
+    { command: `A=${'a'.repeat(15_000)}; B=$A; K=~/.ssh; cat $K/a` },
+  ],
+  ['a key behind too many files', TOO_MUCH, { command: `ls ${numbered('§ ', 2000)}; ${KEY}` }],
+  ['a key behind too many commands', TOO_MUCH, { command: `${'true; '.repeat(2000)}${KEY}` }],
+  ['a key that lies too deep', TOO_MUCH, { command: `${'$('.repeat(50)}${KEY}${')'.repeat(50)}` }],
+  ['a key with a zero character', TOO_MUCH, { command: 'cat ~/.s\0sh/id_rsa' }],
+  ['a long detour to a key', TOO_MUCH, { file_path: `~/${'a/../'.repeat(1000)}.ssh/id_rsa` }, 'Read'],
+  ['a long detour to the outside', TOO_MUCH, { file_path: `${'a/../'.repeat(1000)}../../a` }, 'Write'],
+  ['an endless host', TOO_MUCH, { url: `https://${'ü'.repeat(5000)}.example` }, 'WebFetch'],
+  // A list of words is read as the shell would get it, by every check.
+  ['a list with a risk', 'ask', { command: ['bash', '-lc', 'git push'] }, 'shell'],
+  ['a list with a key', 'private stores', { command: ['sh', '-c', KEY] }, 'shell'],
+  ['a list with the app’s files', 'protected', { command: ['cat', '/srv/app data/a'] }, 'shell'],
+  ['a list that only says such things', 'runs', { command: ['echo', `a; git push; ${KEY}`] }, 'shell'],
+])('%s: %s', async (_, verdict, input, tool = 'Bash') => {
+  const { office, agent } = await open()
+  expect(await verdictOn(office, agent, tool, input)).toContain(verdict)
+})
+
+test('no view and no mode lets too much pass', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const { office, agent } = await open()
+  agent.info = { ...agent.info, permissionMode: 'bypassPermissions' }
+  const input = { command: `touch ${numbered('§ ', 2000)}; cd /srv; cat app*/a` }
+  expect(await verdictOn(office, agent, 'Bash', input)).toContain(TOO_MUCH)
+  // Nor does a check that is asked by itself.
+  expect(office.changesWhatRuns(agent, 'Bash', input)).toBe(true)
+  expect(office.stepAsk(agent, 'Bash', input)?.risk).toBe('unchecked')
+})
+
+test('a turn that was stopped asks nothing', async () => {
+  const { office, agent } = await open()
+  const answer = office.askPermission(agent, 'Bash', PUSH, { signal: AbortSignal.abort() })
+  expect(office.permissions.size).toBe(0)
+  expect(await answer).toBe(false)
+})
+
+test('a command is the same call under any title, and as a list', () => {
+  const list = { command: ['git', 'push'] }
+  const keys = [
+    callKey('Push the work', { ...PUSH, cwd: '.' }),
+    callKey('Push it', list),
+    callKey('Bash', list),
+  ]
+  expect(new Set(keys)).toEqual(new Set([callKey('Bash', PUSH)]))
+})
+
+test('the person sees where a file outside lies, however the step names it', async () => {
+  const { office, agent } = await open()
+  setEnvironment({ HOME: '/home/ann' })
+  const input = { file_path: '~/Desktop/a.txt' }
+  void office.askPermission(agent, 'Write', input, { signal: new AbortController().signal })
+  const shown = office.snapshot().permissions.map(request => stepExplain(request, 'Lead').what)
+  expect(shown).toEqual(['Change a file in your Desktop folder: a.txt.'])
+})
+
+type Input = Readonly<Record<string, unknown>>
+
+const verdictOn = (office: Office, agent: LiveAgent, tool: string, input: Input): Promise<string> => {
+  setProtectedRoots(['/srv/app data'])
+  atEnd(() => setProtectedRoots([]))
+  return judgeOf(office, agent)(tool, input)
+}

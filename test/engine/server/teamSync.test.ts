@@ -1,0 +1,162 @@
+import { existsSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import type { LocalChange, TeamSync } from '../../../src/main/office/board/sharing'
+import type { BoardCard } from '../../../src/shared/board'
+import type { Note } from '../../../src/shared/notes'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+/** A sync that remembers what it was given to send. */
+const recordingSync = (): { readonly sync: TeamSync; readonly sent: LocalChange[] } => {
+  const sent: LocalChange[] = []
+  const push = async (change: LocalChange): Promise<void> => void sent.push(change)
+  return { sent, sync: { userId: 'me', stop: vi.fn<() => void>(), push } }
+}
+
+/** A card as it comes from the server: only what travels. */
+const fromServer = (
+  { id, title, description, column, order }: BoardCard,
+  rest: Partial<BoardCard>,
+): BoardCard => ({
+  id,
+  title,
+  description,
+  column,
+  order,
+  noteIds: [],
+  createdAt: 1,
+  updatedAt: 9_999_999_999_999,
+  ...rest,
+})
+
+test('changed cards go up once: single saves at once, the rest together', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  for (const id of ['a', 'b', 'c']) office.saveCard({ id })
+  const { sync, sent } = recordingSync()
+  office.setSync(sync)
+  office.pushCards.clear()
+
+  for (const id of ['a', 'b']) {
+    const card = office.board.get(id)
+    if (card) office.board.put({ ...card, title: 'Changed' })
+    office.saveBoard()
+  }
+  const started = office.board.get('c')
+  if (started) office.board.put({ ...started, startedAt: 5 })
+  office.saveBoard()
+  office.saveCard({ id: 'b', title: 'B' })
+  expect(sent.map(({ card }) => card?.title)).toEqual(['B'])
+  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  expect(sent[1]?.cards?.map(({ id }) => id)).toEqual(['a'])
+
+  office.setSync(undefined)
+  expect(sync.stop).toHaveBeenCalledOnce()
+  office.saveCard({ id: 'c', title: 'Signed out' })
+  const next = recordingSync()
+  office.setSync(next.sync)
+  await vi.waitFor(() => expect(next.sent).toMatchObject([{ cards: [{ title: 'Signed out' }] }]))
+})
+
+test('a teammate’s change of a card leaves what never travels', async () => {
+  const { office, events } = await openOffice(await temporaryProject())
+  const { sync, sent } = recordingSync()
+  office.setSync(sync)
+  const needsInput = { reason: 'asked', question: 'Which?', since: 1 } as const
+  const description = '## Problem\n\nOld\n\n## Solution\n\nNew'
+  const { id } = office.saveCard({ title: 'Tpyo', description, branch: 'card/1', sensitive: true })
+  const card = office.saveCard({
+    id,
+    needsInput,
+    workNotes: [{ id: 'n', title: '', body: '', by: 'lead', at: 1 }],
+  })
+  sent.length = 0
+
+  office.applyRemote({
+    cards: [fromServer(card, { title: 'Typo', doneWhen: 'x' }), fromServer(card, { id: 'new' })],
+  })
+  expect(events.at(-1)).toMatchObject({ type: 'board', cards: [{ id }, { id: 'new', problem: 'Old' }] })
+  expect(office.board.get(id)).toMatchObject({
+    title: 'Typo',
+    doneWhen: 'x',
+    problem: 'Old',
+    sensitive: true,
+    needsInput,
+    branch: undefined,
+    workNotes: [{ id: 'n' }],
+    updatedAt: 9_999_999_999_999,
+  })
+  office.applyRemote({
+    cards: [fromServer(card, { description: '## Problem\n\nTheirs\n\n## Solution\n\nNew' })],
+  })
+  expect(office.board.get(id)?.problem).toBe('Theirs')
+  office.applyRemote({ cards: [fromServer(card, { description: 'Plain', doneWhen: 'y' })] })
+  expect(office.board.get(id)).toMatchObject({ problem: undefined, doneWhen: 'y' })
+  office.applyRemote({ deleteCard: 'new' })
+  expect(office.board.size).toBe(1)
+
+  await new Promise(resolve => setTimeout(resolve, 400))
+  expect(sent).toEqual([])
+})
+
+test('a card that waits for a teammate’s goes on when that one is done', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  const theirs = office.saveCard({ column: 'doing' })
+  const resume = vi.spyOn(office, 'resumeWaiting')
+  await Promise.resolve()
+  resume.mockClear()
+  office.applyRemote({ cards: [fromServer(theirs, { title: 'Still at it' })] })
+  office.applyRemote({ cards: [fromServer(theirs, { column: 'done' })] })
+  office.applyRemote({ cards: [fromServer(theirs, { column: 'done', title: 'Done' })] })
+  await vi.waitFor(() => expect(resume).toHaveBeenCalledOnce())
+})
+
+test('notes and sprints come in, and a private scratchpad stays private', async () => {
+  const { office, events } = await openOffice(await temporaryProject())
+  const remote = (id: string): Note => ({
+    id,
+    title: 'Theirs',
+    body: 'Theirs',
+    cardIds: [],
+    createdAt: 9,
+    updatedAt: 9,
+    updatedBy: 'teammate:u',
+    visibility: 'project',
+  })
+  const doc = office.saveNote({ kind: 'document', ownerId: 'lead', visibility: 'workspace' }, 'lead')
+  const shared = office.saveNote({ title: 'Mine' })
+  const { sync, sent } = recordingSync()
+  office.setSync(sync)
+  // Making a note private removes it from the server, which says so to everyone, this computer included.
+  const mine = office.saveNote({ id: shared.id, individual: true })
+  expect(sent).toEqual([{ note: mine }])
+  office.applyRemote({ deleteNote: mine.id })
+  office.applyRemote({ notes: [remote(doc.id), remote(mine.id), remote('new')] })
+  expect(office.notes).toMatchObject([
+    { id: 'new', title: 'Theirs' },
+    { id: mine.id, title: 'Mine', individual: true },
+    {
+      id: doc.id,
+      title: 'Theirs',
+      createdAt: doc.createdAt,
+      createdBy: 'lead',
+      kind: 'document',
+      ownerId: 'lead',
+      visibility: 'workspace',
+      updatedBy: 'teammate:u',
+    },
+  ])
+  office.applyRemote({ deleteNote: 'new' })
+  expect(existsSync(office.docFile('new'))).toBe(false)
+
+  const sprint = { goal: 'A', status: 'active', createdAt: 1, cardIds: [], burndown: [] } as const
+  office.applyRemote({ sprints: [{ ...sprint, id: 's' }] })
+  office.applyRemote({
+    sprints: [
+      { ...sprint, id: 's', goal: 'B' },
+      { ...sprint, id: 't' },
+    ],
+  })
+  expect(events.at(-1)).toMatchObject({ type: 'sprints', sprints: [{ id: 's', goal: 'B' }, { id: 't' }] })
+  office.saveSprints()
+  expect(sent).toHaveLength(1)
+})

@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import { usageRecords } from '../../../src/main/accounts/usageLog'
+import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
+import { localDay } from '../../../src/shared/localDay'
+import { card } from '../../kit/card'
+import { scriptedModel, usage } from '../../kit/model'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const run = async ({ office }: OpenedOffice, item: QueueItem): Promise<void> => {
+  const lead = office.mustGet('lead')
+  office.enqueue(lead, item)
+  await vi.waitFor(() => expect(lead.running).toBe(false), { timeout: 15_000, interval: 20 })
+}
+
+const sum = (amounts: readonly (number | undefined)[]): number =>
+  amounts.reduce((total: number, usd = 0) => total + usd, 0)
+
+test('what turns cost is the same in every count, over midnight and a restart, until all of it is reset', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 2, 31, 23, 50) })
+  const model = await scriptedModel()
+  for (const input_tokens of [1000, 3333, 20, 50_001, 7]) model.replies([usage({ input_tokens }), 'Yes.'])
+  const before = usageRecords().length
+  const opened = await openOffice(await temporaryProject())
+  const { state, board } = opened.office
+  const task = { id: 't', agentId: 'lead', title: 'Menu', brief: 'Write it.', createdAt: 1, updatedAt: 1 }
+  state.tasks.put({ ...task, status: 'queued' })
+  board.put(card('c', { taskId: 't' }))
+  await run(opened, { prompt: 'Hello?', source: 'user' })
+  await run(opened, { prompt: 'Write it.', source: 'task', taskId: 't' })
+  vi.setSystemTime(new Date(2025, 3, 1, 0, 10))
+  await run(opened, { prompt: 'And now?', source: 'user' })
+  const again = await opened.reopen()
+  await run(again, { prompt: 'Still there?', source: 'user' })
+
+  const calls = usageRecords().slice(before)
+  const costOf = (picks: (call: (typeof calls)[number]) => boolean): unknown =>
+    expect.closeTo(sum(calls.filter(picks).map(({ usd }) => usd)), 9)
+  const { office } = again
+  // The third is the lead's news of its task.
+  expect(calls.map(({ taskId }) => taskId)).toEqual([undefined, 't', undefined, undefined, undefined])
+  expect(office.mustGet('lead').info.costUsd).toEqual(costOf(() => true))
+  expect(office.taskById('t')?.costUsd).toEqual(costOf(({ taskId }) => taskId === 't'))
+  expect(office.board.get('c')?.actual?.usd).toEqual(costOf(({ cardId }) => cardId === 'c'))
+  expect([...office.state.spend]).toEqual(
+    ['2025-03-31', '2025-04-01'].map(day => [day, costOf(({ at }) => localDay(at) === day)]),
+  )
+
+  office.resetCosts()
+  expect(office.mustGet('lead').info.costUsd).toBe(0)
+  expect(office.taskById('t')?.costUsd).toBeUndefined()
+  expect(office.board.get('c')?.actual?.usd).toBe(0)
+  expect(office.spendToday()).toBe(0)
+})

@@ -1,0 +1,176 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { saveConfig } from '../../../src/main/accounts/connection'
+import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { setAppView } from '../../../src/main/basics/appView'
+import type { TurnResult } from '../../../src/main/office/agents/liveAgent'
+import type { Office } from '../../../src/main/office/office'
+import type { Task } from '../../../src/shared/tasks'
+import type { WorkspaceRules } from '../../../src/shared/teamServer'
+import { card } from '../../kit/card'
+import { scriptedModel } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const NOON = new Date(2025, 2, 31, 12).getTime()
+const DAY = 86_400_000
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOON })
+  setDevFlags({ unlimitedUsage: false })
+  setAppView('developer')
+  saveConfig({ method: 'apiKey' })
+})
+
+const RULES: WorkspaceRules = {
+  teamId: 'team',
+  denyRules: [],
+  maxPermissionMode: 'bypassPermissions',
+  allowedModels: [],
+  requireChecks: false,
+  allowCodrive: false,
+}
+
+const open = async (rules: Partial<WorkspaceRules> = {}): Promise<Office> => {
+  const { office } = await openOffice(await temporaryProject())
+  setBudget(office, 10)
+  office.setWorkspaceRules({ ...RULES, ...rules })
+  return office
+}
+
+const setBudget = (office: Office, dailyUsd: number, perTaskUsd = 5): void =>
+  office.setSettings({ ...office.settings, budget: { dailyUsd, perTaskUsd } })
+
+const textsOf = (office: Office): readonly string[] =>
+  office.chatOf(office.leadId).list.flatMap(message => ('text' in message ? message.text : []))
+
+test('the daily budget stops work when it is reached, until the next day', async () => {
+  const office = await open()
+  office.countSpend(9.99)
+  expect(office.budgetStop()).toBeUndefined()
+  office.countSpend(0.01)
+  expect(office.budgetStop()).toEqual({
+    key: 'day:2025-03-31',
+    text: "Paused: today's $10.00 budget is used. Raise it in project settings or wait until tomorrow.",
+    short: "Today's budget is used",
+  })
+  setAppView('simple')
+  expect(office.budgetStop()).toEqual({
+    key: 'day:2025-03-31',
+    text: 'Paused: the team has done enough for today. It carries on tomorrow.',
+    short: 'Done for today',
+  })
+  expect(office.snapshot()).toMatchObject({ spendToday: 10, dailyBudget: 10 })
+  // A plan costs the same however much is done.
+  saveConfig({ method: 'claude' })
+  expect(office.budgetStop()).toBeUndefined()
+  expect(office.snapshot().dailyBudget).toBeUndefined()
+
+  setAppView('developer')
+  expect(office.budgetStop()).toBeDefined()
+  vi.setSystemTime(NOON + DAY)
+  expect(office.budgetStop()).toBeUndefined()
+  office.countSpend(100)
+  setBudget(office, 0)
+  expect(office.budgetStop()).toBeUndefined()
+})
+
+test('a team’s monthly budgets warn once and then stop all work', async () => {
+  const office = await open({ personMonthlyUsd: 50, projectMonthlyUsd: 100 })
+  for (const person of [39, 40, 45]) office.setTeamSpend({ person, project: 10 })
+  expect(textsOf(office)).toEqual(["You've used 80% of your $50.00 monthly team budget ($40.00)."])
+  expect(office.budgetStop()).toBeUndefined()
+
+  office.setTeamSpend({ person: 50, project: 100 })
+  expect(office.budgetStop()).toEqual({
+    key: 'person:2025-03',
+    text: "Paused: you've used your $50.00 monthly budget for this team. A team admin can raise it in Workspace rules; it resets next month.",
+    short: 'Your monthly budget is used',
+  })
+  office.setTeamSpend({ person: 1, project: 100 })
+  expect(office.budgetStop()?.key).toBe('project:2025-03')
+  office.setTeamSpend(undefined)
+  expect(office.budgetStop()).toBeUndefined()
+
+  office.setWorkspaceRules({ ...RULES, personMonthlyUsd: null, projectMonthlyUsd: 0 })
+  office.setTeamSpend({ person: 0, project: 0 })
+  expect(office.budgetStop()?.key).toBe('project:2025-03')
+})
+
+test.each<[string, { perTurn?: number; perTask: number; task?: Partial<Task> }, number | undefined]>([
+  ['what is left for the task', { perTask: 5, task: { costUsd: 3 } }, 2],
+  ['what is left since its budget was renewed', { perTask: 5, task: { costUsd: 8, budgetFrom: 5 } }, 2],
+  ['a cent, when nearly nothing is left', { perTask: 5, task: { costUsd: 4.999 } }, 0.01],
+  ['the cap of every turn, when that is less', { perTurn: 2, perTask: 5, task: { costUsd: 2 } }, 2],
+  ['the cap of every turn, in a chat', { perTurn: 2, perTask: 1 }, 2],
+  ['any amount, without either', { perTask: 0, task: { costUsd: 3 } }, undefined],
+])('a turn may spend %s', async (_, { perTurn, perTask, task }, cap) => {
+  const office = await open()
+  setBudget(office, 10, perTask)
+  saveConfig({ method: 'apiKey', ...(perTurn && { maxTurnUsd: perTurn }) })
+  const facts = { id: 't', agentId: 'lead', title: 't', brief: '', status: 'running' } as const
+  if (task) office.state.tasks.put({ ...facts, createdAt: 1, updatedAt: 1, ...task })
+  const item = { prompt: 'Go on', source: 'task', ...(task && { taskId: 't' }) } as const
+  expect(office.turnCap(item)).toBe(cap)
+  setDevFlags({ unlimitedUsage: true })
+  expect(office.turnCap(item)).toBeUndefined()
+})
+
+test('work that a budget stopped goes on once it is raised', async () => {
+  await scriptedModel() // Without a connection no turn starts.
+  const office = await open()
+  const ran: string[] = []
+  office.runWithContext = async (_agent, { prompt }): Promise<TurnResult> => {
+    ran.push(prompt)
+    return { ok: true, text: 'Done.' }
+  }
+  const answered: string[] = []
+  office.answerCard = (id, answer) => void answered.push(`${id}: ${answer}`)
+  office.countSpend(10)
+  const lead = office.mustGet('lead')
+  for (const prompt of ['Hello', 'Anybody there?']) {
+    office.enqueue(lead, { prompt, source: 'user' })
+    await vi.waitFor(() => expect(lead.running).toBe(false))
+  }
+  const stop = office.budgetStop()?.text ?? ''
+  expect(textsOf(office)).toEqual([stop])
+  const parked = (question: string) => ({ reason: 'budget', question, since: NOON }) as const
+  office.board.put(card('stopped', { needsInput: parked(stop) }))
+  office.board.put(card('own', { needsInput: parked('It reached its $5.00 budget.') }))
+
+  office.resumeAfterBudget()
+  expect(ran).toEqual([])
+  setBudget(office, 20)
+  await vi.waitFor(() => expect(ran).toEqual(['Hello', 'Anybody there?']))
+  expect(answered).toEqual(['stopped: Carry on'])
+
+  const pauseAutopilot = vi.spyOn(office, 'pauseAutopilot')
+  office.state.autopilot = { status: 'paused', plan: [], pausedAtCap: true }
+  office.resumeAfterBudget()
+  expect(pauseAutopilot).not.toHaveBeenCalled()
+  answered.length = 0
+  setDevFlags({ unlimitedUsage: true })
+  office.resumeAfterBudget()
+  expect(answered).toEqual(['stopped: Carry on', 'own: Carry on'])
+  expect(pauseAutopilot).toHaveBeenCalledWith(false)
+})
+
+test('tokens are counted by the day', async () => {
+  const office = await open()
+  office.countTokens({ input: 1, output: 2, cacheRead: 3, cacheWrite: 4 })
+  office.countTokens({ input: 100, output: 20 })
+  expect(office.tokensToday()).toEqual({ input: 101, output: 22, cacheRead: 3, cacheWrite: 4 })
+  vi.setSystemTime(NOON + DAY)
+  expect(office.tokensToday()).toEqual({ input: 0, output: 0, cacheRead: 0, cacheWrite: 0 })
+})
+
+test('the lead’s own sessions run on a model that was chosen, or on the usual one', async () => {
+  const office = await open()
+  office.settings = { ...office.settings, defaults: {} }
+  const lead = office.mustGet('lead')
+  lead.info = { ...lead.info, effort: undefined }
+  expect(office.leadModel()).toEqual({ model: 'claude-opus-5-5', effort: 'medium' })
+  office.settings = { ...office.settings, defaults: { model: 'sonnet', effort: 'high' } }
+  expect(office.leadModel()).toEqual({ model: 'sonnet', effort: 'high' })
+  office.setWorkspaceRules({ ...RULES, allowedModels: ['haiku'] })
+  expect(office.leadModel()).toEqual({ model: 'haiku', effort: 'high' })
+})

@@ -1,0 +1,91 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { TurnRecord } from '../../../src/main/office/agents/liveAgent'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const opened = async (): Promise<OpenedOffice> =>
+  openOffice(await temporaryProject({ files: { 'a.ts': 'before', 'b.ts': 'before' }, git: false }))
+
+type Turn = Pick<TurnRecord, 'id' | 'files'>
+
+const turnOf = (id: string): Turn => ({ id, files: new Map() })
+
+/** What a turn does before each of its edits, and then the edit. */
+const edit = ({ office }: OpenedOffice, turn: Turn, file: string): void => {
+  office.rememberOriginal(turn, join(office.folder, file))
+  mkdirSync(dirname(join(office.folder, file)), { recursive: true })
+  writeFileSync(join(office.folder, file), `by ${turn.id}`)
+}
+
+const textOf = ({ office }: OpenedOffice, file: string): string | undefined => {
+  const path = join(office.folder, file)
+  return existsSync(path) ? readFileSync(path, 'utf8') : undefined
+}
+
+test('undo puts back what a turn changed, once, and tells its agent', async () => {
+  const project = await opened()
+  const { office, events } = project
+  const lead = office.mustGet('lead')
+  const turn = turnOf('t1')
+  for (const file of ['a.ts', 'a.ts', 'new/c.ts', 'b.ts']) edit(project, turn, file)
+  office.recordTurn(lead, turnOf('only looked'))
+  office.recordTurn(lead, turn)
+  expect(office.state.turns.map(({ id }) => id)).toEqual(['t1'])
+  expect(events.slice(-2)).toMatchObject([
+    { type: 'message', message: { kind: 'changes', turnId: 't1' } },
+    { type: 'work', turns: [{ id: 't1', agentId: 'lead' }] },
+  ])
+
+  const again = await project.reopen()
+  again.office.act({ type: 'turn_undo', turnId: 't1' })
+  expect(['a.ts', 'b.ts', 'new/c.ts'].map(file => textOf(again, file))).toEqual([
+    'before',
+    'before',
+    undefined,
+  ])
+  expect(again.office.state.turns).toMatchObject([{ undone: true }])
+  expect(again.office.state.inbox.get('lead')).toEqual([
+    `The user undid your edits to: a.ts, ${join('new', 'c.ts')}, b.ts. Those files are back to how they were before that turn.`,
+  ])
+  writeFileSync(join(office.folder, 'a.ts'), 'later')
+  again.office.undoTurn('t1')
+  expect(textOf(again, 'a.ts')).toBe('later')
+})
+
+test('a turn that still runs keeps its copies when another one ends', async () => {
+  const project = await opened()
+  const { office } = project
+  const lead = office.mustGet('lead')
+  const running = turnOf('running')
+  const reviewer = [...office.agents.values()].find(agent => agent !== lead) ?? expect.fail('A team of one')
+  Object.assign(reviewer, { turn: running })
+  edit(project, running, 'a.ts')
+  for (let at = 0; at < 101; at++) {
+    const turn = turnOf(`t${at}`)
+    edit(project, turn, 'b.ts')
+    office.recordTurn(lead, turn)
+  }
+  expect(office.state.turns).toHaveLength(100)
+  expect(readdirSync(office.checkpointDir)).toHaveLength(101)
+  expect(existsSync(join(office.checkpointDir, 't0'))).toBe(false)
+  reviewer.turn = undefined
+  office.recordTurn(reviewer, running)
+  office.undoTurn('running')
+  expect(textOf(project, 'a.ts')).toBe('before')
+})
+
+test('an undo that can put nothing back says so, and can be tried again', async () => {
+  const project = await opened()
+  const { office } = project
+  const turn = turnOf('t1')
+  edit(project, turn, 'a.ts')
+  office.recordTurn(office.mustGet('lead'), turn)
+  vi.spyOn(console, 'error').mockReturnValue()
+  rmSync(office.checkpointDir, { recursive: true })
+  office.undoTurn('t1')
+  expect(office.state.turns[0]?.undone).toBeUndefined()
+  expect(office.state.inbox.get('lead')).toBeUndefined()
+  expect(office.chatOf('lead').list.at(-1)).toMatchObject({ kind: 'note', tone: 'error' })
+})

@@ -1,0 +1,231 @@
+/** How a task's run ends, and who hears of it. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { readChangelog } from '../../../src/main/files/changelog'
+import type { Office } from '../../../src/main/office/office'
+import type { Task } from '../../../src/shared/tasks'
+import { card } from '../../kit/card'
+import { failure, scriptedModel, type ScriptedModel, tool } from '../../kit/model'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const files = {
+  '.halvo/agents/lead.md': '---\nname: Lead\norchestrator: true\n---\n',
+  '.halvo/agents/ada.md': '---\nname: Ada\n---\n',
+}
+
+let model: ScriptedModel
+let opened: OpenedOffice
+beforeEach(async () => {
+  model = await scriptedModel()
+  model.on(/\[Task update\]/, 'I see.')
+  opened = await openOffice(await temporaryProject({ files }))
+})
+
+/** Has Ada work on a card, or on a task without one. */
+const start = ({ onCard = true } = {}): void => {
+  const { office } = opened
+  const task: Task = {
+    id: 't',
+    agentId: 'ada',
+    title: 'Menu',
+    brief: 'Write it.',
+    status: 'proposed',
+    createdAt: 1,
+    updatedAt: 1,
+  }
+  office.state.tasks.put(task)
+  if (onCard) office.board.put(card('c', { title: 'Menu', taskId: 't' }))
+  office.startTask(task)
+}
+
+const taskIs = (status: Task['status']): Promise<void> =>
+  vi.waitFor(() => expect(opened.office.taskById('t')?.status).toBe(status), { timeout: 15_000 })
+
+/** What the model was asked to do with what became of the task. */
+const update = (): Promise<string | undefined> =>
+  vi.waitFor(
+    () => {
+      const asked = model.requests.find(({ text }) => text.includes('[Task update]'))
+      expect(asked).toBeDefined()
+      return asked?.text
+    },
+    { timeout: 15_000 },
+  )
+
+const notices = (): readonly unknown[] =>
+  opened.events.flatMap(event => (event.type === 'attention' && event.agentId === 'ada' ? event.text : []))
+
+const notes = (): readonly string[] =>
+  opened.office.chatOf('ada').list.flatMap(message => (message.kind === 'note' ? message.text : []))
+
+const check = (office: Office, run: Office['checkShell'], maxFixes = 2): void => {
+  office.settings = { ...office.settings, checks: { command: 'npm test', auto: true, maxFixes } }
+  office.checkShell = run
+}
+
+test('a finished card goes to review, and its report to the lead', async () => {
+  const { office } = opened
+  model.on(
+    /Write it\./,
+    tool('Write', { file_path: join(office.folder, 'menu.md'), content: 'Soup' }),
+    'Written.',
+  )
+  start()
+  await taskIs('done')
+  expect(await update()).toContain(
+    '[Task update] Ada finished the task "Menu" (id t).\n\nCard: In Review for you.\n\nTheir report:\nWritten.',
+  )
+  expect(office.board.get('c')?.column).toBe('review')
+  expect(office.taskById('t')).toMatchObject({ changedFiles: ['menu.md'], finishedAt: expect.any(Number) })
+  expect(readChangelog(office.folder)).toMatchObject([
+    { kind: 'finished', cardId: 'c', cardTitle: 'Menu', summary: 'Written.', files: ['menu.md'] },
+  ])
+  expect(office.state.taskInbox).toMatchObject([{ taskId: 't', cardId: 'c', ok: true, summary: 'Written.' }])
+  expect(notices()).toEqual(['Finished: Menu'])
+})
+
+test('a card whose turn fails goes back, even when the changelog can’t be written', async () => {
+  const { office } = opened
+  const checks = vi.fn<Office['checkShell']>()
+  check(office, checks)
+  vi.spyOn(console, 'error').mockReturnValue()
+  office.logEntry = () => {
+    throw new Error('The disk is full.')
+  }
+  model.on(/Write it\./, failure(400, 'Odd.'))
+  start()
+  await taskIs('failed')
+  expect(await update()).toMatch(/Ada failed the task "Menu" \(id t\)\.\n\nTheir report:\n.*Odd\./)
+  expect(office.board.get('c')?.column).toBe('todo')
+  expect(office.state.taskInbox).toMatchObject([{ ok: false }])
+  expect(notices()).toEqual(['Stopped: Menu'])
+  expect(checks).not.toHaveBeenCalled()
+})
+
+test('an agent fixes what the checks find', async () => {
+  const { office } = opened
+  const file = join(office.folder, 'menu.md')
+  check(office, async () => ({ ok: existsSync(file), output: 'No ```menu```' }))
+  model.on(/Write it\./, 'Written.')
+  model.on(
+    /`npm test` \(attempt 1 of 3\)[^]*\n````\nNo ```menu```\n````$/,
+    tool('Write', { file_path: file, content: 'Soup' }),
+    'Fixed.',
+  )
+  start()
+  await taskIs('done')
+  expect(office.taskById('t')).toMatchObject({
+    result: 'Fixed.',
+    checks: { ok: true, attempt: 2 },
+    block: { checks: 1 },
+  })
+  expect(notes()).toEqual(expect.arrayContaining(['Checks failed: npm test', 'Checks passed: npm test']))
+  expect(readChangelog(office.folder)).toHaveLength(1)
+})
+
+test('checks that go on failing stop a card with a question, and a task without one with a remark', async () => {
+  const { office } = opened
+  check(office, async () => ({ ok: false, output: 'No.' }), 1)
+  office.settings = { ...office.settings, escalation: { enabled: false, top: 'opus-medium' } }
+  model.on(/Write it\.|checks failed/, 'Written.')
+  start()
+  await taskIs('input')
+  expect(office.board.get('c')?.needsInput).toMatchObject({
+    reason: 'checks',
+    question: 'The checks still fail after 2 tries (`npm test`).',
+  })
+  expect(office.state.taskInbox).toEqual([])
+  office.deleteCard('c')
+  start({ onCard: false })
+  await taskIs('done')
+  expect(office.taskById('t')?.result).toBe('Written.\n\n(Checks still fail after 2 tries: `npm test`.)')
+})
+
+test('what a card of an Autopilot run did, the lead reads with its next turn', async () => {
+  const { office } = opened
+  office.held = true
+  start()
+  await vi.waitFor(() => expect(office.mustGet('ada').queue).toHaveLength(1))
+  const plan = [{ cardId: 'c', sprintId: 's', tag: 'auto' }] as const
+  office.state.autopilot = { ...office.state.autopilot, status: 'running', plan }
+  const step = { rung: 'opus-medium', model: 'opus', label: 'Opus medium' } as const
+  const moves = [{ label: 'Opus medium', reason: 'it went in circles', at: 1 }]
+  office.updateTask({ id: 't' }, { escalation: { ...step, moves } })
+  await office.finishTask('t', { ok: true, text: 'x'.repeat(3000) })
+  expect(office.taskById('t')?.result).toMatch(/x\n\n\(Moved up to Opus medium: it went in circles\.\)$/)
+  expect(office.state.inbox.get('lead')).toEqual([expect.stringMatching(/^\[Task update\] [^]{1985}x…$/)])
+  expect(office.mustGet('lead').queue).toEqual([])
+  expect(notices()).toEqual([])
+  // Ended once, it doesn't end again.
+  await office.finishTask('t', { ok: false, text: 'Stopped.' })
+  expect(office.state.taskInbox).toMatchObject([{ ok: true }])
+})
+
+test.each([
+  ['stops its agent', (office: Office) => office.stop('ada'), 'Stopped.'],
+  [
+    'moves its card',
+    (office: Office) => office.updateTask({ id: 't' }, { status: 'failed', result: 'Moved.' }),
+    'Moved.',
+  ],
+])('when the person %s during the checks, they end and nothing follows', async (_, stop, result) => {
+  const { office } = opened
+  const ended = vi.fn()
+  check(office, async (_folder, _command, _time, signal) => {
+    await new Promise(resolve => signal?.addEventListener('abort', resolve))
+    ended()
+    return { ok: false, output: '' }
+  })
+  model.on(/Write it\./, 'Written.')
+  start()
+  await vi.waitFor(() => expect(office.taskById('t')?.checks?.running).toBe(true), { timeout: 15_000 })
+  stop(office)
+  await vi.waitFor(() => expect(office.mustGet('ada').running).toBe(false))
+  expect(ended).toHaveBeenCalledOnce()
+  expect(office.taskById('t')).toMatchObject({ status: 'failed', result, checks: undefined })
+  expect(office.board.get('c')?.column).toBe('todo')
+})
+
+test('checks that the app’s end cut off are run again when it opens', async () => {
+  check(opened.office, () => new Promise(() => undefined))
+  model.on(() => true, 'Written.')
+  start()
+  await vi.waitFor(() => expect(opened.office.taskById('t')?.checks?.running).toBe(true), { timeout: 15_000 })
+  opened = await opened.reopen()
+  expect(opened.office.taskById('t')?.checks).toBeUndefined()
+  check(opened.office, async () => ({ ok: true, output: '' }))
+  await taskIs('done')
+  expect(opened.office.taskById('t')?.checks).toMatchObject({ ok: true, attempt: 1 })
+  expect(readChangelog(opened.office.folder)).toHaveLength(1)
+})
+
+test('a report that ends in a question stops the card, unless the agent called it done', async () => {
+  const { office } = opened
+  model.on(({ system }) => system.includes("an agent's final report"), 'No idea.')
+  const finish = (args: object) => tool('mcp__workspace__finish_card', args)
+  model.on(/Write it\./, 'Half of it. Shall I go on?')
+  model.on(
+    /Their answer: Yes/,
+    finish({ status: 'needs_input' }),
+    finish({ status: 'needs_input', question: ' Soup? ' }),
+  )
+  model.on(/Their answer: Soup/, finish({ status: 'done' }), 'Written. Shall I add fish?')
+  start()
+  await taskIs('input')
+  const asked = (question: string): object => ({
+    reason: 'unfinished',
+    question,
+    options: ['Carry on', 'Stop, unfinished'],
+  })
+  expect(office.board.get('c')?.needsInput).toMatchObject(asked('Half of it. Shall I go on?'))
+  office.answerCard('c', 'Yes')
+  await vi.waitFor(() => expect(office.board.get('c')?.needsInput).toMatchObject(asked('Soup?')), {
+    timeout: 15_000,
+  })
+  office.answerCard('c', 'Soup')
+  await taskIs('done')
+  expect(office.taskById('t')).toMatchObject({ result: 'Written. Shall I add fish?', endedDone: undefined })
+  expect(office.finishCard(office.mustGet('ada'), 'done').isError).toBe(true)
+})

@@ -1,0 +1,133 @@
+/** The board's Start, and who may start a card for the person. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import { failure, scriptedModel, tool } from '../../kit/model'
+import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
+
+const BRIEF = { problem: 'No menu.', solution: 'Write one.', doneWhen: 'It is up.' }
+const DRAFT = { ...BRIEF, files: ['menu.md'], scope: 'project' }
+
+let team: Team
+beforeEach(async () => {
+  team = await openTeam({ held: true, files: { 'AGENTS.md': 'We cook vegan.' } })
+})
+
+const press = (id = 'c', force = false) => team.office.startCardFromBoard(id, force)
+
+test('Start says why a card doesn’t start', async () => {
+  const { office } = team
+  team.put('mine', { ...BRIEF, assignee: 'me' })
+  for (const id of ['queued', 'parked', 'finished']) team.start(id)
+  office.parkInput(team.taskOf('parked').id, { reason: 'asked', question: 'Soup?' })
+  office.updateTask(team.taskOf('finished'), { status: 'done' })
+  team.put('left', { taskId: office.createTask({ agentId: 'gone', title: 'Left', brief: '' }).id })
+  team.put('bad', { ...BRIEF, assignee: 'ada' })
+  for (let run = 0; run < 6; run++) office.noteBadRun('bad', `run ${run}`)
+  const outcomes = await Promise.all(
+    ['none', 'mine', 'queued', 'parked', 'finished', 'left', 'bad'].map(id => press(id)),
+  )
+  expect(outcomes.map(outcome => 'error' in outcome && outcome.error)).toEqual([
+    'No such card.',
+    "It's a person's card; agents don't start it.",
+    "It's already started.",
+    "It's already started.",
+    "It's finished. Send it back with a note to run it again.",
+    "The agent this draft was for isn't on the team any more. Pick one on the card.",
+    expect.stringMatching(/^Its run failed 6 times/),
+  ])
+  // The person's next press clears that.
+  expect(await press('bad')).toEqual({ started: true })
+})
+
+test('a card waits for those it comes after unless it is started anyway, and runs with whom it names by then', async () => {
+  team.put('first')
+  team.put('c', { ...BRIEF, assignee: 'ada', blockedBy: ['first'] })
+  await press()
+  expect(team.taskOf('c').status).toBe('waiting')
+  team.office.saveCard({ id: 'c', assignee: 'ben' })
+  await press('c', true)
+  await vi.waitFor(() => expect(team.queueOf('ben')).toHaveLength(1))
+  team.office.saveCard({ id: 'c', assignee: 'ada' })
+  await vi.waitFor(() => expect(team.queueOf('ada')).toHaveLength(1))
+  expect(team.queueOf('ben')).toEqual([])
+})
+
+test('a thin card gets one drafted brief, and starts when the person accepts it', async () => {
+  const model = await scriptedModel()
+  model.replies('Sure! {"problem": "No menu."}')
+  model.replies(`Here: ${JSON.stringify(DRAFT)}`)
+  team.put('c', { description: 'A menu?', assignee: 'ada' })
+  const outcome = { needsReview: true, draft: DRAFT }
+  expect(await Promise.all([press(), press()])).toEqual([outcome, outcome])
+  expect(model.requests.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/Card text: A menu\?[^]*- ada: Ada, Writer[^]*We cook vegan\./),
+    expect.stringContaining("couldn't be used: solution, doneWhen were empty."),
+  ])
+  expect(team.cardOf('c').taskId).toBeUndefined()
+  expect(await team.office.acceptDraft('c')).toEqual({ started: true })
+  expect(team.cardOf('c')).toMatchObject({ ...DRAFT, originalNote: 'A menu?', draftBrief: undefined })
+  expect(team.taskOf('c').brief).toContain('## Context\n\nFrom the card: A menu?')
+})
+
+test('a draft that fails, or comes for a card that is gone, leaves the board alone', async () => {
+  const model = await scriptedModel()
+  model.replies(failure(400))
+  team.put('c')
+  await expect(press()).rejects.toThrow(/^The request failed/)
+  team.office.fleshOutAsk = async () => {
+    team.office.deleteCard('c')
+    return JSON.stringify(DRAFT)
+  }
+  await expect(press()).rejects.toThrow('No such card.')
+  expect(team.office.board.size).toBe(0)
+})
+
+test('the lead picks someone for a card with nobody on it, and may do so after asking first', async () => {
+  const model = await scriptedModel()
+  const { office } = team
+  model.on(() => true, 'Fine.')
+  model.on(/\[Assign\] .* card c /, 'Ada or Ben?')
+  model.on(/Ben, please/, tool('mcp__office__assign_card', { cardId: 'c', agentId: 'ben' }))
+  team.put('c', BRIEF)
+  expect([await press(), await press()]).toEqual([{ assigning: true }, { assigning: true }])
+  expect(team.queueOf('lead')).toHaveLength(1)
+  office.holdTurns(false)
+  await vi.waitFor(() => expect(team.cardOf('c').assigning).toBeUndefined(), TURNS)
+  office.act({ type: 'send', agentId: 'lead', text: 'Ben, please.' })
+  await vi.waitFor(() => expect(office.taskById(team.cardOf('c').taskId)?.status).toBe('done'), TURNS)
+  expect(team.taskOf('c').agentId).toBe('ben')
+  await team.idle()
+})
+
+test('the lead starts nothing that the person didn’t, or has stopped since', async () => {
+  const assign = (id: string, agentId = 'ada'): string => team.office.assignCard(id, agentId).text
+  const refused = /hasn't started .* propose_task/
+  for (const id of ['c', 'put off', 'unasked']) team.put(id, BRIEF)
+  await Promise.all([press(), press('put off')])
+  team.office.userMoveCard('put off', 'backlog')
+  team.office.saveBoard()
+  team = teamOf(await team.reopen())
+  team.office.held = true
+  expect(team.cardOf('c').assigning).toBeUndefined()
+  expect(assign('unasked')).toMatch(refused)
+  expect(assign('put off')).toMatch(refused)
+  expect(assign('c', 'lead')).toMatch(/^No teammate "lead"/)
+  expect(assign('c')).toBe('Started: Ada is on it.')
+  team.office.userMoveCard('c', 'todo')
+  expect(assign('c')).toMatch(refused)
+  team.set({ autoApproveTasks: true })
+  expect(assign('unasked')).toBe('Started: Ada is on it.')
+})
+
+test('a drop closes a failed run only in another column, and a refused start puts the card back', () => {
+  const { office } = team
+  team.start('c')
+  office.updateTask(team.taskOf('c'), { status: 'failed', result: 'Odd.' })
+  office.userMoveCard('c', 'todo')
+  expect(team.taskOf('c').status).toBe('failed')
+  for (let run = 0; run < 6; run++) office.noteBadRun('c', `run ${run}`)
+  office.userMoveCard('c', 'doing')
+  expect(team.cardOf('c')).toMatchObject({
+    column: 'todo',
+    blocked: expect.stringContaining('Last error: Odd.'),
+  })
+})

@@ -1,0 +1,117 @@
+/** Cards that the person hands to agents, and drags to where they want them. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { BoardCard } from '../../../src/shared/board'
+import type { Task } from '../../../src/shared/tasks'
+import { card } from '../../kit/card'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+let opened: OpenedOffice
+beforeEach(async () => {
+  opened = await openOffice(await temporaryProject())
+  opened.office.held = true // Turns are queued, and none runs.
+})
+
+const put = (id: string, patch: Partial<BoardCard> = {}): void => opened.office.board.put(card(id, patch))
+const found = (id = 'c'): BoardCard | undefined => opened.office.board.get(id)
+const taskOf = (id = 'c'): Task | undefined => opened.office.taskById(found(id)?.taskId)
+const queued = (): readonly string[] => opened.office.mustGet('lead').queue.map(({ prompt }) => prompt)
+
+test('a card handed to an agent starts once, with all that is known of it', async () => {
+  const { office } = opened
+  const note = office.saveNote({ title: 'Prices', body: 'Soup: 5' })
+  const ownerAnswers = [{ question: 'Fish?', answer: 'No' }]
+  put('c', {
+    description: 'The menu',
+    doneWhen: 'It is up',
+    noteIds: [note.id],
+    ownerAnswers,
+    touchMisses: ['a.md'],
+  })
+  office.delegateCard('c', 'lead')
+  office.delegateCard('c', 'lead')
+  expect(found()).toMatchObject({ column: 'doing', assignee: 'lead', files: ['a.md'] })
+  const brief = taskOf()?.brief ?? ''
+  expect(brief).toMatch(
+    /^The menu\n\n## Done when\n\nIt is up\n\n## Note: Prices\n\nSoup: 5\n\n.*\n\n- Asked: Fish\?/,
+  )
+  await vi.waitFor(() => expect(queued()).toEqual([expect.stringContaining(brief)]))
+
+  // An edit leaves the rest of the brief alone.
+  office.saveCard({ id: 'c', description: 'The $& menu' })
+  const edited = brief.replace('The menu', () => 'The $& menu')
+  expect(taskOf()?.brief).toBe(edited)
+  expect(queued()).toEqual([expect.stringContaining(edited)])
+})
+
+test('a card waits for those it comes after until they are done, or it is dropped into Doing', async () => {
+  const { office } = opened
+  put('first')
+  put('c', { blockedBy: ['first'] })
+  put('d', { blockedBy: ['first'] })
+  office.delegateCard('c', 'lead')
+  office.delegateCard('d', 'lead')
+  expect(found()).toMatchObject({ column: 'todo', waiting: { label: 'Waiting on first', kind: 'after' } })
+  office.userMoveCard('c', 'doing')
+  expect(found()?.column).toBe('doing')
+  expect(found()?.waiting).toBeUndefined()
+  expect(taskOf()?.status).toBe('queued')
+  office.userMoveCard('first', 'done')
+  await vi.waitFor(() => expect(taskOf('d')?.status).toBe('queued'))
+})
+
+test('a card dragged out of Doing stops, also while its start is prepared', async () => {
+  const { office } = opened
+  put('c', { assignee: 'lead' })
+  office.userMoveCard('c', 'doing')
+  office.userMoveCard('c', 'backlog')
+  await vi.waitFor(() => expect(office.preparing.size).toBe(0))
+  expect(queued()).toEqual([])
+  expect(found()?.column).toBe('backlog')
+  expect(taskOf()).toMatchObject({ status: 'failed', result: 'Stopped: moved back off Doing.' })
+})
+
+test('a card with a question that is dragged away closes its run, and the next one hears of it', () => {
+  const { office } = opened
+  put('c', { description: 'The menu', assignee: 'lead' })
+  office.userMoveCard('c', 'doing')
+  const { id = '' } = taskOf() ?? {}
+  office.parkInput(id, { reason: 'asked', question: 'Fish?' })
+  office.userMoveCard('c', 'todo')
+  expect(office.taskById(id)).toMatchObject({ status: 'superseded', runOf: 'c' })
+  expect(found()?.taskId).toBeUndefined()
+  expect(found()?.needsInput).toBeUndefined()
+  office.userMoveCard('c', 'doing')
+  expect(taskOf()).toMatchObject({ status: 'queued', freshSession: true })
+  expect(taskOf()?.brief).toContain('It asked the user: Fish?')
+  expect(found()?.earlierRun).toBeUndefined()
+})
+
+test('a card whose runs keep failing is blocked until the person clears that', () => {
+  const { office } = opened
+  put('c', { assignee: 'lead' })
+  for (let run = 0; run < 6; run++) office.noteBadRun('c', `run ${run}`)
+  expect(office.startCard(card('c', { assignee: 'lead' }))).toBe(false)
+  expect(found()?.blocked).toMatch(/^Its run failed 6 times in a row/)
+  office.userMoveCard('c', 'doing')
+  expect(found()?.blocked).toBeUndefined()
+  expect(taskOf()?.status).toBe('queued')
+})
+
+test('cards that run in another one’s task are done with it, or go back to run alone', () => {
+  const { office } = opened
+  const bundle = (): void => {
+    put('c', { runsWith: ['d'] })
+    put('d', { taskId: undefined })
+    office.delegateCard('c', 'lead')
+    expect(found('d')).toMatchObject({ column: 'doing', bundledWith: 'c' })
+  }
+  bundle()
+  expect(taskOf()?.brief).toContain('## Card d: d')
+  office.settleBundle(found() ?? card('c'), true, 'All done.\n- `d`: Painted it.')
+  expect(found('d')).toMatchObject({ column: 'done', doneNote: 'Done · ran with “c”: Painted it.' })
+  bundle()
+  office.userMoveCard('c', 'todo')
+  expect(found('d')?.column).toBe('todo')
+  expect(found('d')?.bundledWith).toBeUndefined()
+})

@@ -1,0 +1,234 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { ChatMessage } from '../../../src/shared/chat'
+import { idle, say } from '../../kit/lead'
+import { failure, scriptedModel, tool } from '../../kit/model'
+import { openOffice, type OpenedOffice } from '../../kit/office'
+import { temporaryProject, type TemporaryProject } from '../../kit/project'
+
+/** An office whose lead may run every command. */
+async function open(project?: TemporaryProject): Promise<OpenedOffice> {
+  const opened = await openOffice(project ?? (await temporaryProject()))
+  const lead = opened.office.mustGet('lead')
+  lead.info = { ...lead.info, permissionMode: 'bypassPermissions' }
+  return opened
+}
+
+/** The chat as the person reads it. */
+const chat = ({ office }: OpenedOffice): readonly string[] =>
+  office.chatOf('lead').list.map(message => `${message.kind}: ${wordsOf(message)}`)
+
+const wordsOf = (message: ChatMessage): string =>
+  message.kind === 'tool' ? message.summary : 'text' in message ? message.text : ''
+
+test('a follow-up goes on with the session, and each turn is charged its own part', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  model.replies('Four.')
+  model.replies('Eight.')
+  say(opened, 'Two and two?')
+  await idle(opened)
+  const { sessionId, costUsd } = opened.office.mustGet('lead').info
+  say(opened, 'Twice that?')
+  await idle(opened)
+
+  expect(chat(opened)).toEqual([
+    'user: Two and two?',
+    'assistant: Four.',
+    'user: Twice that?',
+    'assistant: Eight.',
+  ])
+  expect(model.requests[1]?.body.messages.length).toBeGreaterThan(2)
+  const { info } = opened.office.mustGet('lead')
+  expect(info).toMatchObject({ sessionId, context: { model: expect.any(String) } })
+  expect(costUsd).toBeCloseTo(0.006, 9)
+  expect(info.costUsd).toBeCloseTo(0.012, 9)
+  expect(opened.events).toContainEqual({
+    type: 'attention',
+    agentId: 'lead',
+    reason: 'finished',
+    text: 'Eight.',
+  })
+})
+
+test('a message reaches the running turn; a teammate’s waits for its own', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const { office } = opened
+  model.replies(tool('Bash', { command: 'sleep 1' }), 'Blue, then.')
+  model.replies('Green?')
+  say(opened, 'Paint it')
+  await vi.waitFor(() => expect(chat(opened)).toContain('tool: sleep 1'), 10_000)
+  say(opened, 'Make it blue')
+  office.sendUserMessage('lead', 'Make it green', { driver: 'ann' })
+  const { list } = office.chatOf('lead')
+  expect(list.slice(2)).toMatchObject([{ whileWorking: 'steered' }, { whileWorking: 'waiting' }])
+  await idle(opened)
+
+  expect(model.requests.map(({ text }) => text)).toEqual([
+    expect.stringContaining('Paint it'),
+    expect.stringContaining('Make it blue'),
+    'Make it green',
+  ])
+  expect(chat(opened).slice(4)).toEqual(['assistant: Blue, then.', 'assistant: Green?'])
+})
+
+test('Stop ends a command at once, and what the agent had not read is answered', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const opened = await open(project)
+  const command = 'echo $$ > shell; sleep 600'
+  model.replies(tool('Bash', { command }), 'Never said.')
+  model.replies('Blue.')
+  say(opened, 'Paint it')
+  const shell = await vi.waitFor(async () => Number(await project.read('shell')) || Promise.reject(), 15_000)
+  say(opened, 'Make it blue')
+  opened.office.act({ type: 'stop', agentId: 'lead' })
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), 1000)
+  await idle(opened)
+
+  expect(chat(opened)).toEqual([
+    'user: Paint it',
+    `tool: ${command}`,
+    'user: Make it blue',
+    'note: Stopped.',
+    'assistant: Blue.',
+  ])
+  expect(model.requests.map(({ text }) => text)).toEqual([
+    expect.stringContaining('Paint it'),
+    'Make it blue',
+  ])
+  expect(opened.office.mustGet('lead').info.costUsd).toBeGreaterThan(0)
+})
+
+test('a failed request is told once, with its reason, and the next message is answered', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  for (const status of [400, 404, 429, 529] as const)
+    model.replies(failure(status, 'Odd.'), failure(status, 'Odd.'))
+  model.replies('I am back.')
+  for (const text of ['1', '2', '3', '4', '5']) {
+    say(opened, text)
+    await idle(opened)
+  }
+  expect(chat(opened).filter(line => !line.startsWith('user: '))).toEqual([
+    'note: API Error: 400 Odd.',
+    expect.stringMatching(/^note: There's an issue with the selected model/),
+    "note: Anthropic's rate limit stopped this turn after 5 tries. Wait a minute or two, then ask again.",
+    "note: Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
+    'assistant: I am back.',
+  ])
+})
+
+test('an agent whose program dies says so, is charged, and goes on with its next message', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  model.replies(['Let me see.', tool('Bash', { command: 'kill -9 $PPID' })])
+  model.replies('I am back.')
+  say(opened, 'Hello?')
+  await idle(opened)
+  const { costUsd } = opened.office.mustGet('lead').info
+  say(opened, 'Are you there?')
+  await idle(opened)
+  expect(chat(opened).slice(1)).toEqual([
+    'assistant: Let me see.',
+    'tool: kill -9 $PPID',
+    'note: Error: Claude Code process terminated by signal SIGKILL',
+    'user: Are you there?',
+    'assistant: I am back.',
+  ])
+  expect(opened.office.chatOf('lead').list[2]).toMatchObject({ done: true, isError: true })
+  expect(costUsd).toBeGreaterThan(0)
+})
+
+test('a long answer arrives whole, and word by word before that', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const text = 'All work and no play. '.repeat(10_000).trim()
+  model.replies(text)
+  say(opened, 'Tell me everything')
+  await idle(opened)
+  const deltas = opened.events.flatMap(event => (event.type === 'delta' ? event.text : []))
+  expect(chat(opened)).toEqual(['user: Tell me everything', `assistant: ${text}`])
+  expect(deltas.length).toBeGreaterThan(100)
+  expect(deltas.join('')).toBe(text)
+})
+
+test('an agent whose session is gone starts a new one', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const { office } = opened
+  const sessionId = '11111111-2222-4333-8444-555555555555'
+  const lead = office.mustGet('lead')
+  lead.info = { ...lead.info, sessionId }
+  model.replies('Here I am.')
+  say(opened, 'Hello?')
+  await idle(opened)
+  expect(chat(opened)).toEqual(['user: Hello?', 'assistant: Here I am.'])
+  expect(office.state.agents.get('lead')?.sessionId).toMatch(/^(?!1111)/)
+})
+
+test('an older Claude Code tells only in words that a session is gone', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const opened = await open(project)
+  const { office } = opened
+  const older = join(project.folder, 'claude')
+  const script = '#!/bin/sh\necho "No conversation found with session ID: old" >&2\nexit 1\n'
+  await writeFile(older, script, { mode: 0o700 })
+  const lead = office.mustGet('lead')
+  lead.info = { ...lead.info, sessionId: 'old' }
+  const optionsOf = office.turnOptions.bind(office)
+  office.turnOptions = async (...turn) => {
+    const options = await optionsOf(...turn)
+    return options.resume ? { ...options, pathToClaudeCodeExecutable: older } : options
+  }
+  model.replies('Here I am.')
+  say(opened, 'Hello?')
+  await idle(opened)
+  expect(chat(opened)).toEqual(['user: Hello?', 'assistant: Here I am.'])
+})
+
+test('Stop counts while the agent still gets ready', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  say(opened, 'Hello?')
+  await vi.waitFor(() => expect(opened.office.mustGet('lead').info.status).toBe('working'))
+  opened.office.act({ type: 'stop', agentId: 'lead' })
+  await idle(opened)
+  expect(chat(opened)).toEqual(['user: Hello?', 'note: Stopped.'])
+  expect(model.requests).toEqual([])
+})
+
+test('a turn waits for its background commands, and then says what became of them', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const done = vi.fn()
+  const item = { prompt: 'Run the tests', source: 'user' } as const
+  opened.office.turnDone.set(item, done)
+  model.replies(tool('Bash', { command: 'sleep 1', run_in_background: true }), 'They run.')
+  model.replies('They pass.')
+  opened.office.enqueue(opened.office.mustGet('lead'), item)
+  await idle(opened)
+  expect(chat(opened)).toEqual(['tool: sleep 1', 'assistant: They run.', 'assistant: They pass.'])
+  expect(done).toHaveBeenCalledExactlyOnceWith({ ok: true, text: 'They run.\n\nThey pass.' })
+})
+
+test('what a crash left running is ended when the project opens again', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const crashed = await open(project)
+  const command = 'echo $$ > shell; sleep 600'
+  model.replies(tool('Bash', { command }))
+  model.replies('I went on.')
+  say(crashed, 'Tidy up')
+  const shell = await vi.waitFor(async () => Number(await project.read('shell')) || Promise.reject(), 15_000)
+  crashed.office.disposed = true
+
+  const again = await openOffice(project, { stateFile: join(crashed.userData, 'state.json') })
+  await vi.waitFor(() => expect(() => process.kill(shell, 0)).toThrow(), 10_000)
+  await idle(again)
+  expect(chat(again).at(-1)).toBe('assistant: I went on.')
+  expect(model.requests).toHaveLength(2)
+})

@@ -1,0 +1,155 @@
+/** What people send to agents: files, mentions and answers, and how each gets there. */
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { BoardCard, ParkReason } from '../../../src/shared/board'
+import { DATA_FOLDER } from '../../../src/shared/brand'
+import type { Upload } from '../../../src/shared/chat'
+import { LONG_REQUEST_NOTE } from '../../../src/shared/turnNotes'
+import { card } from '../../kit/card'
+import { idle, say } from '../../kit/lead'
+import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+/** One pixel. */
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+const picture: Upload = { name: 'logo.png', mime: 'image/png', data: PICTURE }
+const pdf: Upload = { name: 'menu.pdf', mime: 'application/pdf', data: btoa('%PDF-1.4') }
+const prices: Upload = { name: 'prices.csv', mime: '', data: btoa('soup,7') }
+
+/** The pictures and documents that the model was shown last, in order. */
+const shown = (request: ModelRequest | undefined): readonly unknown[] => {
+  const content = request?.body.messages.findLast(({ role }) => role === 'user')?.content
+  return typeof content === 'object' ? content.flatMap(block => ('source' in block ? block.source : [])) : []
+}
+
+const inline = ({ mime, data }: Upload): object => ({ type: 'base64', media_type: mime, data })
+
+test('an agent sees pictures and PDFs, and opens other files where they were saved', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const pathIn = ({ text }: ModelRequest): string =>
+    /- (\S+prices\.csv) \(unknown type\)/.exec(text)?.[1] ?? ''
+  model.replies(request => tool('Read', { file_path: pathIn(request) }), 'Soup is 7.')
+  say(opened, '', [picture, pdf, prices])
+  await idle(opened)
+
+  const [first, second] = model.requests
+  expect(shown(first)).toEqual([inline(picture), inline(pdf)])
+  expect(first?.text).toContain('(See attached files.)\n\nAttached files (saved on disk):\n- ')
+  expect(second?.text).toContain('soup,7')
+  const { office } = await opened.reopen()
+  expect(office.chatOf('lead').list[0]).toMatchObject({
+    text: '',
+    attachments: [{ name: 'logo.png' }, { name: 'menu.pdf' }, { name: 'prices.csv', mime: '', size: 6 }],
+  })
+})
+
+test('files go into the running turn, and those that wait outlast a restart', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const held = hold()
+  model.replies(tool('Read', { file_path: 'README.md' }), held, 'It is blue.')
+  model.replies('Blue.')
+  say(opened, 'Paint it')
+  await held.reached
+  say(opened, 'Like this', [picture])
+  expect(opened.office.chatOf('lead').list.at(-1)).toMatchObject({ whileWorking: 'steered' })
+  held.release()
+  await idle(opened)
+  expect(shown(model.requests.at(-1))).toEqual([inline(picture)])
+
+  opened.office.held = true
+  say(opened, '- Paint it red\n- Sell it today\n- Tell the press', [picture])
+  model.replies('Red.')
+  const again = await opened.reopen()
+  await vi.waitFor(
+    () => expect(again.office.chatOf('lead').list.at(-1)).toMatchObject({ text: 'Red.' }),
+    15_000,
+  )
+  const last = model.requests.at(-1)
+  expect(shown(last)).toEqual([inline(picture)])
+  expect(last?.text).toContain(`logo.png (image/png)\n${LONG_REQUEST_NOTE}`)
+})
+
+test('a message goes without a file that can’t be saved, and says so', async () => {
+  const project = await temporaryProject()
+  const opened = await openOffice(project)
+  await rm(join(project.folder, DATA_FOLDER, 'uploads'), { recursive: true, force: true })
+  await project.write({ [`${DATA_FOLDER}/uploads`]: 'in the way' })
+  vi.spyOn(console, 'error').mockReturnValue()
+  opened.office.held = true
+  say(opened, 'Read this', [pdf])
+  say(opened, '', [pdf])
+  const lost = {
+    kind: 'note',
+    text: expect.stringMatching(/^“menu\.pdf” couldn't be saved \(\w+\), so .+ didn't get it\.$/),
+  }
+  expect(opened.office.chatOf('lead').list).toMatchObject([{ text: 'Read this' }, lost, lost])
+  expect(opened.office.mustGet('lead').queue).toMatchObject([{ prompt: 'Read this' }])
+})
+
+test('the person’s words answer the card that asked last, and nothing else does', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  office.held = true
+  const answers: string[] = []
+  office.answerCard = (id, answer) => void answers.push(`${id}: ${answer}`)
+  const park = (id: string, reason: ParkReason, since: number, question = 'Which?'): void => {
+    const parked: BoardCard = {
+      ...card(id),
+      assignee: 'lead',
+      taskId: id,
+      needsInput: { reason, question, since },
+    }
+    office.state.tasks.put({
+      id,
+      agentId: 'lead',
+      title: id,
+      brief: '',
+      status: 'input',
+      createdAt: 1,
+      updatedAt: 1,
+    })
+    office.board.put(parked)
+  }
+  park('limit', 'usage-limit', 9)
+  park('branch', 'branch', 8)
+  park('day', 'budget', 7, "Paused: today's $5 budget is used.")
+  office.sendUserMessage('lead', 'Hi')
+  expect(answers).toEqual([])
+
+  park('job', 'budget', 2, 'It reached its $5.00 budget. Retry gives it another $5.00.')
+  office.sendUserMessage('lead', 'Go on')
+  park('old', 'asked', 1)
+  park('new', 'asked', 3)
+  office.sendUserMessage('lead', 'The red one')
+  office.sendUserMessage('lead', 'The green one', { driver: 'ann' })
+  office.sendUserMessage('lead', 'This one', { uploads: [picture] })
+  office.sendUserMessage('lead', '> Which?', { clarify: true })
+  expect(answers).toEqual(['job: Go on', 'new: The red one'])
+  expect(office.mustGet('lead').queue).toHaveLength(4)
+})
+
+test('mentions name agents, and files of the project that exist', async () => {
+  const project = await temporaryProject({ files: { 'docs/menu.md': '', 'my.md': '' } })
+  const { office } = await openOffice(project)
+  const lead = office.mustGet('lead')
+  lead.info = { ...lead.info, name: 'Maya Lind' }
+  const files = 'Files mentioned (read them as needed):'
+  const cases: readonly (readonly [string, string])[] = [
+    ['Ask @mayalind, or @LEAD.', 'Agents mentioned: Maya Lind (id `lead`), Maya Lind (id `lead`)'],
+    [
+      '(@none.md) @my.md: and @docs/menu.md!',
+      `${files}\n- ${project.folder}/my.md\n- ${project.folder}/docs/menu.md`,
+    ],
+    ['@MayaLind @docs', `${files}\n- ${project.folder}/docs\n\nAgents mentioned: Maya Lind (id \`lead\`)`],
+    ['@../ @/etc/passwd @none.md @... a@my.md @', ''],
+    ['/review @my.md', ''],
+  ]
+  for (const [text, named] of cases) {
+    expect(office.expandMentions(text)).toBe([text, named].filter(Boolean).join('\n\n'))
+  }
+})
