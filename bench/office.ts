@@ -4,7 +4,7 @@ import { loadTeam } from '../src/main/agents/loadTeam'
 import { Office } from '../src/main/office/office'
 import { AgentBrowser } from '../src/main/office/pending'
 import { McpHost } from '../src/main/tools/mcpHost'
-import type { OfficeEvent } from '../src/shared/officeEvents'
+import type { OfficeEvent } from '../src/shared/channels/officeEvents'
 
 export const openOffice = (
   folder: string,

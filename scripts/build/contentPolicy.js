@@ -26,7 +26,7 @@ export const contentPolicy = () => ({
   },
 })
 
-const brand = JSON.parse(readFileSync(new URL('../../src/shared/brand.json', import.meta.url), 'utf8'))
+const brand = JSON.parse(readFileSync(new URL('../../src/shared/app/brand.json', import.meta.url), 'utf8'))
 
 /** @param {readonly string[]} inlineScripts */
 const policy = inlineScripts =>

@@ -2,7 +2,7 @@
  * The page's half of the desktop shell. Left alone, the browser would open windows and pages of its own
  * for links, dropped files and key combinations; in an app's window nothing of the kind may happen.
  */
-import { HELD_FILES } from '../shared/desktop'
+import { HELD_FILES } from '../shared/channels/desktop'
 import { event, oneWay, request } from './socket'
 
 export const keepPageInPlace = (): void => {

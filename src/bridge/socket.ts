@@ -5,8 +5,8 @@
  * Messages from it are [number, true, result], [number, false, reason] or, for an event, [0, channel, ...arguments].
  */
 import type { Events, OneWays, Requests } from '../shared/channels'
-import type { DesktopEvents, DesktopOneWays, DesktopRequests } from '../shared/desktop'
-import { decode, encode } from '../shared/wire'
+import type { DesktopEvents, DesktopOneWays, DesktopRequests } from '../shared/channels/desktop'
+import { decode, encode } from '../shared/channels/wire'
 
 type AllRequests = Requests & DesktopRequests
 type AllOneWays = OneWays & DesktopOneWays

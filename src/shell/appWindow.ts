@@ -5,7 +5,7 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Protocol } from 'puppeteer-core'
-import { HELD_FILES, type DesktopEvents, type WindowState } from '../shared/desktop'
+import { HELD_FILES, type DesktopEvents, type WindowState } from '../shared/channels/desktop'
 import { copyPicture } from './copyPicture'
 import { listFolders, makeFolder, pickInSystemDialog } from './dialogs'
 import { EmbeddedPages } from './embeddedPages'

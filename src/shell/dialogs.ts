@@ -5,7 +5,7 @@
 import { execFile } from 'node:child_process'
 import { mkdirSync, readdirSync, statSync, type Dirent } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import type { FolderList } from '../shared/desktop'
+import type { FolderList } from '../shared/channels/desktop'
 import { homeFolder } from './folders'
 
 /**

@@ -5,7 +5,7 @@
  */
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { PageCommand, PageEvents, PageNews } from '../shared/embeddedPages'
+import type { PageCommand, PageEvents, PageNews } from '../shared/channels/embeddedPages'
 import { HiddenBrowser, ignoreClosed } from './embedded/hiddenBrowser'
 import { EmbeddedPage, mayOpen } from './embedded/page'
 import { userDataFolder } from './folders'

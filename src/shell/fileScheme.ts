@@ -1,7 +1,7 @@
 /** Serves the private file scheme to the page, by answering its requests before they reach any network. */
 import { readFile } from 'node:fs/promises'
 import type { CDPSession } from 'puppeteer-core'
-import { FILE_SCHEME } from '../shared/brand'
+import { FILE_SCHEME } from '../shared/app/brand'
 import { contentType } from './contentType'
 
 /** `fileFor` gives the local file behind an address, or nothing when the page may not see one. */

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { PRODUCT_ID, PRODUCT_NAME } from '../shared/brand'
+import { PRODUCT_ID, PRODUCT_NAME } from '../shared/app/brand'
 import { switchValue } from './commandLine'
 
 const { platform, env } = process

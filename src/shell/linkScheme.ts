@@ -7,7 +7,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { PRODUCT_ID, PRODUCT_NAME } from '../shared/brand'
+import { PRODUCT_ID, PRODUCT_NAME } from '../shared/app/brand'
 import { appFolder } from './folders'
 import { WINDOW_CLASS } from './openWindow'
 

@@ -1,7 +1,7 @@
 /** Opens the browser that is the app's window, and makes its one page ready for the app. */
 import { join } from 'node:path'
 import type { Browser, CDPSession, Target } from 'puppeteer-core'
-import { PACKAGED } from '../shared/build'
+import { PACKAGED } from '../shared/app/build'
 import { startChromium } from './chromium'
 import { switchValue } from './commandLine'
 import { serveFileScheme } from './fileScheme'

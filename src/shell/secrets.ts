@@ -6,7 +6,7 @@ import { execFile } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { createRequire } from 'node:module'
 import { promisify } from 'node:util'
-import { PRODUCT_NAME } from '../shared/brand'
+import { PRODUCT_NAME } from '../shared/app/brand'
 
 /** Whether the system keeps secrets now. It may ask the person to unlock its keychain first. */
 export const canKeepSecrets = async (): Promise<boolean> => (await systemKey()) !== undefined

@@ -9,7 +9,7 @@ import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { PRODUCT_ID } from '../shared/brand'
+import { PRODUCT_ID } from '../shared/app/brand'
 import { commandLine } from './commandLine'
 
 const ANSWER_MS = 5000

@@ -9,7 +9,7 @@ import { createServer, request, type IncomingMessage, type ServerResponse } from
 import type { AddressInfo } from 'node:net'
 import { join, normalize } from 'node:path'
 import { WebSocketServer, type WebSocket } from 'ws'
-import { decode, encode } from '../shared/wire'
+import { decode, encode } from '../shared/channels/wire'
 import { contentType } from './contentType'
 
 /** The page's origin is the same at every start, whatever the port, so that its local storage lasts. */

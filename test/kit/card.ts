@@ -1,4 +1,4 @@
-import type { BoardCard } from '../../src/shared/board'
+import type { BoardCard } from '../../src/shared/board/board'
 
 /** A card named like its id, in To do unless it says otherwise. */
 export const card = (id: string, rest: Partial<BoardCard> = {}): BoardCard => ({

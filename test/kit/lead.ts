@@ -1,6 +1,6 @@
 /** Talking with the lead of an opened office. */
 import { expect, vi } from 'vitest'
-import type { Upload } from '../../src/shared/chat'
+import type { Upload } from '../../src/shared/chat/chat'
 import type { OpenedOffice } from './office'
 
 export const say = ({ office }: OpenedOffice, text: string, uploads: readonly Upload[] = []): void =>

@@ -13,7 +13,7 @@ import { Office, type OfficeOptions } from '../../src/main/office/office'
 import { AgentBrowser } from '../../src/main/office/pending'
 import { endAgentProcesses } from '../../src/main/runtimes/agentProcesses'
 import { McpHost } from '../../src/main/tools/mcpHost'
-import type { OfficeEvent } from '../../src/shared/officeEvents'
+import type { OfficeEvent } from '../../src/shared/channels/officeEvents'
 import { atEnd } from './cleanup'
 import { temporaryFolder } from './project'
 

@@ -1,4 +1,4 @@
-import type { Snapshot } from '../../src/shared/officeEvents'
+import type { Snapshot } from '../../src/shared/channels/officeEvents'
 import { emptyOffice } from '../../src/window/app/officeState'
 
 /** The snapshot of a new project in which nothing has happened yet. */

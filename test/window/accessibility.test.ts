@@ -1,6 +1,6 @@
 /** Every main screen passes the usual rules for people who can't see well or don't use a mouse. */
 import { expect, test } from 'vitest'
-import type { View } from '../../src/shared/view'
+import type { View } from '../../src/shared/app/view'
 import { problemsOf } from '../kit/accessibility'
 import { agent, lead, message, openWindow } from '../kit/window'
 

@@ -1,7 +1,7 @@
 /** Where a chat's list stands: at its end while the person is there, else wherever they read. */
 import { beforeAll, expect, test } from 'vitest'
-import type { ChatMessage } from '../../src/shared/chat'
-import type { WindowEvent } from '../../src/shared/officeEvents'
+import type { WindowEvent } from '../../src/shared/channels/officeEvents'
+import type { ChatMessage } from '../../src/shared/chat/chat'
 import type { PlayedWindow } from '../kit/window'
 import { agent, lead, message, openWindow } from '../kit/window'
 

@@ -2,7 +2,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import type { OfficeAction } from '../../src/shared/actions'
+import type { OfficeAction } from '../../src/shared/channels/actions'
 import { temporaryFolder } from '../kit/project'
 import { agent, lead, message, openWindow } from '../kit/window'
 import type { PlayedWindow } from '../kit/window'

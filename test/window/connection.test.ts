@@ -1,6 +1,6 @@
 /** From no AI account to one that works. */
 import { expect, test } from 'vitest'
-import type { ConnectionConfig, ConnectionStatus } from '../../src/shared/connection'
+import type { ConnectionConfig, ConnectionStatus } from '../../src/shared/accounts/connection'
 import { openWindow } from '../kit/window'
 
 const signedOut: ConnectionStatus = {

@@ -1,6 +1,6 @@
 /** From a computer without Claude Code or a key to the lead's first answer, in the whole app. */
 import { describe, expect, test } from 'vitest'
-import type { View } from '../../src/shared/view'
+import type { View } from '../../src/shared/app/view'
 import { problemsOf } from '../kit/accessibility'
 import { startApp } from '../kit/app'
 import { scriptedModel } from '../kit/model'

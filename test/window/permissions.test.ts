@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { PermissionRequest } from '../../src/shared/permissions'
-import type { View } from '../../src/shared/view'
+import type { View } from '../../src/shared/app/view'
+import type { PermissionRequest } from '../../src/shared/permissions/permissions'
 import { lead, openWindow } from '../kit/window'
 
 const ask = (id: string, toolName: string, input: PermissionRequest['input']): PermissionRequest => ({

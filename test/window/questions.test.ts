@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import type { PermissionRequest } from '../../src/shared/permissions'
+import type { PermissionRequest } from '../../src/shared/permissions/permissions'
 import { startApp } from '../kit/app'
 import { scriptedModel, tool } from '../kit/model'
 import { temporaryProject } from '../kit/project'

@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { PRODUCT_NAME } from '../../shared/brand'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import { userDataFolder } from '../../shell/folders'
 import { decrypt, encrypt } from '../../shell/secrets'
 import { replaceFile } from '../files/replaceFile'

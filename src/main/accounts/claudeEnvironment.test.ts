@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ConnectionConfig } from '../../shared/connection'
+import type { ConnectionConfig } from '../../shared/accounts/connection'
 import { claudeEnvironment } from './claudeEnvironment'
 
 /** What somebody has who uses every way to Claude by turns. */

@@ -2,7 +2,7 @@
  * What a Claude Code finds in its environment. Each way of reaching Claude is switched on by variables of its own,
  * and whoever started the app may have set those of several, so all of them go before the chosen way sets its own.
  */
-import type { ConnectionConfig, ConnectionMethod } from '../../shared/connection'
+import type { ConnectionConfig, ConnectionMethod } from '../../shared/accounts/connection'
 import type { Environment } from '../runtimes/installFolders'
 
 /** The variables that lead Claude Code to another provider. Amazon's region and profile serve other programs too. */

@@ -1,7 +1,7 @@
 /** What Claude says of the person's plan: how much of it is used, and when a limit that was hit starts over. */
 import type { SDKControlGetUsageResponse } from '@anthropic-ai/claude-agent-sdk'
-import type { AccountLimits, LimitWindow } from '../../shared/accounts'
-import type { Timestamp } from '../../shared/timestamp'
+import type { AccountLimits, LimitWindow } from '../../shared/accounts/accounts'
+import type { Timestamp } from '../../shared/basics/timestamp'
 
 /** The limits in a session's answer on its usage; nothing when it has none, as with an API key. */
 export const planLimits = (

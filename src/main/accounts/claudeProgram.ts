@@ -1,5 +1,5 @@
 /** Which Claude Code runs for the connection: the person's own on their plan, the agent SDK's for all else. */
-import { PRODUCT_NAME } from '../../shared/brand'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import { claudeBinaryPath, installedClaude, usualClaude } from '../runtimes/claudeCode'
 import { runProgram } from '../runtimes/runProgram'
 import { apiKey } from './apiKey'

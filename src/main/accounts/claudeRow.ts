@@ -1,5 +1,5 @@
 /** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
-import { PRODUCT_NAME } from '../../shared/brand'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
 import { claudeVersion, compareVersions, installedClaude, updateClaude } from '../runtimes/claudeCode'
 import { probeClaude } from '../runtimes/claudeProbe'

@@ -10,7 +10,7 @@ import {
   isConnectionMethod,
   isSubscription,
   type SubscriptionRuntime,
-} from '../../shared/connection'
+} from '../../shared/accounts/connection'
 import { userDataFolder } from '../../shell/folders'
 import { readJson, writeJson } from '../files/store'
 import { setAntigravityRoot } from '../office/pending'

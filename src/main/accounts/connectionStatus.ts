@@ -5,7 +5,7 @@ import {
   type ConnectionStatus,
   isSubscription,
   PROVIDER_LABEL,
-} from '../../shared/connection'
+} from '../../shared/accounts/connection'
 import { apiKey, mask, storedApiKey } from './apiKey'
 import { claudeRow } from './claudeRow'
 import { connectionMethod, getConfig, keyLoaded, requiresApiKey } from './connection'

@@ -1,5 +1,5 @@
 /** The cost log as one long table, "records.csv": a row for each model that took part in a call. */
-import type { CostRecord, Tokens } from '../../shared/costs'
+import type { CostRecord, Tokens } from '../../shared/accounts/costs'
 import { csvRow } from './csv'
 
 export const RECORD_COLUMNS = [

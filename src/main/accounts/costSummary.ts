@@ -1,7 +1,7 @@
 /** What all recorded calls add up to, by project, purpose, model, payer and card: "summary.csv". */
-import { paidBy, sidePurpose } from '../../shared/costPurpose'
-import type { CallRecord, CostRecord, OutcomeRecord, Tokens } from '../../shared/costs'
-import { addTokens, NO_TOKENS } from '../../shared/pricing'
+import { paidBy, sidePurpose } from '../../shared/accounts/costPurpose'
+import type { CallRecord, CostRecord, OutcomeRecord, Tokens } from '../../shared/accounts/costs'
+import { addTokens, NO_TOKENS } from '../../shared/accounts/pricing'
 import { tokenCells } from './costRows'
 import { csvRow } from './csv'
 

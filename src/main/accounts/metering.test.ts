@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { NO_TOKENS } from '../../shared/pricing'
+import { NO_TOKENS } from '../../shared/accounts/pricing'
 import { acpUsage, metered, SdkMeter } from './metering'
 import { countFrom, FRESH, type ModelTotals, type SessionMessage } from './sessionTotals'
 import { usageRecords } from './usageLog'

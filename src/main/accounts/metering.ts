@@ -1,6 +1,6 @@
 /** Measures what model calls cost, at this app's own prices, and keeps a record of each. */
-import type { CallRecord, CostLine, Tokens } from '../../shared/costs'
-import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../shared/pricing'
+import type { CallRecord, CostLine, Tokens } from '../../shared/accounts/costs'
+import { addTokens, costOf, NO_TOKENS, priceFor, totalTokens } from '../../shared/accounts/pricing'
 import {
   FRESH,
   tokensOf,

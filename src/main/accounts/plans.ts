@@ -2,11 +2,11 @@
  * What is known of the person's plans: whether they are signed in, how much of each is used, and until when one takes
  * no work. All projects share it, and nothing of it is saved. A plan is named by its runtime.
  */
-import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts'
-import { PACKAGED } from '../../shared/build'
+import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts/accounts'
+import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/accounts/plans'
+import { PACKAGED } from '../../shared/app/build'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import type { ServiceRow } from '../../shared/channels/connection'
-import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/plans'
-import type { Timestamp } from '../../shared/timestamp'
 import { after } from '../basics/timers'
 import { serviceRow } from '../office/pending'
 import { claudeRow } from './claudeRow'

@@ -3,7 +3,7 @@
  * the session and over restarts, so a turn's own part is the difference to the result before it.
  */
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
-import type { Tokens } from '../../shared/costs'
+import type { Tokens } from '../../shared/accounts/costs'
 
 /** The messages of a session, as far as its costs are read from them. */
 export type SessionMessage = AssistantMessage | ResultMessage | { readonly type: OtherType }

@@ -1,6 +1,6 @@
 /** What each task has cost, and the record of how it ended. */
-import type { CostRecord, OutcomeRecord } from '../../shared/costs'
-import type { Timestamp } from '../../shared/timestamp'
+import type { CostRecord, OutcomeRecord } from '../../shared/accounts/costs'
+import type { Timestamp } from '../../shared/basics/timestamp'
 
 /** What the calls of one task add up to. */
 export type TaskCost = { readonly usd: number; readonly turns: number; readonly firstAt: Timestamp }

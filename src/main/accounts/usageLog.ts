@@ -1,9 +1,9 @@
 /** The usage log: the latest model calls of all projects, for the breakdown of what they cost. */
+import { paidBy, sidePurpose } from '../../shared/accounts/costPurpose'
+import { isCostRecord, type CallRecord } from '../../shared/accounts/costs'
+import { toCredits } from '../../shared/accounts/pricing'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import type { UsageSummary } from '../../shared/channels/dev'
-import { paidBy, sidePurpose } from '../../shared/costPurpose'
-import { isCostRecord, type CallRecord } from '../../shared/costs'
-import { toCredits } from '../../shared/pricing'
-import type { Timestamp } from '../../shared/timestamp'
 import { flushSave, readJson, saveSoon } from '../files/store'
 import { logCost, recordsAfter } from './costLog'
 import { summarizeUsage } from './usageSummary'

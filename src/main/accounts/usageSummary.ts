@@ -1,8 +1,8 @@
 /** The breakdown of what model calls cost: in all, by model, by agent, and for the app's own short questions. */
+import type { CallRecord, CostLine } from '../../shared/accounts/costs'
+import { addTokens, NO_TOKENS, priceFor, toCredits, totalTokens } from '../../shared/accounts/pricing'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import type { UsageSummary, UsageSummaryRow } from '../../shared/channels/dev'
-import type { CallRecord, CostLine } from '../../shared/costs'
-import { addTokens, NO_TOKENS, priceFor, toCredits, totalTokens } from '../../shared/pricing'
-import type { Timestamp } from '../../shared/timestamp'
 
 const RECENT = 50
 

@@ -4,9 +4,9 @@
  */
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/brand'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import type { AgentFile, AgentPatch } from '../../shared/channels/agents'
-import { PERMISSION_MODES } from '../../shared/permissions'
+import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { changeFrontmatter, parseFrontmatter, type Frontmatter } from '../files/frontmatter'
 import { writeText } from '../files/store'
 import { iconFor } from './agentIcons'

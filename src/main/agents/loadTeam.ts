@@ -1,6 +1,6 @@
 /** Turns a project's agent files into its team, which always has exactly one lead. */
 import { join, resolve } from 'node:path'
-import type { AgentConfig } from '../../shared/agents'
+import type { AgentConfig } from '../../shared/agents/agents'
 import { parseFrontmatter } from '../files/frontmatter'
 import {
   agentFileOf,

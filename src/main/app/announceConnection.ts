@@ -1,5 +1,5 @@
 /** Spreads the news of the connection. */
-import type { ConnectionStatus } from '../../shared/connection'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { connectionStatus } from '../accounts/connectionStatus'
 import { readClaudePlan } from '../accounts/plans'
 import { send } from './send'

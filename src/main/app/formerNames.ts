@@ -7,7 +7,7 @@ import {
   LEGACY_DATA_FOLDER,
   LEGACY_PRODUCT_ID,
   PRODUCT_ID,
-} from '../../shared/brand'
+} from '../../shared/app/brand'
 import {
   applicationDataFolder,
   givenUserDataFolder,

@@ -1,6 +1,6 @@
 /** Starts the app, step by step; the order matters. */
 import { join } from 'node:path'
-import { PACKAGED } from '../../shared/build'
+import { PACKAGED } from '../../shared/app/build'
 import { commandLine } from '../../shell/commandLine'
 import { resourcesFolder, userDataFolder } from '../../shell/folders'
 import { registerLinkScheme } from '../../shell/linkScheme'

@@ -2,8 +2,8 @@
  * What the whole process shares. Whoever needs a value reads it here at the moment of use, so it is always
  * the current one: the window, for one, doesn't exist yet when the request channels are registered.
  */
-import type { Account } from '../../shared/accounts'
-import type { Project } from '../../shared/projects'
+import type { Account } from '../../shared/accounts/accounts'
+import type { Project } from '../../shared/app/projects'
 import type { AppWindow } from '../../shell/appWindow'
 import type { Office } from '../office/office'
 import type { SelfUpdater } from '../office/pending'

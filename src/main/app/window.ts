@@ -1,8 +1,8 @@
 /** The app's one window, as the engine opens it and looks after it. */
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { browserPartition, PRODUCT_NAME } from '../../shared/brand'
-import { filePath } from '../../shared/fileUrl'
+import { browserPartition, PRODUCT_NAME } from '../../shared/app/brand'
+import { filePath } from '../../shared/app/fileUrl'
 import { AppWindow } from '../../shell/appWindow'
 import { readPng } from '../../shell/bitmap'
 import { logFolder } from '../../shell/folders'

@@ -1,5 +1,5 @@
 /** The app-wide choices that engine code without settings of its own asks for: prompts, budgets, turns. */
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 
 let view: View = 'simple'
 let asksBeforeSteps = false

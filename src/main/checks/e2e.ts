@@ -1,6 +1,6 @@
 /** The step that builds the project and runs end-to-end specs. */
 import { resolve } from 'node:path'
-import { plural } from '../../shared/words'
+import { plural } from '../../shared/basics/words'
 import { runPackageProgram, withPackagePrograms } from '../runtimes/packagePrograms'
 import { runShell } from '../runtimes/runShell'
 import { asArgument, relativePath } from './filePaths'

@@ -1,5 +1,5 @@
 /** What a run of the quick checks is to do: for a change, or again for what failed. */
-import { plural } from '../../shared/words'
+import { plural } from '../../shared/basics/words'
 import { changedFiles } from './changedFiles'
 import { e2e } from './e2e'
 import { isSourceFile, isTestFile, siftFiles } from './filePaths'

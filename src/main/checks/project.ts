@@ -1,7 +1,7 @@
 /** What a project offers to be checked with. */
 import { readFile, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import { isWithin } from '../files/isWithin'
 import { readManifest } from '../runtimes/packagePrograms'
 import { relativePath } from './filePaths'

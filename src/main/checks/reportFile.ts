@@ -3,7 +3,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ZodType } from 'zod'
-import { newId } from '../../shared/newId'
+import { newId } from '../../shared/basics/newId'
 
 export const newReportFile = (runner: 'vitest' | 'playwright'): string =>
   join(tmpdir(), `checks-${newId()}-${runner}.json`)

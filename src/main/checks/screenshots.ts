@@ -1,7 +1,7 @@
 /** Shows an agent the screenshots that a project's tests saved: several at once, newest first. */
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { plural } from '../../shared/words'
+import { plural } from '../../shared/basics/words'
 import { contentType } from '../../shell/contentType'
 import { walkFiles } from '../files/walkFiles'
 

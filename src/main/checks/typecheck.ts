@@ -1,5 +1,5 @@
 /** The step that checks the whole project's types. */
-import { plural } from '../../shared/words'
+import { plural } from '../../shared/basics/words'
 import { runPackageProgram } from '../runtimes/packagePrograms'
 import { runShell } from '../runtimes/runShell'
 import type { CheckedProject } from './project'

@@ -1,6 +1,6 @@
 /** The step that runs unit tests. */
 import { z } from 'zod'
-import { plural } from '../../shared/words'
+import { plural } from '../../shared/basics/words'
 import { runPackageProgram } from '../runtimes/packagePrograms'
 import { runShell } from '../runtimes/runShell'
 import { asArgument, isSourceFile, relativePath } from './filePaths'

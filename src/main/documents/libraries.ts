@@ -1,5 +1,5 @@
 /** The documents that the open projects share with one another. */
-import { isAgentDoc, type Note, type SharedDoc } from '../../shared/notes'
+import { isAgentDoc, type Note, type SharedDoc } from '../../shared/documents/notes'
 
 /** A project's notes, as they are at any moment. */
 export type Library = { readonly name: string; readonly notes: () => readonly Note[] }

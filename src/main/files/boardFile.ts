@@ -1,6 +1,6 @@
 /** The board as the project's folder holds it: "board.json" in the data folder. */
-import { BOARD_COLUMNS, type BoardCard } from '../../shared/board'
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import { BOARD_COLUMNS, type BoardCard } from '../../shared/board/board'
 import { ListFile } from './listFile'
 
 /** The file of every project's board, with what keeps outside changes and one's own apart. */

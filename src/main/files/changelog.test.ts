@@ -2,8 +2,8 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } fr
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import { DATA_FOLDER } from '../../shared/brand'
-import type { ChangelogEntry } from '../../shared/changelog'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import type { ChangelogEntry } from '../../shared/board/changelog'
 import { appendChangelog, contextFor, entryText, readChangelog } from './changelog'
 
 test('entries are kept as they were written, whatever stands between them', async () => {

@@ -1,10 +1,10 @@
 /** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/brand'
-import type { ChangelogEntry } from '../../shared/changelog'
-import { newId } from '../../shared/newId'
-import { isRecord, isText } from '../../shared/shapes'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import { newId } from '../../shared/basics/newId'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import type { ChangelogEntry } from '../../shared/board/changelog'
 import { appendRecords, readRecords } from './jsonLines'
 
 /** Every entry, oldest first; none when there is no changelog that can be read. */

@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { TurnChanges } from '../../shared/work'
+import type { TurnChanges } from '../../shared/chat/work'
 import { placeOf } from './replaceFile'
 
 /**

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import type { InboxItem, Task } from '../../shared/tasks'
+import type { InboxItem, Task } from '../../shared/tasks/tasks'
 import { appendArchive, archiveFile, compactTasks } from './compactTasks'
 
 const DAY = 86_400_000

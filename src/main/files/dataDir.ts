@@ -1,6 +1,6 @@
 /** What the engine keeps in the app's user-data folder, and where. */
 import { join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/brand'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { homeFolder, userDataFolder } from '../../shell/folders'
 
 export const dataDir = (): string => userDataFolder()

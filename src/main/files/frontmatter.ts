@@ -5,7 +5,7 @@
  */
 import { isDeepStrictEqual } from 'node:util'
 import { isMap, isScalar, isSeq, parseDocument, stringify, type Document, type ParsedNode } from 'yaml'
-import { isRecord } from '../../shared/shapes'
+import { isRecord } from '../../shared/basics/shapes'
 
 export type Frontmatter = {
   /** Each key's value as YAML reads it. */

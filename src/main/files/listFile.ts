@@ -4,8 +4,8 @@
  */
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/brand'
-import { isRecord } from '../../shared/shapes'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import { isRecord } from '../../shared/basics/shapes'
 import { readParsed } from './readFile'
 import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, readSync, statSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import type { ChatMessage } from '../../shared/chat'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { appendRecords } from './jsonLines'
 import { MessageLog } from './messageLog'
 

@@ -5,8 +5,8 @@
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ChatMessage } from '../../shared/chat'
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { appendRecords, recordsFromEnd } from './jsonLines'
 import { errorCode, replaceFile } from './replaceFile'
 

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import type { Note } from '../../shared/notes'
+import type { Note } from '../../shared/documents/notes'
 import { deleteNote, notesChanged, notesDir, readNotes, writeNote } from './noteFiles'
 
 let folder: string

@@ -1,9 +1,9 @@
 /** A project's notes and documents: a Markdown file each in the data folder, whose name is the note's id. */
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/brand'
-import type { Note } from '../../shared/notes'
-import { isRecord, isText } from '../../shared/shapes'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import type { Note } from '../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from './frontmatter'
 import { readParsed } from './readFile'
 import { fileMark, ownMark } from './replaceFile'

@@ -3,8 +3,8 @@
  * the company's projects share. Both are the app's own files, so neither travels with a project.
  */
 import { join } from 'node:path'
-import type { Profile } from '../../shared/profile'
-import { isText } from '../../shared/shapes'
+import type { Profile } from '../../shared/agents/profile'
+import { isText } from '../../shared/basics/shapes'
 import { readJson, readText, writeText } from './store'
 
 let folder: string | undefined

@@ -1,5 +1,5 @@
 /** The files of a project, and finding one by a part of its name. */
-import { DATA_FOLDER } from '../../shared/brand'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { gitEntries } from '../git/readGit'
 import { walkFiles } from './walkFiles'
 

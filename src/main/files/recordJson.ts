@@ -1,5 +1,5 @@
 /** The JSON of records that are replaced, never edited: each is written once, however often it is saved. */
-import { commaSeparated } from '../../shared/commaSeparated'
+import { commaSeparated } from '../../shared/basics/commaSeparated'
 
 const compact = new WeakMap<object, string>()
 const indented = new WeakMap<object, Buffer>()

@@ -1,6 +1,6 @@
 /** The sprints as the project's folder holds them: "sprints.json" in the data folder. */
-import { isText } from '../../shared/shapes'
-import type { Sprint } from '../../shared/sprints'
+import { isText } from '../../shared/basics/shapes'
+import type { Sprint } from '../../shared/planning/sprints'
 import { ListFile } from './listFile'
 
 const STATUSES = ['planning', 'active', 'closed'] as const

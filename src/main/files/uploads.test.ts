@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import { DATA_FOLDER } from '../../shared/brand'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { saveUpload } from './uploads'
 
 const TIME = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-/

@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
-import { DATA_FOLDER } from '../../shared/brand'
-import type { Attachment, Upload } from '../../shared/chat'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import type { Attachment, Upload } from '../../shared/chat/chat'
 import { writeText } from './store'
 
 /** In bytes. A file's name may have 255 on most systems, and the time takes some. */

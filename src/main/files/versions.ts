@@ -1,6 +1,6 @@
 /** Tells real changes of a card or sprint from new time stamps, which would otherwise travel to and fro for ever. */
 import { isDeepStrictEqual } from 'node:util'
-import type { Timestamp } from '../../shared/timestamp'
+import type { Timestamp } from '../../shared/basics/timestamp'
 
 /** How two versions of a record differ: in nothing, only in what never counts as a change, or in their content. */
 export type Difference = 'none' | 'stamps' | 'content'

@@ -1,7 +1,7 @@
 /** Notices when a pull, a checkout, an editor or a sync changes the project's board, sprints, notes, handoffs or agents. */
 import { existsSync, type FSWatcher, mkdirSync, statSync, watch } from 'node:fs'
 import { join } from 'node:path'
-import { DATA_FOLDER } from '../../shared/brand'
+import { DATA_FOLDER } from '../../shared/app/brand'
 
 /** A pull changes many files in a row. */
 export const QUIET_MS = 300

@@ -1,7 +1,7 @@
 /** The channels of a project's agent files. After each change the team works by what the files then say. */
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
 import type { AgentFile } from '../../shared/channels/agents'
-import { ADVANCED_ONLY_NOTICE } from '../../shared/view'
 import { openPath } from '../../shell/open'
 import { readAgentFiles, teamDir, updateAgentFile } from '../agents/agentFiles'
 import { writeAgent } from '../agents/newAgents'

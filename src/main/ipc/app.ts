@@ -1,8 +1,8 @@
 /** The app's own channels: what the window starts from, and its one way to change an office. */
 import { join } from 'node:path'
-import { appVersionLabel, PACKAGED, VERSION } from '../../shared/build'
+import { appVersionLabel, PACKAGED, VERSION } from '../../shared/app/build'
 import type { About, AppSnapshot } from '../../shared/channels/app'
-import { WrittenJson, writeRecord } from '../../shared/wire'
+import { WrittenJson, writeRecord } from '../../shared/channels/wire'
 import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
 import { app, offices } from '../app/state'

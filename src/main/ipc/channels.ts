@@ -1,6 +1,6 @@
 /** The engine's side of the contract: who answers each channel. Events to the window go through `send`. */
 import type { OneWays, Requests } from '../../shared/channels'
-import type { WrittenJson } from '../../shared/wire'
+import type { WrittenJson } from '../../shared/channels/wire'
 
 /** What a handler may give: its answer, a promise of it, or its answer as JSON that is written already. */
 type Answer<Result> = Result | Promise<Result> | WrittenJson<Result>

@@ -1,6 +1,6 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
-import { isConnectionMethod } from '../../shared/connection'
-import { isRecord } from '../../shared/shapes'
+import { isConnectionMethod } from '../../shared/accounts/connection'
+import { isRecord } from '../../shared/basics/shapes'
 import { claudeLogout } from '../accounts/claudeRow'
 import { claudeLogin, claudeLoginInTerminal } from '../accounts/claudeSignIn'
 import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'

@@ -1,5 +1,5 @@
 /** The channels of what model calls cost, and of the switches for developing the app. */
-import { isRecord } from '../../shared/shapes'
+import { isRecord } from '../../shared/basics/shapes'
 import { devFlags, setDevFlags } from '../accounts/devFlags'
 import { resetUsage, usageRecords, usageSummary } from '../accounts/usageLog'
 import { offices } from '../app/state'

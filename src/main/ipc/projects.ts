@@ -1,7 +1,7 @@
 /** The channels of the project list. */
-import type { Runner } from '../../shared/projects'
-import type { ProjectSettings } from '../../shared/projectSettings'
-import { isRecord } from '../../shared/shapes'
+import type { Runner } from '../../shared/app/projects'
+import type { ProjectSettings } from '../../shared/app/projectSettings'
+import { isRecord } from '../../shared/basics/shapes'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
 import { folderOf, getProject, replaceProject, saveProjects } from '../app/projects/projects'
 import { sshHosts } from '../app/projects/sshHosts'

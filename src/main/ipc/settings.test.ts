@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 import { setUserDataFolder } from '../../shell/folders'
 import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../app/settings'
 import { app } from '../app/state'

@@ -1,5 +1,5 @@
 /** The channels of the app settings, and what the window shows, which decides on notifications. */
-import { viewOf } from '../../shared/view'
+import { viewOf } from '../../shared/app/view'
 import { setOnScreen } from '../app/attention/attention'
 import { playSound } from '../app/attention/sounds'
 import { send } from '../app/send'

@@ -4,7 +4,7 @@
  */
 import { readFile } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import { findInDirs } from './findProgram'
 import { pathFolders, withFoldersFirst, type Environment } from './installFolders'
 import { quoteArg } from './platform'

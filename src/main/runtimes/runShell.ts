@@ -1,6 +1,6 @@
 /** Runs a project's own commands to their end: its checks, its build, the set-up of a checkout. */
 import { stripVTControlCharacters } from 'node:util'
-import { endOfText } from '../../shared/cutText'
+import { endOfText } from '../../shared/basics/cutText'
 import { endCommand, startCommand, type Command } from './commandGroups'
 import type { Environment } from './installFolders'
 import { commandShell, type ProgramStart } from './platform'

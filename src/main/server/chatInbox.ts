@@ -1,5 +1,5 @@
 /** New messages of the team chat: all go to the window, and those the person cares for notify. */
-import type { InboxMessage } from '../../shared/teamServer'
+import type { InboxMessage } from '../../shared/server/teamServer'
 import { send } from '../app/send'
 import { getSettings } from '../app/settings'
 import { app, viewingChannels } from '../app/state'

@@ -1,5 +1,5 @@
 /** Links of the form halvo://auth/…, by which a confirmation mail finishes a sign-in to the team server. */
-import { PRODUCT_ID } from '../../shared/brand'
+import { PRODUCT_ID } from '../../shared/app/brand'
 import { send } from '../app/send'
 import { app } from '../app/state'
 import { showWindow } from '../app/window'

@@ -1,6 +1,6 @@
 /** Keeps a project and the team server in step: its board, the team's rules and this month's spend. */
-import type { EngineEvent } from '../../shared/officeEvents'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
+import type { EngineEvent } from '../../shared/channels/officeEvents'
 import { getProject, replaceProject } from '../app/projects/projects'
 import { offices } from '../app/state'
 import type { Office } from '../office/office'

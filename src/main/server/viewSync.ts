@@ -1,6 +1,6 @@
 /** The view goes with the person: what they chose on one device holds on the others. */
-import type { TeamState } from '../../shared/teamServer'
-import { viewOf } from '../../shared/view'
+import { viewOf } from '../../shared/app/view'
+import type { TeamState } from '../../shared/server/teamServer'
 import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
 import { setMyView } from '../office/pending'

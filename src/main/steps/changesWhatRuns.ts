@@ -2,8 +2,8 @@
  * The files in a project that decide which programs start there and what agents may do. Whoever writes them could
  * have anything run later, unasked.
  */
-import { DATA_FOLDER } from '../../shared/brand'
-import { WRITE_TOOLS } from '../../shared/tools'
+import { DATA_FOLDER } from '../../shared/app/brand'
+import { WRITE_TOOLS } from '../../shared/permissions/tools'
 import { changedPaths } from './changedPaths'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'

@@ -1,5 +1,5 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
-import { withoutSignIns } from '../../shared/webHosts'
+import { withoutSignIns } from '../../shared/permissions/webHosts'
 import { changedPaths } from './changedPaths'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'

@@ -1,7 +1,7 @@
 /** The project's list of connected services, which agents' runtimes read. */
 import { realpathSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 
 /** Whether a path is the project's own list, by whatever links it leads there. */
 export const isConnectionsFile = (projectFolder: string, path: unknown): boolean => {

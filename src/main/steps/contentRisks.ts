@@ -1,5 +1,5 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
-import { isThisComputer } from '../../shared/webHosts'
+import { isThisComputer } from '../../shared/permissions/webHosts'
 import type { Allowance } from './commandLine/allowance'
 import { isInside } from './commandLine/paths'
 import type { Language } from './languages'

@@ -1,4 +1,4 @@
-import { WRITE_TOOLS } from '../../shared/tools'
+import { WRITE_TOOLS } from '../../shared/permissions/tools'
 import { STREAMS } from './changedPaths'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'

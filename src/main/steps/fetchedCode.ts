@@ -1,5 +1,5 @@
 /** Code that comes from the web and runs as it comes in, which nobody can read first. */
-import { withoutSignIns } from '../../shared/webHosts'
+import { withoutSignIns } from '../../shared/permissions/webHosts'
 import { shellCode, SHELLS } from './commandLine/allCommands'
 import { commandWords, programName } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'

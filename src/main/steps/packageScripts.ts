@@ -1,4 +1,4 @@
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import { resolvePath } from './commandLine/paths'
 import type { StepFiles } from './lineFiles'
 import { programArguments, valuesOf } from './programArguments'

@@ -1,6 +1,6 @@
 /** What a click or typing in the agents' browser would do that needs the person. */
-import { isRecord, isText } from '../../shared/shapes'
-import { webAddress } from '../../shared/webHosts'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import { webAddress } from '../../shared/permissions/webHosts'
 import type { Allowance } from './commandLine/allowance'
 import type { RiskFinding, StepInput } from './scene'
 

@@ -1,6 +1,6 @@
 /** Keeps agents out of the app's own files, whatever else they may do: they can neither read nor search them. */
 import { resolve } from 'node:path'
-import { isText } from '../../shared/shapes'
+import { isText } from '../../shared/basics/shapes'
 import { isInside, LONGEST_PATH, resolvePath, withoutOption } from './commandLine/paths'
 import { foldersRead, reach } from './commandLine/reach'
 import { commandsOf, whereItRuns } from './commandsOf'

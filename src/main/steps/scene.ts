@@ -1,5 +1,5 @@
 /** What a step is judged by, beside its own words. */
-import type { StepRisk } from '../../shared/permissions'
+import type { StepRisk } from '../../shared/permissions/permissions'
 import type { Allowance } from './commandLine/allowance'
 import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'

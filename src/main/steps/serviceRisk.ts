@@ -1,4 +1,4 @@
-import { isText } from '../../shared/shapes'
+import { isText } from '../../shared/basics/shapes'
 import type { RiskFinding } from './scene'
 
 /**

@@ -1,6 +1,6 @@
 /** What an agent's step would do that the person should approve, found before it runs and without running it. */
-import { isText } from '../../shared/shapes'
-import { serverTool, WRITE_TOOLS } from '../../shared/tools'
+import { isText } from '../../shared/basics/shapes'
+import { serverTool, WRITE_TOOLS } from '../../shared/permissions/tools'
 import { shellCode } from './commandLine/allCommands'
 import { TOO_MUCH } from './commandLine/allowance'
 import { hasCommand } from './commandLine/commandText'

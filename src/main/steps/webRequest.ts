@@ -1,5 +1,5 @@
 /** Requests that programs make from the command line, and where they send something. */
-import { isThisComputer, webAddress } from '../../shared/webHosts'
+import { isThisComputer, webAddress } from '../../shared/permissions/webHosts'
 import { CURL_VALUES } from './changedPaths'
 import type { Allowance } from './commandLine/allowance'
 import { programArguments, type ProgramArguments, valuesOf } from './programArguments'

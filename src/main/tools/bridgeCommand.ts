@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { PACKAGED } from '../../shared/build'
+import { PACKAGED } from '../../shared/app/build'
 import { replaceFile } from '../files/replaceFile'
 import { relayStdio } from '../runtimes/stdioRelay'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { JOB_KINDS, JOB_SIZES } from '../../shared/jobs'
-import { DIFFICULTIES } from '../../shared/ladder'
+import { DIFFICULTIES } from '../../shared/accounts/ladder'
+import { JOB_KINDS, JOB_SIZES } from '../../shared/board/jobs'
 
 /** The brief that every tool asks for by which agents create work. The descriptions are for the model. */
 export const BRIEF_FIELDS = {

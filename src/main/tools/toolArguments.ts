@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/shapes'
+import { isRecord } from '../../shared/basics/shapes'
 
 /**
  * A posted message, or a list of them, with the arguments of its tool calls as the tools expect them. Many agents

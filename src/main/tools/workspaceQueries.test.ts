@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../test/kit/card'
-import type { Note } from '../../shared/notes'
-import type { Task } from '../../shared/tasks'
+import type { Note } from '../../shared/documents/notes'
+import type { Task } from '../../shared/tasks/tasks'
 import { readsAppData } from '../steps/appDataReads'
 import { cardView, findCards, searchNotes, taskViews } from './workspaceQueries'
 

@@ -1,8 +1,8 @@
 /** How agents look at the board, the tasks and the notes: what a query finds, and what they are shown of it. */
-import type { BoardCard, BoardColumn } from '../../shared/board'
-import { cutText } from '../../shared/cutText'
-import type { Note } from '../../shared/notes'
-import type { Task, TaskStatus } from '../../shared/tasks'
+import { cutText } from '../../shared/basics/cutText'
+import type { BoardCard, BoardColumn } from '../../shared/board/board'
+import type { Note } from '../../shared/documents/notes'
+import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 
 export type CardQuery = {
   readonly id?: string

@@ -1,6 +1,6 @@
 /** The channels of a project's agents: their files, area notes and tools, and the project's settings. */
-import type { PermissionMode } from '../permissions'
-import type { ProjectSettings, ResolvedProjectSettings } from '../projectSettings'
+import type { ProjectSettings, ResolvedProjectSettings } from '../app/projectSettings'
+import type { PermissionMode } from '../permissions/permissions'
 
 /** An agent's file as the settings show it. */
 export type AgentFile = {

@@ -1,8 +1,8 @@
 /** The channels of the app itself: the snapshot, the window's one write path, and the office's events. */
-import type { OfficeAction } from '../actions'
-import type { Snapshot, WindowEvent } from '../officeEvents'
-import type { Profile } from '../profile'
-import type { Project } from '../projects'
+import type { Profile } from '../agents/profile'
+import type { Project } from '../app/projects'
+import type { OfficeAction } from './actions'
+import type { Snapshot, WindowEvent } from './officeEvents'
 
 /** Everything the window starts from. */
 export type AppSnapshot = {

@@ -1,7 +1,7 @@
 /** The channels of the board: stand-ups, briefs, regrouping and starting cards, and what the window shows. */
-import type { Consolidation, MergeGroup } from '../consolidation'
-import type { BriefSections } from '../jobs'
-import type { Timestamp } from '../timestamp'
+import type { Timestamp } from '../basics/timestamp'
+import type { BriefSections } from '../board/jobs'
+import type { Consolidation, MergeGroup } from '../planning/consolidation'
 
 /** What happened in every open project since the last stand-up. */
 export type Standup = {

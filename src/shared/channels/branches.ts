@@ -2,8 +2,8 @@
  * The channels of branches and of what a project's folder holds: switching, the work branch and promoting
  * it, both sides of a changed file, the kind of project, Claude Code's configuration, and text search.
  */
-import type { ProjectPart } from '../projectProfile'
-import type { Timestamp } from '../timestamp'
+import type { ProjectPart } from '../agents/projectProfile'
+import type { Timestamp } from '../basics/timestamp'
 import type { FileChange } from './git'
 
 /** What opening a pull request needs to know. */

@@ -2,9 +2,9 @@
  * The channels of the connection: how agents reach their models, the AI services and signing in to them,
  * plan limits, the app settings, and the browser built into each project.
  */
-import type { Account, LimitWindow } from '../accounts'
-import type { ConnectionConfig, ConnectionStatus, SubscriptionRuntime } from '../connection'
-import type { Settings, Sound } from '../settings'
+import type { Account, LimitWindow } from '../accounts/accounts'
+import type { ConnectionConfig, ConnectionStatus, SubscriptionRuntime } from '../accounts/connection'
+import type { Settings, Sound } from '../app/settings'
 
 export type ServiceId = 'claude' | 'chatgpt' | 'google'
 

@@ -1,6 +1,6 @@
 /** The channels for developing the app. Only builds that meter costs answer them. */
-import type { CallRecord, Tokens } from '../costs'
-import type { Timestamp } from '../timestamp'
+import type { CallRecord, Tokens } from '../accounts/costs'
+import type { Timestamp } from '../basics/timestamp'
 
 export type DevFlags = {
   /** No spending cap stops anything. */

@@ -1,5 +1,5 @@
 /** The channels of the files that people put into a project's Documents. */
-import type { FileDoc, StorageUse } from '../files'
+import type { FileDoc, StorageUse } from '../documents/files'
 
 export type UploadProgress = {
   readonly projectId: string

@@ -2,9 +2,9 @@
  * The channels of what leaves the app, or comes back: documents, packs of agents, costs, the board and the
  * changelog. Those that save a file ask the person where, and answer null when they choose nothing.
  */
-import type { ChangelogEntry } from '../changelog'
-import type { CallRecord } from '../costs'
-import type { SharedDoc } from '../notes'
+import type { CallRecord } from '../accounts/costs'
+import type { ChangelogEntry } from '../board/changelog'
+import type { SharedDoc } from '../documents/notes'
 
 export type ChangelogPage = {
   /** Oldest first. */

@@ -1,5 +1,11 @@
 /** The channels of what a team shares beside projects: its library of agents, its rules, and what it used. */
-import type { LibraryAgent, LibraryUpdate, RuleChange, UsageEvent, WorkspaceRules } from '../teamServer'
+import type {
+  LibraryAgent,
+  LibraryUpdate,
+  RuleChange,
+  UsageEvent,
+  WorkspaceRules,
+} from '../server/teamServer'
 
 export type LibraryRequests = {
   'library:list': (teamId: string) => readonly LibraryAgent[]

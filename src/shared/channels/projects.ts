@@ -1,5 +1,5 @@
 /** The channels of the project list: adding, naming, pinning and removing projects, and where they run. */
-import type { Project, Runner } from '../projects'
+import type { Project, Runner } from '../app/projects'
 
 export type NewProject = {
   /** The folder to add; without it and `createIn` the person is asked for one. */

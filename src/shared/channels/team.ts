@@ -2,8 +2,8 @@
  * The channels of working together: the person's account on the team server, their teams, sharing projects,
  * lending agents, and the team's chat. A project's own agents are added here too.
  */
-import type { PermissionMode } from '../permissions'
-import type { Runner } from '../projects'
+import type { Runner } from '../app/projects'
+import type { PermissionMode } from '../permissions/permissions'
 import type {
   Channel,
   ChatAttachment,
@@ -14,7 +14,7 @@ import type {
   TeamMember,
   TeamMessage,
   TeamState,
-} from '../teamServer'
+} from '../server/teamServer'
 
 export type NewAgent = {
   readonly name: string

@@ -3,7 +3,7 @@
  * so one blank page of the shell reads what the visited pages copy and writes what the person pastes.
  */
 import type { CDPSession } from 'puppeteer-core'
-import type { Copied } from '../../shared/embeddedPages'
+import type { Copied } from '../../shared/channels/embeddedPages'
 
 /** Nothing answers at this address but the shell. Only pages of secure sites may use a clipboard. */
 export const CLIPBOARD_ORIGIN = 'https://clipboard.invalid'

@@ -4,7 +4,7 @@
  */
 import { EventEmitter, once } from 'node:events'
 import type { CDPSession, Connection } from 'puppeteer-core'
-import type { Copied } from '../../shared/embeddedPages'
+import type { Copied } from '../../shared/channels/embeddedPages'
 import { startChromium } from '../chromium'
 import { CLIPBOARD_ORIGIN, HiddenClipboard } from './clipboard'
 

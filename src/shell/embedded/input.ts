@@ -1,6 +1,6 @@
 /** Passes what the person does over a page's picture on to the page. */
 import type { CDPSession, Protocol } from 'puppeteer-core'
-import type { HeldKeys, PageInput } from '../../shared/embeddedPages'
+import type { HeldKeys, PageInput } from '../../shared/channels/embeddedPages'
 
 export type DirectInput = Exclude<PageInput, { readonly type: 'paste' }>
 

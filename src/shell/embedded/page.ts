@@ -2,7 +2,7 @@
 import { EventEmitter, once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPSession, Protocol } from 'puppeteer-core'
-import type { PageCommand, PageInput, PageNews, PageState } from '../../shared/embeddedPages'
+import type { PageCommand, PageInput, PageNews, PageState } from '../../shared/channels/embeddedPages'
 import { type HiddenBrowser, ignoreClosed } from './hiddenBrowser'
 import { type DirectInput, PASTE, sendInput } from './input'
 import { listenInside, type Told } from './inside'

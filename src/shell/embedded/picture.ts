@@ -1,6 +1,6 @@
 /** The page as the window shows it: its size, and pictures of it whenever something on it changes. */
 import type { CDPSession } from 'puppeteer-core'
-import type { PageNews, PageView } from '../../shared/embeddedPages'
+import type { PageNews, PageView } from '../../shared/channels/embeddedPages'
 import { ignoreClosed } from './hiddenBrowser'
 import { onceActive } from './onceActive'
 

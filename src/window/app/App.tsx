@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { inFirstRun } from '../../shared/settings'
+import { inFirstRun } from '../../shared/app/settings'
 import { FileLinkContext, FirstRun } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Tooltips } from '../ui/Tooltip'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { FolderList } from '../../shared/desktop'
+import type { FolderList } from '../../shared/channels/desktop'
 import { Button } from '../ui/Button'
 import { Dialog } from '../ui/Dialog'
 import { errorText } from '../ui/format'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 import { Chat } from '../chat/Chat'
 import type { OtherProject } from '../pending'
 import {

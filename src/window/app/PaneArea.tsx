@@ -1,4 +1,4 @@
-import { showsPane } from '../../shared/view'
+import { showsPane } from '../../shared/app/view'
 import { BranchBadge, Panes, PaneToolbar } from '../pending'
 import { bindings } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'

@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 import { KnowsSheet, Presence } from '../pending'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { FolderTrustQuestion } from '../projects/FolderTrust'

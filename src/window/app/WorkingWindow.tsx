@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { readyToRun } from '../../shared/connection'
+import { readyToRun } from '../../shared/accounts/connection'
 import type { FileLinks } from '../pending'
 import { CardOverlay, NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, trackUnread } from '../pending'
 import { TabBar } from '../projects/TabBar'

@@ -1,7 +1,7 @@
 /** How the whole window looks: its colour theme, the warmth of the Focused view, and the end of the intro. */
 import { useEffect } from 'react'
-import { themeCss } from '../../shared/themeCss'
-import { findTheme } from '../../shared/themes'
+import { themeCss } from '../../shared/app/themeCss'
+import { findTheme } from '../../shared/app/themes'
 import { useSettings } from '../settings/useSettings'
 import { applyColorTheme } from '../ui/colors'
 import { useView } from './view'

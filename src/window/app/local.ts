@@ -2,7 +2,7 @@
  * What the window remembers by itself, in the browser's local storage. These are preferences: where the
  * storage is full or not to be had, every one of them has a default, so nobody is told.
  */
-import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../shared/brand'
+import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../shared/app/brand'
 
 /** The full key of a preference. */
 export const storageKey = (name: string): string => `${PRODUCT_ID}:${name}`

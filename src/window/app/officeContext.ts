@@ -1,5 +1,5 @@
 import { createContext } from 'react'
-import type { OfficeAction } from '../../shared/actions'
+import type { OfficeAction } from '../../shared/channels/actions'
 import type { OfficeState } from './officeState'
 
 /** The project on screen. Every field is absent while none is open. */

@@ -1,9 +1,9 @@
 /** The window's copy of every project's office, and how events keep it current. */
-import type { BoardCard } from '../../shared/board'
+import type { Project } from '../../shared/app/projects'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import type { BoardCard } from '../../shared/board/board'
 import type { AppSnapshot } from '../../shared/channels/app'
-import type { Snapshot, WindowEvent } from '../../shared/officeEvents'
-import type { Project } from '../../shared/projects'
-import type { Timestamp } from '../../shared/timestamp'
+import type { Snapshot, WindowEvent } from '../../shared/channels/officeEvents'
 import { idRecord, withEntry, withoutEntry } from './idRecord'
 import type { IdRecord } from './idRecord'
 import { putTask } from './taskList'

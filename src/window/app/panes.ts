@@ -1,7 +1,7 @@
 /** Which panes stand beside a chat. Every chat keeps its own; a new one begins with those used last. */
 import { useEffect, useState } from 'react'
-import type { View } from '../../shared/view'
-import { showsPane } from '../../shared/view'
+import type { View } from '../../shared/app/view'
+import { showsPane } from '../../shared/app/view'
 import { recallJson, remember, storageKey } from './local'
 import { sameItems, useSame, useStable } from './stable'
 import { isTextList, useStoredMap } from './storedMap'

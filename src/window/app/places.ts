@@ -1,5 +1,5 @@
 /** The places of a project: what its main area can show, each under the id by which it is remembered. */
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 import type { OfficeState } from './officeState'
 
 const PLACES = [

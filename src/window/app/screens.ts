@@ -1,5 +1,5 @@
 /** Which places have a screen of their own in each view. */
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 import {
   AgentsView,
   AutopilotView,

@@ -1,6 +1,6 @@
 /** Preferences by id, such as the place that each project shows. Each map is stored whole, as JSON. */
 import { useCallback, useRef, useState } from 'react'
-import { isRecord, isText } from '../../shared/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import type { IdRecord } from './idRecord'
 import { idRecord, withEntry } from './idRecord'
 import { recallJson, remember } from './local'

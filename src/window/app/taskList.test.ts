@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Task } from '../../shared/tasks'
+import type { Task } from '../../shared/tasks/tasks'
 import { putTask } from './taskList'
 
 const task = (id: string, title = id): Task => ({

@@ -1,4 +1,4 @@
-import type { Task } from '../../shared/tasks'
+import type { Task } from '../../shared/tasks/tasks'
 
 /**
  * Where each task stands in its list. Lists made from one another share one index, which therefore may know

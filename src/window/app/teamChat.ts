@@ -1,4 +1,4 @@
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 
 /** A place in a team's chat. Whatever is absent is any. */
 export type TeamChatRequest = {

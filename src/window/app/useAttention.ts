@@ -1,8 +1,8 @@
 /** The engine wants to show an agent that finished or needs the person. */
 import { useEffect, useEffectEvent, useState } from 'react'
-import { assertNever } from '../../shared/assertNever'
-import type { Settings } from '../../shared/settings'
-import { POPUP_SECONDS } from '../../shared/settings'
+import type { Settings } from '../../shared/app/settings'
+import { POPUP_SECONDS } from '../../shared/app/settings'
+import { assertNever } from '../../shared/basics/assertNever'
 import { useSettings } from '../settings/useSettings'
 import { api } from './api'
 import type { NavigationRequest } from './navigate'

@@ -1,8 +1,8 @@
 /** The dialogs that the App shows over the window, and what opens them. */
 import { useState } from 'react'
-import type { ConnectionStatus } from '../../shared/connection'
-import { readyToRun } from '../../shared/connection'
-import type { View } from '../../shared/view'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
+import { readyToRun } from '../../shared/accounts/connection'
+import type { View } from '../../shared/app/view'
 import { FirstRun, SettingsDialog } from '../pending'
 import { api } from './api'
 import { useStable } from './stable'

@@ -1,6 +1,6 @@
 /** How files of the project, and their changes, open from texts, cards and searches. */
 import { useMemo } from 'react'
-import { fileUrl } from '../../shared/fileUrl'
+import { fileUrl } from '../../shared/app/fileUrl'
 import type { FileLinks } from '../pending'
 import { DiffViewer, FilePreview, openDiffInEditor, openInEditor, Panes } from '../pending'
 import { IMAGE_FILE, openImages } from '../ui/images'

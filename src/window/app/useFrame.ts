@@ -1,8 +1,8 @@
 /** What all parts of the App work with: what is open, and what opens something else. */
 import { useRef, useState } from 'react'
-import type { ConnectionStatus } from '../../shared/connection'
-import type { TeamState } from '../../shared/teamServer'
-import type { View } from '../../shared/view'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
+import type { View } from '../../shared/app/view'
+import type { TeamState } from '../../shared/server/teamServer'
 import { Drafts } from '../chat/drafts'
 import { useTeam } from '../pending'
 import { useConnection } from '../settings/useConnection'

@@ -1,6 +1,6 @@
 /** The window's keyboard shortcuts. */
 import { useEffect, useEffectEvent } from 'react'
-import { assertNever } from '../../shared/assertNever'
+import { assertNever } from '../../shared/basics/assertNever'
 import { CommandLog, Panes, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
 import type { KeyAction } from '../settings/keys'

@@ -1,6 +1,6 @@
 /** Where the person is: the open project, and what each project shows. It is remembered for the next start. */
 import { useRef, useState } from 'react'
-import { isText } from '../../shared/shapes'
+import { isText } from '../../shared/basics/shapes'
 import type { IdRecord } from './idRecord'
 import { whenLeft } from './leaveGuard'
 import { recall, remember, storageKey } from './local'

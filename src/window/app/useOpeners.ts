@@ -1,9 +1,9 @@
 /** How the App shows what a screen asks for. Every function keeps its identity for the window's life. */
 import { useState } from 'react'
-import type { OfficeAction } from '../../shared/actions'
-import type { AgentInfo } from '../../shared/agents'
-import type { Timestamp } from '../../shared/timestamp'
-import { hasTeammates } from '../../shared/people'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { hasTeammates } from '../../shared/board/people'
+import type { OfficeAction } from '../../shared/channels/actions'
 import { openCard } from '../pending'
 import { api } from './api'
 import type { Place } from './places'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import type { Project } from '../../shared/projects'
-import type { View } from '../../shared/view'
+import type { Project } from '../../shared/app/projects'
+import type { View } from '../../shared/app/view'
 import { api } from './api'
 import { raise } from './appEvents'
 

@@ -1,8 +1,8 @@
 /** What differs between the Focused and the Advanced view, for every screen inside the provider. */
 import { createContext, useCallback, useContext } from 'react'
 import type { ReactNode } from 'react'
-import type { Term, View } from '../../shared/view'
-import { DEFAULT_VIEW, shows, term, viewOf } from '../../shared/view'
+import type { Term, View } from '../../shared/app/view'
+import { DEFAULT_VIEW, shows, term, viewOf } from '../../shared/app/view'
 import { useSettings } from '../settings/useSettings'
 
 const ViewContext = createContext<View>(DEFAULT_VIEW)

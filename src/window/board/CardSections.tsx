@@ -1,4 +1,4 @@
-import type { BoardCard } from '../../shared/board'
+import type { BoardCard } from '../../shared/board/board'
 import { Markdown } from '../markdown/Markdown'
 import { TextArea } from '../ui/TextField'
 import type { Sections } from './touches'

@@ -1,6 +1,6 @@
 import { useContext } from 'react'
-import type { BoardCard } from '../../shared/board'
-import { findTask } from '../../shared/taskStates'
+import type { BoardCard } from '../../shared/board/board'
+import { findTask } from '../../shared/tasks/taskStates'
 import { OfficeContext } from '../app/officeContext'
 import { tasksById } from '../app/taskList'
 import { visibleText } from '../markdown/visibleText'

@@ -2,8 +2,8 @@
  * The two who hang on a card: its owner, a person who answers for it, and the agent that does the work. Older cards
  * have one field for both, the assignee, and a person found there counts as the owner.
  */
-import type { BoardCard, CardPatch } from '../../shared/board'
-import { isPerson } from '../../shared/people'
+import type { BoardCard, CardPatch } from '../../shared/board/board'
+import { isPerson } from '../../shared/board/people'
 
 type People = Pick<BoardCard, 'owner' | 'assignee'>
 

@@ -1,7 +1,7 @@
 /** The files that a card plans to change, or has changed, and the three sections of its brief. */
-import type { BoardCard } from '../../shared/board'
-import type { Task } from '../../shared/tasks'
-import type { TurnChanges } from '../../shared/work'
+import type { BoardCard } from '../../shared/board/board'
+import type { TurnChanges } from '../../shared/chat/work'
+import type { Task } from '../../shared/tasks/tasks'
 
 /** Where a change ends up, in words. */
 export const SCOPE_LABEL = {

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { useId } from 'react'
-import type { AskedQuestion, AskPick } from '../../shared/askUser'
+import type { AskedQuestion, AskPick } from '../../shared/chat/askUser'
 import { visibleText } from '../markdown/visibleText'
 import { Chip } from '../ui/Chip'
 import { classes } from '../ui/classes'

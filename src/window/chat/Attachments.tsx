@@ -1,5 +1,5 @@
-import type { Attachment } from '../../shared/chat'
-import { fileUrl } from '../../shared/fileUrl'
+import { fileUrl } from '../../shared/app/fileUrl'
+import type { Attachment } from '../../shared/chat/chat'
 import { api } from '../app/api'
 import { Chip } from '../ui/Chip'
 import { openImageFrom } from '../ui/images'

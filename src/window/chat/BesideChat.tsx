@@ -1,6 +1,6 @@
 /** What stands beside the messages: a document being written, or in the Focused view what needs the owner. */
 import { useRef, useState } from 'react'
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import type { OfficeState } from '../app/officeState'
 import { useView } from '../app/view'
 import type { ChatSideContent } from '../pending'

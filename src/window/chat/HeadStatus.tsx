@@ -1,4 +1,4 @@
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import type { OfficeState } from '../app/officeState'
 import { statusLook } from '../pending'
 import { Status } from '../ui/Dot'

@@ -1,5 +1,5 @@
-import type { AgentInfo } from '../../shared/agents'
-import type { Timestamp } from '../../shared/timestamp'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import { useView } from '../app/view'
 import { agentState } from '../team/agentState'
 import { duration } from '../ui/format'

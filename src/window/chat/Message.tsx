@@ -1,9 +1,9 @@
-import type { OfficeAction } from '../../shared/actions'
-import type { AgentInfo } from '../../shared/agents'
-import type { ChatMessage } from '../../shared/chat'
-import type { Proposal } from '../../shared/proposals'
-import type { Sprint } from '../../shared/sprints'
-import type { Task } from '../../shared/tasks'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Proposal } from '../../shared/agents/proposals'
+import type { OfficeAction } from '../../shared/channels/actions'
+import type { ChatMessage } from '../../shared/chat/chat'
+import type { Sprint } from '../../shared/planning/sprints'
+import type { Task } from '../../shared/tasks/tasks'
 import { Markdown } from '../markdown/Markdown'
 import {
   ChangesLine,

@@ -1,4 +1,4 @@
-import type { Timestamp } from '../../shared/timestamp'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import { useView } from '../app/view'
 import { clockTime } from '../ui/format'
 import type { ReplyRef } from './reply'

@@ -1,5 +1,5 @@
 import { use, useState } from 'react'
-import type { PlainError } from '../../shared/turnErrors'
+import type { PlainError } from '../../shared/chat/turnErrors'
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
 import { useConnection } from '../settings/useConnection'

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react'
-import { fileUrl } from '../../shared/fileUrl'
+import { fileUrl } from '../../shared/app/fileUrl'
 import { OfficeContext } from '../app/officeContext'
 import { visibleText } from '../markdown/visibleText'
 import { Avatar } from '../team/Avatar'

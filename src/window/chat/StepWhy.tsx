@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { PermissionRequest } from '../../shared/permissions'
-import { stepExplain } from '../../shared/stepExplain'
+import type { PermissionRequest } from '../../shared/permissions/permissions'
+import { stepExplain } from '../../shared/permissions/stepExplain'
 import { visibleText } from '../markdown/visibleText'
 import { Button } from '../ui/Button'
 import './StepWhy.css'

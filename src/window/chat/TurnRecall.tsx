@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { useMemo, useRef, useState } from 'react'
-import type { ChatMessage } from '../../shared/chat'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { Button } from '../ui/Button'
 import { Popover } from '../ui/Popover'
 import '../ui/Menu.css'

@@ -1,4 +1,4 @@
-import type { UserMessage } from '../../shared/chat'
+import type { UserMessage } from '../../shared/chat/chat'
 import { visibleText } from '../markdown/visibleText'
 import { Attachments, isPicture } from './Attachments'
 import type { ChatOwner } from './Message'

@@ -1,6 +1,6 @@
 /** The files that go along with the next message. */
 import { useState } from 'react'
-import type { Upload } from '../../shared/chat'
+import type { Upload } from '../../shared/chat/chat'
 
 /** The largest file that is taken, in bytes. */
 export const MAX_UPLOAD = 25 * 1024 ** 2

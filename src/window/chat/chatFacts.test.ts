@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import type { AgentInfo } from '../../shared/agents'
-import type { ChatMessage } from '../../shared/chat'
-import type { Proposal } from '../../shared/proposals'
-import type { Task } from '../../shared/tasks'
-import type { View } from '../../shared/view'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Proposal } from '../../shared/agents/proposals'
+import type { View } from '../../shared/app/view'
+import type { ChatMessage } from '../../shared/chat/chat'
+import type { Task } from '../../shared/tasks/tasks'
 import { chatStart, shownMessages } from './chatFacts'
 
 const lead = { id: 'lead', orchestrator: true } as AgentInfo

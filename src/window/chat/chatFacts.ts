@@ -1,8 +1,8 @@
 /** What follows from an office for the chat with one of its agents. */
-import type { AgentInfo } from '../../shared/agents'
-import type { ChatMessage } from '../../shared/chat'
-import { onceEachJob } from '../../shared/focusedChat'
-import type { View } from '../../shared/view'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { View } from '../../shared/app/view'
+import type { ChatMessage } from '../../shared/chat/chat'
+import { onceEachJob } from '../../shared/focused/focusedChat'
 import type { OfficeState } from '../app/officeState'
 import { tasksById } from '../app/taskList'
 

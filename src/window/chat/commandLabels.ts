@@ -1,7 +1,7 @@
 /** Says what a shell command does. */
-import { DATA_FOLDER as DATA, PRODUCT_NAME } from '../../shared/brand'
-import type { View } from '../../shared/view'
-import { plural } from '../../shared/words'
+import { DATA_FOLDER as DATA, PRODUCT_NAME } from '../../shared/app/brand'
+import type { View } from '../../shared/app/view'
+import { plural } from '../../shared/basics/words'
 import type { StepLabel } from './stepWords'
 import { base, pair, quote } from './stepWords'
 

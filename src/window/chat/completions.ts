@@ -1,6 +1,6 @@
 /** What the composer offers while the person types "/" or "@". */
-import type { AgentInfo } from '../../shared/agents'
-import type { View } from '../../shared/view'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { View } from '../../shared/app/view'
 import { localCommands, SKIP_AGENT_COMMANDS } from './localCommands'
 
 /** The command or mention that is being typed. */

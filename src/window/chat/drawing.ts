@@ -1,8 +1,8 @@
 /** What the parts of a transcript are drawn with. It stays the same object while none of it changes. */
 import type { ReactNode } from 'react'
-import type { ChatMessage } from '../../shared/chat'
-import type { Settings } from '../../shared/settings'
-import type { View } from '../../shared/view'
+import type { Settings } from '../../shared/app/settings'
+import type { View } from '../../shared/app/view'
+import type { ChatMessage } from '../../shared/chat/chat'
 import type { Portrayed } from '../team/Avatar'
 
 export type ChatPrefs = Pick<Settings['chat'], 'toolDisplay' | 'rawSteps'>

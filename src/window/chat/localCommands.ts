@@ -1,5 +1,5 @@
 /** The slash commands that the window carries out itself. */
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 import { Panes, SettingsDialog } from '../pending'
 
 type LocalCommand = {

@@ -1,5 +1,5 @@
 /** Finds which reply of a finished turn holds which of its cards. */
-import type { AssistantMessage, ChatMessage } from '../../shared/chat'
+import type { AssistantMessage, ChatMessage } from '../../shared/chat/chat'
 import { placeCards } from './cardPlacement'
 import type { MessageRules } from './drawing'
 import type { TranscriptTurn, TurnFold } from './turns'

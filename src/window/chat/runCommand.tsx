@@ -1,8 +1,8 @@
 import { Fragment } from 'react'
 import type { ReactNode } from 'react'
-import type { OfficeAction } from '../../shared/actions'
-import type { AgentInfo } from '../../shared/agents'
-import type { View } from '../../shared/view'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { View } from '../../shared/app/view'
+import type { OfficeAction } from '../../shared/channels/actions'
 import { ADVANCED_ONLY_COMMANDS, localCommands, opensNothing } from './localCommands'
 
 /** What a command can act on. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 import { commandLabel, inProject, stepLabel } from './stepLabels'
 import { testResult } from './commandLabels'
 

@@ -1,8 +1,8 @@
 /** Words a tool call for people, in two tenses: "Checking the board…" and "Checked the board". */
-import type { ToolMessage } from '../../shared/chat'
-import { isRecord, isText } from '../../shared/shapes'
-import { shortTool } from '../../shared/tools'
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import type { ToolMessage } from '../../shared/chat/chat'
+import { shortTool } from '../../shared/permissions/tools'
 import { commandLabel } from './commandLabels'
 import { base, pair, quote } from './stepWords'
 import type { StepLabel } from './stepWords'

@@ -1,5 +1,5 @@
 /** Keeps the turns of a long chat in groups, so that a new message costs no more than in a short one. */
-import type { ChatMessage } from '../../shared/chat'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { sameItems } from '../app/stable'
 import type { StartsTurn, TranscriptTurn } from './turns'
 import { toTurns } from './turns'

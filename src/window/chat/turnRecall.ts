@@ -1,5 +1,5 @@
 /** The person's own messages in a chat, to find one again. */
-import type { ChatMessage, UserMessage } from '../../shared/chat'
+import type { ChatMessage, UserMessage } from '../../shared/chat/chat'
 import { firstLine, splitReply } from './reply'
 
 export type RecallTurn = {

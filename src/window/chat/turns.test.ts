@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMessage } from '../../shared/chat'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { duration } from '../ui/format'
 import { groupTurns } from './turnGroups'
 import { foldTurn, segments, toTurns, workLabel } from './turns'

@@ -1,7 +1,7 @@
 /** Groups a chat into turns, and folds the work of a finished turn away from its answer. */
-import type { AssistantMessage, ChangesMessage, ChatMessage, ToolMessage } from '../../shared/chat'
-import type { Timestamp } from '../../shared/timestamp'
-import { plural } from '../../shared/words'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { plural } from '../../shared/basics/words'
+import type { AssistantMessage, ChangesMessage, ChatMessage, ToolMessage } from '../../shared/chat/chat'
 
 /** A message of the person, or the start of a run, and all that follows until the next. */
 export type TranscriptTurn = {

@@ -1,7 +1,7 @@
 /** The person's last message, when all that came of it is an error. */
 import { createContext, useMemo } from 'react'
-import type { OfficeAction } from '../../shared/actions'
-import type { ChatMessage, UserMessage } from '../../shared/chat'
+import type { OfficeAction } from '../../shared/channels/actions'
+import type { ChatMessage, UserMessage } from '../../shared/chat/chat'
 
 export type Unanswered = {
   /** The note that stands in the place of an answer. */

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import { api } from '../app/api'
 import { useView } from '../app/view'
 import type { Completion, CompletionToken } from './completions'

@@ -1,9 +1,9 @@
 /** What the person decides on a draft, as the card sends it to the engine. */
 import { useState } from 'react'
-import type { OfficeAction } from '../../shared/actions'
-import type { BoardCard } from '../../shared/board'
-import { findSimilarCard } from '../../shared/similarity'
-import type { Task } from '../../shared/tasks'
+import type { BoardCard } from '../../shared/board/board'
+import { findSimilarCard } from '../../shared/board/similarity'
+import type { OfficeAction } from '../../shared/channels/actions'
+import type { Task } from '../../shared/tasks/tasks'
 import { useTaskChoice } from '../board/cardMemory'
 import type { DraftChoice } from '../board/DraftActions'
 import { openCard, SimilarPrompt } from '../pending'

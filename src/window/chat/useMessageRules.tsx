@@ -1,8 +1,8 @@
 /** What a chat view gives its transcript: how messages are drawn, which open a turn, and how replies name cards. */
 import { useContext, useMemo } from 'react'
-import type { OfficeAction } from '../../shared/actions'
-import type { AgentInfo } from '../../shared/agents'
-import type { ChatMessage } from '../../shared/chat'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { OfficeAction } from '../../shared/channels/actions'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { OfficeContext } from '../app/officeContext'
 import type { OfficeState } from '../app/officeState'
 import { useSame } from '../app/stable'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { View } from '../../shared/view'
+import type { View } from '../../shared/app/view'
 import { Checkbox } from '../ui/Checkbox'
 import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'
 import { Radio } from '../ui/Radio'

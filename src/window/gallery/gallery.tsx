@@ -5,8 +5,8 @@
  */
 import { StrictMode, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import type { View } from '../../shared/view'
-import { APP_VIEWS, isView, VIEW_LABEL } from '../../shared/view'
+import type { View } from '../../shared/app/view'
+import { APP_VIEWS, isView, VIEW_LABEL } from '../../shared/app/view'
 import '../ui/tokens.css'
 import '../ui/base.css'
 import { SegmentedControl } from '../ui/SegmentedControl'

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import type { ConnectionStatus } from '../../shared/connection'
-import type { Project } from '../../shared/projects'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
+import type { Project } from '../../shared/app/projects'
 import type { AppState } from '../app/officeState'
 import { useView } from '../app/view'
 import { ProjectBadge } from '../projects/ProjectBadge'

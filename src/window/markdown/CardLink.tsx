@@ -1,6 +1,6 @@
 import { useContext } from 'react'
-import { personName } from '../../shared/people'
-import { findTask } from '../../shared/taskStates'
+import { personName } from '../../shared/board/people'
+import { findTask } from '../../shared/tasks/taskStates'
 import { OfficeContext } from '../app/officeContext'
 import { tasksById } from '../app/taskList'
 import { cardAgent, cardOwner } from '../board/cardPeople'

@@ -1,8 +1,8 @@
 /** Card ids in text: which of them stand for a card, and how their links look. */
 import type { Node, Nodes, Parent, PhrasingContent, Root, RootContent } from 'mdast'
-import type { BoardCard, BoardColumn } from '../../shared/board'
-import { BOARD_COLUMNS } from '../../shared/board'
-import type { Task } from '../../shared/tasks'
+import type { BoardCard, BoardColumn } from '../../shared/board/board'
+import { BOARD_COLUMNS } from '../../shared/board/board'
+import type { Task } from '../../shared/tasks/tasks'
 
 /** A card that a text can link to: one of the board, or a draft that waits for the person's choice. */
 export type LinkableCard = Pick<

@@ -1,5 +1,5 @@
-import type { PresenceStatus } from '../../shared/settings'
-import { STATUS_LABEL } from '../../shared/settings'
+import type { PresenceStatus } from '../../shared/app/settings'
+import { STATUS_LABEL } from '../../shared/app/settings'
 import { useSettings } from '../settings/useSettings'
 import { AvatarShape } from '../ui/AvatarShape'
 import type { DotTone } from '../ui/Dot'

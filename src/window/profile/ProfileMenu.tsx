@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import type { ConnectionStatus } from '../../shared/connection'
-import type { TeamState } from '../../shared/teamServer'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
+import type { TeamState } from '../../shared/server/teamServer'
 import type { AppBuild } from '../app/officeState'
 import { useView } from '../app/view'
 import { useCalmPlan } from '../pending'

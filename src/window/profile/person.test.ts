@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TeamState } from '../../shared/teamServer'
+import type { TeamState } from '../../shared/server/teamServer'
 import { accountLine, initials, nameOf } from './person'
 
 const signedIn: TeamState = { server: '', signedIn: true, teams: [], email: 'ana@example.com' }

@@ -1,5 +1,5 @@
 /** The person at this computer, in words. */
-import type { TeamAccount, TeamState } from '../../shared/teamServer'
+import type { TeamAccount, TeamState } from '../../shared/server/teamServer'
 
 /** The name that their team knows, or else the one of their git user. */
 export const nameOf = (team: TeamState | undefined, me: string | undefined): string =>

@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from 'react'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
 import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'

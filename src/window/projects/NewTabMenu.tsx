@@ -1,6 +1,6 @@
 import type { KeyboardEvent, RefObject } from 'react'
 import { useEffect, useId, useRef, useState } from 'react'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 import type { AppState } from '../app/officeState'
 import { Button } from '../ui/Button'
 import { classes } from '../ui/classes'

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useEffect, useRef, useState } from 'react'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 import type { AppState, OfficeState } from '../app/officeState'
 import { useTerm, useView } from '../app/view'
 import { withCombo } from '../settings/keys'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Project } from '../../shared/projects'
+import type { Project } from '../../shared/app/projects'
 import { projectColor } from './projectColor'
 import { dropIndex, moveTab, tabAfterClosing, tabOn, tabProjects } from './tabOrder'
 

@@ -1,7 +1,7 @@
 /** Which projects have a tab, and in which order. The order is kept on this computer. */
 import { useState } from 'react'
-import type { Project } from '../../shared/projects'
-import { isText } from '../../shared/shapes'
+import type { Project } from '../../shared/app/projects'
+import { isText } from '../../shared/basics/shapes'
 import { recallJson, remember, storageKey } from '../app/local'
 import { useStable } from '../app/stable'
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { Subscription, SubscriptionRuntime } from '../../shared/connection'
-import { SUBSCRIPTIONS } from '../../shared/connection'
+import type { Subscription, SubscriptionRuntime } from '../../shared/accounts/connection'
+import { SUBSCRIPTIONS } from '../../shared/accounts/connection'
 import { api } from '../app/api'
 import { useTerm } from '../app/view'
 import { Button } from '../ui/Button'

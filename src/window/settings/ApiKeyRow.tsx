@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ConnectionStatus } from '../../shared/connection'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
 import { Progress } from './ConnectionDialog'

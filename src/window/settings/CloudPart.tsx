@@ -1,4 +1,4 @@
-import type { ConnectionConfig } from '../../shared/connection'
+import type { ConnectionConfig } from '../../shared/accounts/connection'
 import { TextField } from '../ui/TextField'
 import { CLOUD_FIELDS } from './connectionMethods'
 

@@ -1,4 +1,4 @@
-import type { ConnectionStatus } from '../../shared/connection'
+import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { useView } from '../app/view'
 import { Button } from '../ui/Button'
 import { Dot } from '../ui/Dot'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { ConnectionConfig, ConnectionStatus } from '../../shared/connection'
-import { cutText } from '../../shared/cutText'
+import type { ConnectionConfig, ConnectionStatus } from '../../shared/accounts/connection'
+import { cutText } from '../../shared/basics/cutText'
 import { api } from '../app/api'
 import { useView } from '../app/view'
 import { Button } from '../ui/Button'

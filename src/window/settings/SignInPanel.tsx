@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { PRODUCT_NAME } from '../../shared/brand'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import type { SignInLink } from '../../shared/channels/connection'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'

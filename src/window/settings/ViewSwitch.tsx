@@ -1,4 +1,4 @@
-import { APP_VIEWS, VIEW_LABEL } from '../../shared/view'
+import { APP_VIEWS, VIEW_LABEL } from '../../shared/app/view'
 import { useView } from '../app/view'
 import { SegmentedControl } from '../ui/SegmentedControl'
 import { setView } from './setView'

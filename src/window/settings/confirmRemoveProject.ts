@@ -1,5 +1,5 @@
-import { PRODUCT_NAME } from '../../shared/brand'
-import type { Project } from '../../shared/projects'
+import { PRODUCT_NAME } from '../../shared/app/brand'
+import type { Project } from '../../shared/app/projects'
 import { api } from '../app/api'
 
 /** Takes a project out of the app, if the person means it, and gives whether they did. */

@@ -1,7 +1,7 @@
 /** The ways to reach Claude, as the connection dialog offers and asks for them. */
-import type { ConnectionConfig, ConnectionMethod } from '../../shared/connection'
-import type { View } from '../../shared/view'
-import { term } from '../../shared/view'
+import type { ConnectionConfig, ConnectionMethod } from '../../shared/accounts/connection'
+import type { View } from '../../shared/app/view'
+import { term } from '../../shared/app/view'
 
 type Method = {
   readonly id: ConnectionMethod

@@ -1,5 +1,5 @@
-import type { View } from '../../shared/view'
-import { viewOf } from '../../shared/view'
+import type { View } from '../../shared/app/view'
+import { viewOf } from '../../shared/app/view'
 import { api } from '../app/api'
 
 /** Changes between the Focused and the Advanced view, at once and for the whole app. */

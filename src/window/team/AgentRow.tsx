@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { runtimeLabel } from '../../shared/runtimeLabel'
-import type { AgentInfo } from '../../shared/agents'
+import { runtimeLabel } from '../../shared/accounts/runtimeLabel'
+import type { AgentInfo } from '../../shared/agents/agents'
 import { AgentSettingsDialog, AgentTaskList, HandoffDialog, LibraryPicker, useAgentTasks } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Chip } from '../ui/Chip'

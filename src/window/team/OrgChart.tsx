@@ -1,4 +1,4 @@
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import { hasScreen } from '../app/screens'
 import { MANAGER, openKnows } from '../pending'
 import { Dot } from '../ui/Dot'

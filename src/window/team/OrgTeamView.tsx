@@ -1,5 +1,5 @@
-import type { AgentInfo } from '../../shared/agents'
-import { roleOf } from '../../shared/roleOf'
+import type { AgentInfo } from '../../shared/agents/agents'
+import { roleOf } from '../../shared/agents/roleOf'
 import { letGo, openKnows, TrustItem } from '../pending'
 import { Count } from '../ui/Count'
 import type { DotTone } from '../ui/Dot'

@@ -1,4 +1,4 @@
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import { officeNeeds, statusLook } from '../pending'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'

@@ -1,5 +1,5 @@
-import type { AgentInfo } from '../../shared/agents'
-import { roleOf } from '../../shared/roleOf'
+import type { AgentInfo } from '../../shared/agents/agents'
+import { roleOf } from '../../shared/agents/roleOf'
 import { useTerm } from '../app/view'
 import { AddAgentDialog, ProjectSettingsDialog } from '../pending'
 import { ProjectBadge } from '../projects/ProjectBadge'

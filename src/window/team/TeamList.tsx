@@ -1,4 +1,4 @@
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import { AddAgentDialog, Recommendations } from '../pending'
 import { Button } from '../ui/Button'
 import { AgentRow } from './AgentRow'

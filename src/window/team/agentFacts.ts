@@ -1,7 +1,7 @@
 /** What an agent's hover card tells of its work so far. */
-import type { AssistantMessage, ChatMessage, ToolMessage } from '../../shared/chat'
-import type { Task } from '../../shared/tasks'
-import type { Timestamp } from '../../shared/timestamp'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import type { AssistantMessage, ChatMessage, ToolMessage } from '../../shared/chat/chat'
+import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/officeState'
 
 export type AgentFacts = {

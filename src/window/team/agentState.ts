@@ -1,6 +1,6 @@
 /** How an agent stands, in a word and a colour. */
-import type { AgentInfo } from '../../shared/agents'
-import { plural } from '../../shared/words'
+import type { AgentInfo } from '../../shared/agents/agents'
+import { plural } from '../../shared/basics/words'
 import type { DotTone } from '../ui/Dot'
 
 export type AgentState = {

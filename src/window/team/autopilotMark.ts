@@ -1,6 +1,6 @@
 /** How an Autopilot run stands, as a mark beside its place. */
-import type { AutopilotRun } from '../../shared/autopilot'
-import type { BoardCard } from '../../shared/board'
+import type { BoardCard } from '../../shared/board/board'
+import type { AutopilotRun } from '../../shared/planning/autopilot'
 
 /** It works by itself, or it waits for the person; nothing while there is no run to speak of. */
 export const autopilotMark = (

@@ -1,5 +1,5 @@
-import type { AgentInfo } from '../../shared/agents'
-import { plural } from '../../shared/words'
+import type { AgentInfo } from '../../shared/agents/agents'
+import { plural } from '../../shared/basics/words'
 import { api } from '../app/api'
 import type { SidebarParts } from './Sidebar'
 

@@ -1,7 +1,7 @@
 /** The teams of a business, as its org chart shows them. */
-import type { AgentInfo } from '../../shared/agents'
-import type { Area } from '../../shared/business'
-import { teamInOrder, teamLead } from '../../shared/teamOrder'
+import type { AgentInfo } from '../../shared/agents/agents'
+import { teamInOrder, teamLead } from '../../shared/agents/teamOrder'
+import type { Area } from '../../shared/focused/business'
 
 export type OrgTeam = {
   /** By which it is remembered whether it is folded. */

@@ -1,6 +1,6 @@
 /** The places of a project, and the mark that each carries. */
 import type { ReactNode } from 'react'
-import { isAgentDoc, isScratchpad } from '../../shared/notes'
+import { isAgentDoc, isScratchpad } from '../../shared/documents/notes'
 import type { Place } from '../app/places'
 import { hasScreen } from '../app/screens'
 import { runBlockers, useSeenNotes, useUnread } from '../pending'

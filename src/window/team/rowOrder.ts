@@ -1,6 +1,6 @@
 /** In which order the team's rows stand. The person drags them, each among those who report to the same agent. */
 import { useState } from 'react'
-import type { AgentInfo } from '../../shared/agents'
+import type { AgentInfo } from '../../shared/agents/agents'
 import { recallJson, remember, storageKey } from '../app/local'
 import { isTextList } from '../app/storedMap'
 

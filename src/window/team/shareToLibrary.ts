@@ -1,5 +1,5 @@
-import type { AgentInfo } from '../../shared/agents'
-import type { Project } from '../../shared/projects'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Project } from '../../shared/app/projects'
 import { api } from '../app/api'
 import { errorText } from '../ui/format'
 

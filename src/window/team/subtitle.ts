@@ -1,7 +1,7 @@
 /** The line under an agent's name. */
-import type { AgentInfo } from '../../shared/agents'
-import type { ChatMessage } from '../../shared/chat'
-import type { Settings } from '../../shared/settings'
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Settings } from '../../shared/app/settings'
+import type { ChatMessage } from '../../shared/chat/chat'
 import { agentState } from './agentState'
 
 /** As the person chose it; nothing for rows of one line. */

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, Ref } from 'react'
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
-import type { Copied, PageNews, PageQuestion, PageState } from '../../shared/embeddedPages'
+import type { Copied, PageNews, PageQuestion, PageState } from '../../shared/channels/embeddedPages'
 import { Button } from './Button'
 import { inputHandlers, listenToWheel } from './embedded/input'
 import { PageLink } from './embedded/link'

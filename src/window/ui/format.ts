@@ -1,6 +1,6 @@
 /** How the window words errors, paths, counts, times and task statuses. */
-import type { TaskStatus } from '../../shared/tasks'
-import type { Timestamp } from '../../shared/timestamp'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import type { TaskStatus } from '../../shared/tasks/tasks'
 
 export const STATUS_LABEL: Readonly<Record<TaskStatus, string>> = {
   proposed: 'Draft',

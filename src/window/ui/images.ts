@@ -1,6 +1,6 @@
 /** The pictures open in the window's one viewer, and how screens open them. */
 import { useSyncExternalStore } from 'react'
-import { filePath } from '../../shared/fileUrl'
+import { filePath } from '../../shared/app/fileUrl'
 
 export type ViewerItem = {
   readonly src: string

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { Timestamp } from '../../shared/timestamp'
+import type { Timestamp } from '../../shared/basics/timestamp'
 
 /** The time, renewed every so many milliseconds, so that ages and timers on screen stay true. */
 export const useNow = (interval = 30_000): Timestamp => {

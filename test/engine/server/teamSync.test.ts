@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { LocalChange, TeamSync } from '../../../src/main/office/board/sharing'
-import type { BoardCard } from '../../../src/shared/board'
-import type { Note } from '../../../src/shared/notes'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { Note } from '../../../src/shared/documents/notes'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
 import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
-import { localDay } from '../../../src/shared/localDay'
+import { localDay } from '../../../src/shared/basics/localDay'
 import { card } from '../../kit/card'
 import { scriptedModel, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'

@@ -2,8 +2,8 @@
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { flushCostLog, openCostLog, recordsAfter } from '../../../src/main/accounts/costLog'
-import type { BoardCard } from '../../../src/shared/board'
-import type { WorkspaceRules } from '../../../src/shared/teamServer'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { WorkspaceRules } from '../../../src/shared/server/teamServer'
 import { openTeam, type Team } from '../../kit/team'
 
 let team: Team

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { todoCard } from '../../../src/main/office/board/cardPatch'
-import type { BoardCard, CardPatch } from '../../../src/shared/board'
-import type { Task } from '../../../src/shared/tasks'
+import type { BoardCard, CardPatch } from '../../../src/shared/board/board'
+import type { Task } from '../../../src/shared/tasks/tasks'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 

@@ -1,6 +1,6 @@
 /** Drafts: what the person makes of proposed work, and how its brief reaches the agent. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Task } from '../../../src/shared/tasks'
+import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'

@@ -3,8 +3,8 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
-import type { OfficeAction } from '../../../src/shared/actions'
-import type { ProjectSettings } from '../../../src/shared/projectSettings'
+import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
+import type { OfficeAction } from '../../../src/shared/channels/actions'
 import {
   failure,
   hold,

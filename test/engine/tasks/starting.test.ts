@@ -1,7 +1,7 @@
 /** Cards that the person hands to agents, and drags to where they want them. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { BoardCard } from '../../../src/shared/board'
-import type { Task } from '../../../src/shared/tasks'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'

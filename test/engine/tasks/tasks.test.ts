@@ -1,7 +1,7 @@
 /** Tasks: how they are made, started and changed, and how their cards follow. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { BoardCard } from '../../../src/shared/board'
-import type { Task, TaskStatus } from '../../../src/shared/tasks'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { Task, TaskStatus } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'

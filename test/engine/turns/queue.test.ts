@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { LiveAgent, QueueItem, TurnResult } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
-import type { Task } from '../../../src/shared/tasks'
+import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'
 import { openOffice } from '../../kit/office'

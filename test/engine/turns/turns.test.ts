@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { ChatMessage } from '../../../src/shared/chat'
+import type { ChatMessage } from '../../../src/shared/chat/chat'
 import { idle, say } from '../../kit/lead'
 import { failure, scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'

@@ -1,8 +1,8 @@
 /** Cards that stop for the person, and what an answer does. */
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Park } from '../../../src/main/office/agents/liveAgent'
-import type { BoardCard } from '../../../src/shared/board'
-import type { Task } from '../../../src/shared/tasks'
+import type { BoardCard } from '../../../src/shared/board/board'
+import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'

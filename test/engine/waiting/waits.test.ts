@@ -1,6 +1,6 @@
 /** Cards that wait for others: how they come to, when they go on, and what happens when the others don't get done. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Task } from '../../../src/shared/tasks'
+import type { Task } from '../../../src/shared/tasks/tasks'
 import { openTeam, type Team, teamOf } from '../../kit/team'
 
 let team: Team

@@ -1,7 +1,7 @@
 /** How the person is alerted: a sound, a notification and the window, as their settings have it. */
-import type { Alert } from '../../../shared/settings'
-import type { Timestamp } from '../../../shared/timestamp'
-import type { View } from '../../../shared/view'
+import type { Alert } from '../../../shared/app/settings'
+import type { View } from '../../../shared/app/view'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import { appView } from '../../basics/appView'
 import { send } from '../send'
 import { DEFAULT_SETTINGS, getSettings } from '../settings'

@@ -3,7 +3,7 @@
  * resolved. What finished waits until its team has settled, so that a burst of finishes makes one notice.
  * Whatever is on screen anyway isn't told.
  */
-import type { Project } from '../../../shared/projects'
+import type { Project } from '../../../shared/app/projects'
 import { after } from '../../basics/timers'
 
 /** One thing for the person to notice. */

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
-import { SOUNDS } from '../../../shared/settings'
-import type { Sound } from '../../../shared/settings'
+import { SOUNDS } from '../../../shared/app/settings'
+import type { Sound } from '../../../shared/app/settings'
 import { hiddenWindow } from '../window'
 
 /** Plays a notification sound. Only macOS has these sounds and this player; elsewhere it stays silent. */

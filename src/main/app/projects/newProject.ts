@@ -1,10 +1,10 @@
 /** Adds projects to the list: folders that the person has, new ones, and the sample. */
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { basename, join, resolve, sep } from 'node:path'
-import { PRODUCT_NAME } from '../../../shared/brand'
+import { PRODUCT_NAME } from '../../../shared/app/brand'
+import type { Project } from '../../../shared/app/projects'
+import { newId } from '../../../shared/basics/newId'
 import type { NewProject } from '../../../shared/channels/projects'
-import { newId } from '../../../shared/newId'
-import type { Project } from '../../../shared/projects'
 import { documentsFolder } from '../../../shell/folders'
 import { seedNewProject } from '../../files/projectSettings'
 import { getSettings } from '../settings'

@@ -1,6 +1,6 @@
 /** Turns a listed project into a live office, and decides what becomes of everything it announces. */
-import type { EngineEvent, OfficeEvent } from '../../../shared/officeEvents'
-import type { Project } from '../../../shared/projects'
+import type { Project } from '../../../shared/app/projects'
+import type { EngineEvent, OfficeEvent } from '../../../shared/channels/officeEvents'
 import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
 import { accountFile, stateFile } from '../../files/dataDir'
 import { writeJson } from '../../files/store'

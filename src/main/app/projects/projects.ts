@@ -1,7 +1,7 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
 import { existsSync, realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
-import type { Project } from '../../../shared/projects'
+import type { Project } from '../../../shared/app/projects'
 import { projectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { readJson, writeJson } from '../../files/store'

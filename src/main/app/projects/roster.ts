@@ -1,7 +1,7 @@
 /** The agents of the open projects, as their offices get them. */
 import { relative } from 'node:path'
-import type { AgentConfig } from '../../../shared/agents'
-import type { Project } from '../../../shared/projects'
+import type { AgentConfig } from '../../../shared/agents/agents'
+import type { Project } from '../../../shared/app/projects'
 import { runtimeFor } from '../../accounts/connection'
 import { loadTeam, type Team } from '../../agents/loadTeam'
 import { agentsWithoutUntrusted } from '../../files/folderTrust'

@@ -3,10 +3,10 @@
  * so that a newcomer can watch agents work without preparing anything. All of it is plain files.
  */
 import { join } from 'node:path'
-import type { BoardCard } from '../../../shared/board'
-import { DATA_FOLDER, PRODUCT_NAME } from '../../../shared/brand'
+import { DATA_FOLDER, PRODUCT_NAME } from '../../../shared/app/brand'
+import type { BoardCard } from '../../../shared/board/board'
 import type { NewAgent } from '../../../shared/channels/team'
-import type { Sprint } from '../../../shared/sprints'
+import type { Sprint } from '../../../shared/planning/sprints'
 import { ensureTeam } from '../../agents/loadTeam'
 import { writeAgent } from '../../agents/newAgents'
 import { writeText } from '../../files/store'

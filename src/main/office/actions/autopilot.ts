@@ -1,6 +1,6 @@
 /** The Autopilot run: its plan, what it may do and spend, and when it stops. */
-import type { AutopilotAction } from '../../../shared/actions'
-import type { AutopilotRun } from '../../../shared/autopilot'
+import type { AutopilotAction } from '../../../shared/channels/actions'
+import type { AutopilotRun } from '../../../shared/planning/autopilot'
 import type { Office } from '../office'
 import { recomputeExclusions, runLive, select } from '../pending'
 import type { Handlers } from './handlers'

@@ -1,8 +1,8 @@
 /** Talking to agents, and how they run. */
-import type { ChatAction } from '../../../shared/actions'
-import { defaultEffortFor } from '../../../shared/effort'
-import { DIFFICULTIES } from '../../../shared/ladder'
-import { addToProfile } from '../../../shared/profile'
+import { defaultEffortFor } from '../../../shared/accounts/effort'
+import { DIFFICULTIES } from '../../../shared/accounts/ladder'
+import { addToProfile } from '../../../shared/agents/profile'
+import type { ChatAction } from '../../../shared/channels/actions'
 import { appView } from '../../basics/appView'
 import { readProfile, writeProfile } from '../../files/profile'
 import type { Office } from '../office'

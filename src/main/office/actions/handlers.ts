@@ -1,4 +1,4 @@
-import type { ActionOf, OfficeAction } from '../../../shared/actions'
+import type { ActionOf, OfficeAction } from '../../../shared/channels/actions'
 import type { Office } from '../office'
 
 /**

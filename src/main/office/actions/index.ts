@@ -1,7 +1,7 @@
 /** What the window asks of an office: each action's type names what carries it out. */
-import type { ActionOf, ActionType, OfficeAction } from '../../../shared/actions'
-import { isRecord } from '../../../shared/shapes'
-import { ADVANCED_ONLY_NOTICE } from '../../../shared/view'
+import { ADVANCED_ONLY_NOTICE } from '../../../shared/app/view'
+import { isRecord } from '../../../shared/basics/shapes'
+import type { ActionOf, ActionType, OfficeAction } from '../../../shared/channels/actions'
 import type { Office } from '../office'
 import { AUTOPILOT_ACTIONS } from './autopilot'
 import { CHAT_ACTIONS } from './chat'

@@ -1,5 +1,5 @@
 /** Notes and handoffs. */
-import type { NoteAction } from '../../../shared/actions'
+import type { NoteAction } from '../../../shared/channels/actions'
 import { writeHandoff } from '../pending'
 import type { Handlers } from './handlers'
 

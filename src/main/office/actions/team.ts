@@ -1,5 +1,5 @@
 /** Hiring, and the business as the Focused view runs it. */
-import type { TeamAction } from '../../../shared/actions'
+import type { TeamAction } from '../../../shared/channels/actions'
 import { REVIEWER_ID, writeAgent } from '../../agents/newAgents'
 import { REVIEWER, TEMPLATES } from '../pending'
 import type { Handlers } from './handlers'

@@ -1,5 +1,5 @@
 /** Drafts, queued tasks, cards and sprints. */
-import type { CardAction, SprintAction, TaskAction } from '../../../shared/actions'
+import type { CardAction, SprintAction, TaskAction } from '../../../shared/channels/actions'
 import { appView } from '../../basics/appView'
 import { planPrompt } from '../pending'
 import type { Handlers } from './handlers'

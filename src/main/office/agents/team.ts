@@ -1,11 +1,17 @@
 /** Who is on the team, what each agent is doing, and how the window learns of it. */
 import { isDeepStrictEqual } from 'node:util'
-import type { AgentActivity, AgentConfig, AgentInfo, AgentStatus, StartList } from '../../../shared/agents'
-import type { Area } from '../../../shared/business'
-import { defaultEffortFor } from '../../../shared/effort'
-import { isAcp } from '../../../shared/plans'
-import { isUnderWay } from '../../../shared/taskStates'
-import { teamLead } from '../../../shared/teamOrder'
+import { defaultEffortFor } from '../../../shared/accounts/effort'
+import { isAcp } from '../../../shared/accounts/plans'
+import type {
+  AgentActivity,
+  AgentConfig,
+  AgentInfo,
+  AgentStatus,
+  StartList,
+} from '../../../shared/agents/agents'
+import { teamLead } from '../../../shared/agents/teamOrder'
+import type { Area } from '../../../shared/focused/business'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { agentPaths } from '../../agents/agentFiles'
 import { withoutNewPowers } from '../../files/folderTrust'
 import type { Office } from '../office'

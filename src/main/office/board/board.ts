@@ -5,8 +5,8 @@
  */
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BoardCard } from '../../../shared/board'
-import { DATA_FOLDER } from '../../../shared/brand'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import type { BoardCard } from '../../../shared/board/board'
 import { boardFile, boardPath, writeBoard } from '../../files/boardFile'
 import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'

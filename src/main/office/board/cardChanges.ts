@@ -1,11 +1,11 @@
 /** The few ways in which cards change: they are made, edited, moved and deleted, and their task says where they are. */
-import type { BoardCard, BoardColumn, CardPatch } from '../../../shared/board'
-import { BOARD_COLUMNS, inColumn } from '../../../shared/board'
+import { newId } from '../../../shared/basics/newId'
+import type { BoardCard, BoardColumn, CardPatch } from '../../../shared/board/board'
+import { BOARD_COLUMNS, inColumn } from '../../../shared/board/board'
+import { awaitingPerson } from '../../../shared/board/people'
 import type { TodoTarget } from '../../../shared/channels/board'
-import { newId } from '../../../shared/newId'
-import { awaitingPerson } from '../../../shared/people'
-import { sprintForTodo } from '../../../shared/sprints'
-import type { Task } from '../../../shared/tasks'
+import { sprintForTodo } from '../../../shared/planning/sprints'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { newCard, patchedCard } from './cardPatch'
 

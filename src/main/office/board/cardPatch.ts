@@ -1,8 +1,8 @@
 /** How a card is made, and what a change does to it. */
-import type { BoardCard, CardPatch } from '../../../shared/board'
-import { briefFrom, contextOf, sectionsFollowDescription, titleFrom } from '../../../shared/briefs'
+import type { BoardCard, CardPatch } from '../../../shared/board/board'
+import { briefFrom, contextOf, sectionsFollowDescription, titleFrom } from '../../../shared/board/briefs'
+import { difficultyOfSize } from '../../../shared/board/jobs'
 import type { GeneratedCard } from '../../../shared/channels/board'
-import { difficultyOfSize } from '../../../shared/jobs'
 
 /** A new card. It takes from the patch only what a card can have before it has been worked on. */
 export const newCard = (

@@ -1,4 +1,4 @@
-import type { BoardCard } from '../../../shared/board'
+import type { BoardCard } from '../../../shared/board/board'
 import { Records } from '../state/records'
 
 export type CardChanges = {

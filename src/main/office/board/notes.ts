@@ -1,9 +1,9 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
 import { join } from 'node:path'
-import type { BoardCard, WorkNote } from '../../../shared/board'
-import type { ChangelogEntry } from '../../../shared/changelog'
-import { newId } from '../../../shared/newId'
-import type { Note, SharedDoc } from '../../../shared/notes'
+import { newId } from '../../../shared/basics/newId'
+import type { BoardCard, WorkNote } from '../../../shared/board/board'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import type { Note, SharedDoc } from '../../../shared/documents/notes'
 import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog } from '../../files/changelog'

@@ -1,8 +1,8 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
-import type { BoardCard } from '../../../shared/board'
-import type { Note } from '../../../shared/notes'
-import type { Sprint } from '../../../shared/sprints'
-import { cardFromTeam } from '../../../shared/teamCards'
+import type { BoardCard } from '../../../shared/board/board'
+import type { Note } from '../../../shared/documents/notes'
+import type { Sprint } from '../../../shared/planning/sprints'
+import { cardFromTeam } from '../../../shared/server/teamCards'
 import type { Office } from '../office'
 
 /** A change made here. */

@@ -2,9 +2,9 @@
  * Agents' notes as earlier versions kept them, put where they belong when a project opens. A second run finds
  * nothing to do, and what can't be written stays for the next opening.
  */
-import type { BoardCard } from '../../../shared/board'
-import type { ChangelogEntry } from '../../../shared/changelog'
-import { isAgentDoc, type Note } from '../../../shared/notes'
+import type { BoardCard } from '../../../shared/board/board'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import { isAgentDoc, type Note } from '../../../shared/documents/notes'
 import { writeBoard } from '../../files/boardFile'
 import type { Office } from '../office'
 import { withWorkNote } from './notes'

@@ -1,5 +1,5 @@
 /** Where a task works, and the code navigation that runs there for it. */
-import { isActiveTask, type Task } from '../../../shared/tasks'
+import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 export const taskFolderMethods = {

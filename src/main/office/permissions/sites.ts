@@ -1,6 +1,6 @@
 /** The sites that agents may open, and those they may send something to, without asking. */
-import { registrableDomain } from '../../../shared/registrableDomain'
-import { webAddress } from '../../../shared/webHosts'
+import { registrableDomain } from '../../../shared/basics/registrableDomain'
+import { webAddress } from '../../../shared/permissions/webHosts'
 import type { Office } from '../office'
 
 export const sitesMethods = {

@@ -6,11 +6,11 @@ import type {
   Options,
   PreToolUseHookSpecificOutput,
 } from '@anthropic-ai/claude-agent-sdk'
-import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/askUser'
-import { isRecord, isText } from '../../../shared/shapes'
-import { WRITE_TOOLS } from '../../../shared/tools'
-import { APP_DATA_HINT } from '../../../shared/turnNotes'
-import { urlHost, visitsWeb } from '../../../shared/webHosts'
+import { isRecord, isText } from '../../../shared/basics/shapes'
+import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
+import { APP_DATA_HINT } from '../../../shared/chat/turnNotes'
+import { WRITE_TOOLS } from '../../../shared/permissions/tools'
+import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { readsAppData } from '../../steps/appDataReads'
 import { commandsOf } from '../../steps/commandsOf'
 import { isConnectionsFile, isRemoteOnlyConnections } from '../../steps/connectionsFile'

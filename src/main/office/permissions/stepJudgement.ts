@@ -3,11 +3,11 @@
  * one step that are given the same scene share their work, and the allowance for it.
  */
 import { resolve } from 'node:path'
-import type { CardInput } from '../../../shared/board'
-import { DESTRUCTIVE_OPTIONS } from '../../../shared/board'
-import { clip } from '../../../shared/cutText'
-import type { PermissionRequest } from '../../../shared/permissions'
-import { withoutSignIns } from '../../../shared/webHosts'
+import { clip } from '../../../shared/basics/cutText'
+import type { CardInput } from '../../../shared/board/board'
+import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
+import type { PermissionRequest } from '../../../shared/permissions/permissions'
+import { withoutSignIns } from '../../../shared/permissions/webHosts'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { changesWhatRuns } from '../../steps/changesWhatRuns'

@@ -1,9 +1,9 @@
 /** Files that a card needs beyond those it named. Where another running card has one, it waits for that card. */
 import { basename } from 'node:path'
-import type { BoardCard } from '../../../shared/board'
-import { isActiveTask } from '../../../shared/tasks'
-import { holderOf } from '../../../shared/touches'
-import { isAre } from '../../../shared/words'
+import { isAre } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import { holderOf } from '../../../shared/board/touches'
+import { isActiveTask } from '../../../shared/tasks/tasks'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'

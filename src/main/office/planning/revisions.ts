@@ -1,5 +1,5 @@
 /** A change to the text of a finished card: it either puts the record right, or is new work for the person to decide. */
-import type { BoardCard, CardRevision } from '../../../shared/board'
+import type { BoardCard, CardRevision } from '../../../shared/board/board'
 import {
   type CardTexts,
   type EditJudgment,
@@ -7,8 +7,8 @@ import {
   judgeEdit,
   parseEditJudgment,
   revisionDiff,
-} from '../../../shared/cardEdits'
-import type { CardMessage } from '../../../shared/chat'
+} from '../../../shared/board/cardEdits'
+import type { CardMessage } from '../../../shared/chat/chat'
 import type { Office } from '../office'
 
 type Change = Omit<CardRevision, 'at'>

@@ -3,6 +3,7 @@
  * changes meanwhile comes here, once for each session.
  */
 import { createHash } from 'node:crypto'
+import { CLAUDE } from '../../../shared/accounts/plans'
 import {
   areasBlock,
   contextBlock,
@@ -10,10 +11,9 @@ import {
   type SettingsFacts,
   type Speaker,
   speakerFor,
-} from '../../../shared/context'
-import { CLAUDE } from '../../../shared/plans'
-import { nameWithRole } from '../../../shared/roleOf'
-import { teamLead } from '../../../shared/teamOrder'
+} from '../../../shared/agents/context'
+import { nameWithRole } from '../../../shared/agents/roleOf'
+import { teamLead } from '../../../shared/agents/teamOrder'
 import { appView } from '../../basics/appView'
 import { readProfile, readWorkspaceFacts } from '../../files/profile'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'

@@ -1,8 +1,8 @@
 /** What turns cost: each is recorded once, and counts for its agent, the day, its task and its card. */
 import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
-import type { Tokens } from '../../../shared/costs'
-import { addTokens, NO_TOKENS } from '../../../shared/pricing'
-import type { DayTokens } from '../../../shared/work'
+import type { Tokens } from '../../../shared/accounts/costs'
+import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
+import type { DayTokens } from '../../../shared/chat/work'
 import { reportedCost } from '../../accounts/metering'
 import { countFrom, sessionUsageOf, tokensOf, type SessionTotals } from '../../accounts/sessionTotals'
 import { recordUsage, type MeteredCall } from '../../accounts/usageLog'

@@ -2,9 +2,6 @@
  * A card's way up the model ladder: the step it starts on, a stronger one when it struggles, and what its end teaches
  * about where the agent's next cards should start.
  */
-import type { AgentInfo } from '../../../shared/agents'
-import type { BoardCard } from '../../../shared/board'
-import { escalationHandoff } from '../../../shared/handoffPrompts'
 import {
   adjustDifficulty,
   DIFFICULTIES,
@@ -19,12 +16,15 @@ import {
   shiftedStep,
   startRung,
   type TaskEscalation,
-} from '../../../shared/ladder'
-import { asRuntime, CLAUDE } from '../../../shared/plans'
-import { struggleReason } from '../../../shared/progress'
-import { decideShift, type LadderOutcome, type StartShift } from '../../../shared/startShifts'
-import type { Task } from '../../../shared/tasks'
-import { STRUGGLES } from '../../../shared/taskStates'
+} from '../../../shared/accounts/ladder'
+import { asRuntime, CLAUDE } from '../../../shared/accounts/plans'
+import { decideShift, type LadderOutcome, type StartShift } from '../../../shared/accounts/startShifts'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { BoardCard } from '../../../shared/board/board'
+import { escalationHandoff } from '../../../shared/tasks/handoffPrompts'
+import { struggleReason } from '../../../shared/tasks/progress'
+import type { Task } from '../../../shared/tasks/tasks'
+import { STRUGGLES } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, Park } from '../agents/liveAgent'
 import type { Office } from '../office'
 

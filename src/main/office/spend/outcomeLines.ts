@@ -1,8 +1,8 @@
 /** What the cost log keeps of how each task went, beside what its calls cost. */
-import type { OutcomeRecord } from '../../../shared/costs'
-import { clip } from '../../../shared/cutText'
-import { rungLabel } from '../../../shared/ladder'
-import type { Task } from '../../../shared/tasks'
+import type { OutcomeRecord } from '../../../shared/accounts/costs'
+import { rungLabel } from '../../../shared/accounts/ladder'
+import { clip } from '../../../shared/basics/cutText'
+import type { Task } from '../../../shared/tasks/tasks'
 import { recordOutcome } from '../../accounts/costLog'
 import { devMetering } from '../../accounts/metering'
 import type { Office } from '../office'

@@ -2,10 +2,10 @@
  * What a project spends, and the budgets that stop its work: one a day and one for each task, which the person
  * sets, and for a shared project those that the team's admins set for a month.
  */
-import type { Effort } from '../../../shared/effort'
-import { leadDefault } from '../../../shared/ladder'
-import { month, today } from '../../../shared/localDay'
-import type { DayTokens } from '../../../shared/work'
+import type { Effort } from '../../../shared/accounts/effort'
+import { leadDefault } from '../../../shared/accounts/ladder'
+import { month, today } from '../../../shared/basics/localDay'
+import type { DayTokens } from '../../../shared/chat/work'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
 import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'

@@ -2,11 +2,11 @@
  * Usage limits. A plan that is used up takes no work until its limit resets, and one timer then has everything go on.
  * Claude also has limits of single models, which hold back only the turns on that model.
  */
-import type { BoardCard } from '../../../shared/board'
-import { clock } from '../../../shared/clock'
-import { familyOf, type ModelFamily } from '../../../shared/ladder'
-import { CLAUDE } from '../../../shared/plans'
-import type { Timestamp } from '../../../shared/timestamp'
+import { familyOf, type ModelFamily } from '../../../shared/accounts/ladder'
+import { CLAUDE } from '../../../shared/accounts/plans'
+import { clock } from '../../../shared/basics/clock'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { BoardCard } from '../../../shared/board/board'
 import type { LiveAgent, Park, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 

@@ -1,7 +1,7 @@
 /** The agents' chats: what is loaded of them, and how messages come and change. */
 import { randomUUID } from 'node:crypto'
-import type { ChatMessage, NewMessage } from '../../../shared/chat'
-import { withClarifyHeader } from '../../../shared/clarify'
+import type { ChatMessage, NewMessage } from '../../../shared/chat/chat'
+import { withClarifyHeader } from '../../../shared/chat/clarify'
 import type { Office } from '../office'
 import { Records } from './records'
 

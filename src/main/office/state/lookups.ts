@@ -1,7 +1,7 @@
 /** Finding a project's records. These run at every tool call and event, so none looks through a whole list. */
-import type { BoardCard } from '../../../shared/board'
-import type { ChangelogEntry } from '../../../shared/changelog'
-import type { Task } from '../../../shared/tasks'
+import type { BoardCard } from '../../../shared/board/board'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 

@@ -3,19 +3,25 @@
  * written a moment after each change. The small live file beside it holds what has to survive a crash, and is
  * written at once when a turn starts or ends. Chats are kept apart, in a log for each agent.
  */
-import type { AgentInfo, StartList, Trust } from '../../../shared/agents'
-import type { AutopilotRun } from '../../../shared/autopilot'
-import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/business'
-import type { ChatMessage } from '../../../shared/chat'
-import type { Difficulty } from '../../../shared/ladder'
-import type { Lesson } from '../../../shared/lessons'
-import type { Proposal } from '../../../shared/proposals'
-import { isRecord } from '../../../shared/shapes'
-import type { LadderOutcome, StartShift } from '../../../shared/startShifts'
-import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks'
-import type { Timestamp } from '../../../shared/timestamp'
-import { WrittenJson, writeRecord } from '../../../shared/wire'
-import type { CommandEntry, DayTokens, OutputEntry, TurnChanges, WorktreeRecord } from '../../../shared/work'
+import type { Difficulty } from '../../../shared/accounts/ladder'
+import type { LadderOutcome, StartShift } from '../../../shared/accounts/startShifts'
+import type { AgentInfo, StartList, Trust } from '../../../shared/agents/agents'
+import type { Lesson } from '../../../shared/agents/lessons'
+import type { Proposal } from '../../../shared/agents/proposals'
+import { isRecord } from '../../../shared/basics/shapes'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { WrittenJson, writeRecord } from '../../../shared/channels/wire'
+import type { ChatMessage } from '../../../shared/chat/chat'
+import type {
+  CommandEntry,
+  DayTokens,
+  OutputEntry,
+  TurnChanges,
+  WorktreeRecord,
+} from '../../../shared/chat/work'
+import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/focused/business'
+import type { AutopilotRun } from '../../../shared/planning/autopilot'
+import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
 import type { SessionTotals } from '../../accounts/sessionTotals'
 import { listJson } from '../../files/recordJson'
 import { liveFile, readJson } from '../../files/store'

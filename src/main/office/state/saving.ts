@@ -1,5 +1,5 @@
 /** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
-import { isActiveTask, type Task } from '../../../shared/tasks'
+import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/boardFile'
 import { errorCode } from '../../files/replaceFile'
 import { liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'

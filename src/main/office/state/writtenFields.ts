@@ -1,4 +1,4 @@
-import { WrittenJson, writeRecord } from '../../../shared/wire'
+import { WrittenJson, writeRecord } from '../../../shared/channels/wire'
 
 /**
  * Writes a record as JSON again and again, and each time only the fields that changed: those that are another

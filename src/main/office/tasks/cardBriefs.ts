@@ -1,8 +1,8 @@
 /** A card's text in the brief of its task, which follows it until the work is done. */
 import { isDeepStrictEqual } from 'node:util'
-import type { BoardCard } from '../../../shared/board'
-import { appendSection } from '../../../shared/briefs'
-import { isUnderWay } from '../../../shared/taskStates'
+import type { BoardCard } from '../../../shared/board/board'
+import { appendSection } from '../../../shared/board/briefs'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
 export const cardBriefsMethods = {

@@ -1,10 +1,10 @@
 /** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
-import { accountProblem } from '../../../shared/apiErrors'
-import type { BoardCard } from '../../../shared/board'
-import { bundleOutcome } from '../../../shared/bundles'
-import { cutText } from '../../../shared/cutText'
-import type { Task } from '../../../shared/tasks'
-import { touchMisses } from '../../../shared/touches'
+import { accountProblem } from '../../../shared/accounts/apiErrors'
+import { cutText } from '../../../shared/basics/cutText'
+import type { BoardCard } from '../../../shared/board/board'
+import { touchMisses } from '../../../shared/board/touches'
+import { bundleOutcome } from '../../../shared/planning/bundles'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 /** A card stops starting after more bad runs than this within the window. */

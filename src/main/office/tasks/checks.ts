@@ -1,5 +1,5 @@
 /** The project's own checks: the command that says whether finished work holds. */
-import type { TaskChecks } from '../../../shared/tasks'
+import type { TaskChecks } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 export const checksMethods = {

@@ -1,9 +1,9 @@
 /** Drafts: work that was proposed, and what the person makes of it. None is on the board before they chose. */
-import type { FieldsOf } from '../../../shared/actions'
-import type { BoardCard, BoardColumn } from '../../../shared/board'
-import { briefFrom, contextOf } from '../../../shared/briefs'
-import type { BriefSections } from '../../../shared/jobs'
-import type { Task } from '../../../shared/tasks'
+import type { BoardCard, BoardColumn } from '../../../shared/board/board'
+import { briefFrom, contextOf } from '../../../shared/board/briefs'
+import type { BriefSections } from '../../../shared/board/jobs'
+import type { FieldsOf } from '../../../shared/channels/actions'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 type Decision = FieldsOf<'task_decision'> & {

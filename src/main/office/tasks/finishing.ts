@@ -2,8 +2,8 @@
  * The end of a task's run: whether its work is really done, and all that follows from that. `taskReports.ts` has what
  * is written down and told about it.
  */
-import { isActiveTask, type Task } from '../../../shared/tasks'
-import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/unfinished'
+import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
+import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent, Park, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'

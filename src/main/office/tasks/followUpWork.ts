@@ -1,8 +1,8 @@
 /** What earlier work means for new work: the files it changed, and whether the new one follows up on it. */
 import { relative } from 'node:path'
-import type { BoardCard } from '../../../shared/board'
-import { findFollowUp, type Work, workOf } from '../../../shared/followUps'
-import type { Task } from '../../../shared/tasks'
+import type { BoardCard } from '../../../shared/board/board'
+import { findFollowUp, type Work, workOf } from '../../../shared/tasks/followUps'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 /** Open work, as new work is compared with it. */

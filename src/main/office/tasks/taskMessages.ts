@@ -1,7 +1,7 @@
 /** What a lead adds to work that it has handed out: to a draft, to a turn under way, or to work just finished. */
-import type { BoardCard } from '../../../shared/board'
-import type { Task } from '../../../shared/tasks'
-import { isUnderWay } from '../../../shared/taskStates'
+import type { BoardCard } from '../../../shared/board/board'
+import type { Task } from '../../../shared/tasks/tasks'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
 

@@ -1,9 +1,9 @@
 /** Tasks: how one is made, started and changed, and what its change does to its card. */
-import type { BoardCard } from '../../../shared/board'
-import type { BriefSections, JobTraits } from '../../../shared/jobs'
-import { needsOutcome } from '../../../shared/needs'
-import { newId } from '../../../shared/newId'
-import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../../shared/tasks'
+import { newId } from '../../../shared/basics/newId'
+import type { BoardCard } from '../../../shared/board/board'
+import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
+import { needsOutcome } from '../../../shared/tasks/needs'
+import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 /** What a task is made from. */

@@ -1,6 +1,6 @@
 /** The project's checks of a task's work, before the task ends: its agent fixes what fails, a few times. */
-import { endOfText, fenced } from '../../../shared/cutText'
-import type { Task, TaskChecks } from '../../../shared/tasks'
+import { endOfText, fenced } from '../../../shared/basics/cutText'
+import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 

@@ -1,9 +1,9 @@
 /** The tools that serve an agent while it works on a card: waiting, asking, checking, and saying how it ended. */
 import { join } from 'node:path'
 import { z } from 'zod'
-import { DATA_FOLDER } from '../../../shared/brand'
-import type { ChangelogEntry } from '../../../shared/changelog'
-import { cutText } from '../../../shared/cutText'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { cutText } from '../../../shared/basics/cutText'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { CHECK_STEPS, runQuickChecks } from '../../checks/quickChecks'
 import { screenshotContent } from '../../checks/screenshots'
 import { areaNoteProblem, writeAreaNote } from '../../files/areaNotes'

@@ -1,6 +1,6 @@
 /** The tools for documents: what agents make for a person to read. Those that other projects share are read only. */
 import { z } from 'zod'
-import type { Note, SharedDoc } from '../../../shared/notes'
+import type { Note, SharedDoc } from '../../../shared/documents/notes'
 import { listing, refusal } from '../../tools/toolReply'
 import { lastEdit } from '../../tools/workspaceQueries'
 import type { Office } from '../office'

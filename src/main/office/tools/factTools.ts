@@ -1,6 +1,6 @@
 /** The tools by which a lead keeps what every agent is told: of the person, the project and the company. */
 import { z } from 'zod'
-import { addToProfile } from '../../../shared/profile'
+import { addToProfile } from '../../../shared/agents/profile'
 import { readProfile, writeWorkspaceFacts } from '../../files/profile'
 import { refusal } from '../../tools/toolReply'
 import { defineTool } from './tool'

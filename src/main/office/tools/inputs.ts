@@ -1,6 +1,6 @@
 /** Inputs that several tools ask for. */
 import { z } from 'zod'
-import { BOARD_COLUMNS } from '../../../shared/board'
+import { BOARD_COLUMNS } from '../../../shared/board/board'
 
 export const texts = z.array(z.string())
 

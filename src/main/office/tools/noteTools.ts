@@ -1,6 +1,6 @@
 /** The tools for the team's notes. The person's scratchpads are neither seen nor changed through them. */
 import { z } from 'zod'
-import type { BoardCard } from '../../../shared/board'
+import type { BoardCard } from '../../../shared/board/board'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { noteView, searchNotes } from '../../tools/workspaceQueries'
 import { texts } from './inputs'

@@ -1,6 +1,6 @@
 /** The tools by which a lead runs its team. The project's lead also gets those that plan and hire. */
 import { z } from 'zod'
-import { isAcp } from '../../../shared/plans'
+import { isAcp } from '../../../shared/accounts/plans'
 import { appView } from '../../basics/appView'
 import { autopilotTools, driveTools, growthTools, kickoffTool, sprintTools } from '../pending'
 import { assignCard, listTasks, listTeam, messageTask, proposeTask, reportToLead } from './delegationTools'

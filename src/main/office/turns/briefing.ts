@@ -1,5 +1,5 @@
 /** How a task's brief reaches the agent that works on it. */
-import type { Task } from '../../../shared/tasks'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 

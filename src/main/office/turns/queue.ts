@@ -1,7 +1,7 @@
 /** Each agent's queue of turns, and the loop that runs them one at a time. */
-import type { BoardCard } from '../../../shared/board'
-import { clock } from '../../../shared/clock'
-import type { Timestamp } from '../../../shared/timestamp'
+import { clock } from '../../../shared/basics/clock'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { BoardCard } from '../../../shared/board/board'
 import { appView } from '../../basics/appView'
 import { ownMoment } from '../../runtimes/pacing'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'

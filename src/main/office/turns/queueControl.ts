@@ -1,8 +1,8 @@
 /** What the person does with an agent's queue: another order, a task first, one taken out, Stop and Clear. */
-import { defaultEffortFor } from '../../../shared/effort'
-import { CLAUDE } from '../../../shared/plans'
-import { isActiveTask, type Task } from '../../../shared/tasks'
-import { PAUSE_RESUME_PROMPT } from '../../../shared/turnNotes'
+import { defaultEffortFor } from '../../../shared/accounts/effort'
+import { CLAUDE } from '../../../shared/accounts/plans'
+import { PAUSE_RESUME_PROMPT } from '../../../shared/chat/turnNotes'
+import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 

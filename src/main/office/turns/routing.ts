@@ -2,16 +2,16 @@
  * Which of the person's plans each turn runs on. A task stays on its plan; when that is used up, the task goes on
  * on another one, with a hand-over, and never returns.
  */
-import type { PlanState } from '../../../shared/accounts'
-import { clock } from '../../../shared/clock'
-import { planHandoff } from '../../../shared/handoffPrompts'
-import { sizeOfDifficulty } from '../../../shared/jobs'
-import { familyOf } from '../../../shared/ladder'
-import { ownerAnswersText } from '../../../shared/ownerAnswers'
-import { asRuntime, CLAUDE, planName, planOut } from '../../../shared/plans'
-import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/routing'
-import type { Task } from '../../../shared/tasks'
-import type { Timestamp } from '../../../shared/timestamp'
+import type { PlanState } from '../../../shared/accounts/accounts'
+import { familyOf } from '../../../shared/accounts/ladder'
+import { asRuntime, CLAUDE, planName, planOut } from '../../../shared/accounts/plans'
+import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/accounts/routing'
+import { clock } from '../../../shared/basics/clock'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { sizeOfDifficulty } from '../../../shared/board/jobs'
+import { planHandoff } from '../../../shared/tasks/handoffPrompts'
+import { ownerAnswersText } from '../../../shared/tasks/ownerAnswers'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 

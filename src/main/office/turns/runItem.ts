@@ -1,9 +1,9 @@
 /** One queued turn: what has to be true before it starts, its run, and what follows. */
 import { setTimeout as pause } from 'node:timers/promises'
-import { assertNever } from '../../../shared/assertNever'
-import { CLAUDE } from '../../../shared/plans'
-import { outOfTurns } from '../../../shared/progress'
-import { isActiveTask } from '../../../shared/tasks'
+import { CLAUDE } from '../../../shared/accounts/plans'
+import { assertNever } from '../../../shared/basics/assertNever'
+import { outOfTurns } from '../../../shared/tasks/progress'
+import { isActiveTask } from '../../../shared/tasks/tasks'
 import { connectionProblem } from '../../accounts/claudeProgram'
 import type { LiveAgent, Park, QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'

@@ -1,6 +1,6 @@
 /** The question with which a card's agent stops its own turn. */
-import type { BoardCard } from '../../../shared/board'
-import { shortTool } from '../../../shared/tools'
+import type { BoardCard } from '../../../shared/board/board'
+import { shortTool } from '../../../shared/permissions/tools'
 import { after } from '../../basics/timers'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'

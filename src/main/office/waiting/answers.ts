@@ -1,15 +1,15 @@
 /** The way back for a card that stopped for the person: an answer settles it, or becomes its agent's next turn. */
-import { ASK_USER_TOOL, readQuestions } from '../../../shared/askUser'
-import { permissionWhat } from '../../../shared/askWords'
+import { clip, cutText } from '../../../shared/basics/cutText'
 import {
   type BoardCard,
   type CardInput,
   LEGACY_PARK_OPTIONS,
   parkChoice,
   type ParkOption,
-} from '../../../shared/board'
-import { clip, cutText } from '../../../shared/cutText'
-import type { Task } from '../../../shared/tasks'
+} from '../../../shared/board/board'
+import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
+import { permissionWhat } from '../../../shared/permissions/askWords'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { isAutomatic } from './parks'
 

@@ -1,7 +1,7 @@
 /** Cards that others wait for and that won't finish by themselves: noticing them, and the person's ways out. */
-import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board'
-import type { Task } from '../../../shared/tasks'
-import { isFinished, isUnderWay } from '../../../shared/taskStates'
+import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board/board'
+import type { Task } from '../../../shared/tasks/tasks'
+import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { finishedNote } from '../tasks/drafts'
 

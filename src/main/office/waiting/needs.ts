@@ -1,7 +1,7 @@
 /** The notes in a chat that ask the person about a task's card, and how each is settled. */
-import type { NoteMessage } from '../../../shared/chat'
-import { isParkNote, needsOutcome } from '../../../shared/needs'
-import type { Task } from '../../../shared/tasks'
+import type { NoteMessage } from '../../../shared/chat/chat'
+import { isParkNote, needsOutcome } from '../../../shared/tasks/needs'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 
 export const needsMethods = {

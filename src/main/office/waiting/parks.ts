@@ -2,10 +2,10 @@
  * A card that can't go on without the person stops with a question, and its agent is free for other work. `answers.ts`
  * has the way back.
  */
-import { type BoardCard, type CardInput, PARK_OPTIONS } from '../../../shared/board'
-import { outOfTurns, stuckWhy } from '../../../shared/progress'
-import type { Task } from '../../../shared/tasks'
-import { STRUGGLES } from '../../../shared/taskStates'
+import { type BoardCard, type CardInput, PARK_OPTIONS } from '../../../shared/board/board'
+import { outOfTurns, stuckWhy } from '../../../shared/tasks/progress'
+import type { Task } from '../../../shared/tasks/tasks'
+import { STRUGGLES } from '../../../shared/tasks/taskStates'
 import type { Park } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { REPLACED } from './needs'

@@ -2,11 +2,11 @@
  * A task works in blocks of model turns. One that gets on goes on by itself; one that doesn't is asked about, and then
  * stops for the person. docs/cards.md says where this stands in a card's run.
  */
-import type { ParkReason } from '../../../shared/board'
-import type { ChatMessage } from '../../../shared/chat'
-import { clip } from '../../../shared/cutText'
-import { looping, parseStatus, progressReason } from '../../../shared/progress'
-import { isActiveTask, type Task } from '../../../shared/tasks'
+import { clip } from '../../../shared/basics/cutText'
+import type { ParkReason } from '../../../shared/board/board'
+import type { ChatMessage } from '../../../shared/chat/chat'
+import { looping, parseStatus, progressReason } from '../../../shared/tasks/progress'
+import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { headOf } from '../../git/headOf'
 import type { Park, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'

@@ -1,7 +1,7 @@
 /** Waits that agents ask for: for their own card in the middle of its work, or for any card by its "Blocked by". */
-import { isActiveTask } from '../../../shared/tasks'
-import { wasStopped } from '../../../shared/taskStates'
-import { isAre, itsTheyre } from '../../../shared/words'
+import { isAre, itsTheyre } from '../../../shared/basics/words'
+import { isActiveTask } from '../../../shared/tasks/tasks'
+import { wasStopped } from '../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'

@@ -2,9 +2,9 @@
  * Cards that can't begin, or go on, before others are done. `waitRequests.ts` has how agents ask for that, and
  * `blockers.ts` what happens when the others don't get done.
  */
-import type { BoardCard, CardWait } from '../../../shared/board'
-import type { Task } from '../../../shared/tasks'
-import { isAre, itsTheyre } from '../../../shared/words'
+import { isAre, itsTheyre } from '../../../shared/basics/words'
+import type { BoardCard, CardWait } from '../../../shared/board/board'
+import type { Task } from '../../../shared/tasks/tasks'
 import { contextFor, entryText } from '../../files/changelog'
 import type { Office } from '../office'
 

@@ -1,4 +1,4 @@
-import { isText } from '../../../shared/shapes'
+import { isText } from '../../../shared/basics/shapes'
 import { SHELLS } from './allCommands'
 import { programName } from './commandWords'
 

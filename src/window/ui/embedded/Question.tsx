@@ -1,6 +1,6 @@
 import type { RefObject } from 'react'
 import { useLayoutEffect, useRef, useState } from 'react'
-import type { PageQuestion } from '../../../shared/embeddedPages'
+import type { PageQuestion } from '../../../shared/channels/embeddedPages'
 import { Button } from '../Button'
 import { useEscape } from '../escape'
 import { TextField } from '../TextField'

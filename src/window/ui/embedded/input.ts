@@ -8,7 +8,7 @@ import type {
   MouseEvent,
   PointerEvent,
 } from 'react'
-import type { HeldKeys, PageInput } from '../../../shared/embeddedPages'
+import type { HeldKeys, PageInput } from '../../../shared/channels/embeddedPages'
 
 type Surface = HTMLTextAreaElement
 

@@ -1,4 +1,4 @@
-import type { PageCommand, PageNews } from '../../../shared/embeddedPages'
+import type { PageCommand, PageNews } from '../../../shared/channels/embeddedPages'
 import { api } from '../../app/api'
 
 /** What a page copies comes a while after the press that made it copy. */

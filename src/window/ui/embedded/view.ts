@@ -1,5 +1,5 @@
 /** The window's side of an embedded page's picture: how large it is to be, and what comes of it. */
-import type { PageView } from '../../../shared/embeddedPages'
+import type { PageView } from '../../../shared/channels/embeddedPages'
 
 /** Tells how an element shows its page, now and after every change. Gives back what ends it. */
 export const watchView = (element: Element, onChange: (view: PageView) => void): (() => void) => {

@@ -6,7 +6,7 @@ import type {
   SDKMessage,
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk'
-import { isText } from '../../../../shared/shapes'
+import { isText } from '../../../../shared/basics/shapes'
 import { after } from '../../../basics/timers'
 import { startClaudeCode } from '../../../runtimes/agentProcesses'
 import type { TurnInput } from './turnInput'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { LADDER, LEAD_EFFORT, LEAD_MODEL } from '../../../../shared/ladder'
-import type { TierModel } from '../../../../shared/routing'
+import { LADDER, LEAD_EFFORT, LEAD_MODEL } from '../../../../shared/accounts/ladder'
+import type { TierModel } from '../../../../shared/accounts/routing'
 import { turnModel } from './turnModel'
 
 const lead = { model: LEAD_MODEL, effort: LEAD_EFFORT }

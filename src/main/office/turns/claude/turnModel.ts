@@ -1,5 +1,5 @@
 /** Which model a turn on Claude runs on, and how hard it thinks. */
-import type { TierModel } from '../../../../shared/routing'
+import type { TierModel } from '../../../../shared/accounts/routing'
 
 /** Everybody with a say in it, first come first. */
 type Choices = {

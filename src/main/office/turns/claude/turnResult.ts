@@ -1,6 +1,6 @@
 /** What the end of a run on Claude Code means: a reply, or a failure with its reason and what follows from it. */
 import type { SDKResultError, SDKResultSuccess } from '@anthropic-ai/claude-agent-sdk'
-import { accountProblem, API_ERROR_TEXT } from '../../../../shared/apiErrors'
+import { accountProblem, API_ERROR_TEXT } from '../../../../shared/accounts/apiErrors'
 import type { Park, TurnResult, UsageLimit } from '../../agents/liveAgent'
 
 /** The last message of a run, as far as its meaning depends on it. */

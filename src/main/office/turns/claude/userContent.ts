@@ -1,6 +1,6 @@
 /** A message with its files, as the model's service takes it. */
 import { readFileSync } from 'node:fs'
-import type { Attachment } from '../../../../shared/chat'
+import type { Attachment } from '../../../../shared/chat/chat'
 import type { QueueItem } from '../../agents/liveAgent'
 import type { Content } from './turnInput'
 

@@ -1,0 +1,279 @@
+/** The board: its columns, its cards, and the choices of a card that is parked for the person. */
+import type { ModelFamily } from '../accounts/ladder'
+import type { Timestamp } from '../basics/timestamp'
+import type { PermissionRequest } from '../permissions/permissions'
+import type { BriefSections, JobTraits } from './jobs'
+
+/** The columns, left to right. */
+export const BOARD_COLUMNS = [
+  { id: 'backlog', title: 'Backlog' },
+  { id: 'todo', title: 'To do' },
+  { id: 'doing', title: 'Doing' },
+  { id: 'review', title: 'Review' },
+  { id: 'done', title: 'Done' },
+] as const
+
+export type BoardColumn = (typeof BOARD_COLUMNS)[number]['id']
+
+/**
+ * One card. An assignee is an agent's id, "me" (the person at this computer) or "person:<name>"; a
+ * reviewer is "agent" (whoever reviews), "agent:<id>" or "person:<name>".
+ */
+export type BoardCard = BriefSections &
+  JobTraits & {
+    readonly id: string
+    readonly title: string
+    /** The brief in Markdown. It is built from the sections when the card has a problem and a solution. */
+    readonly description: string
+    /** A drafted brief that waits to be accepted or dropped. */
+    readonly draftBrief?: BriefSections
+    /** The card's own text from before an accepted draft replaced it. */
+    readonly originalNote?: string
+
+    readonly column: BoardColumn
+    /** The place within the column, 0 first. */
+    readonly order: number
+    /** None means the general board. */
+    readonly sprintId?: string
+    /** The card whose branch this one shares and lands with. */
+    readonly parentId?: string
+    /** Cards, or drafts by their task's id, that must be done first. */
+    readonly blockedBy?: readonly string[]
+    /** On the first card of a planned bundle: the cards that will run inside its task. */
+    readonly runsWith?: readonly string[]
+    /** On the other cards of a started bundle: the card whose task does their work. */
+    readonly bundledWith?: string
+    readonly mergedFrom?: readonly string[]
+    readonly mergedInto?: string
+    readonly splitFrom?: string
+    readonly splitInto?: readonly string[]
+
+    /** The person responsible for it: "me" or "person:<name>". Older cards name them as the assignee. */
+    readonly owner?: string
+    readonly assignee?: string
+    /** None means the project's default reviewer. */
+    readonly reviewer?: string
+    /** "me", an agent's id, or a teammate as "person:<name>". */
+    readonly createdBy?: string
+    /** The lead is picking who works it. */
+    readonly assigning?: true
+
+    readonly estimate?: CardCost
+    /** Spent so far. */
+    readonly actual?: CardCost
+    /** What its agent was not sure about when it finished. */
+    readonly unsure?: string
+    /** The issue it was made from. */
+    readonly issueUrl?: string
+    readonly taskId?: string
+    readonly noteIds: readonly string[]
+    /** Notes that agents left on the card, oldest first. */
+    readonly workNotes?: readonly WorkNote[]
+
+    /** When its task last began running; cleared when it stops. */
+    readonly startedAt?: Timestamp
+    /** Parked for the person. */
+    readonly needsInput?: CardInput
+    readonly waiting?: CardWait
+    /** Why it is blocked for the person. */
+    readonly blocked?: string
+    /** Files claimed while running, beyond its Touches. */
+    readonly claims?: readonly string[]
+    /** It waits for files that these cards hold. */
+    readonly claimWait?: { readonly on: readonly string[]; readonly label: string }
+    /** Why it waits for a card that touches the same files. */
+    readonly overlapWait?: string
+    /** Files edited outside its Touches. */
+    readonly touchMisses?: readonly string[]
+    /** What a closed earlier run left for the next one, in Markdown. */
+    readonly earlierRun?: string
+    /** The latest questions the owner answered on it. */
+    readonly ownerAnswers?: readonly { readonly question: string; readonly answer: string }[]
+    /** Started early for an idle agent; from To do when no sprint is named. */
+    readonly pulledForward?: { readonly fromSprint?: string; readonly at: Timestamp }
+    readonly plan?: CardPlan
+    readonly revision?: CardRevision
+
+    readonly review?: CardReview
+    /** Reviews failed since the last pass. */
+    readonly reviewCycles?: number
+    readonly reviewPasses?: number
+    readonly reviewFails?: number
+    /** An early job of a new hire, which waits for the owner's own look. */
+    readonly firstJobs?: true
+    /** How it ended, in words; only in Done. */
+    readonly doneNote?: string
+    readonly branch?: string
+    readonly prUrl?: string
+    readonly landError?: LandError
+    /** Landings that ended in a conflict since the last one that worked. */
+    readonly landTries?: number
+    /** It is landing right now. */
+    readonly merging?: true
+
+    readonly createdAt: Timestamp
+    readonly updatedAt: Timestamp
+  }
+
+/** The fields to change on a card; one that is given without a value is removed. */
+export type CardPatch = Partial<BoardCard>
+
+/** A card in a column, without what only counts in the one it left. */
+export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
+  ...card,
+  column,
+  ...(column !== 'done' && { doneNote: undefined }),
+  ...(column !== 'review' && { landError: undefined, merging: undefined }),
+})
+
+/** What work costs; either figure may be unknown. */
+export type CardCost = { readonly usd?: number; readonly minutes?: number }
+
+/** A note an agent left on a card. */
+export type WorkNote = {
+  readonly id: string
+  readonly title: string
+  /** Markdown. */
+  readonly body: string
+  /** An agent's id, or "me". */
+  readonly by: string
+  readonly at: Timestamp
+  readonly updatedAt?: Timestamp
+}
+
+/** A task's wait for other cards. */
+export type CardWait = {
+  /** Cards, or drafts by their task's id. */
+  readonly on: readonly string[]
+  readonly reason: string
+  /** The line shown on the card. */
+  readonly label: string
+  /** "parked" resumes where it left off, "after" hasn't started yet. */
+  readonly kind: 'parked' | 'after'
+  readonly since: Timestamp
+  /** The card it waits on that won't finish by itself. */
+  readonly blocked?: { readonly cardId: string; readonly reason: BlockerReason; readonly at: Timestamp }
+}
+
+/** Why a card that others wait on won't finish by itself. */
+export type BlockerReason =
+  'needs input' | 'declined' | 'interrupted' | 'stopped' | 'failed' | 'loop' | 'not running'
+
+/** What the background planner made of a card that nobody planned yet. */
+export type CardPlan = { readonly at: Timestamp } & (
+  | { readonly status: 'queued' | 'planning' }
+  | { readonly status: 'failed'; readonly error: string }
+  /** The open card it repeats. */
+  | { readonly status: 'duplicate'; readonly of: string; readonly reason: string }
+  /** The card to merge it into, and the brief the two would share. */
+  | {
+      readonly status: 'merge'
+      readonly into: string
+      readonly merged: Required<Omit<BriefSections, 'files' | 'scope'>> & Pick<BriefSections, 'files'>
+      readonly reason: string
+    }
+  /** The finished card that already did it. */
+  | { readonly status: 'done'; readonly by: string; readonly reason: string }
+  | { readonly status: 'no-fit'; readonly reason: string }
+)
+
+/** New work found in an edit of a finished card, which the person may have done. */
+export type CardRevision = {
+  readonly before: RevisedTexts
+  readonly after: RevisedTexts
+  readonly why: string
+  /** "me", or the id of the agent that made the change. */
+  readonly by: string
+  /** The new text is the person's own and already on the card. */
+  readonly saved?: true
+  readonly at: Timestamp
+}
+
+type RevisedTexts = Partial<Pick<BoardCard, 'title' | 'description' | 'doneWhen'>>
+
+/** The latest review of a card. */
+export type CardReview = {
+  readonly verdict: 'running' | 'pass' | 'fail'
+  /** Empty while it runs. */
+  readonly notes: string
+  /** The reviewing agent's id, or "me" when the person sent the card back. */
+  readonly by: string
+  readonly at: Timestamp
+}
+
+/** Why finished work didn't land the last time it was tried. */
+export type LandError = {
+  /** In plain words. */
+  readonly reason: string
+  /** The failed command's own words. */
+  readonly detail: string
+  /** The paths in the way. */
+  readonly files?: readonly string[]
+  /** Failures in a row. */
+  readonly tries: number
+  readonly at: Timestamp
+}
+
+/** A card parked for the person: what it asks, and the answers on offer. Free text always counts as one. */
+export type CardInput = {
+  readonly reason: ParkReason
+  readonly question: string
+  readonly options?: readonly string[]
+  readonly since: Timestamp
+  /** For a usage limit: when work should pick up again, and the plan that ran out. */
+  readonly resumeAt?: Timestamp
+  readonly plan?: string
+  /** Only this model of the plan ran out. */
+  readonly model?: ModelFamily
+  /** For a permission: the step that nobody answered. */
+  readonly pending?: Omit<PermissionRequest, 'id' | 'at'>
+  /** The manager is trying to answer first, which hides the park from the person, or has passed it on. */
+  readonly manager?: 'asking' | 'passed'
+  /** The option the manager would pick. */
+  readonly suggest?: string
+}
+
+/** What parked a card. All but "asked" and "usage-limit" are the app's own doing. */
+export type ParkReason =
+  | 'asked'
+  | 'unfinished'
+  | 'usage-limit'
+  | 'turns'
+  | 'loop'
+  | 'checks'
+  | 'budget'
+  | 'permission'
+  | 'destructive'
+  | 'review'
+  | 'conflict'
+  | 'branch'
+
+/** The answers to a card that the app stopped. */
+export const PARK_OPTIONS = ['Carry on', 'Back to To do', 'Stop, unfinished'] as const
+
+/** The answers to a card stopped before a destructive command. */
+export const DESTRUCTIVE_OPTIONS = ['Allow once', 'Back to To do', 'Stop, unfinished'] as const
+
+export type ParkOption = (typeof PARK_OPTIONS)[number] | (typeof DESTRUCTIVE_OPTIONS)[number]
+
+/** What each answer does, for its button's hint. */
+export const PARK_OPTION_HINTS: Readonly<Record<ParkOption, string>> = {
+  'Carry on': 'The same agent continues where it stopped.',
+  'Allow once': 'Let just this one command run, then carry on.',
+  'Back to To do': 'Stop now and return the card to To do. Changes so far stay.',
+  'Stop, unfinished': 'End the card without finishing it. It goes to Done, marked unfinished.',
+}
+
+/** Earlier names of the answers. Cards parked back then still show them. */
+export const LEGACY_PARK_OPTIONS: ReadonlyMap<string, ParkOption> = new Map([
+  ['retry', 'Carry on'],
+  ['send back', 'Back to To do'],
+  ['close', 'Stop, unfinished'],
+])
+
+/** The choice that an answer names, in any letter case. None means the answer is free text. */
+export const parkChoice = (answer: string): ParkOption | undefined => {
+  const said = answer.trim().toLowerCase()
+  const options = [...PARK_OPTIONS, ...DESTRUCTIVE_OPTIONS]
+  return options.find(option => option.toLowerCase() === said) ?? LEGACY_PARK_OPTIONS.get(said)
+}

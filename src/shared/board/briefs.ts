@@ -1,0 +1,124 @@
+/**
+ * The brief: the Markdown text that tells an agent its work, kept as a card's description or a task's brief.
+ * Its sections are Problem, Solution, Done when, Touches and Context, in this order; a plain text has none.
+ * A card also holds the first four as fields, and both sides follow each other.
+ */
+import { cutText } from '../basics/cutText'
+import type { BriefParts, BriefSections } from './jobs'
+
+/** Writes a brief from its parts; empty ones get no section. */
+export const briefFrom = ({
+  problem,
+  solution,
+  doneWhen,
+  files = [],
+  scope,
+  context,
+}: BriefParts): string => {
+  const paths = files.map(path => path.trim()).filter(Boolean)
+  const touches = [scope && `Scope: ${scope}`, ...paths.map(path => `- ${path}`)].filter(Boolean).join('\n')
+  return Object.entries({
+    Problem: problem,
+    Solution: solution,
+    'Done when': doneWhen,
+    Touches: touches,
+    Context: context,
+  })
+    .flatMap(([heading, body]) => (body?.trim() ? `## ${heading}\n\n${body.trim()}` : []))
+    .join('\n\n')
+}
+
+/** Reads a brief's parts back. A text without a Problem, Solution or Done when is no brief but plain text. */
+export const partsFromBrief = (text: string): BriefParts | undefined => {
+  if (!text.includes('##')) return undefined // Nearly all texts of a long board.
+  const { sections } = cutAtHeadings(text)
+  const latest = (heading: string) => sections.findLast(section => section.heading === heading)?.body
+  const touches = sections
+    .filter(({ heading }) => heading === 'touches')
+    .flatMap(({ body }) => body.split('\n').map(line => line.trim()))
+  const files = touches.flatMap(line => /^[-*]\s+(.+)/.exec(line)?.[1] ?? [])
+  const others = sections.filter(({ heading }) => !OWN_HEADINGS.has(heading)).map(({ whole }) => whole)
+  const parts = {
+    problem: latest('problem') || undefined,
+    solution: latest('solution') || undefined,
+    doneWhen: latest('done when') || undefined,
+    files: files.length ? files : undefined,
+    scope: touches.flatMap(line => /^scope:\s*(.+)/i.exec(line)?.[1] ?? []).at(-1),
+    context: [latest('context'), ...others].filter(Boolean).join('\n\n') || undefined,
+  }
+  return parts.problem || parts.solution || parts.doneWhen ? parts : undefined
+}
+
+/** What stays of a description when it is written anew from a card's fields: all that none of them holds. */
+export const contextOf = (description: string): string | undefined => {
+  const parts = partsFromBrief(description)
+  if (!parts) return description.trim() || undefined
+  return [cutAtHeadings(description).opening, parts.context].filter(Boolean).join('\n\n') || undefined
+}
+
+/**
+ * Adds a section at the end of a brief. Headings within the added text go one level down: a brief in there
+ * would otherwise replace the problem, solution and done-when of the one it is added to.
+ */
+export const appendSection = (brief: string, heading: string, text: string): string =>
+  [brief.trim(), `## ${heading}`, text.trim().replaceAll(/^#{2,5}(?=[ \t])/gm, '$&#')]
+    .filter(Boolean)
+    .join('\n\n')
+
+/** A title for work that has none: the description's first sentence. */
+export const titleFrom = (description: string): string => {
+  const [opening = ''] = description.trim().split(/\n|(?<=[.!?])\s/)
+  const sentence = opening.trim().replace(/[.!?]+$/, '')
+  if (sentence.length > LONGEST_TITLE) return `${cutText(sentence, LONGEST_TITLE - 1).trimEnd()}…`
+  return sentence || 'Untitled'
+}
+
+const LONGEST_TITLE = 60
+
+type Described = BriefSections & { readonly description: string }
+
+/**
+ * Has a card's fields say what its new description says. A description without sections clears them, but not
+ * a done-when that stands alone: those are plain acceptance criteria. An unchanged card is the same object.
+ */
+export const sectionsFollowDescription = <Card extends Described>(card: Card): Card =>
+  withSections(card, partsFromBrief(card.description))
+
+/**
+ * Brings a card's description and fields back in line when its project opens. Sections in the description
+ * win; a plain one under a problem and a solution is outdated, and becomes the context of a new one.
+ */
+export const repairSections = <Card extends Described>(card: Card): Card => {
+  const parts = partsFromBrief(card.description)
+  if (parts) return withSections(card, parts)
+  if (!card.problem?.trim() || !card.solution?.trim()) return card
+  const description = briefFrom({ ...card, context: contextOf(card.description) })
+  return description === card.description ? card : { ...card, description }
+}
+
+const withSections = <Card extends Described>(card: Card, parts: BriefParts | undefined): Card => {
+  if (!parts && !card.problem && !card.solution) return card
+  const { problem, solution, doneWhen, files, scope }: BriefParts = parts ?? {}
+  const changed = { ...card, problem, solution, doneWhen, ...((files || scope) && { files, scope }) }
+  return sameSections(card, changed) ? card : changed
+}
+
+const sameSections = (a: BriefSections, b: BriefSections) =>
+  (['problem', 'solution', 'doneWhen', 'scope'] as const).every(key => (a[key] ?? '') === (b[key] ?? '')) &&
+  JSON.stringify(a.files ?? []) === JSON.stringify(b.files ?? [])
+
+const OWN_HEADINGS = new Set(['problem', 'solution', 'done when', 'touches', 'context'])
+
+/** Cuts a brief at its level-2 headings; deeper ones belong to the section they stand in. */
+const cutAtHeadings = (text: string) => {
+  const [opening = '', ...pieces] = text.split(/^##[ \t]+/m)
+  const sections = pieces.map(piece => {
+    const [heading = '', ...body] = piece.split('\n')
+    return {
+      heading: heading.trim().toLowerCase(),
+      body: body.join('\n').trim(),
+      whole: `## ${piece.trimEnd()}`,
+    }
+  })
+  return { opening: opening.trim(), sections }
+}

@@ -1,0 +1,85 @@
+/** People on a project: who a card is assigned to, who reviews it, and whom one works with. */
+import type { Project } from '../app/projects'
+import type { TeamState } from '../server/teamServer'
+import type { BoardCard } from './board'
+
+/** Someone on the project. */
+export type Person = {
+  readonly name: string
+  readonly role?: string
+  /** Their account on the team server. */
+  readonly userId?: string
+}
+
+/** How a project reviews its cards, as its settings say. */
+type ReviewSettings = { readonly reviewMode?: string; readonly reviewDefault?: string }
+
+const PERSON = 'person:'
+
+/** The people of saved settings. Older files hold plain names. */
+export const toPeople = (saved: unknown): Person[] => {
+  if (!Array.isArray(saved)) return []
+  return saved
+    .map((entry: unknown) => (typeof entry === 'string' ? { name: entry } : entry))
+    .filter(isNamed)
+    .map(person => ({ ...person, name: person.name.trim() }))
+    .filter(person => person.name !== '')
+}
+
+const isNamed = (entry: unknown): entry is { readonly name: string } =>
+  typeof entry === 'object' && entry !== null && 'name' in entry && typeof entry.name === 'string'
+
+/** Whether a card is assigned to a person, not to an agent. */
+export const isPerson = (assignee: string | undefined): assignee is 'me' | `person:${string}` =>
+  assignee === 'me' || Boolean(assignee?.startsWith(PERSON))
+
+/** The name of such a person. */
+export const personName = (assignee: string): string =>
+  assignee === 'me' ? 'Me' : assignee.slice(PERSON.length)
+
+/** Who reviews a card: its own reviewer, or else the project's. */
+export const reviewerOf = (card: Pick<BoardCard, 'reviewer'>, settings: ReviewSettings): string | undefined =>
+  card.reviewer || settings.reviewDefault || undefined
+
+/** Whether an agent does the review. */
+export const agentReviews = (reviewer: string | undefined): boolean =>
+  reviewer === 'agent' || Boolean(reviewer?.startsWith('agent:'))
+
+/** The name of the person whose review a card waits for now. Where agents review too, they go first. */
+export const awaitingPerson = (
+  card: Pick<BoardCard, 'column' | 'reviewer' | 'review'>,
+  settings: ReviewSettings,
+): string | undefined => {
+  const reviewer = reviewerOf(card, settings)
+  if (card.column !== 'review' || !reviewer?.startsWith(PERSON)) return undefined
+  if (settings.reviewMode === 'agent+human' && card.review?.verdict !== 'pass') return undefined
+  return reviewer.slice(PERSON.length)
+}
+
+/** Whether a card waits for the review of the signed-in person. */
+export const needsMyReview = (
+  card: Pick<BoardCard, 'column' | 'reviewer' | 'review'>,
+  settings: ReviewSettings,
+  people: readonly Person[],
+  myUserId: string | undefined,
+): boolean => {
+  const name = awaitingPerson(card, settings)?.toLowerCase()
+  if (name === undefined || !myUserId) return false
+  return people.some(person => person.userId === myUserId && person.name.toLowerCase() === name)
+}
+
+/** How many others share a team with the person, from the rows of all their teams. */
+export const otherMembers = (
+  rows: readonly { readonly user_id?: string | null }[],
+  myUserId: string | undefined,
+): number => new Set(rows.map(row => row.user_id).filter(id => id && id !== myUserId)).size
+
+/** Whether there is anyone to work with. */
+export const hasTeammates = (team: Pick<TeamState, 'signedIn' | 'teammates'>): boolean =>
+  team.signedIn && (team.teammates ?? 0) > 0
+
+/** Whether a project has a team chat. In a project of one's own, the lead is the one place to talk. */
+export const showsTeamChat = (
+  team: Pick<TeamState, 'signedIn' | 'teammates'>,
+  project: Pick<Project, 'share'>,
+): boolean => hasTeammates(team) && project.share !== undefined

@@ -1,0 +1,72 @@
+/** The line under a running card that says what its agent is doing. */
+import { cutText } from '../basics/cutText'
+import { isRecord, isText } from '../basics/shapes'
+import { shortTool } from '../permissions/tools'
+import { webAddress } from '../permissions/webHosts'
+
+/** The longest such line, in characters. */
+export const STEP_MAX = 60
+
+/** From a tool call, or without a tool from what the agent just wrote. */
+export const stepLine = (tool: string | undefined, input: unknown): string =>
+  fitted(tool === undefined ? firstLine(isText(input) ? input : '') : toolLine(shortTool(tool), input))
+
+const fitted = (text: string) => {
+  const line = text.replaceAll(/\s+/g, ' ').trim()
+  return line.length > STEP_MAX ? `${cutText(line, STEP_MAX - 1).trimEnd()}…` : line
+}
+
+/** The first line that says something, without its Markdown. */
+const firstLine = (text: string) => {
+  for (const line of text.split('\n')) {
+    const words = line.replace(/^[#>*\-\s]+/, '').replaceAll(/[*_`]/g, '')
+    if (words.trim()) return words
+  }
+  return ''
+}
+
+const toolLine = (tool: string, input: unknown): string => {
+  const field = (name: string) => {
+    const value = isRecord(input) ? input[name] : undefined
+    return isText(value) ? value : ''
+  }
+  const file = (...names: readonly string[]) =>
+    names.map(field).find(Boolean)?.split('/').findLast(Boolean) ?? ''
+  switch (tool) {
+    case 'Bash':
+      return commandLine(field('command'))
+    case 'Edit':
+    case 'MultiEdit':
+    case 'NotebookEdit':
+      return `Editing ${file('file_path', 'notebook_path')}`
+    case 'Write':
+      return `Writing ${file('file_path')}`
+    case 'Read':
+      return `Reading ${file('file_path')}`
+    case 'Grep':
+      return `Searching for “${field('pattern')}”`
+    case 'Glob':
+      return `Finding ${field('pattern') || 'files'}`
+    case 'WebFetch':
+      return `Reading ${webAddress(field('url'))?.host ?? ''}`
+    case 'WebSearch':
+      return `Searching the web for “${field('query')}”`
+    case 'Task':
+    case 'Agent':
+      return `Handing off: ${field('description') || 'a subtask'}`
+    case 'TodoWrite':
+      return 'Planning the next steps'
+    default: {
+      const name = tool.replaceAll(/[_-]+/g, ' ').trim()
+      return name.charAt(0).toUpperCase() + name.slice(1)
+    }
+  }
+}
+
+const commandLine = (command: string) => {
+  if (!command) return 'Running a command'
+  return `${RUNS_TESTS.test(command) ? 'Running tests:' : 'Running'} ${command}`
+}
+
+const RUNS_TESTS =
+  /(?<!\S)(?:npm test|npm run test|npx vitest|vitest|pytest|go test|cargo test|playwright test)\b/

@@ -1,0 +1,60 @@
+/** What agents leave behind: changed files, commands, outputs, checkouts and token counts. */
+import type { Timestamp } from '../basics/timestamp'
+
+/** A finished turn that edited files, which the person can undo. */
+export type TurnChanges = {
+  readonly id: string
+  readonly agentId: string
+  readonly taskId?: string
+  readonly at: Timestamp
+  /** Absolute paths, and whether each was there before the turn. */
+  readonly files: readonly { readonly path: string; readonly existed: boolean }[]
+  /** It also ran commands, whose effects can't be undone. */
+  readonly ranCommands?: true
+  readonly undone?: true
+}
+
+/** A shell command that an agent ran. */
+export type CommandEntry = {
+  readonly id: string
+  readonly at: Timestamp
+  readonly agentId: string
+  readonly taskId?: string
+  readonly command: string
+  readonly cwd: string
+  /** Absent until it ended. */
+  readonly ok?: boolean
+}
+
+/** A file that an agent wrote. */
+export type OutputEntry = {
+  /** Absolute. */
+  readonly path: string
+  readonly agentId: string
+  /** The tool that wrote it. */
+  readonly tool: string
+  readonly at: Timestamp
+  /** Set when the file is a document. */
+  readonly docId?: string
+}
+
+/** A card's own checkout. */
+export type WorktreeRecord = {
+  /** Absolute. */
+  readonly path: string
+  readonly branch: string
+  /** The branch it was cut from and lands on. */
+  readonly base: string
+  /** The agent session to resume here, by agent. */
+  readonly sessions: Readonly<Record<string, string>>
+  /** How it was set up, in a line. */
+  readonly setup: string
+}
+
+/** The tokens used in one day. */
+export type DayTokens = {
+  readonly input: number
+  readonly output: number
+  readonly cacheRead: number
+  readonly cacheWrite: number
+}

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { reviewMark } from '../board/reviewMarks'
+import type { ChatMessage } from '../chat/chat'
+import { plainTurnError } from '../chat/turnErrors'
+import { dayLabel, looksLikeWorkingNotes, onceEachJob, plainParkText, technicalNote } from './focusedChat'
+
+test.each([
+  ['Stopped.', undefined, undefined],
+  ['That folder is empty.', undefined, undefined],
+  ["error: ChatGPT couldn't take this job on your plan", 'ChatGPT couldn', undefined],
+  ['The model gpt-9 is not supported', 'Your AI plan couldn', undefined],
+  ['A newer version is needed', 'out of date', 'update'],
+  ['Paused until 4:51 PM (5h limit)', 'at 4:51 pm.', undefined],
+  ['Paused until tomorrow', 'when it resets', undefined],
+  ['401 Unauthorized', 'signed you out', 'signin'],
+  ['Paused: the daily budget of $10 is used up', 'enough for today', undefined],
+  ['Stopped: over its budget', 'used more than planned', undefined],
+  ["Claude Code isn't installed.", "isn't connected", 'connect'],
+  ['Not logged in · Please run /login', "isn't connected", 'connect'],
+  ['API Error 529 overloaded', 'Something went wrong', undefined],
+  ['spawn ENOENT', 'Something went wrong', undefined],
+])('the error "%s" reads plainly', (text, part, fix) => {
+  const plain = plainTurnError(text)
+  expect(plain?.sentence).toEqual(part === undefined ? undefined : expect.stringContaining(part))
+  expect(plain?.fix).toBe(fix)
+})
+
+test('notes about branches and earlier runs are technical', () => {
+  expect(technicalNote('Switched the project to dev (from main) for “A card”.')).toBe(true)
+  expect(technicalNote("“A” runs on x: the project has uncommitted changes, so it didn't switch to y.")).toBe(
+    true,
+  )
+  expect(technicalNote('Closed the earlier run of “A”: the card was started again.')).toBe(true)
+  expect(technicalNote('Switched to Opus.')).toBe(false)
+  expect(plainParkText('Wanted to use Bash, and nobody answered for 10 minutes. Go on?')).toBe(
+    'Stopped waiting for an answer: nobody answered for 10 minutes. Go on?',
+  )
+})
+
+test('a reply that speaks to nobody reads as working notes', () => {
+  const notes = `${'The agent looked at the files and weighed the options. '.repeat(3)}It chose one.`
+  expect(looksLikeWorkingNotes(notes)).toBe(true)
+  for (const other of [notes.slice(0, 100), `- ${notes}`, `${notes} Fine?`, `${notes} I’ll go on.`]) {
+    expect(looksLikeWorkingNotes(other), other).toBe(false)
+  }
+})
+
+test('each job keeps the row of its latest run', () => {
+  const row = (id: string, taskId: string): ChatMessage => ({ id, at: 0, kind: 'task', taskId })
+  const chat = [row('1', 'a'), row('2', 'b'), row('3', 'a'), row('4', 'gone')]
+  const kept = onceEachJob(chat, ({ taskId }) => (taskId === 'gone' ? undefined : taskId))
+  expect(kept.map(({ id }) => id)).toEqual(['2', '3'])
+  const once = chat.slice(1, 3)
+  expect(onceEachJob(once)).toBe(once)
+})
+
+test('days have names', () => {
+  const at = (...date: [number, number, number, number]) => new Date(...date).getTime()
+  const now = at(2026, 11, 26, 9)
+  expect(
+    [at(2026, 11, 26, 23), at(2026, 11, 25, 0), at(2026, 11, 14, 5), at(2020, 11, 14, 5)].map(day =>
+      dayLabel(day, now),
+    ),
+  ).toEqual(['Today', 'Yesterday', 'Mon, Dec 14', 'Mon, Dec 14, 2020'])
+})
+
+test('a finished job says how it was checked', () => {
+  const review = { verdict: 'pass', by: 'qa', notes: '', at: 0 } as const
+  const agents = [{ id: 'qa', name: 'Quinn' }]
+  expect(reviewMark({ review, doneNote: 'Done · not checked' }, agents)).toBe('Not checked')
+  expect(reviewMark({ review }, agents)).toBe('Checked by Quinn')
+  expect(reviewMark({ review }, [])).toBe('Checked by your checker')
+  expect(reviewMark({ doneNote: "Done · Sam wasn't sure about the date" }, [])).toBe(
+    "Sam wasn't sure about the date",
+  )
+  expect(reviewMark({ doneNote: 'Done · approved' }, [])).toBeUndefined()
+})

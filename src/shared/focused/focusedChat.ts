@@ -1,0 +1,67 @@
+/** How the Focused view words and thins what stands in a chat. */
+import type { Timestamp } from '../basics/timestamp'
+import type { ChatMessage, TaskMessage } from '../chat/chat'
+
+const TECHNICAL = [
+  /^Switched the project to \S+ \(from [^]*?\) for “/,
+  /^“[^]*?” runs on \S+: the project has uncommitted changes, so it didn't switch to /,
+  /^Closed the earlier run of “[^]*?”: the card was /,
+]
+
+/** Whether a note only tells which branch the project is on, or that an earlier run was closed. */
+export const technicalNote = (text: string): boolean => TECHNICAL.some(shape => shape.test(text))
+
+/** A note about a step that nobody allowed, without the tool's name. */
+export const plainParkText = (text: string): string =>
+  text.replace(
+    /Wanted to use [^,\n]*, and nobody answered for (\d+) minutes\./,
+    'Stopped waiting for an answer: nobody answered for $1 minutes.',
+  )
+
+const SPEAKS = /\b(?:i|i'm|i'll|i've|i'd|me|my|we|we're|we'll|our|us|you|your|you're)\b/i
+
+/** Whether a reply is really a model's summary of its own reasoning, which speaks to nobody. */
+export const looksLikeWorkingNotes = (text: string): boolean => {
+  const notes = text.trim()
+  if (notes.length < 120 || /^[-*#>\d]/.test(notes) || /VERDICT|\?/.test(notes)) return false
+  if (SPEAKS.test(notes.replaceAll('’', "'"))) return false
+  return (notes.match(/[.!](?=\s|$)/g)?.length ?? 0) >= 2
+}
+
+/**
+ * Leaves one row for each job, that of its latest run. `jobOf` names the job that a run belongs to, or nothing for
+ * one that shows nowhere. With nothing left out, the same list comes back.
+ */
+export const onceEachJob = (
+  messages: readonly ChatMessage[],
+  jobOf: (row: TaskMessage) => string | undefined = ({ taskId }) => taskId,
+): readonly ChatMessage[] => {
+  const latest = new Map<string, ChatMessage>()
+  const dropped = new Set<ChatMessage>()
+  for (const message of messages) {
+    if (message.kind !== 'task') continue
+    const job = jobOf(message)
+    const earlier = job === undefined ? message : latest.get(job)
+    if (earlier) dropped.add(earlier)
+    if (job !== undefined) latest.set(job, message)
+  }
+  return dropped.size ? messages.filter(message => !dropped.has(message)) : messages
+}
+
+const DAY = 24 * 60 * 60 * 1000
+
+/** The divider before a day's first turn: "Today", "Yesterday" or "Mon, Dec 14". */
+export const dayLabel = (at: Timestamp, now: Timestamp = Date.now()): string => {
+  const days = Math.round((midnight(now) - midnight(at)) / DAY)
+  if (days === 0) return 'Today'
+  if (days === 1) return 'Yesterday'
+  const thisYear = new Date(at).getFullYear() === new Date(now).getFullYear()
+  return new Date(at).toLocaleDateString('en-US', {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    ...(!thisYear && { year: 'numeric' }),
+  })
+}
+
+const midnight = (at: Timestamp): number => new Date(at).setHours(0, 0, 0, 0)

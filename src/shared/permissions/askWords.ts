@@ -1,0 +1,154 @@
+/** What an agent asks leave for, in words for people who know neither its tools nor its commands. */
+import { isText } from '../basics/shapes'
+import type { PermissionRequest, StepRisk } from './permissions'
+import { serverTool, WRITE_TOOLS } from './tools'
+import { isThisComputer, webAddress } from './webHosts'
+
+export type AskWords = {
+  /** Reads on after "wants to". */
+  readonly what: string
+  /** For a visit of a web page: its host. */
+  readonly web?: string
+}
+
+/** Each kind of risk, as it reads after "wants to". */
+export const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
+  install: 'install a tool for the job',
+  send: 'send something outside the business',
+  outside: "change files outside this business's folder",
+  delete: 'delete a lot of files at once',
+  admin: 'change a setting on this Mac itself',
+  form: 'fill in a form on a website',
+  signin: 'sign in to an account',
+  spend: 'pay for something',
+  read: "read files outside the business's folder",
+  unchecked: "run a program we couldn't check",
+}
+
+/** What a step is about. */
+export const permissionWhat = (
+  ask: Pick<PermissionRequest, 'toolName' | 'input' | 'risk' | 'target'>,
+): AskWords => {
+  const { toolName, input, risk, target } = ask
+  if (risk === 'read' && target) return { what: `read files in ${plainFolder(target)}` }
+  if (risk) return { what: RISK_WHAT[risk] }
+  if (isText(input.url) && input.url) return visitWords(input.url)
+  const { server, tool } = input
+  const call = serverTool(toolName) ?? (isText(server) && isText(tool) ? { server, action: tool } : undefined)
+  return { what: call ? serverWords(call.server, call.action) : toolWords(toolName, input) }
+}
+
+const visitWords = (url: string): AskWords => {
+  const address = webAddress(url)
+  if (address?.protocol === 'file:') return { what: "open one of the business's pages to look at it" }
+  if (address && isThisComputer(address.hostname)) return { what: "open the site's preview to look at it" }
+  // What stands before an "@" is a name to sign in with, and could pass for the host.
+  const web = address?.host || url.replace(/^[a-z]+:\/\//i, '').replace(/[/?#].*$/s, '')
+  return { what: `open ${web}`, web }
+}
+
+const DOCUMENT_SERVERS = new Set(['workspace', 'codenav'])
+
+/** The tools by which agents read the business's documents and its list of jobs. */
+export const WORKSPACE_READS =
+  /^(?:doc_read|doc_list|notes_read|notes_list|notes_search|board_list|changelog_read|(?:list|read)_.*)$/
+
+/** And those by which they write them. */
+export const WORKSPACE_WRITES =
+  /^(?:doc_create|doc_update|notes_write|changelog_add|board_add_card|board_update_card|update_area_note)$/
+
+const serverWords = (server: string, action: string) => {
+  if (DOCUMENT_SERVERS.has(server)) {
+    if (/^board_(?:add|update)_card$/.test(action)) return "update the team's list of jobs"
+    if (/^(?:board_list|list_tasks)$/.test(action)) return "look at the team's list of jobs"
+    if (WORKSPACE_WRITES.test(action)) return 'write a document'
+    return WORKSPACE_READS.test(action) ? 'read a document' : "use the business's documents"
+  }
+  if (server !== 'browser') return `use ${serviceLabel(server)}`
+  if (action.includes('click')) return 'press a button on a web page'
+  return action.includes('type') ? 'type on a web page' : 'look at a web page'
+}
+
+/** A connected service's name: "google-drive" is Google Drive. */
+export const serviceLabel = (server: string): string =>
+  server.replaceAll(/[-_]+/g, ' ').replaceAll(/(?<!\S)\S/g, first => first.toUpperCase())
+
+const USE_A_TOOL = 'use a tool on this Mac'
+
+/** Tools of other runtimes are known by the words of their names. */
+const toolWords = (name: string, input: PermissionRequest['input']) => {
+  const command = Array.isArray(input.command) ? input.command.join(' ') : input.command
+  const isCommand = isText(command) && command !== ''
+  if (name === 'WebSearch' || (isText(input.query) && /search|web/i.test(name)))
+    return 'look something up on the web'
+  if (WRITE_TOOLS.has(name) || (!isCommand && /\b(?:write|edit|delete|move|rename|creat)/i.test(name)))
+    return 'change a document'
+  if (isCommand) return commandWhat(command)
+  if (/bash|shell|command|terminal|execute|\brun\b/i.test(name)) return USE_A_TOOL
+  const namesFile = isText(input.file_path) || isText(input.path) || Array.isArray(input.locations)
+  return namesFile || READS.test(name) ? 'read a document' : USE_A_TOOL
+}
+
+const READS = /^(?:Glob|Grep|LS|NotebookRead)$|\b(?:read|view|open|search|find|list)\b/i
+
+/** A folder as its owner calls it. */
+export const plainFolder = (folder: string): string => {
+  const inHome = HOMES.exec(folder)
+  const last = pathParts(folder.slice(inHome?.[0].length ?? 0)).at(-1)
+  if (inHome) return last ? `your ${last.replace(/^\./, '')} folder` : 'your home folder'
+  return last ? `the ${last} folder on this Mac` : 'the main folder on this Mac'
+}
+
+/** Where a file is, as its owner would say it. */
+export const plainPlace = (file: string): string => {
+  const home = HOMES.exec(file)?.[0]
+  const [first, ...rest] = home === undefined ? [] : pathParts(file.slice(home.length))
+  const name = pathParts(file).at(-1) ?? file
+  if (first === undefined) return `a file outside the business's folder: ${name}`
+  return `a file in your ${rest.length ? first : 'home'} folder: ${name}`
+}
+
+const pathParts = (path: string) => path.split(/[\\/]/).filter(Boolean)
+
+/** Where the systems keep people's home folders. */
+const HOMES = /^(?:(?:[a-z]:)?[\\/]Users[\\/]+[^\\/]+|\/home\/+[^/]+|\/root)(?=[\\/]|$)/i
+
+/** An ordinary command in a few words. */
+export const commandWhat = (line: string): string => {
+  const program = firstCommand(line)[0]?.split('/').at(-1) ?? ''
+  return COMMAND_WORDS.find(([names]) => names.test(program))?.[1] ?? USE_A_TOOL
+}
+
+/** The words of the first command that says what a line does. */
+export const firstCommand = (line: string): readonly string[] => {
+  for (const piece of line.split(/&&|\|\||[;\n|]/)) {
+    const words = piece.split(/\s+/).filter(word => word && !/^\w+=/.test(word))
+    if (words[0] && !/^(?:cd|pushd)$/.test(words[0]))
+      return words.map(word => word.replaceAll(/^['"]|['"]$/g, ''))
+  }
+  return []
+}
+
+const programs = (names: string) => new RegExp(`^(?:${names.replaceAll(' ', '|')})$`)
+
+const COMMAND_WORDS: readonly (readonly [names: RegExp, words: string])[] = [
+  [
+    programs('ls find cat head tail grep rg wc tree file stat du less more sort diff jq pwd echo printf'),
+    "look through the business's files",
+  ],
+  [
+    programs(
+      'python[\\d.]* node tsx ts-node deno bun ruby perl php bash sh zsh npx npm pnpm yarn make swift osascript',
+    ),
+    'run a small program',
+  ],
+  [programs('git'), 'save or check a version of the work'],
+  [programs('mkdir cp mv touch ln ditto zip unzip tar'), "organize the business's files"],
+  [programs('rm rmdir trash unlink'), 'delete a file'],
+  [programs('curl wget'), 'download something from the web'],
+  [programs('open'), 'open a file or an app'],
+  [
+    programs('pandoc convert magick ffmpeg sips textutil pdftotext qpdf soffice libreoffice'),
+    'convert a file',
+  ],
+]

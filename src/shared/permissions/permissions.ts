@@ -1,0 +1,51 @@
+/** What agents may do without asking, and the steps they ask leave for. */
+import type { Timestamp } from '../basics/timestamp'
+
+export const PERMISSION_MODES = [
+  'default',
+  'acceptEdits',
+  'auto',
+  'plan',
+  'dontAsk',
+  'bypassPermissions',
+] as const
+
+/** How much an agent does on its own. */
+export type PermissionMode = (typeof PERMISSION_MODES)[number]
+
+/** Why a step needs the person. */
+export type StepRisk =
+  'admin' | 'install' | 'signin' | 'spend' | 'send' | 'form' | 'outside' | 'delete' | 'unchecked' | 'read'
+
+/** A step that waits for the person's answer. */
+export type PermissionRequest = {
+  /** A random UUID, whole. */
+  readonly id: string
+  readonly agentId: string
+  /** As the runtime names it; "AskUserQuestion" is a question to the person. */
+  readonly toolName: string
+  readonly input: Readonly<Record<string, unknown>>
+  readonly at: Timestamp
+  /** For a question: the manager's suggested answer to each of its texts. */
+  readonly suggest?: Readonly<Record<string, string>>
+  readonly risk?: StepRisk
+  /** What the risk is about: a path, a host, a command, a folder. */
+  readonly target?: string
+  /** The program the step starts in which the risk was found; empty for code written into the step itself. */
+  readonly program?: string
+  /** The host of the checkout page. */
+  readonly page?: string
+  /** The title of the task being worked. */
+  readonly job?: string
+  /** Why the agent wants it, in its own words. */
+  readonly reason?: string
+}
+
+/** The person's answer to such a step. */
+export type PermissionAnswer = {
+  readonly allow: boolean
+  /** Such steps are allowed from now on. */
+  readonly always?: boolean
+  /** For a question: the answer to each of its texts. */
+  readonly answers?: Readonly<Record<string, string>>
+}

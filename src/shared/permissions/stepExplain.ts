@@ -1,0 +1,183 @@
+/** A step that an agent asks leave for, explained to an owner who isn't technical. */
+import { isText } from '../basics/shapes'
+import { firstCommand, permissionWhat, plainFolder, plainPlace } from './askWords'
+import type { PermissionRequest, StepRisk } from './permissions'
+import { webAddress } from './webHosts'
+
+export type StepExplanation = {
+  readonly what: string
+  readonly why: string
+  /** What happens when the owner refuses. */
+  readonly ifNo: string
+  /** The step as it came. */
+  readonly exact: string
+}
+
+/** The ask as a statement: "Mika wants to install pandoc, a document converter". */
+export const permissionTitle = (request: PermissionRequest, name: string): string => {
+  const what = namedWhat(request.risk, targetOf(request)) ?? permissionWhat(request).what
+  return `${name} wants to ${what.replace(/ for the job$/, '')}`
+}
+
+export const stepExplain = (request: PermissionRequest, name: string): StepExplanation => {
+  const { job, reason = '' } = request
+  const said = reason.trim().replace(/[.\s]+$/, '')
+  return {
+    what: whatOf(request),
+    why:
+      (job ? `It's part of the job “${job}”.` : "It's part of what the team is working on.") +
+      (said && ` ${name} says: ${said}.`),
+    ifNo: `${name} will carry on without it or ask you another way.`,
+    exact: exactStep(request),
+  }
+}
+
+export const exactStep = ({ toolName, input }: Pick<PermissionRequest, 'toolName' | 'input'>): string =>
+  [commandOf(input), input.url, input.file_path, input.notebook_path].find(
+    (text): text is string => isText(text) && text !== '',
+  ) ?? `${toolName}\n${JSON.stringify(input, null, 2)}`
+
+const commandOf = ({ command }: PermissionRequest['input']) =>
+  Array.isArray(command) ? command.join(' ') : command
+
+const targetOf = ({ target }: PermissionRequest) => target?.trim() ?? ''
+
+/** The target of code that is fetched and run at once. */
+const THE_WEB = 'the web'
+
+/** What a tool is. */
+const TOOL_KIND = new Map([
+  ['pandoc', 'a document converter'],
+  ['ffmpeg', 'an audio and video tool'],
+  ['imagemagick', 'a picture converter'],
+  ['poppler', 'a PDF reader'],
+  ['qpdf', 'a PDF tool'],
+  ['ghostscript', 'a PDF tool'],
+  ['libreoffice', 'an office suite'],
+  ['wkhtmltopdf', 'a web page to PDF converter'],
+  ['yt-dlp', 'a video downloader'],
+  ['jq', 'a data file reader'],
+  ['openpyxl', 'a spreadsheet tool'],
+  ['pandas', 'a table of data tool'],
+  ['requests', 'a web download helper'],
+  ['playwright', 'a browser helper'],
+])
+
+/** And what it is for. */
+const TOOL_USES = new Map([
+  ['pandoc', 'used to turn documents into other formats, like PDF or Word'],
+  ['ffmpeg', 'used to work with audio and video files'],
+  ['imagemagick', 'used to resize and convert pictures'],
+  ['poppler', 'used to read and split PDF files'],
+  ['qpdf', 'used to work with PDF files'],
+  ['ghostscript', 'used to work with PDF files'],
+  ['libreoffice', 'an office suite, used to open and convert documents and spreadsheets'],
+  ['wkhtmltopdf', 'used to turn web pages into PDFs'],
+  ['yt-dlp', 'used to download videos'],
+  ['jq', 'used to read data files'],
+  ['python', 'a programming language'],
+  ['node', 'a programming language'],
+  ['openpyxl', 'used to read and write spreadsheets'],
+  ['pandas', 'used to work with tables of data'],
+  ['requests', 'used to fetch things from the web'],
+  ['playwright', 'used to drive a web browser'],
+])
+
+/** What the step wants, where its target can be named. */
+const namedWhat = (risk: StepRisk | undefined, target: string): string | undefined => {
+  if (!target) return undefined
+  switch (risk) {
+    case 'install': {
+      if (target === THE_WEB) return undefined
+      const kind = TOOL_KIND.get(target.toLowerCase())
+      return `install ${target}${kind ? `, ${kind}` : ''}`
+    }
+    case 'send':
+      return `send something to ${target}`
+    case 'spend':
+      return `pay for something on ${target}`
+    case 'form':
+      return `fill in a form on ${target}`
+    case 'signin':
+      return `sign in to ${target}`
+    default:
+      return undefined
+  }
+}
+
+const whatOf = (request: PermissionRequest): string => {
+  const { toolName, risk, program, page } = request
+  const target = targetOf(request)
+  if (risk === 'spend' && page !== undefined) {
+    return toolName.includes('type')
+      ? `Type into a page on ${page} that looks like a checkout (card or payment details), which may pay for something.`
+      : `Press ${target ? `“${target}”` : 'a button'} on a page on ${page} that looks like a checkout, which may pay for something.`
+  }
+  const what = risk ? RISK_DOES[risk](target, request) : `${capital(permissionWhat(request).what)}.`
+  if (program === undefined || risk === 'unchecked') return what
+  const runs = program ? `the program ${program}` : 'a short program written into the step'
+  const does = (risk && PROGRAM_DOES[risk]?.(target)) ?? `${what.charAt(0).toLowerCase()}${what.slice(1, -1)}`
+  return `Run ${runs}, which would ${does}.`
+}
+
+const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+
+/** What a step of each kind does, by its target if it has one. */
+const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionRequest) => string>> = {
+  install: target => installs(target),
+  send: (target, { input }) => sends(target, commandOf(input)),
+  outside: target => `Change ${target ? plainPlace(target) : "a file outside this business's folder"}.`,
+  delete: target => `Delete many files at once${target && ` (${target})`}.`,
+  admin: () =>
+    "Change a setting on this Mac itself, which needs an administrator, not just the business's files.",
+  form: () => "Type into a form on a website, which may send what's typed to that site.",
+  signin: target => `Sign in to an account${target && ` (${target})`}.`,
+  spend: target => (target ? `Press “${target}”, which may pay for something.` : 'Pay for something.'),
+  read: target =>
+    target
+      ? `Read files in ${plainFolder(target)}, outside your business's folder. If you say yes, the team may read that folder for this business from now on.`
+      : "Read files outside your business's folder.",
+  unchecked: (target, { program }) =>
+    `Run a program${program ? ` called ${program}` : ''} that couldn't be checked first${target && `: ${target}`}. It could do anything a program can, like sending things or changing files.`,
+}
+
+/** The same of a program that the step runs; reads on after "would". */
+const PROGRAM_DOES: Readonly<Partial<Record<StepRisk, (target: string) => string>>> = {
+  send: target => {
+    if (!target) return "send something outside your business, to a place it doesn't name"
+    return `send ${isMailAddress(target) ? 'an email' : 'something'} to ${target}, outside your business`
+  },
+  spend: target => (target ? `use ${target} to take or make a payment` : 'take or make a payment'),
+  form: target => `fill in a form on ${target || 'a website'} by itself`,
+  delete: () => 'delete many files at once',
+  outside: target => `change ${target ? plainPlace(target) : "files outside this business's folder"}`,
+  install: target => (target === THE_WEB ? 'run code straight from the web' : 'install software on this Mac'),
+  admin: () => 'change a setting on this Mac itself',
+  signin: () => 'use saved passwords or sign in to an account',
+}
+
+const installs = (target: string) => {
+  const [first = ''] = target.split(/\s+/)
+  const address = /^https?:\/\//i.test(first) ? webAddress(first) : undefined
+  // Of a package with its version, such as "requests==2.31".
+  const tool = address || target === THE_WEB ? '' : first.replace(/[@=<>].*/s, '').replace(/.*\//s, '')
+  if (tool) {
+    const use = TOOL_USES.get(tool.toLowerCase())
+    return `Install a tool called ${tool} on this Mac${use ? `, ${use}` : ''}.`
+  }
+  const from = address?.host ?? target.replace(/\/.*/s, '')
+  return `Install a tool${from && ` from ${from}`} on this Mac.`
+}
+
+const sends = (target: string, command: unknown) => {
+  if (isMailAddress(target)) return `Send an email to ${target}, outside your business.`
+  if (isText(command) && /^git\b/.test(firstCommand(command)[0] ?? '')) {
+    return `Copy the work to ${target && target !== 'origin' ? target : 'its online copy'}, outside this Mac.`
+  }
+  return target
+    ? `Send something to ${target}, outside your business.`
+    : 'Send a message to an address outside your business.'
+}
+
+/** The address of a repository may have an "@", too: "git@example.com:shop/site.git". */
+const isMailAddress = (target: string) => target.includes('@') && !/[:/]/.test(target)

@@ -1,0 +1,29 @@
+/** The sites that agents' steps go to, as the browser reads their addresses. */
+import { isText } from '../basics/shapes'
+
+const VISITS = new Set(['WebFetch', 'mcp__browser__browser_navigate'])
+
+/** Whether a tool's steps visit the address in their input. */
+export const visitsWeb = (toolName: string): boolean => VISITS.has(toolName)
+
+/** The host that a step visits; nothing when it visits none. */
+export const urlHost = (toolName: string, input: Readonly<Record<string, unknown>>): string | undefined =>
+  visitsWeb(toolName) && isText(input.url)
+    ? webAddress(input.url)?.hostname.toLowerCase() || undefined
+    : undefined
+
+/** An address taken apart; one without a scheme is a web page's. */
+export const webAddress = (address: string): URL | undefined => {
+  const text = address.trim()
+  // A name before a port is no scheme: "shop.example:8080".
+  const url = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `https://${text}`
+  return URL.canParse(url) ? new URL(url) : undefined
+}
+
+/** A text whose web addresses have lost the names and passwords to sign in with. */
+export const withoutSignIns = (text: string): string =>
+  text.replaceAll(/(?<=[a-z]:\/\/)[^\s/?#@'"`]{1,300}@/gi, '')
+
+/** Whether a host is this computer. */
+export const isThisComputer = (host: string): boolean =>
+  /^(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])$/i.test(host)

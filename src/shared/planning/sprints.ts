@@ -1,0 +1,66 @@
+/** Sprints: a goal, the cards planned for it, and what was learned at its end. */
+import type { Timestamp } from '../basics/timestamp'
+import type { TodoTarget } from '../channels/board'
+
+/** One sprint. The cards on it now are those whose `sprintId` names it. */
+export type Sprint = {
+  readonly id: string
+  /** One line. */
+  readonly goal: string
+  readonly status: 'planning' | 'active' | 'closed'
+  readonly createdAt: Timestamp
+  readonly updatedAt?: Timestamp
+  /** The planned length; 7 when absent. */
+  readonly days?: number
+  /** The spending cap in dollars; none when absent or 0. */
+  readonly budgetUsd?: number
+  /** The cards of the plan as it was made, in order. */
+  readonly cardIds: readonly string[]
+  /** Oldest first. */
+  readonly burndown: readonly BurndownPoint[]
+  readonly startsAt?: Timestamp
+  /** Shown as days left; it doesn't close the sprint. */
+  readonly endsAt?: Timestamp
+  /** The budget is used up, so no new card starts. */
+  readonly paused?: boolean
+  /** The shares of the budget already announced, in percent. */
+  readonly warned?: readonly number[]
+  readonly closedAt?: Timestamp
+  readonly retro?: Retro
+}
+
+/** The sprint that a quick to-do lands in; none means the general board. */
+export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): string | undefined =>
+  sprints.find(({ id, status }) =>
+    target.thisSprint ? status === 'active' : id === target.sprintId && status !== 'closed',
+  )?.id
+
+/** How much of a sprint was left at a moment. */
+export type BurndownPoint = {
+  readonly at: Timestamp
+  /** Cards not done. */
+  readonly cards: number
+  /** Dollars of the budget left; absent without a budget. */
+  readonly usd?: number
+}
+
+/** What the lead made of a finished sprint. */
+export type Retro = {
+  /** "running" while the lead writes it. */
+  readonly status: 'running' | 'proposed'
+  readonly summary: string
+  readonly wentWell: readonly string[]
+  readonly wentBadly: readonly string[]
+  readonly agentEdits: readonly AgentEdit[]
+  readonly at: Timestamp
+}
+
+/** New instructions for an agent, which the person accepts or declines. */
+export type AgentEdit = {
+  readonly agentId: string
+  readonly rationale: string
+  /** As they were when the retro was written. */
+  readonly oldInstructions: string
+  readonly newInstructions: string
+  readonly decision?: 'accepted' | 'declined'
+}

@@ -1,0 +1,61 @@
+/** How a new session is told of a job that another one began. Its work so far is on disk. */
+import { endOfText, fenced } from '../basics/cutText'
+
+type Job = {
+  readonly title: string
+  readonly brief: string
+  readonly changedFiles: readonly string[]
+  readonly lastReply?: string | undefined
+}
+
+type Stuck = Job & {
+  /** The labels of the model that got stuck, and of the one that takes over. */
+  readonly from: string
+  readonly to: string
+  readonly reason: string
+  /** What the person would have been asked. */
+  readonly question: string
+  readonly checks?: { readonly command: string; readonly output: string } | undefined
+}
+
+/** For the model that takes over a card which got stuck. */
+export const escalationHandoff = (stuck: Stuck): string => {
+  const { title, from, to, reason, brief, question, changedFiles, checks, lastReply } = stuck
+  const move = from === to ? `it gets one more go on ${to}` : `it moved up to you (${to})`
+  return blocks(
+    `[Handoff] You're taking over the card “${title}”. It ran on ${from} and got stuck (${reason}), so ${move} in a new session. The work so far is on disk.`,
+    section('The brief', brief),
+    section('Where it got stuck', question),
+    filesSection(changedFiles),
+    checks &&
+      section(`Checks output (\`${checks.command}\`, end)`, fenced(endOfText(checks.output, MOST_OUTPUT))),
+    replySection('Its last message', lastReply),
+    'Look at the current state, find a different way past what stopped it, and finish the card. Then say what you changed.',
+  )
+}
+
+/** For the plan that takes over a job from one that is used up. */
+export const planHandoff = ({ title, brief, changedFiles, lastReply }: Job): string =>
+  blocks(
+    `[Handoff] You're carrying on with “${title}”. It was being done on another AI plan that is used up for now, so you continue it here in a new session. You don't have the earlier conversation; the work so far is on disk.`,
+    section('The brief', brief),
+    filesSection(changedFiles),
+    replySection('The last message before it stopped', lastReply),
+    'Look at the current state, carry on from where it stopped, and finish the job. Then say what you did.',
+  )
+
+const MOST_FILES = 40
+const MOST_OUTPUT = 4000
+const LONGEST_REPLY = 3000
+
+const blocks = (...texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n')
+
+const section = (heading: string, text: string): string => `## ${heading}\n\n${text.trim()}`
+
+const filesSection = (files: readonly string[]): string => {
+  const lines = files.slice(0, MOST_FILES).map(file => `- ${file}`)
+  return section('Files changed so far', lines.join('\n') || '(none yet)')
+}
+
+const replySection = (heading: string, reply = ''): string =>
+  reply.trim() && section(heading, endOfText(reply.trim(), LONGEST_REPLY))

@@ -1,0 +1,33 @@
+/** The rules of the inbox of ended tasks. */
+import { cutText } from '../basics/cutText'
+import type { InboxItem } from './tasks'
+
+const MOST_ITEMS = 200
+
+/** Keeps the inbox short: the oldest finished items go first, then the oldest failures. */
+export const capInbox = (items: readonly InboxItem[], cap = MOST_ITEMS): readonly InboxItem[] => {
+  if (items.length <= cap) return items
+  const ranked = items.toSorted((a, b) => Number(b.ok) - Number(a.ok) || a.at - b.at)
+  const dropped = new Set(ranked.slice(0, items.length - cap))
+  return items.filter(item => !dropped.has(item))
+}
+
+/** Adds an ended task. A newer end takes the place of the same task's or card's earlier one. */
+export const addToInbox = (items: readonly InboxItem[], item: InboxItem): readonly InboxItem[] => {
+  const { taskId, cardId } = item
+  const isSameWork = (other: InboxItem): boolean =>
+    other.taskId === taskId || (cardId !== undefined && other.cardId === cardId)
+  return capInbox([...items.filter(other => !isSameWork(other)), item])
+}
+
+const LONGEST_SUMMARY = 200
+
+/** An ended task with the first line of its report. */
+export const inboxItemFor = ({
+  report,
+  ...task
+}: Omit<InboxItem, 'summary'> & { readonly report: string }): InboxItem => {
+  const line = report.trim().split('\n', 1)[0]?.trim() ?? ''
+  const summary = line.length > LONGEST_SUMMARY ? `${cutText(line, LONGEST_SUMMARY - 1)}…` : line
+  return { ...task, summary }
+}

@@ -1,0 +1,34 @@
+/** What the states of tasks mean for their cards. */
+import type { BoardCard, ParkReason } from '../board/board'
+import type { Task, TaskStatus } from './tasks'
+
+/** What a card that is planned anew leaves behind. */
+export const STALE: ReadonlySet<TaskStatus> = new Set(['input', 'waiting', 'failed'])
+
+/** The stops that a stronger model might get past. */
+export const STRUGGLES: ReadonlySet<ParkReason> = new Set(['checks', 'loop', 'turns', 'budget'])
+
+/** Tasks in a list, or by their ids. */
+export type Tasks = readonly Task[] | { readonly get: (id: string) => Task | undefined }
+
+export const findTask = (tasks: Tasks, id: string | undefined): Task | undefined => {
+  if (!id) return undefined
+  return 'get' in tasks ? tasks.get(id) : tasks.find(task => task.id === id)
+}
+
+/**
+ * Whether a card's work is finished, so that nothing starts it again: it can be approved, closed or sent back with
+ * a note, and only the last runs it again.
+ */
+export const isFinished = (card: Pick<BoardCard, 'column' | 'taskId'>, tasks: Tasks): boolean =>
+  (card.column === 'review' || card.column === 'done') && findTask(tasks, card.taskId)?.status === 'done'
+
+/** Whether a task was started and hasn't ended: it runs, or waits for its turn, for other cards or for the person. */
+export const isUnderWay = (task: Pick<Task, 'status'> | undefined): boolean =>
+  task !== undefined && UNDER_WAY.has(task.status)
+
+const UNDER_WAY: ReadonlySet<TaskStatus> = new Set(['queued', 'running', 'waiting', 'input'])
+
+/** Whether the person ended a run: they stopped it, moved its card away, or sent it back. */
+export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
+  /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)
