@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Avatar } from '../team/Avatar'
+import { Avatar } from '../agents/Avatar'
 import { Button } from '../ui/Button'
 import { Toast, Toasts } from '../ui/Toast'
 import { api } from './api'

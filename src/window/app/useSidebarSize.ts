@@ -1,6 +1,6 @@
 /** How wide the sidebar is, and whether it is collapsed. Both last. */
 import { useState } from 'react'
-import { heldWidth, SIDEBAR } from '../team/sidebarWidth'
+import { heldWidth, SIDEBAR } from '../sidebar/sidebarWidth'
 import { recall, remember, storageKey } from './local'
 import { useStable } from './stable'
 

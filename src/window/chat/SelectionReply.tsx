@@ -1,7 +1,7 @@
 import type { RefObject } from 'react'
 import { useContext, useEffect, useState } from 'react'
 import { Button } from '../ui/Button'
-import { messageAround } from './messagePlaces'
+import { messageAround } from './transcript/messagePlaces'
 import type { ReplyRef } from './reply'
 import { ReplyContext } from './Reply'
 import './Reply.css'

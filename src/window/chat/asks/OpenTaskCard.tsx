@@ -1,0 +1,202 @@
+import type { BoardCard } from '../../../shared/board/board'
+import { uncheckedDone } from '../../../shared/board/reviewMarks'
+import type { Task } from '../../../shared/tasks/tasks'
+import type { OfficeState } from '../../app/officeState'
+import { tasksById } from '../../app/taskList'
+import { useView } from '../../app/view'
+import { useTaskBody } from '../../board/cardMemory'
+import { CardFold, CardToggle } from '../../board/CardRow'
+import { CardSections } from '../../board/CardSections'
+import { DraftActions } from '../../board/DraftActions'
+import { STATUS_TONE } from '../../board/draftCard'
+import { FinishedActions } from '../../board/ReviewActions'
+import type { Sections } from '../../board/touches'
+import { sectionsOf } from '../../board/touches'
+import { TouchesEdit } from '../../board/TouchesEdit'
+import { TouchesLine } from '../../board/TouchesLine'
+import { Markdown } from '../../markdown/Markdown'
+import { visibleText } from '../../markdown/visibleText'
+import { BriefField, engineDoes, openCard } from '../../pending'
+import { AgentLink } from '../../agents/AgentLink'
+import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
+import { Chip } from '../../ui/Chip'
+import { SimilarCard } from './SimilarCard'
+import type { TaskCardProps } from './TaskCard'
+import type { TaskFacts } from './taskFacts'
+import type { DraftDecision } from './useDraftDecision'
+
+type OpenTaskCardProps = TaskCardProps & {
+  readonly office: OfficeState
+  readonly facts: TaskFacts
+  readonly decision: DraftDecision
+  readonly onFold: () => void
+}
+
+/** A task card unfolded: who has it, its brief, its report and the ways on. */
+export const OpenTaskCard = (props: OpenTaskCardProps) => {
+  const { task, act, sprint, office, facts, decision } = props
+  const focused = useView() === 'simple'
+  const isDraft = task.status === 'proposed'
+  const [bodyOpen, setBodyOpen] = useTaskBody(task.id, isDraft, true)
+  const { editing } = decision
+  const hasMore = Boolean(task.brief || task.result || sectionsOf(facts.shown))
+  return (
+    <div className="task-open">
+      <TopLine {...props} />
+      <h3>
+        <button type="button" aria-expanded={bodyOpen} onClick={() => setBodyOpen(open => !open)}>
+          {facts.title}
+        </button>
+      </h3>
+      <TouchesLine card={facts.shown} />
+      {(bodyOpen || editing) && <TaskBody {...props} />}
+      {isDraft && editing && facts.shown && <TouchesEdit card={facts.shown} act={act} draft={!facts.own} />}
+      {isDraft && sprint && (
+        <Checkbox
+          checked={decision.joinSprint}
+          onChange={decision.setJoinSprint}
+          data-tip={`Approving adds it to the sprint “${sprint.goal}”: its budget, burndown and retro.`}
+        >
+          Adds to sprint: {sprint.goal}
+        </Checkbox>
+      )}
+      <SimilarCard decision={decision} />
+      <footer>
+        {isDraft ? (
+          <>
+            <DraftActions suggest={task.suggest} onChoose={decision.choose} onDismiss={decision.dismiss} />
+            {BriefField && !editing && (
+              <Button
+                kind="quiet"
+                onClick={() => {
+                  decision.setEditing(true)
+                  setBodyOpen(true)
+                }}
+              >
+                Edit brief
+              </Button>
+            )}
+          </>
+        ) : (
+          <FinishedActions card={facts.own} tasks={tasksById(office.tasks)} act={act} />
+        )}
+        {hasMore && !editing && (
+          <CardToggle
+            open={bodyOpen}
+            what={focused ? 'the job details' : 'task details'}
+            onClick={() => setBodyOpen(open => !open)}
+          />
+        )}
+      </footer>
+    </div>
+  )
+}
+
+const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardProps) => {
+  const focused = useView() === 'simple'
+  const { own, linked, checked, plan, outcome } = facts
+  const what = focused ? 'job' : 'card'
+  return (
+    <header>
+      {agent ? (
+        <AgentLink agent={agent} onOpen={onOpenAgent} />
+      ) : (
+        <span className="clip">{task.agentId}</span>
+      )}
+      <Chip tone={STATUS_TONE[task.status]} className="task-status" data-tip={outcome}>
+        {outcome}
+      </Chip>
+      {checked && <span className="muted small">{checked}</span>}
+      {plan && <span className="muted small">{plan}</span>}
+      {focused && uncheckedDone(own) && engineDoes('card_check') && (
+        <Button size="small" onClick={() => act({ type: 'card_check', id: own.id })}>
+          Have it checked
+        </Button>
+      )}
+      {linked && openCard && (
+        <Button
+          kind="link"
+          tip={`Open ${focused ? 'the job' : 'its card'} here, without leaving this page`}
+          onClick={() => openCard?.(linked.id)}
+        >
+          Open {what}
+        </Button>
+      )}
+      <span className="task-gap" />
+      <CardFold onClick={onFold} />
+    </header>
+  )
+}
+
+const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardProps) => {
+  const focused = useView() === 'simple'
+  const sections = sectionsOf(shown)
+  const { result, outcome, brief } = task
+  return (
+    <div className="task-body">
+      {focused && (brief || sections) && <h4>What was asked</h4>}
+      {BriefField ? (
+        <BriefField
+          draftKey={`task:${task.id}`}
+          text={sections ? JSON.stringify(sections) : brief}
+          structured={sections !== undefined}
+          editable={task.status === 'proposed'}
+          editing={decision.editing}
+          onEditingChange={decision.setEditing}
+          onSave={text => saveBrief(text, { task, own, structured: sections !== undefined, act })}
+          onChange={sections ? undefined : decision.setTyped}
+        />
+      ) : sections && shown ? (
+        <CardSections card={shown} />
+      ) : (
+        <div className="read">
+          <Markdown text={brief} />
+        </div>
+      )}
+      {result && (
+        <>
+          <h4>
+            {focused ? 'Result' : 'Report'}
+            {outcome && (
+              <Chip tone={COLUMN_TONE[outcome.column]} data-tip="Where the card is now, from the board">
+                {visibleText(outcome.note)}
+              </Chip>
+            )}
+          </h4>
+          <div className="read">
+            <Markdown text={result} />
+          </div>
+        </>
+      )}
+    </div>
+  )
+}
+
+const COLUMN_TONE = {
+  backlog: undefined,
+  todo: undefined,
+  doing: 'accent',
+  review: 'info',
+  done: 'ok',
+} as const
+
+type BriefOwner = {
+  readonly task: Task
+  readonly own: BoardCard | undefined
+  readonly structured: boolean
+  readonly act: TaskCardProps['act']
+}
+
+/** Saves a draft's brief where it lives: with the task, or on the card that it has already. */
+const saveBrief = (text: string, { task, own, structured, act }: BriefOwner): void => {
+  if (!structured) return act({ type: 'task_brief', taskId: task.id, brief: text })
+  const sections: Partial<Sections> = JSON.parse(text)
+  const draft = sectionsOf(sections)
+  if (!draft) return undefined
+  return act(
+    own
+      ? { type: 'card_save', card: { id: own.id, ...draft } }
+      : { type: 'task_draft', taskId: task.id, draft },
+  )
+}

@@ -1,0 +1,122 @@
+import type { ReactNode } from 'react'
+import { registrableDomain } from '../../../shared/basics/registrableDomain'
+import { isText } from '../../../shared/basics/shapes'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { PermissionRequest } from '../../../shared/permissions/permissions'
+import { permissionTitle } from '../../../shared/permissions/stepExplain'
+import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
+import { useView } from '../../app/view'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { StepWhy } from './StepWhy'
+import './PermissionCard.css'
+
+type PermissionCardProps = {
+  readonly request: PermissionRequest
+  readonly act: (action: OfficeAction) => void
+  /** The agent that asks. */
+  readonly name: string
+}
+
+/** A step that waits for leave. It shows until the engine says that the step was answered. */
+export const PermissionCard = (props: PermissionCardProps) =>
+  useView() === 'simple' ? <PlainCard {...props} /> : <DetailedCard {...props} />
+
+const PlainCard = ({ request, act, name }: PermissionCardProps) => {
+  const { allow, allowAlways, refuse } = answersTo(request, act)
+  return (
+    <Card title={visibleText(permissionTitle(request, name))}>
+      <StepWhy request={request} name={name} lead={request.job && `For “${request.job}”`} />
+      <div className="ask-answers">
+        <Button kind="primary" onClick={allow}>
+          Allow
+        </Button>
+        {allowAlways && <Button onClick={allowAlways.answer}>Always allow {allowAlways.domain}</Button>}
+        <Button kind="quiet" onClick={refuse}>
+          Don't allow
+        </Button>
+      </div>
+    </Card>
+  )
+}
+
+const DetailedCard = ({ request, act }: PermissionCardProps) => {
+  const { toolName, input } = request
+  const { allow, allowAlways, refuse } = answersTo(request, act)
+  const web = visitsWeb(toolName)
+  const detail = detailOf(request)
+  return (
+    <Card
+      title={
+        web ? (
+          <>
+            Let agents go to <code>{visibleText(urlHost(toolName, input) ?? detail)}</code>?
+          </>
+        ) : (
+          <>
+            Allow <code>{toolLabel(toolName)}</code>?
+          </>
+        )
+      }
+    >
+      <pre>{visibleText(detail)}</pre>
+      {web && (
+        <p className="ask-hint">
+          A site agents visit can see the whole address, so check it isn't carrying text from your chat or
+          files.
+          {allowAlways && (
+            <>
+              {' '}
+              "Always allow" adds the domain to this project's list (Project settings → Web access); sites you
+              open yourself in the browser are allowed already.
+            </>
+          )}
+        </p>
+      )}
+      <div className="ask-answers">
+        <Button kind="primary" onClick={allow}>
+          {web ? 'Allow once' : 'Allow'}
+        </Button>
+        {allowAlways && <Button onClick={allowAlways.answer}>Always allow {allowAlways.domain}</Button>}
+        <Button kind="danger" onClick={refuse}>
+          Deny
+        </Button>
+      </div>
+    </Card>
+  )
+}
+
+const Card = ({ title, children }: { readonly title: ReactNode; readonly children: ReactNode }) => (
+  <section className="card ask" aria-label="Permission" data-unfolds>
+    <h2>{title}</h2>
+    {children}
+  </section>
+)
+
+type Answers = {
+  readonly allow: () => void
+  /** For a site whose address says where it leads. */
+  readonly allowAlways: { readonly domain: string; readonly answer: () => void } | undefined
+  readonly refuse: () => void
+}
+
+const answersTo = ({ id, toolName, input }: PermissionRequest, act: PermissionCardProps['act']): Answers => {
+  const answer = (allow: boolean, always?: true): void =>
+    act({ type: 'permission_decision', id, allow, ...(always && { always }) })
+  const host = urlHost(toolName, input)
+  return {
+    allow: () => answer(true),
+    allowAlways: host ? { domain: registrableDomain(host), answer: () => answer(true, true) } : undefined,
+    refuse: () => answer(false),
+  }
+}
+
+/** What exactly the step would do. */
+const detailOf = ({ toolName, input }: PermissionRequest): string => {
+  if (visitsWeb(toolName)) return isText(input.url) ? input.url : ''
+  if (isText(input.command)) return input.command
+  return isText(input.file_path) ? input.file_path : JSON.stringify(input, null, 2)
+}
+
+/** A tool server's tool reads as its server and the tool. */
+const toolLabel = (toolName: string): string => toolName.replace(/^mcp__/, '').replaceAll('__', ' · ')

@@ -1,0 +1,11 @@
+import { SimilarPrompt } from '../../pending'
+import type { DraftDecision } from './useDraftDecision'
+
+/** Asks whether a draft is the same work as a card on the board. */
+export const SimilarCard = ({
+  decision: { similar, mergeInto, keepBoth },
+}: {
+  readonly decision: DraftDecision
+}) =>
+  similar &&
+  SimilarPrompt && <SimilarPrompt title={similar.title} onUpdate={mergeInto} onKeepBoth={keepBoth} />

@@ -1,0 +1,107 @@
+import { useContext, useState } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { Sprint } from '../../../shared/planning/sprints'
+import type { Task } from '../../../shared/tasks/tasks'
+import { OfficeContext } from '../../app/officeContext'
+import type { OfficeState } from '../../app/officeState'
+import { useView } from '../../app/view'
+import { useCardOpen } from '../../board/cardMemory'
+import { CardRow } from '../../board/CardRow'
+import { DraftActions } from '../../board/DraftActions'
+import { estimateText, STATUS_TONE } from '../../board/draftCard'
+import { visibleText } from '../../markdown/visibleText'
+import { FocusedJobCard, openCard, readDrafts } from '../../pending'
+import { Avatar } from '../../agents/Avatar'
+import { classes } from '../../ui/classes'
+import { OpenTaskCard } from './OpenTaskCard'
+import { SimilarCard } from './SimilarCard'
+import type { TaskFacts } from './taskFacts'
+import { factsOf } from './taskFacts'
+import { useDraftDecision } from './useDraftDecision'
+import './TaskCard.css'
+
+export type TaskCardProps = {
+  readonly task: Task
+  /** Absent when the agent is gone. */
+  readonly agent?: AgentInfo
+  readonly act: (action: OfficeAction) => void
+  readonly onOpenAgent: (agentId: string) => void
+  /** The active sprint. */
+  readonly sprint?: Sprint
+}
+
+/** A task in a chat: one row that opens in place. While it is a draft, the person decides here what becomes of it. */
+export const TaskCard = (props: TaskCardProps) => {
+  const { office } = useContext(OfficeContext)
+  const { task, agent, act } = props
+  const focused = useView() === 'simple'
+  if (focused && task.status !== 'proposed' && FocusedJobCard)
+    return <FocusedJobCard {...{ task, agent, act }} />
+  return office && <OrdinaryTaskCard {...props} office={office} facts={factsOf(task, office, focused)} />
+}
+
+type OrdinaryProps = TaskCardProps & { readonly office: OfficeState; readonly facts: TaskFacts }
+
+const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
+  const { task, agent, act, sprint } = props
+  const isDraft = task.status === 'proposed'
+  const { open: isOpen, toggle } = useCardOpen(task.id)
+  // An edit that a reload cut off goes on by itself.
+  const [resumed] = useState(() => isDraft && `task:${task.id}` in readDrafts())
+  const [folded, setFolded] = useState(false)
+  const open = isOpen || (resumed && !folded)
+  const decision = useDraftDecision({ task, linked: facts.linked, board: office.board, act })
+  const fold = (): void => {
+    setFolded(true)
+    if (isOpen) toggle()
+  }
+  return (
+    <section
+      data-unfolds
+      className={classes('card', 'task-card', (isDraft || task.status === 'input') && 'task-card-asks')}
+      aria-label={facts.title}
+    >
+      {open ? (
+        <OpenTaskCard {...{ ...props, office, facts, decision, sprint }} onFold={fold} />
+      ) : (
+        <>
+          <CardRow
+            lead={
+              agent ? (
+                <>
+                  <Avatar agent={agent} size={18} />
+                  <span className="clip">{visibleText(agent.name)}</span>
+                </>
+              ) : (
+                <span className="clip">{task.agentId}</span>
+              )
+            }
+            title={facts.title}
+            status={isDraft ? undefined : facts.outcome}
+            tone={STATUS_TONE[task.status]}
+            estimate={
+              [facts.checked, facts.plan].filter(Boolean).join(' · ') ||
+              estimateText(facts.own?.estimate?.usd)
+            }
+            onOpen={() => {
+              if (task.status === 'carded' && facts.linked && openCard) openCard(facts.linked.id)
+              else toggle()
+            }}
+            actions={
+              isDraft && (
+                <DraftActions
+                  small
+                  suggest={task.suggest}
+                  onChoose={decision.choose}
+                  onDismiss={decision.dismiss}
+                />
+              )
+            }
+          />
+          <SimilarCard decision={decision} />
+        </>
+      )}
+    </section>
+  )
+}

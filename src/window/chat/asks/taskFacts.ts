@@ -1,0 +1,39 @@
+import { planName } from '../../../shared/accounts/plans'
+import type { BoardCard } from '../../../shared/board/board'
+import { reviewMark } from '../../../shared/board/reviewMarks'
+import type { Task } from '../../../shared/tasks/tasks'
+import type { OfficeState } from '../../app/officeState'
+import { draftAsCard, draftOutcome } from '../../board/draftCard'
+import { visibleText } from '../../markdown/visibleText'
+
+/** What a task card shows besides the task itself. */
+export type TaskFacts = {
+  readonly title: string
+  /** The board's card for this task. */
+  readonly linked?: BoardCard
+  /** The same, but not a card that a draft only took over: that one still says what it said before. */
+  readonly own?: BoardCard
+  /** What card views show of it. */
+  readonly shown?: BoardCard
+  readonly outcome: string
+  /** In the Focused view: how a finished job was checked, and on which plan it ran. */
+  readonly checked?: string
+  readonly plan?: string
+}
+
+export const factsOf = (task: Task, { board, agents }: OfficeState, focused: boolean): TaskFacts => {
+  const isDraft = task.status === 'proposed'
+  const linked = board.find(({ taskId }) => taskId === task.id)
+  const own = isDraft && linked?.id === task.cardId ? undefined : linked
+  const title = visibleText(task.title)
+  const finished = focused && task.status === 'done'
+  return {
+    title: focused ? `Job: ${title}` : title,
+    linked,
+    own,
+    shown: own ?? (isDraft ? draftAsCard(task) : undefined),
+    outcome: draftOutcome(task, own, focused),
+    checked: finished ? reviewMark(own ?? board.find(card => card.title === task.title), agents) : undefined,
+    plan: finished && task.donePlan ? `Done on ${planName(task.donePlan)}` : undefined,
+  }
+}

@@ -1,0 +1,46 @@
+import { useEffect, useRef } from 'react'
+import { classes } from '../../ui/classes'
+import { Icon } from '../../ui/Icon'
+import type { Completion } from './completions'
+import type { CompletionMenu } from './useCompletions'
+import './CompletionList.css'
+
+type CompletionListProps = Pick<CompletionMenu, 'entries' | 'index' | 'highlight'> & {
+  readonly id: string
+  readonly onPick: (entry: Completion) => void
+}
+
+export const optionId = (listId: string, index: number): string => `${listId}-${index}`
+
+/** What could complete the word at the caret. The text box keeps the focus. */
+export const CompletionList = ({ id, entries, index, highlight, onPick }: CompletionListProps) => {
+  const ref = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    ref.current?.children[index]?.scrollIntoView({ block: 'nearest' })
+  }, [index])
+  return (
+    // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a select would take the focus from the text box
+    <div ref={ref} id={id} className="completions" role="listbox" aria-label="Suggestions">
+      {entries.map((entry, at) => (
+        <div
+          key={entry.key}
+          id={optionId(id, at)}
+          className={classes('completion', at === index && 'completion-current')}
+          // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- as above
+          role="option"
+          aria-selected={at === index}
+          tabIndex={-1}
+          onPointerMove={() => at !== index && highlight(at)}
+          onMouseDown={press => {
+            press.preventDefault()
+            if (press.button === 0) onPick(entry)
+          }}
+        >
+          {entry.kind === 'file' && <Icon name="file" />}
+          <span className="completion-label">{entry.label}</span>
+          {entry.detail && <span className="completion-detail clip">{entry.detail}</span>}
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,224 @@
+import type { ClipboardEvent, KeyboardEvent, ReactNode, Ref } from 'react'
+import { useEffect, useEffectEvent, useId, useImperativeHandle, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { Upload } from '../../../shared/chat/chat'
+import { useView } from '../../app/view'
+import { errorText } from '../../ui/format'
+import { Recommendations } from '../../pending'
+import { SendButton } from '../../ui/SendButton'
+import { AttachButton, ComposerFiles } from './ComposerFiles'
+import { readUpload, useAttachments } from './attachments'
+import type { ChatProps } from '../Chat'
+import { CompletionList, optionId } from './CompletionList'
+import type { Completion } from './completions'
+import { Notice, TeamOffer } from './ComposerNotices'
+import { useDraft } from './drafts'
+import { ReplyChip } from '../Reply'
+import type { ReplyRef } from '../reply'
+import { withReply } from '../reply'
+import { runCommand } from './runCommand'
+import { useCompletions } from './useCompletions'
+import './Composer.css'
+
+type ComposerProps = Pick<
+  ChatProps,
+  'agent' | 'act' | 'projectId' | 'chatKey' | 'drafts' | 'onUnsentChange' | 'onShowPane' | 'onSettings'
+> & {
+  readonly ref: Ref<ComposerHandle>
+  /** All agents of the project. */
+  readonly agents: readonly AgentInfo[]
+  readonly busy: boolean
+  /** A start screen asks what to work on. */
+  readonly starting: boolean
+  /** The lead could look for specialists now. */
+  readonly offersTeam: boolean
+  /** The person's newest message in the chat. */
+  readonly newestId: string | undefined
+  /** A message is about to go. */
+  readonly onSend: () => void
+}
+
+/** What the rest of the chat does with the composer. */
+export type ComposerHandle = {
+  readonly focus: () => void
+  /** Puts a line into the box, to be changed or sent. */
+  readonly suggest: (line: string) => void
+  /** The next message answers this. */
+  readonly reply: (to: ReplyRef) => void
+  readonly addFiles: (files: readonly File[]) => void
+}
+
+/** Where the person writes to the agent. */
+export const Composer = (props: ComposerProps) => {
+  const { ref, agent, agents, act, projectId, chatKey, drafts, busy, newestId } = props
+  const view = useView()
+  const listId = useId()
+  const box = useRef<HTMLTextAreaElement>(null)
+  const text = useDraft(drafts, chatKey)
+  const [caret, setCaret] = useState(0)
+  const menu = useCompletions({ text, caret, projectId, agent, agents })
+  const { files, error, setError, addFiles, removeFiles } = useAttachments()
+  const [replyTo, setReplyTo] = useState<ReplyRef>()
+  const [hint, setHint] = useState<ReactNode>()
+  const [offerDismissed, setOfferDismissed] = useState(false)
+  const [reading, setReading] = useState(false)
+  const empty = !text.trim() && !files.length
+
+  const focus = (): void => box.current?.focus({ preventScroll: true })
+  /** Replaces the text and goes on writing at that place. */
+  const write = (next: string, at = next.length): void => {
+    flushSync(() => {
+      drafts.set(chatKey, next)
+      setCaret(at)
+    })
+    focus()
+    box.current?.setSelectionRange(at, at)
+  }
+  useImperativeHandle(ref, () => ({
+    focus,
+    suggest: line => write(line),
+    reply: to => {
+      setReplyTo(to)
+      focus()
+    },
+    addFiles,
+  }))
+
+  const tellUnsent = useEffectEvent(props.onUnsentChange)
+  useEffect(() => {
+    tellUnsent(!empty)
+    return () => tellUnsent(false)
+  }, [empty])
+  useEffect(() => drafts.showing(chatKey, newestId), [drafts, chatKey, newestId])
+
+  const run = (line: string): boolean =>
+    runCommand(line, {
+      agent,
+      view,
+      act,
+      onShowPane: props.onShowPane,
+      onSettings: props.onSettings,
+      onHint: setHint,
+    })
+
+  /** Whatever the person wrote, attached or picked since then stays. */
+  const deliver = (uploads: readonly Upload[]): void => {
+    const quoted = withReply(replyTo, text)
+    act({ type: 'send', agentId: agent.id, text: quoted, ...(uploads.length > 0 && { uploads }) })
+    drafts.send(chatKey, text, newestId)
+    removeFiles(files)
+    setReplyTo(now => (now === replyTo ? undefined : now))
+  }
+
+  const submit = async (): Promise<void> => {
+    if (empty || reading) return
+    setError(undefined)
+    const line = text.trim()
+    if (line.startsWith('/') && !files.length && run(line)) return drafts.set(chatKey, '')
+    setHint(undefined)
+    props.onSend()
+    if (!files.length) return deliver([])
+    setReading(true)
+    try {
+      deliver(await Promise.all(files.map(readUpload)))
+    } catch (problem) {
+      setError(`Couldn't read a file: ${errorText(problem)}`)
+    }
+    setReading(false)
+  }
+
+  const pick = ({ insert, runOnPick }: Completion, mayRun: boolean): void => {
+    if (!menu.token) return
+    if (mayRun && runOnPick) {
+      drafts.set(chatKey, '')
+      if (!run(insert)) act({ type: 'send', agentId: agent.id, text: insert })
+      return
+    }
+    const { start, end } = menu.token
+    write(text.slice(0, start) + insert + text.slice(end), start + insert.length)
+  }
+
+  const pressKey = (press: KeyboardEvent): void => {
+    if (press.nativeEvent.isComposing) return
+    const { entries, index, highlight } = menu
+    const entry = entries[index]
+    const isEnter = press.key === 'Enter' && !press.shiftKey
+    if (entry && press.key === 'ArrowDown') highlight((index + 1) % entries.length)
+    else if (entry && press.key === 'ArrowUp') highlight((index || entries.length) - 1)
+    else if (entry && press.key === 'Tab') pick(entry, false)
+    else if (entry && isEnter) pick(entry, true)
+    else if (entry && press.key === 'Escape') menu.close()
+    else if (isEnter) void submit()
+    else return
+    press.preventDefault()
+  }
+
+  const paste = (event: ClipboardEvent): void => {
+    if (!event.clipboardData.files.length) return
+    event.preventDefault()
+    addFiles([...event.clipboardData.files])
+  }
+
+  const completing = menu.entries.length > 0
+  const offers = props.offersTeam && Recommendations && !offerDismissed && !completing
+  const name = `Message ${agent.name}`
+  return (
+    <form
+      className="composer"
+      data-tour="composer"
+      onSubmit={event => {
+        event.preventDefault()
+        void submit()
+      }}
+    >
+      {completing && <CompletionList {...menu} id={listId} onPick={entry => pick(entry, true)} />}
+      {offers && (
+        <TeamOffer
+          onAccept={() => act({ type: 'recommend_team', agentId: agent.id })}
+          onDismiss={() => setOfferDismissed(true)}
+        />
+      )}
+      {hint && !completing && <Notice onDismiss={() => setHint(undefined)}>{hint}</Notice>}
+      {replyTo && (
+        <div className="composer-reply">
+          <ReplyChip to={replyTo} onClear={() => setReplyTo(undefined)} />
+        </div>
+      )}
+      <ComposerFiles files={files} error={error} onRemove={file => removeFiles([file])} />
+      <div className="composer-row">
+        <AttachButton onFiles={addFiles} />
+        <textarea
+          ref={box}
+          rows={1}
+          value={text}
+          placeholder={props.starting && view === 'developer' ? 'What should we work on?' : name}
+          aria-label={name}
+          aria-autocomplete="list"
+          aria-controls={completing ? listId : undefined}
+          aria-activedescendant={completing ? optionId(listId, menu.index) : undefined}
+          data-tip={
+            view === 'simple'
+              ? 'Type @ to mention someone on your team'
+              : 'Type / for commands, @ to mention an agent or file'
+          }
+          onChange={({ target }) => {
+            drafts.set(chatKey, target.value)
+            setCaret(target.selectionStart)
+            menu.reopen()
+          }}
+          onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
+          onFocus={menu.reopen}
+          onBlur={menu.close}
+          onPaste={paste}
+          onKeyDown={pressKey}
+        />
+        <SendButton
+          stop={busy && empty}
+          disabled={empty || reading}
+          onStop={() => act({ type: 'stop', agentId: agent.id })}
+        />
+      </div>
+    </form>
+  )
+}

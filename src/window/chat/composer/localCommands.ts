@@ -1,0 +1,62 @@
+/** The slash commands that the window carries out itself. */
+import type { View } from '../../../shared/app/view'
+import { Panes, SettingsDialog } from '../../pending'
+
+type LocalCommand = {
+  readonly name: string
+  /** What may follow the name, as the menu shows it. */
+  readonly args?: string
+  readonly description: string
+}
+
+export const LOCAL_COMMANDS = [
+  { name: 'clear', description: 'Start a fresh conversation with this agent' },
+  { name: 'stop', description: 'Stop what this agent is doing' },
+  {
+    name: 'model',
+    args: '[opus | sonnet | haiku | default | model id]',
+    description: "Show or change this agent's model",
+  },
+  { name: 'compact', description: 'Summarize the conversation to free up context' },
+  { name: 'context', description: 'Show context usage (opens Overview)' },
+  { name: 'tasks', description: 'Show the task board' },
+  { name: 'browser', description: 'Show the built-in browser' },
+  { name: 'settings', description: 'Chime, notification and switching settings' },
+  { name: 'help', description: 'List commands and mentions' },
+] as const satisfies readonly LocalCommand[]
+
+/** Models, and what opens a pane beside the chat: the Focused view has neither. */
+export const ADVANCED_ONLY_COMMANDS: ReadonlySet<string> = new Set(['model', 'context', 'tasks', 'browser'])
+
+/** What some commands open. */
+const OPENED: ReadonlyMap<string, unknown> = new Map<string, unknown>([
+  ['context', Panes],
+  ['tasks', Panes],
+  ['browser', Panes],
+  ['settings', SettingsDialog],
+])
+
+/** Whether a command opens what nobody has built yet. */
+export const opensNothing = (name: string): boolean => OPENED.has(name) && !OPENED.get(name)
+
+/** The commands that a view offers. */
+export const localCommands = (view: View): readonly LocalCommand[] =>
+  LOCAL_COMMANDS.filter(
+    ({ name }) => !opensNothing(name) && (view === 'developer' || !ADVANCED_ONLY_COMMANDS.has(name)),
+  )
+
+/** The agent's own commands that are never offered: the window has its own, or no use for them. */
+export const SKIP_AGENT_COMMANDS: ReadonlySet<string> = new Set([
+  ...LOCAL_COMMANDS.map(({ name }) => name),
+  'exit',
+  'quit',
+  'login',
+  'logout',
+  'statusline',
+  'terminal-setup',
+  'vim',
+  'theme',
+  'config',
+  'ide',
+  'resume',
+])

@@ -1,0 +1,49 @@
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { useView } from '../../app/view'
+import { agentState } from '../../agents/agentState'
+import { duration } from '../../ui/format'
+import { Spinner } from '../../ui/Spinner'
+import { useNow } from '../../ui/useNow'
+
+type LiveStatusProps = {
+  readonly agent: AgentInfo
+  readonly typing: boolean
+  /** When the turn began. */
+  readonly since: Timestamp
+  /** Whether steps are shown one by one. */
+  readonly detailed: boolean
+  /** A step is shown as running already. */
+  readonly stepping: boolean
+}
+
+/** The last line of a turn under way. */
+export const LiveStatus = ({ agent, typing, since, detailed, stepping }: LiveStatusProps) => {
+  const view = useView()
+  // Its question stands below.
+  if (agent.status === 'needs_you') return null
+  if (view === 'simple') {
+    return (
+      <p className="live-status">
+        <Spinner /> Working…
+      </p>
+    )
+  }
+  return (
+    <p className="live-status">
+      <Spinner />
+      {detailed ? (
+        <>
+          <span className="clip">{(!stepping && agentState(agent, typing).detail) || 'Working'}</span>
+          <Clock since={since} />
+        </>
+      ) : (
+        <span className="spoken">Working</span>
+      )}
+    </p>
+  )
+}
+
+const Clock = ({ since }: { readonly since: Timestamp }) => (
+  <span className="num">{duration(Math.max(0, useNow(1000) - since))}</span>
+)

@@ -1,0 +1,78 @@
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { NoteMessage } from '../../../shared/chat/chat'
+import { plainTurnError } from '../../../shared/chat/turnErrors'
+import { plainParkText, technicalNote } from '../../../shared/focused/focusedChat'
+import { useView } from '../../app/view'
+import { CardText } from '../../markdown/CardText'
+import { engineDoes } from '../../pending'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { messageMarks } from './messagePlaces'
+import { MsgFoot, useFullTime } from './MsgFoot'
+import { PlainErrorButton } from './PlainErrorButton'
+
+type NoteLineProps = {
+  readonly note: NoteMessage
+  /** The agent whose chat it is. */
+  readonly author?: string
+  readonly act: (action: OfficeAction) => void
+}
+
+/** A line from the app itself. */
+export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
+  const { id, text, tone = 'info', needs, lesson, at } = note
+  const focused = useView() === 'simple'
+  const fullTime = useFullTime(at)
+  if (focused && tone !== 'error' && !needs && technicalNote(text)) return null
+
+  if (needs?.outcome !== undefined) {
+    return (
+      <p className="chat-note" {...messageMarks(id)} data-outcome={needs.outcome} data-tip={fullTime}>
+        <CardText text={text} /> · {needs.outcome}
+      </p>
+    )
+  }
+  if (lesson) {
+    return (
+      <p className="chat-note" {...messageMarks(id)} data-tip={fullTime}>
+        {lesson.undone ? (
+          <>
+            <s>{text}</s> Undone
+          </>
+        ) : (
+          <>
+            {text}{' '}
+            {engineDoes('lesson_undo') && (
+              <Button kind="link" onClick={() => act({ type: 'lesson_undo', lessonId: lesson.id })}>
+                Undo
+              </Button>
+            )}
+          </>
+        )}
+      </p>
+    )
+  }
+  const plainError = tone === 'error' && !needs ? plainTurnError(text) : undefined
+  const fix = plainError?.fix
+  if (focused && plainError) {
+    return (
+      <div className="chat-note chat-note-error" {...messageMarks(id, author)}>
+        <p>{plainError.sentence}</p>
+        {fix && <PlainErrorButton fix={fix} noteId={id} />}
+      </div>
+    )
+  }
+  return (
+    <div
+      className={classes('chat-note', tone === 'error' && 'chat-note-error')}
+      {...messageMarks(id, author)}
+      data-tip={fullTime}
+    >
+      <p>
+        <CardText text={focused ? plainParkText(text) : text} />
+      </p>
+      {fix && fix !== 'update' && <PlainErrorButton fix={fix} noteId={id} />}
+      <MsgFoot at={at} to={{ text, author, messageId: id }} />
+    </div>
+  )
+}

@@ -1,0 +1,116 @@
+import type { ReactNode } from 'react'
+import { Fragment } from 'react'
+import type { AssistantMessage, ChatMessage } from '../../../shared/chat/chat'
+import { looksLikeWorkingNotes } from '../../../shared/focused/focusedChat'
+import { Markdown } from '../../markdown/Markdown'
+import { Guard } from '../../ui/Guard'
+import { splitBlocks } from './cardPlacement'
+import type { Drawing } from './drawing'
+import { messageMarks } from './messagePlaces'
+import { MsgFoot } from './MsgFoot'
+import type { InlineCards } from './placeInline'
+import { QuietFold } from './QuietFold'
+import { StepList } from './Steps'
+import { segments } from './turns'
+
+type TurnItemsProps = {
+  readonly items: readonly ChatMessage[]
+  readonly drawing: Drawing
+  readonly live?: boolean
+  /** Shows every step, whatever the settings say. */
+  readonly everyStep?: boolean
+  readonly cards?: InlineCards
+}
+
+/** Whether steps show one by one as they happen. */
+export const showsSteps = ({ view, prefs }: Pick<Drawing, 'view' | 'prefs'>): boolean =>
+  view === 'developer' && prefs.toolDisplay === 'detailed'
+
+/** Messages of a turn, in order. */
+export const TurnItems = ({ items, drawing, live = false, everyStep = false, cards }: TurnItemsProps) =>
+  segments(items).map(segment => {
+    if (!('kind' in segment)) {
+      const [first] = segment
+      if (!first || (!everyStep && !showsSteps(drawing))) return null
+      const raw = drawing.prefs.rawSteps === true && drawing.view === 'developer'
+      return <StepList key={first.id} tools={segment} live={live} raw={raw} />
+    }
+    if (segment.kind === 'assistant') {
+      return <Reply key={segment.id} message={segment} drawing={drawing} cards={cards?.get(segment.id)} />
+    }
+    return <Drawn key={segment.id} message={segment} draw={drawing.renderOther} />
+  })
+
+type DrawnProps = {
+  readonly message: ChatMessage
+  readonly draw: (message: ChatMessage) => ReactNode
+}
+
+/** A message that the chat view draws. One that can't be drawn shows its text. */
+export const Drawn = ({ message, draw }: DrawnProps) => (
+  <Guard
+    resetKey={message}
+    instead={'text' in message && <p className="md-source chat-note">{message.text}</p>}
+  >
+    {draw(message)}
+  </Guard>
+)
+
+/** A reply that is the agent's own reasoning, and no answer to anybody. */
+export const isWorkingNotes = ({ thought, text }: AssistantMessage): boolean =>
+  thought === true || looksLikeWorkingNotes(text)
+
+type ReplyProps = {
+  readonly message: AssistantMessage
+  readonly drawing: Drawing
+  readonly cards: ReadonlyMap<number, readonly ChatMessage[]> | undefined
+}
+
+const Reply = ({ message, drawing, cards }: ReplyProps) => {
+  const { id, text, at } = message
+  const author = drawing.agent.name
+  if (!cards && drawing.view === 'simple' && isWorkingNotes(message)) {
+    return (
+      <QuietFold kind="notes" label="Working notes">
+        <Markdown text={text} />
+      </QuietFold>
+    )
+  }
+  return (
+    <div className="reply read" {...messageMarks(id, author)}>
+      {cards ? <WithCards {...{ text, cards, drawing }} /> : <Markdown text={text} />}
+      <MsgFoot at={at} to={{ text, author, messageId: id }} />
+    </div>
+  )
+}
+
+type WithCardsProps = Pick<ReplyProps, 'drawing'> & {
+  readonly text: string
+  readonly cards: ReadonlyMap<number, readonly ChatMessage[]>
+}
+
+/** A reply with cards in it, each under the words that name it. */
+const WithCards = ({ text, cards, drawing }: WithCardsProps) => {
+  const blocks = splitBlocks(text)
+  const parts: ReactNode[] = []
+  let start = 0
+  for (const [block, messages] of [...cards].toSorted(([a], [b]) => a - b)) {
+    parts.push(
+      <Fragment key={block}>
+        <Markdown text={joined(blocks.slice(start, block + 1))} />
+        {messages.map(message => (
+          <div key={message.id} className="reply-card">
+            <Drawn message={message} draw={drawing.renderOther} />
+          </div>
+        ))}
+      </Fragment>,
+    )
+    start = block + 1
+  }
+  const rest = blocks.slice(start)
+  if (rest.length) parts.push(<Markdown key="rest" text={joined(rest)} />)
+  return parts
+}
+
+/** Items of one list stay one list. */
+const joined = (blocks: readonly string[]): string => blocks.join('\n\n')

@@ -1,0 +1,115 @@
+/** Groups a chat into turns, and folds the work of a finished turn away from its answer. */
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { plural } from '../../../shared/basics/words'
+import type { AssistantMessage, ChangesMessage, ChatMessage, ToolMessage } from '../../../shared/chat/chat'
+
+/** A message of the person, or the start of a run, and all that follows until the next. */
+export type TranscriptTurn = {
+  /** Absent when the chat begins in the middle of a turn. */
+  readonly head?: ChatMessage
+  readonly items: readonly ChatMessage[]
+}
+
+export type StartsTurn = (message: ChatMessage) => boolean
+
+/**
+ * The chat's turns, oldest first. Turns whose messages are the same as before stay the same objects, so that a new
+ * message redraws only its own turn.
+ */
+export const toTurns = (
+  messages: readonly ChatMessage[],
+  startsTurn: StartsTurn = () => false,
+  before: readonly TranscriptTurn[] = [],
+): readonly TranscriptTurn[] => {
+  const turns: { head?: ChatMessage; items: ChatMessage[] }[] = []
+  for (const message of messages) {
+    const turn = turns.at(-1)
+    if (message.kind === 'user' || startsTurn(message)) turns.push({ head: message, items: [] })
+    else if (turn) turn.items.push(message)
+    else turns.push({ items: [message] })
+  }
+  const known = new Map(before.map(turn => [firstOf(turn), turn]))
+  return turns.map(turn => {
+    const earlier = known.get(firstOf(turn))
+    return earlier && sameTurn(earlier, turn) ? earlier : turn
+  })
+}
+
+const firstOf = ({ head, items }: TranscriptTurn): ChatMessage | undefined => head ?? items[0]
+
+const sameTurn = (a: TranscriptTurn, b: TranscriptTurn): boolean =>
+  a.head === b.head && a.items.length === b.items.length && a.items.every((item, at) => item === b.items[at])
+
+export const startOf = (turn: TranscriptTurn): Timestamp => firstOf(turn)?.at ?? 0
+
+/** What a person may still have to act on. */
+const ACTIONABLE: ReadonlySet<ChatMessage['kind']> = new Set(['task', 'proposal', 'sprint', 'retro', 'card'])
+
+/** Whether a message stays in sight when its turn folds. */
+const kept = (message: ChatMessage): boolean =>
+  ACTIONABLE.has(message.kind) ||
+  (message.kind === 'note' && (message.tone === 'error' || message.keep === true))
+
+/** A finished turn, taken apart. */
+export type TurnFold = {
+  /** All up to the last tool call, which folds away. */
+  readonly work: readonly ChatMessage[]
+  /** The answer: what the agent said after its last tool call. */
+  readonly summary: readonly AssistantMessage[]
+  /** What stays in sight below the answer. */
+  readonly after: readonly ChatMessage[]
+  readonly changes: readonly ChangesMessage[]
+  readonly steps: number
+  readonly durationMs: number
+}
+
+const isReply = (message: ChatMessage): message is AssistantMessage => message.kind === 'assistant'
+const isChanges = (message: ChatMessage): message is ChangesMessage => message.kind === 'changes'
+export const isTool = (message: ChatMessage): message is ToolMessage => message.kind === 'tool'
+
+/** Nothing for a turn without a tool call: there is no work to fold away. */
+export const foldTurn = (turn: TranscriptTurn): TurnFold | null => {
+  const { items } = turn
+  const last = items.findLastIndex(isTool)
+  const lastTool = items[last]
+  if (!lastTool) return null
+  const before = items.slice(0, last + 1).filter(item => !isChanges(item))
+  const tail = items.slice(last + 1)
+  const summary = tail.filter(isReply)
+  return {
+    work: before.filter(item => !kept(item)),
+    summary,
+    after: [...before.filter(kept), ...tail.filter(item => !isReply(item) && !isChanges(item))],
+    changes: items.filter(isChanges),
+    steps: items.filter(isTool).length,
+    durationMs: Math.max(0, (summary[0] ?? lastTool).at - startOf(turn)),
+  }
+}
+
+/** Such as "Worked for 4m 12s · 18 steps · 5 files changed". */
+export const workLabel = (
+  { durationMs, steps }: Pick<TurnFold, 'durationMs' | 'steps'>,
+  files: number,
+  duration: (milliseconds: number) => string,
+): string =>
+  [
+    durationMs >= 1000 ? `Worked for ${duration(durationMs)}` : 'Worked',
+    plural(steps, 'step'),
+    files > 0 && `${plural(files, 'file')} changed`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+
+/** One message, or tool calls that follow each other. */
+export type Segment = ChatMessage | readonly ToolMessage[]
+
+export const segments = (items: readonly ChatMessage[]): readonly Segment[] => {
+  const found: (ChatMessage | ToolMessage[])[] = []
+  for (const item of items) {
+    const run = found.at(-1)
+    if (!isTool(item)) found.push(item)
+    else if (Array.isArray(run)) run.push(item)
+    else found.push([item])
+  }
+  return found
+}

@@ -1,0 +1,125 @@
+import type { AgentInfo } from '../../shared/agents/agents'
+import { hasScreen } from '../app/screens'
+import { MANAGER, openKnows } from '../pending'
+import { Dot } from '../ui/Dot'
+import { Icon } from '../ui/Icon'
+import { MenuItem } from '../ui/Menu'
+import { useNow } from '../ui/useNow'
+import { orgTeams } from '../agents/orgTeams'
+import { OrgTeamView } from './OrgTeamView'
+import { PersonRow } from './PersonRow'
+import type { SidebarParts } from './Sidebar'
+import { RenameItem, SidebarRow } from './SidebarRow'
+
+/** How long a manager's name may be. */
+const LONGEST_NAME = 20
+
+/** With so many teams, those where nothing happens are folded. */
+const MANY_TEAMS = 7
+
+/** The business in the Focused view: its manager, its checker, and its teams with their people. */
+export const OrgChart = (parts: SidebarParts) => {
+  const { office, lead } = parts
+  useNow() // How people stand is told in words that depend on the time.
+  const teams = orgTeams(office.agents, office.areas)
+  return (
+    <>
+      {lead && <ManagerRow parts={parts} manager={lead} />}
+      <CheckerRow {...parts} />
+      {teams.length > 0 && (
+        <div data-tour="team">
+          {teams.map(team => (
+            <OrgTeamView key={team.key} parts={parts} team={team} foldsQuiet={teams.length >= MANY_TEAMS} />
+          ))}
+        </div>
+      )}
+    </>
+  )
+}
+
+const ManagerRow = ({ parts, manager }: { readonly parts: SidebarParts; readonly manager: AgentInfo }) => {
+  const { project, view, current, onView, onSelectAgent } = parts
+  const hasHome = hasScreen('simple', 'home')
+  return (
+    <PersonRow
+      parts={parts}
+      agent={manager}
+      size={28}
+      line={MANAGER.role}
+      current={view === 'home' || (view === 'chat' && current === manager.id)}
+      tour="home"
+      longestName={LONGEST_NAME}
+      onOpen={() => (hasHome ? onView('home') : onSelectAgent(manager.id))}
+      menu={
+        <>
+          <RenameItem />
+          {openKnows && (
+            <MenuItem onClick={() => openKnows?.({ kind: 'business' })}>
+              What {manager.name} knows about {project.name}
+            </MenuItem>
+          )}
+        </>
+      }
+    />
+  )
+}
+
+/** Old businesses have a checker without a name of its own, which doesn't show. */
+const CheckerRow = (parts: SidebarParts) => {
+  const { office, view, onView } = parts
+  const checker = office.agents.find(({ id, builtIn }) => id === 'reviewer' && builtIn)
+  if (!checker || checker.name === 'Reviewer' || !hasScreen('simple', 'checker')) return null
+  const checks = office.board.some(({ review }) => review?.verdict === 'running' && review.by === checker.id)
+  return (
+    <SidebarRow
+      {...parts}
+      agent={checker}
+      size={22}
+      line="Quality check"
+      current={view === 'checker'}
+      tags={checks && <span className="small">Checking</span>}
+      marks={checks && <Dot tone="busy" />}
+      onOpen={() => onView('checker')}
+    />
+  )
+}
+
+/** Below the org chart, always in sight: the way to more people, and what else the business has. */
+export const OrgFoot = ({ office, lead, view, onTalk, onView, onSelectAgent, act }: SidebarParts) => {
+  const hasTeams = office.areas !== undefined && office.areas.length > 0
+  const grow = (): void => {
+    if (!lead) return
+    if (hasTeams) return onTalk("I'd like a new team for: ")
+    act({ type: 'send', agentId: lead.id, text: ONE_HIRE })
+    onSelectAgent(lead.id)
+  }
+  return (
+    <div className="sidebar-pinned">
+      <button type="button" className="place" disabled={!lead} onClick={grow}>
+        <Icon name="plus" />
+        <span className="clip">{hasTeams ? 'Add a team' : 'Hire someone'}</span>
+      </button>
+      {FOCUSED_PLACES.filter(({ id }) => hasScreen('simple', id)).map(({ id, label, icon }) => (
+        <button
+          key={id}
+          type="button"
+          className="place"
+          aria-current={view === id ? 'page' : undefined}
+          data-tour={id}
+          onClick={() => onView(id)}
+        >
+          <Icon name={icon} />
+          <span className="clip">{label}</span>
+        </button>
+      ))}
+    </div>
+  )
+}
+
+const ONE_HIRE =
+  "Please suggest one hire for this business: the one person who would help most right now, and why. I'll say yes or no."
+
+const FOCUSED_PLACES = [
+  { id: 'docs', label: 'Finished work', icon: 'documents' },
+  { id: 'tools', label: 'Tools', icon: 'plug' },
+] as const

@@ -1,0 +1,119 @@
+import type { AgentInfo } from '../../shared/agents/agents'
+import { roleOf } from '../../shared/agents/roleOf'
+import { useTerm } from '../app/view'
+import { AddAgentDialog, ProjectSettingsDialog } from '../pending'
+import { ProjectBadge } from '../projects/ProjectBadge'
+import { withCombo } from '../settings/keys'
+import { Button } from '../ui/Button'
+import { Dot } from '../ui/Dot'
+import { Icon } from '../ui/Icon'
+import { Avatar } from '../agents/Avatar'
+import { countsOf, placesOf, useUrgentMarks } from './projectPlaces'
+import type { SidebarParts } from './Sidebar'
+import { StatusDot } from '../agents/StatusBadge'
+import './Rail.css'
+
+/** The sidebar while it is collapsed: the same places and agents, as pictures alone. */
+export const Rail = (parts: SidebarParts) => {
+  const { project, office, view, onView, openDialog } = parts
+  const term = useTerm()
+  const marks = useUrgentMarks(parts)
+  const working = countsOf(parts).agents ? <Dot tone="ready" label="Working" /> : null
+  const openSettings = (): void => openDialog({ kind: 'project' })
+  return (
+    <nav className="rail" aria-label={project.name}>
+      <Button
+        icon="home"
+        label={term('allProjects')}
+        tip={withCombo(term('allProjects'), 'Mod+0')}
+        onClick={parts.onHome}
+      />
+      <Button
+        icon="sidebar"
+        label="Expand sidebar"
+        tip={withCombo('Expand sidebar', 'Mod+B')}
+        onClick={parts.onToggleCollapse}
+      />
+      <button
+        type="button"
+        className="rail-button"
+        aria-label={project.name}
+        data-tip={project.name}
+        disabled={!ProjectSettingsDialog}
+        onClick={openSettings}
+      >
+        <ProjectBadge name={project.name} size={28} />
+      </button>
+      <hr />
+      {placesOf(parts).map(({ id, label, icon }) => (
+        <button
+          key={id}
+          type="button"
+          className="rail-button"
+          aria-label={label}
+          aria-current={view === id ? 'page' : undefined}
+          data-tip={id === 'agents' ? 'Agents: everything in progress' : label}
+          onClick={() => onView(id)}
+        >
+          <Icon name={icon} size={16} />
+          <span className="rail-mark">{id === 'agents' ? working : marks[id]}</span>
+        </button>
+      ))}
+      <hr />
+      <div className="rail-agents">
+        {childrenOf(office.agents, undefined).map(agent => (
+          <Branch key={agent.id} parts={parts} agent={agent} depth={0} />
+        ))}
+        {AddAgentDialog && (
+          <Button icon="plus" label="Add specialist" onClick={() => openDialog({ kind: 'add' })} />
+        )}
+      </div>
+      {parts.profile({ compact: true, onProjectSettings: openSettings })}
+    </nav>
+  )
+}
+
+/** The size of an avatar, in pixels, by how far its agent is from the top. Those further down don't show. */
+const SIZES: readonly number[] = [30, 22, 18]
+
+type BranchProps = { readonly parts: SidebarParts; readonly agent: AgentInfo; readonly depth: number }
+
+const Branch = ({ parts, agent, depth }: BranchProps) => {
+  const { office, current, view, onSelectAgent } = parts
+  const size = SIZES[depth]
+  if (size === undefined) return null
+  const tip = [agent.name, roleOf(agent)].filter(Boolean).join(' · ')
+  return (
+    <>
+      <button
+        type="button"
+        className="rail-button"
+        aria-label={agent.name}
+        aria-current={view === 'chat' && agent.id === current ? 'page' : undefined}
+        data-tip={tip}
+        onClick={() => onSelectAgent(agent.id)}
+      >
+        <Avatar agent={agent} size={size} />
+        {agent.status !== 'idle' && (
+          <span className="rail-mark">
+            <StatusDot status={agent.status} />
+          </span>
+        )}
+      </button>
+      {childrenOf(office.agents, agent.id).map(child => (
+        <Branch key={child.id} parts={parts} agent={child} depth={depth + 1} />
+      ))}
+    </>
+  )
+}
+
+/** Who stands under an agent. Whoever reports to nobody that is there stands under the lead. */
+const childrenOf = (agents: readonly AgentInfo[], parentId: string | undefined): readonly AgentInfo[] => {
+  const leadId = agents.find(({ orchestrator }) => orchestrator)?.id
+  const parentOf = ({ id, orchestrator, reportsTo }: AgentInfo): string | undefined => {
+    if (orchestrator) return undefined
+    const isThere = reportsTo !== id && agents.some(agent => agent.id === reportsTo)
+    return isThere ? reportsTo : leadId
+  }
+  return agents.filter(agent => parentOf(agent) === parentId)
+}

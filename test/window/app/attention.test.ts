@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { agent, lead, openWindow } from '../../kit/window'
+
+test('an agent that wants attention waits while the person writes, unless they asked for it', async () => {
+  const mika = agent({ id: 'mika', name: 'Mika', role: 'Web pages', reportsTo: 'lead' })
+  const { page, tell } = await openWindow({ agents: [lead, mika] })
+  const toast = () => page.$eval('.toasts', ({ textContent }) => textContent).catch(() => undefined)
+  const writesTo = (name: string) => page.locator(`::-p-aria(Message ${name})`).wait()
+
+  await page.locator('.composer textarea').fill('A long thought')
+  tell('app:navigate', 'p', 'mika', { force: false })
+  await expect.poll(toast).toContain('Mika in Stillpoint wants your attention.')
+  await page.locator('::-p-aria(Later)').click()
+  await expect.poll(toast).toBeUndefined()
+
+  tell('app:navigate', 'p', 'mika', { force: false })
+  await page.locator('.toasts ::-p-aria(Open)').click()
+  await writesTo('Mika')
+  tell('app:navigate', 'p', 'lead', { force: true })
+  await writesTo('Juno')
+  expect(await page.$eval('.composer textarea', box => (box as { value?: string }).value)).toBe(
+    'A long thought',
+  )
+})

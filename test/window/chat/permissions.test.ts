@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import type { View } from '../../../src/shared/app/view'
+import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
+import { lead, openWindow } from '../../kit/window'
+
+const ask = (id: string, toolName: string, input: PermissionRequest['input']): PermissionRequest => ({
+  id,
+  agentId: 'lead',
+  toolName,
+  input,
+  at: 1,
+})
+
+const asks = [
+  ask('site', 'WebFetch', { url: 'docs.example.com/a?b=c' }),
+  ask('odd', 'mcp__browser__browser_navigate', { url: 'https://' }),
+  ask('command', 'Bash', { command: 'rm \u202Etxt.unem' }),
+  ask('other', 'mcp__shop__order', { item: 1 }),
+]
+
+test.each<[View, readonly string[]]>([
+  [
+    'developer',
+    [
+      'Let agents go to docs.example.com? Allow once, Always allow example.com, Deny',
+      'Let agents go to https://? Allow once, Deny',
+      'Allow Bash? Allow, Deny',
+      'Allow shop · order? Allow, Deny',
+    ],
+  ],
+  [
+    'simple',
+    [
+      "Juno wants to open docs.example.com Allow, Always allow example.com, Don't allow",
+      "Juno wants to open  Allow, Don't allow",
+      "Juno wants to delete a file Allow, Don't allow",
+      "Juno wants to use Shop Allow, Don't allow",
+    ],
+  ],
+])('in the %s view, steps are allowed once, for good, or not at all', async (view, expected) => {
+  const agents = [{ ...lead, status: 'needs_you' } as const]
+  const { page, actions, send } = await openWindow({ agents, permissions: asks }, { view })
+  await page.locator('.ask').wait()
+  const shown = await page.$$eval('.ask', cards =>
+    cards.map(card => {
+      const answers = [...card.querySelectorAll('.ask-answers button')].map(({ textContent }) => textContent)
+      return `${card.querySelector('h2')?.textContent} ${answers.join(', ')}`
+    }),
+  )
+  expect(shown).toEqual(expected)
+  if (view === 'developer') await page.locator('::-p-text(rm [U+202E]txt.unem)').wait()
+
+  await page.locator('.ask-answers ::-p-text(Always allow)').click()
+  await page.locator('.ask:last-child .ask-answers button:last-child').click()
+  await expect
+    .poll(() => actions)
+    .toEqual([
+      { type: 'permission_decision', id: 'site', allow: true, always: true },
+      { type: 'permission_decision', id: 'other', allow: false },
+    ])
+  send(...asks.map(({ id }) => ({ type: 'permission_resolved', id }) as const))
+  await page.waitForFunction(() => !document.querySelector('.ask'))
+})

@@ -1,0 +1,129 @@
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
+import { startApp } from '../../kit/app'
+import { scriptedModel, tool } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import type { PlayedWindow } from '../../kit/window'
+import { lead, openWindow } from '../../kit/window'
+
+const LATE = 'How late can someone cancel?'
+const options = [
+  { label: 'The day before' },
+  { label: 'Never' },
+  { label: 'Two hours before', description: 'As now' },
+]
+
+const asks = (id: string, questions: unknown, more?: Partial<PermissionRequest>): PermissionRequest => ({
+  id,
+  agentId: 'lead',
+  toolName: 'AskUserQuestion',
+  input: { questions },
+  at: 1,
+  ...more,
+})
+
+const openWith = (...permissions: readonly PermissionRequest[]): Promise<PlayedWindow> =>
+  openWindow({ agents: [{ ...lead, status: 'needs_you' }], permissions }, { view: 'simple' })
+
+const named = (name: string, role: string): string => `::-p-aria([name="${name}"][role="${role}"])`
+
+const offersToSend = (page: Page): Promise<boolean | undefined> =>
+  page.$$eval('.asked .button-primary', ([send]) => send && !send.matches(':disabled'))
+
+test('one question is answered by one press, or in words', async () => {
+  const suggest = { [LATE]: 'Two hours before' }
+  const { page, actions, send } = await openWith(asks('late', [{ question: LATE, options }], { suggest }))
+  await page.locator(named('A question for you', 'group')).wait()
+  expect(await page.$$eval('.asked [role=radio]', all => all.map(each => each.textContent))).toEqual([
+    'Two hours beforeJuno suggestsAs now',
+    'The day before',
+    'Never',
+    'Something else',
+  ])
+  expect(await offersToSend(page)).toBeUndefined()
+
+  // By keyboard alone. Passing an option doesn't pick it.
+  await page.focus('.asked [role=radio]')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Space')
+  await page.locator(named(`Your answer: ${LATE}`, 'textbox')).wait()
+  await page.keyboard.press('Enter')
+  expect(await offersToSend(page)).toBe(false)
+  await page.keyboard.type('At noon')
+  await page.keyboard.press('Enter')
+  await page.locator(named('Two hours before Juno suggests As now', 'radio')).click()
+  await page.locator(named('Skip', 'button')).click()
+  const answered = { type: 'permission_decision', id: 'late', allow: true }
+  await expect
+    .poll(() => actions)
+    .toEqual([
+      { ...answered, answers: { [LATE]: 'At noon' } },
+      { ...answered, answers: { [LATE]: 'Two hours before' } },
+      { type: 'permission_decision', id: 'late', allow: false },
+    ])
+  send({ type: 'permission_resolved', id: 'late' })
+  await page.waitForFunction(() => !document.querySelector('.asked'))
+})
+
+test('several questions are sent once all have an answer', async () => {
+  const many = {
+    question: 'Which days?',
+    header: 'Days',
+    multiSelect: true,
+    options: [{ label: 'Mon' }, { label: 'Tue' }],
+  }
+  const { page, actions } = await openWith(asks('two', [{ question: LATE, options }, many]), asks('odd', []))
+  await page.locator('::-p-text(2 questions for you)').wait()
+  // What can't be read as questions is asked like any other step.
+  await page.locator('.ask:not(.asked)').wait()
+
+  await page.locator(named('Tue', 'checkbox')).click()
+  await page.locator(named('Mon', 'checkbox')).click()
+  await page.locator(named('Something else', 'checkbox')).click()
+  await page.keyboard.type('a holiday')
+  await page.keyboard.press('Enter')
+  expect(await offersToSend(page)).toBe(false)
+  await page.locator(named('Never', 'radio')).click()
+  await page.locator(named('Send answers', 'button')).click()
+  await expect
+    .poll(() => actions)
+    .toEqual([
+      {
+        type: 'permission_decision',
+        id: 'two',
+        allow: true,
+        answers: { [LATE]: 'Never', 'Which days?': 'Mon, Tue, a holiday' },
+      },
+    ])
+})
+
+test('a step is explained to those who ask', async () => {
+  const step = {
+    toolName: 'Bash',
+    input: { command: 'brew install pandoc' },
+    risk: 'install',
+    target: 'pandoc',
+  } as const
+  const { page } = await openWith(asks('step', [], { ...step, job: 'Timetable' }))
+  await page.locator('::-p-text(Juno wants to install pandoc, a document converter)').wait()
+  await page.locator(named('What is Juno doing?', 'button')).click()
+  await page.locator('::-p-text(Install a tool called pandoc on this Mac)').wait()
+  expect(await page.$('.step-why pre')).toBeNull()
+  await page.locator(named('Show the exact step', 'button')).click()
+  await page.locator('.step-why pre ::-p-text(brew install pandoc)').wait()
+})
+
+test("an agent goes on with the person's answer", async () => {
+  const model = await scriptedModel()
+  const { page } = await startApp({ project: await temporaryProject() })
+  const described = options.map(option => ({ description: 'As it says', ...option }))
+  const questions = [{ question: LATE, header: 'Late', options: described, multiSelect: false }]
+  model.replies(tool('AskUserQuestion', { questions }), 'Noted.')
+  await page.locator('textarea').fill('Write the rules')
+  await page.keyboard.press('Enter')
+  await page.locator(named('Never As it says', 'radio')).click()
+  await page.locator('.reply ::-p-text(Noted.)').wait()
+  expect(model.requests.at(-1)?.text).toContain(`"${LATE}"="Never"`)
+  expect(await page.$('.asked')).toBeNull()
+})

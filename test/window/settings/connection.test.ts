@@ -1,0 +1,105 @@
+/** From no AI account to one that works. */
+import { expect, test } from 'vitest'
+import type { ConnectionConfig, ConnectionStatus } from '../../../src/shared/accounts/connection'
+import { openWindow } from '../../kit/window'
+
+const signedOut: ConnectionStatus = {
+  method: 'claude',
+  billedPerToken: false,
+  keyRequired: false,
+  connected: false,
+  label: 'Not signed in',
+}
+const withKey: ConnectionStatus = {
+  ...signedOut,
+  method: 'apiKey',
+  apiKeyHint: 'sk-ant-…abcd',
+  connected: true,
+  label: 'API key',
+}
+
+test('a key is checked, saved, used and tried out', async () => {
+  const saved: (ConnectionConfig | string | null)[] = []
+  const { page } = await openWindow(undefined, {
+    answers: {
+      'connection:get': () => ({
+        config: { method: 'claude' },
+        status: saved.length > 1 ? withKey : signedOut,
+      }),
+      'connection:set': config => {
+        saved.push(config)
+        return withKey
+      },
+      'connection:apiKey': key => {
+        if (key === 'wrong') throw new Error('Anthropic rejected that key. Check it and try again.')
+        saved.push(key)
+        return { ...signedOut, apiKeyHint: withKey.apiKeyHint }
+      },
+      'connection:test': () => `Hello. ${'How are you? '.repeat(9)}`,
+    },
+  })
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
+  await page.locator('::-p-text(Anthropic API key)').click()
+  const field = 'input[type=password]'
+  await page.locator(field).fill('   ')
+  await page.keyboard.press('Enter')
+  await page.locator(field).fill('wrong')
+  await page.keyboard.press('Enter')
+  await page.locator('::-p-text(Anthropic rejected that key.)').wait()
+  expect(await page.$eval(field, input => (input as { value?: string }).value)).toBe('')
+  await page.locator(field).fill('sk-ant-1')
+  await page.keyboard.press('Enter')
+  await page.locator('::-p-text(Key saved and verified.)').wait()
+  await page.locator('::-p-text(sk-ant-…abcd)').wait()
+  await page.locator('::-p-text(Use this)').click()
+  await page.locator('::-p-text(Saved.)').wait()
+  await page.locator('::-p-text(Test connection)').click()
+  await page.locator('::-p-text(Connected. Claude replied: “Hello. How are you?)').wait()
+  expect(saved).toEqual(['sk-ant-1', { method: 'apiKey' }, { method: 'apiKey' }])
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('dialog'))
+})
+
+test('a build that needs a plan or a key asks for one until it has it', async () => {
+  const steps: string[] = []
+  const required = { ...signedOut, keyRequired: true }
+  const { page, tell } = await openWindow(undefined, {
+    answers: {
+      'connection:get': () => ({ config: {}, status: required }),
+      'subscription:status': runtime => ({
+        runtime,
+        installed: runtime === 'codex',
+        signedIn: false,
+        install: 'Run: install it',
+      }),
+      'subscription:sign-in': runtime => {
+        steps.push(`sign in to ${runtime}`)
+        return { runtime, installed: true, signedIn: true }
+      },
+      'connection:defaultRuntime': runtime => {
+        steps.push(`run on ${runtime}`)
+        return required
+      },
+    },
+  })
+  await page.locator('dialog').wait()
+  // No key press can start a sign-in by accident.
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('DIALOG')
+  await page.locator('::-p-text(Sign in with Google)').click()
+  await page.locator('::-p-text(Run: install it)').wait()
+  await page.keyboard.press('Escape')
+  await page.locator('::-p-text(Sign in with OpenAI)').click()
+  await expect.poll(() => steps).toEqual(['sign in to codex', 'run on codex'])
+  await page.locator('::-p-text(Connect a plan you already pay for)').wait()
+  tell('connection:changed', { ...required, subscription: 'codex' })
+  await page.waitForFunction(() => !document.querySelector('dialog'))
+})
+
+test('where no plan can be signed in to, such a build asks for the key at once', async () => {
+  const { page } = await openWindow(undefined, {
+    answers: { 'connection:get': () => ({ config: {}, status: { ...signedOut, keyRequired: true } }) },
+  })
+  await page.locator('input[type=password]').wait()
+  const buttons = await page.$$eval('dialog button', all => all.map(({ textContent }) => textContent))
+  expect(buttons).toEqual(['Save key'])
+})
