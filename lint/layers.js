@@ -10,6 +10,14 @@ const MAY_IMPORT = {
   'src/main': ['src/main', 'src/shell', 'src/shared'],
 }
 
+/** The engine's floors, from the top. A floor imports only itself and those below; the rest is the ground floor. */
+const FLOORS = [['index.ts', 'app', 'ipc', 'server'], ['office']]
+
+const floorOf = path => {
+  const floor = FLOORS.findIndex(rooms => rooms.includes(path.split('/')[2]))
+  return floor < 0 ? FLOORS.length : floor
+}
+
 const BROWSER_DRIVER = 'puppeteer-core'
 
 /** The path of a file from the project's folder, with forward slashes. */
@@ -47,6 +55,12 @@ const imports = {
       const allowed = MAY_IMPORT[layer].some(folder => to === folder || to.startsWith(`${folder}/`))
       if (!allowed && to.startsWith('src/')) {
         context.report({ node, message: `${layer} may not import ${to}.` })
+      }
+      if (layer === 'src/main' && to.startsWith('src/main/') && floorOf(to) < floorOf(from)) {
+        context.report({
+          node,
+          message: `${to} lies on a higher floor: have what you need of it handed down.`,
+        })
       }
       if (layer === 'src/window' && to.startsWith('src/bridge') && node.importKind !== 'type') {
         context.report({ node, message: 'The window may import only the type of the bridge.' })

@@ -13,7 +13,7 @@ import {
 } from '../../shared/accounts/connection'
 import { userDataFolder } from '../../shell/folders'
 import { readJson, writeJson } from '../files/store'
-import { setAntigravityRoot } from '../office/pending'
+import { setAntigravityRoot } from '../basics/pending'
 import type { Environment } from '../runtimes/installFolders'
 import { apiKey, checkApiKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'

@@ -1,6 +1,6 @@
 /** The AI services that agents can run on: where each stands, and what gets it ready. */
 import type { ServiceId, ServiceRow, SignInLink } from '../../shared/channels/connection'
-import { serviceRow } from '../office/pending'
+import { serviceRow } from '../basics/pending'
 import { claudeSignInUrl } from '../runtimes/claudeLogin'
 import { claudeRow, installClaudeCode, updateClaudeCode } from './claudeRow'
 import { type SignInEnd, startClaudeSignIn } from './claudeSignIn'

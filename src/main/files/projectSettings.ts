@@ -9,7 +9,7 @@ import type { Settings } from '../../shared/app/settings'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { toPeople } from '../../shared/board/people'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
-import { normalizeProfile } from '../office/pending'
+import { normalizeProfile } from '../basics/pending'
 import { withoutUntrusted } from './folderTrust'
 import { readJson, writeText } from './store'
 

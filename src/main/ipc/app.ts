@@ -8,7 +8,7 @@ import { devMetering } from '../accounts/metering'
 import { app, offices } from '../app/state'
 import { readProfile, writeProfile } from '../files/profile'
 import { readJson } from '../files/store'
-import { logFailedAction } from '../office/actions'
+import { logFailedAction } from '../office/actions/act'
 import { signIn, signInStatus } from '../office/pending'
 import { handle, listen } from './channels'
 

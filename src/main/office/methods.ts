@@ -1,14 +1,47 @@
+/** How an Office is put together from its rooms. */
+
+/** A room's door: its groups of methods, and the fields that only it works with, made anew for each office. */
+export type Room = { readonly methods: readonly object[]; readonly fields?: () => object }
+
+/** All that some rooms give to an Office. */
+export type Rooms<List extends readonly Room[]> = Together<
+  Methods<List[number]['methods'][number]> | Fields<List[number]>
+>
+
 /** A group of an Office's methods: a table of functions that run on the Office. */
 export type Methods<Group> = { [Name in keyof Group]: OmitThisParameter<Group[Name]> }
 
 /**
- * Installs groups of methods on a class, as if they had been written in it. A later group's method replaces
- * an earlier one's of the same name.
+ * Installs the rooms' methods on a class, as if they had been written in it. Two groups can't have a method of one
+ * name; only the stand-ins give way.
  */
-export const install = (type: { readonly prototype: object }, groups: readonly object[]): void => {
-  for (const group of groups) {
-    for (const [name, value] of Object.entries(group)) {
-      Object.defineProperty(type.prototype, name, { value, writable: true, configurable: true })
-    }
+export const install = (
+  type: { readonly prototype: object },
+  rooms: readonly Room[],
+  standIns: object,
+): void => {
+  const built = new Map<string, unknown>()
+  for (const [name, method] of rooms.flatMap(room => room.methods).flatMap(Object.entries)) {
+    if (built.has(name)) throw new Error(`Two groups have a method named ${name}.`)
+    built.set(name, method)
+  }
+  for (const [name, value] of [...Object.entries(standIns), ...built]) {
+    Object.defineProperty(type.prototype, name, { value, writable: true, configurable: true })
   }
 }
+
+/** Gives a new office the fields of its rooms. */
+export const furnish = (office: object, rooms: readonly Room[]): void => {
+  for (const [name, value] of rooms.flatMap(room => Object.entries(room.fields?.() ?? {}))) {
+    if (name in office) throw new Error(`The office has two members named ${name}.`)
+    Object.assign(office, { [name]: value })
+  }
+}
+
+type Fields<Of> = Of extends { readonly fields: () => infer Made } ? Made : never
+
+type Together<Union> = (Union extends unknown ? (each: Union) => void : never) extends (
+  all: infer All,
+) => void
+  ? All
+  : never

@@ -1,18 +1,15 @@
 /**
  * One project's team at work: its agents, their chats and tasks, the board, and everything that runs them. The
- * class holds what an office knows; what it does is written in groups of methods, one file per concern, which
- * reach one another only through the office. docs/office.md says how to add to it.
+ * class holds what all its rooms know, and the order of opening and closing. What an office does is written in the
+ * rooms, which reach one another only through the office. docs/office.md says how to add to it.
  */
 import { dirname, join } from 'node:path'
-import type { ModelFamily } from '../../shared/accounts/ladder'
 import type { AgentConfig } from '../../shared/agents/agents'
 import type { Handoff } from '../../shared/agents/handoffs'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Runner } from '../../shared/app/projects'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
-import type { Timestamp } from '../../shared/basics/timestamp'
 import type { ChangelogEntry } from '../../shared/board/changelog'
-import type { BriefSections } from '../../shared/board/jobs'
 import type { FolderTrust, OfficeEvent } from '../../shared/channels/officeEvents'
 import type { ChatMessage } from '../../shared/chat/chat'
 import type { Note } from '../../shared/documents/notes'
@@ -27,74 +24,28 @@ import { readSettings } from '../files/projectSettings'
 import { readSprints } from '../files/sprintsFile'
 import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
-import { runShell } from '../runtimes/runShell'
 import type { McpHost } from '../tools/mcpHost'
-import { actionsMethods } from './actions'
-import { leadsMethods } from './agents/leads'
-import type { LiveAgent, QueueItem, TurnResult } from './agents/liveAgent'
-import { teamMethods } from './agents/team'
-import { boardMethods } from './board/board'
-import { cardMethods } from './board/cardChanges'
+import { actionsRoom } from './actions'
+import { agentsRoom } from './agents'
+import type { LiveAgent } from './agents/liveAgent'
+import { boardRoom } from './board'
 import { Cards } from './board/cards'
-import { notesMethods } from './board/notes'
-import { sharingMethods, type TeamSync } from './board/sharing'
-import { tidyNotesMethods } from './board/tidyNotes'
-import { taskFolderMethods } from './landing/taskFolder'
-import { install, type Methods } from './methods'
-import {
-  type AgentBrowser,
-  askAreaNote,
-  askDecide,
-  askSplit,
-  CodeNav,
-  pendingMethods,
-  readHandoffs,
-} from './pending'
-import { permissionsMethods, type PendingPermission } from './permissions/permissions'
-import { sitesMethods } from './permissions/sites'
-import { stepJudgementMethods } from './permissions/stepJudgement'
-import { claimsMethods } from './planning/claims'
-import { revisionsMethods } from './planning/revisions'
-import { promptsMethods } from './prompts/prompts'
-import { turnContextMethods } from './prompts/turnContext'
-import { escalationMethods } from './spend/escalation'
-import { outcomeLinesMethods } from './spend/outcomeLines'
-import { spendMethods, type TeamSpend } from './spend/spend'
-import { usageLimitsMethods } from './spend/usageLimits'
-import { chatMethods } from './state/chat'
-import { lookupMethods } from './state/lookups'
-import { openingMethods } from './state/opening'
+import type { TeamSync } from './board/sharing'
+import { landingRoom } from './landing'
+import { furnish, install, type Methods, type Rooms } from './methods'
+import { type AgentBrowser, CodeNav, pendingMethods, readHandoffs } from './pending'
+import { permissionsRoom } from './permissions'
+import { planningRoom } from './planning'
+import { promptsRoom } from './prompts'
+import { spendRoom } from './spend'
+import type { TeamSpend } from './spend/spend'
+import { stateRoom } from './state'
 import { type ProjectState, readState } from './state/projectState'
 import type { Records } from './state/records'
-import { savingMethods } from './state/saving'
-import { settingsMethods } from './state/settings'
-import { snapshotMethods } from './state/snapshot'
-import { undoMethods } from './state/undo'
-import { WrittenFields } from './state/writtenFields'
-import { cardBriefsMethods } from './tasks/cardBriefs'
-import { cardRunsMethods } from './tasks/cardRuns'
-import { draftsMethods } from './tasks/drafts'
-import { finishingMethods } from './tasks/finishing'
-import { followUpWorkMethods } from './tasks/followUpWork'
-import { startButtonMethods } from './tasks/startButton'
-import { startingMethods } from './tasks/starting'
-import { taskMessagesMethods } from './tasks/taskMessages'
-import { taskReportsMethods } from './tasks/taskReports'
-import { tasksMethods } from './tasks/tasks'
-import { workChecksMethods } from './tasks/workChecks'
-import { toolServersMethods } from './tools/toolServers'
-import { turnsMethods } from './turns'
-import { askEditJudge, askEnding, askHaiku, askOr, askStatus } from './turns/oneShotCalls'
-import { queueControlMethods } from './turns/queueControl'
-import { agentAsksMethods } from './waiting/agentAsks'
-import { answersMethods } from './waiting/answers'
-import { blockersMethods } from './waiting/blockers'
-import { loopsMethods, type SeenCalls } from './waiting/loops'
-import { needsMethods } from './waiting/needs'
-import { parksMethods } from './waiting/parks'
-import { turnBlocksMethods } from './waiting/turnBlocks'
-import { waitRequestsMethods } from './waiting/waitRequests'
-import { waitsMethods } from './waiting/waits'
+import { tasksRoom } from './tasks'
+import { toolsRoom } from './tools'
+import { turnsRoom } from './turns'
+import { waitingRoom } from './waiting'
 
 /** What waits for its time: each at most once. */
 export type TimerName = 'plan back' | 'limit reset' | 'landing' | 'first drive' | 'drive' | 'team push'
@@ -124,60 +75,24 @@ export type OfficeOptions = {
   readonly isShared?: () => boolean
 }
 
-// The groups' methods are part of the type by this interface, and of the class by `install` below.
-export interface Office
-  extends
-    Methods<typeof pendingMethods>,
-    Methods<typeof openingMethods>,
-    Methods<typeof lookupMethods>,
-    Methods<typeof savingMethods>,
-    Methods<typeof settingsMethods>,
-    Methods<typeof teamMethods>,
-    Methods<typeof chatMethods>,
-    Methods<typeof boardMethods>,
-    Methods<typeof cardMethods>,
-    Methods<typeof notesMethods>,
-    Methods<typeof tidyNotesMethods>,
-    Methods<typeof sharingMethods>,
-    Methods<typeof undoMethods>,
-    Methods<typeof snapshotMethods>,
-    Methods<typeof spendMethods>,
-    Methods<typeof actionsMethods>,
-    Methods<typeof promptsMethods>,
-    Methods<typeof turnContextMethods>,
-    Methods<typeof turnsMethods>,
-    Methods<typeof permissionsMethods>,
-    Methods<typeof stepJudgementMethods>,
-    Methods<typeof sitesMethods>,
-    Methods<typeof loopsMethods>,
-    Methods<typeof tasksMethods>,
-    Methods<typeof draftsMethods>,
-    Methods<typeof cardBriefsMethods>,
-    Methods<typeof taskMessagesMethods>,
-    Methods<typeof waitsMethods>,
-    Methods<typeof startingMethods>,
-    Methods<typeof cardRunsMethods>,
-    Methods<typeof needsMethods>,
-    Methods<typeof leadsMethods>,
-    Methods<typeof followUpWorkMethods>,
-    Methods<typeof turnBlocksMethods>,
-    Methods<typeof parksMethods>,
-    Methods<typeof answersMethods>,
-    Methods<typeof queueControlMethods>,
-    Methods<typeof agentAsksMethods>,
-    Methods<typeof finishingMethods>,
-    Methods<typeof workChecksMethods>,
-    Methods<typeof taskReportsMethods>,
-    Methods<typeof blockersMethods>,
-    Methods<typeof startButtonMethods>,
-    Methods<typeof waitRequestsMethods>,
-    Methods<typeof escalationMethods>,
-    Methods<typeof outcomeLinesMethods>,
-    Methods<typeof usageLimitsMethods>,
-    Methods<typeof claimsMethods>,
-    Methods<typeof revisionsMethods>,
-    Methods<typeof toolServersMethods>,
-    Methods<typeof taskFolderMethods> {}
+const ROOMS = [
+  stateRoom,
+  boardRoom,
+  agentsRoom,
+  turnsRoom,
+  promptsRoom,
+  permissionsRoom,
+  tasksRoom,
+  waitingRoom,
+  spendRoom,
+  landingRoom,
+  planningRoom,
+  toolsRoom,
+  actionsRoom,
+] as const
+
+// What the rooms give is part of the type by this interface, and of the class by `install` and `furnish`.
+export interface Office extends Rooms<typeof ROOMS>, Methods<typeof pendingMethods> {}
 
 export class Office {
   readonly projectId: string
@@ -205,88 +120,28 @@ export class Office {
   handoffs: readonly Handoff[]
   /** Oldest first; entries are only ever added. */
   readonly changelog: ChangelogEntry[]
-  /** The entries of each card, as far as `changelogFor` has looked. */
-  readonly changelogIndex = { entries: 0, byCard: new Map<string, ChangelogEntry[]>() }
   /** The agents' whole chats, and what is loaded of each. */
   readonly log: MessageLog
   readonly messages = new Map<string, Records<ChatMessage>>()
   /** Whether an agent's chat goes back further than what is loaded. */
   readonly olderMessages = new Map<string, boolean>()
 
-  // The team and its work
+  // The team
 
   readonly agents = new Map<string, LiveAgent>()
   /** The project's lead. */
   leadId = ''
-  /** Goes up with every change of the team, so that a lead hears of each once. */
-  rosterVersion = 0
   /** The person's name. */
   me = 'me'
-  /** Steps that wait for the person's leave, by the request's id; folders that agents ask to read. */
-  readonly permissions = new Map<string, PendingPermission>()
-  readonly readAsks = new Map<string, Promise<boolean | undefined>>()
-  /** How long card work waits for leave before the card parks. */
-  permissionParkMs = 600_000
-  /** Gets the reply of a turn that the app itself asked for. */
-  readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
-  /** New hires whose starter pack is being written, and since when. */
-  readonly startPending = new Map<string, Timestamp>()
-  /** The latest start of each task that is being made ready for its agent's queue. */
-  readonly preparing = new Map<string, symbol>()
-  /** By task: ends the checks of its work. */
-  readonly checking = new Map<string, AbortController>()
-  /** By task: what its tool calls have brought so far, and how often each failed. */
-  readonly seen = new Map<string, SeenCalls>()
-  readonly failures = new Map<string, Map<string, number>>()
-  /** By card: when each of its runs ended badly, by task. */
-  readonly badRuns = new Map<string, Map<string, Timestamp>>()
-  /** The cards that land now, and those of them to land once more after that. */
-  readonly landing = new Set<string>()
-  readonly landAgain = new Set<string>()
-  /** By card: the brief that a model is drafting. */
-  readonly drafting = new Map<string, Promise<BriefSections>>()
-  /** Whether cards are being started. */
-  pumping = false
-
-  // Plans and budgets. A plan is named by its runtime, and comes with the time when it can be used again
-
-  readonly limitUntil = new Map<string, Timestamp>()
-  readonly modelLimitUntil = new Map<ModelFamily, Timestamp>()
-  readonly unusablePlans = new Map<string, Timestamp>()
-  /** Tasks that have left every plan there is, and until when they wait. */
-  readonly strandedUntil = new Map<string, Timestamp>()
-  /** When the queues that wait for a plan go on, and how many plans there were when that was last looked at. */
-  wakeTime: Timestamp | undefined
-  knownPlans = 0
-  /** Tasks whose plan has run out once for a test. */
-  readonly testLimited = new Set<string>()
-  /** The models that each plan refused here. */
-  readonly refusedModels = new Map<string, ReadonlySet<string>>()
-  /** The budget stop that was announced last, and the team's caps already warned about. */
-  pausedNote: string | undefined
-  readonly warned = new Set<string>()
 
   // The team server, while the project syncs with it
 
   sync: TeamSync | undefined
-  /** The changed cards that still have to go there, and each sprint as it went up or came last. */
-  readonly pushCards = new Set<string>()
   readonly sprintSeen = new Map<string, Sprint>()
   /** The rules of the project's team, its members, and this month's dollars. */
   workspace: WorkspaceRules | undefined
   teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
   teamSpend: TeamSpend | undefined
-
-  // One-shot calls. Tests replace them
-
-  decideAsk = askOr('FAKE_DECIDE', askDecide)
-  endingAsk = askOr('FAKE_ENDING', askEnding)
-  statusAsk = askOr('FAKE_STATUS', askStatus)
-  fleshOutAsk = askOr('FAKE_FLESH_OUT', askHaiku, { afterMs: 700 })
-  splitAsk = askOr('FAKE_SPLIT', askSplit)
-  areaNoteAsk = askOr('FAKE_AREA_NOTE', askAreaNote)
-  editAsk = askOr('FAKE_EDIT_JUDGE', askEditJudge)
-  checkShell = runShell
 
   // The office itself
 
@@ -294,22 +149,11 @@ export class Office {
   disposed = false
   /** No new turn starts, since the app waits to restart. */
   held = false
-  /** Whether an agent was running when "busy" was last announced. */
-  wasBusy = false
-  /** Goes up with every change of the settings. */
-  settingsRev = 0
   /** What the folder brings that doesn't count yet. */
   folderTrust: FolderTrust | undefined
-  /** The last save that had to succeed at once didn't; the person knows. */
-  saveFailed = false
   /** Cancel what waits for its time, by what it is. */
   readonly timers = new Map<TimerName, () => void>()
-  /** The steps that `soonOnce` is about to run. */
-  readonly due = new Set<string>()
   readonly codenav = new CodeNav()
-  /** The snapshot as it was last written. */
-  readonly writtenSnapshot = new WrittenFields()
-  readonly writtenChats = new WrittenFields()
   private readonly library: Library
   private readonly unwatch: () => void
 
@@ -326,6 +170,7 @@ export class Office {
     this.plans = options.plans
     this.runner = options.runner ?? (() => undefined)
     this.isShared = options.isShared ?? (() => false)
+    furnish(this, ROOMS)
 
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
     this.askForTrust()
@@ -394,57 +239,4 @@ export class Office {
   }
 }
 
-// A later group's method replaces an earlier one's of the same name, so what is pending comes first.
-install(Office, [
-  pendingMethods,
-  openingMethods,
-  lookupMethods,
-  savingMethods,
-  settingsMethods,
-  teamMethods,
-  chatMethods,
-  boardMethods,
-  cardMethods,
-  notesMethods,
-  tidyNotesMethods,
-  sharingMethods,
-  undoMethods,
-  snapshotMethods,
-  spendMethods,
-  actionsMethods,
-  promptsMethods,
-  turnContextMethods,
-  turnsMethods,
-  permissionsMethods,
-  stepJudgementMethods,
-  sitesMethods,
-  loopsMethods,
-  tasksMethods,
-  draftsMethods,
-  cardBriefsMethods,
-  taskMessagesMethods,
-  waitsMethods,
-  startingMethods,
-  cardRunsMethods,
-  needsMethods,
-  leadsMethods,
-  followUpWorkMethods,
-  turnBlocksMethods,
-  parksMethods,
-  answersMethods,
-  queueControlMethods,
-  agentAsksMethods,
-  finishingMethods,
-  workChecksMethods,
-  taskReportsMethods,
-  blockersMethods,
-  startButtonMethods,
-  waitRequestsMethods,
-  escalationMethods,
-  outcomeLinesMethods,
-  usageLimitsMethods,
-  claimsMethods,
-  revisionsMethods,
-  toolServersMethods,
-  taskFolderMethods,
-])
+install(Office, ROOMS, pendingMethods)

@@ -7,7 +7,6 @@ import type { ZodRawShape } from 'zod'
 import type { AgentConfig, Trust } from '../../shared/agents/agents'
 import type { Handoff } from '../../shared/agents/handoffs'
 import type { Lesson } from '../../shared/agents/lessons'
-import type { ProjectProfile } from '../../shared/agents/projectProfile'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
 import type { Timestamp } from '../../shared/basics/timestamp'
@@ -15,7 +14,6 @@ import type { BoardCard, CardPatch } from '../../shared/board/board'
 import type { Person } from '../../shared/board/people'
 import type { FieldsOf } from '../../shared/channels/actions'
 import type { SubscriptionStatus } from '../../shared/channels/app'
-import type { ServiceRow } from '../../shared/channels/connection'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { NewAgent } from '../../shared/channels/team'
 import type { AskedQuestion } from '../../shared/chat/askUser'
@@ -64,8 +62,6 @@ export const REVIEWER: NewAgent = {
   instructions: '',
 }
 
-/** What a project is made of, from its saved settings. */
-export const normalizeProfile = (_saved: unknown): ProjectProfile | undefined => undefined
 export const gitUser = async (_folder: string): Promise<string> => 'me'
 export const readHandoffs = (_folder: string): readonly Handoff[] => []
 export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefined
@@ -87,15 +83,6 @@ export const askAreaNote = noAnswer
 
 // AI accounts
 
-/** Says where Google's program keeps what it needs for the app. */
-export const setAntigravityRoot = (_userData: string): void => undefined
-/** Where ChatGPT or Google stands in the list of AI services; with `force` its program is asked anew. */
-export const serviceRow = async (id: 'chatgpt' | 'google', _force?: boolean): Promise<ServiceRow> => ({
-  id,
-  supported: true,
-  installCommand: '',
-  state: 'notInstalled',
-})
 /** Ends the sign-in to ChatGPT or Google that runs, if any. */
 export const cancelServiceSignIn = soon
 

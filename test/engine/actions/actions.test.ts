@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import { readProfile, setContextStore } from '../../../src/main/files/profile'
-import { logFailedAction } from '../../../src/main/office/actions'
+import { logFailedAction } from '../../../src/main/office/actions/act'
 import type { Office } from '../../../src/main/office/office'
 import { ADVANCED_ONLY_NOTICE } from '../../../src/shared/app/view'
 import type { OfficeAction } from '../../../src/shared/channels/actions'

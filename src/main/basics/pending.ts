@@ -1,0 +1,16 @@
+/** The stand-ins that the ground floor calls, which can't reach those in `office/pending.ts`. */
+import type { ProjectProfile } from '../../shared/agents/projectProfile'
+import type { ServiceRow } from '../../shared/channels/connection'
+
+/** What a project is made of, from its saved settings. */
+export const normalizeProfile = (_saved: unknown): ProjectProfile | undefined => undefined
+
+/** Says where Google's program keeps what it needs for the app. */
+export const setAntigravityRoot = (_userData: string): void => undefined
+/** Where ChatGPT or Google stands in the list of AI services; with `force` its program is asked anew. */
+export const serviceRow = async (id: 'chatgpt' | 'google', _force?: boolean): Promise<ServiceRow> => ({
+  id,
+  supported: true,
+  installCommand: '',
+  state: 'notInstalled',
+})

@@ -1,0 +1,17 @@
+/** Cards and notes as records, and what of them goes to the team server. Nothing here runs a card. */
+import type { Room } from '../methods'
+import { boardMethods } from './board'
+import { cardMethods } from './cardChanges'
+import { notesMethods } from './notes'
+import { sharingMethods } from './sharing'
+import { tidyNotesMethods } from './tidyNotes'
+
+class BoardFields {
+  /** The changed cards that still have to go to the team server. */
+  readonly pushCards = new Set<string>()
+}
+
+export const boardRoom = {
+  methods: [boardMethods, cardMethods, notesMethods, sharingMethods, tidyNotesMethods],
+  fields: () => new BoardFields(),
+} as const satisfies Room

@@ -1,0 +1,19 @@
+/** Which cards run, and when: sprints, claims on files, revisions. */
+import type { Room } from '../methods'
+import { askDecide, askSplit } from '../pending'
+import { askEditJudge, askOr } from '../turns/oneShotCalls'
+import { claimsMethods } from './claims'
+import { revisionsMethods } from './revisions'
+
+class PlanningFields {
+  /** Whether cards are being started. */
+  pumping = false
+  decideAsk = askOr('FAKE_DECIDE', askDecide)
+  splitAsk = askOr('FAKE_SPLIT', askSplit)
+  editAsk = askOr('FAKE_EDIT_JUDGE', askEditJudge)
+}
+
+export const planningRoom = {
+  methods: [claimsMethods, revisionsMethods],
+  fields: () => new PlanningFields(),
+} as const satisfies Room

@@ -1,0 +1,38 @@
+/** What an office remembers, and how the window learns of it. Nothing here decides what agents do. */
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import type { Room } from '../methods'
+import { chatMethods } from './chat'
+import { lookupMethods } from './lookups'
+import { openingMethods } from './opening'
+import { savingMethods } from './saving'
+import { settingsMethods } from './settings'
+import { snapshotMethods } from './snapshot'
+import { undoMethods } from './undo'
+import { WrittenFields } from './writtenFields'
+
+class StateFields {
+  /** The changelog's entries of each card, as far as `changelogFor` has looked. */
+  readonly changelogIndex = { entries: 0, byCard: new Map<string, ChangelogEntry[]>() }
+  /** Goes up with every change of the settings. */
+  settingsRev = 0
+  /** The last save that had to succeed at once didn't; the person knows. */
+  saveFailed = false
+  /** The steps that `soonOnce` is about to run. */
+  readonly due = new Set<string>()
+  /** The snapshot as it was last written. */
+  readonly writtenSnapshot = new WrittenFields()
+  readonly writtenChats = new WrittenFields()
+}
+
+export const stateRoom = {
+  methods: [
+    chatMethods,
+    lookupMethods,
+    openingMethods,
+    savingMethods,
+    settingsMethods,
+    snapshotMethods,
+    undoMethods,
+  ],
+  fields: () => new StateFields(),
+} as const satisfies Room

@@ -1,0 +1,50 @@
+/** A card's run, from its draft to its report. Only `updateTask` changes a task's status. */
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { BriefSections } from '../../../shared/board/jobs'
+import { runShell } from '../../runtimes/runShell'
+import type { Room } from '../methods'
+import { askEnding, askHaiku, askOr } from '../turns/oneShotCalls'
+import { cardBriefsMethods } from './cardBriefs'
+import { cardRunsMethods } from './cardRuns'
+import { checksMethods } from './checks'
+import { draftsMethods } from './drafts'
+import { finishingMethods } from './finishing'
+import { followUpWorkMethods } from './followUpWork'
+import { startButtonMethods } from './startButton'
+import { startingMethods } from './starting'
+import { taskMessagesMethods } from './taskMessages'
+import { taskReportsMethods } from './taskReports'
+import { tasksMethods } from './tasks'
+import { workChecksMethods } from './workChecks'
+
+class TasksFields {
+  /** The latest start of each task that is being made ready for its agent's queue. */
+  readonly preparing = new Map<string, symbol>()
+  /** By task: ends the checks of its work. */
+  readonly checking = new Map<string, AbortController>()
+  /** By card: when each of its runs ended badly, by task. */
+  readonly badRuns = new Map<string, Map<string, Timestamp>>()
+  /** By card: the brief that a model is drafting. */
+  readonly drafting = new Map<string, Promise<BriefSections>>()
+  endingAsk = askOr('FAKE_ENDING', askEnding)
+  fleshOutAsk = askOr('FAKE_FLESH_OUT', askHaiku, { afterMs: 700 })
+  checkShell = runShell
+}
+
+export const tasksRoom = {
+  methods: [
+    cardBriefsMethods,
+    cardRunsMethods,
+    checksMethods,
+    draftsMethods,
+    finishingMethods,
+    followUpWorkMethods,
+    startButtonMethods,
+    startingMethods,
+    taskMessagesMethods,
+    taskReportsMethods,
+    tasksMethods,
+    workChecksMethods,
+  ],
+  fields: () => new TasksFields(),
+} as const satisfies Room

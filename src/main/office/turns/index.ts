@@ -1,0 +1,48 @@
+/** An agent's turns, from the queue to what follows each of them. The only room that starts an agent's program. */
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { QueueItem, TurnResult } from '../agents/liveAgent'
+import type { Room } from '../methods'
+import { briefingMethods } from './briefing'
+import { claudeTurnMethods } from './claude/claudeTurn'
+import { runEndMethods } from './claude/runEnd'
+import { streamMethods } from './claude/stream'
+import { queueMethods } from './queue'
+import { queueControlMethods } from './queueControl'
+import { routingMethods } from './routing'
+import { runItemMethods } from './runItem'
+import { userMessagesMethods } from './userMessages'
+
+class TurnsFields {
+  /** Gets the reply of a turn that the app itself asked for. */
+  readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
+  /** Whether an agent was running when "busy" was last announced. */
+  wasBusy = false
+  /** The budget stop that was announced last. */
+  pausedNote: string | undefined
+  /** The plans that can't be used, by their runtime, and when to try each again. */
+  readonly unusablePlans = new Map<string, Timestamp>()
+  /** Tasks that have left every plan there is, and until when they wait. */
+  readonly strandedUntil = new Map<string, Timestamp>()
+  /** When the queues that wait for a plan go on, and how many plans there were when that was last looked at. */
+  wakeTime: Timestamp | undefined
+  knownPlans = 0
+  /** Tasks whose plan has run out once for a test. */
+  readonly testLimited = new Set<string>()
+  /** The models that each plan refused here. */
+  readonly refusedModels = new Map<string, ReadonlySet<string>>()
+}
+
+export const turnsRoom = {
+  methods: [
+    briefingMethods,
+    claudeTurnMethods,
+    runEndMethods,
+    streamMethods,
+    queueMethods,
+    queueControlMethods,
+    routingMethods,
+    runItemMethods,
+    userMessagesMethods,
+  ],
+  fields: () => new TurnsFields(),
+} as const satisfies Room
