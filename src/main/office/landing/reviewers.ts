@@ -1,0 +1,74 @@
+/** Who looks at finished work, and in the Focused view whether anyone does. */
+import { teamLead } from '../../../shared/agents/teamOrder'
+import type { ProjectSettings } from '../../../shared/app/projectSettings'
+import type { BoardCard } from '../../../shared/board/board'
+import { sizeOfDifficulty } from '../../../shared/board/jobs'
+import { isPerson, reviewerOf } from '../../../shared/board/people'
+import { needsCheck, stillSettling } from '../../../shared/landing/needsCheck'
+import type { Task } from '../../../shared/tasks/tasks'
+import { REVIEWER_ID } from '../../agents/newAgents'
+import { appView } from '../../basics/appView'
+import type { LiveAgent } from '../agents/liveAgent'
+import type { Office } from '../office'
+
+export const reviewersMethods = {
+  /** Whether jobs are checked the Focused view's way, and not by the project's settings alone. */
+  reviewsFocused(this: Office): boolean {
+    return appView() === 'simple' && this.plans !== undefined
+  },
+
+  /** In the Focused view a checker's pass counts although the project has review off. */
+  reviewModeFor(this: Office, card: BoardCard): ProjectSettings['reviewMode'] {
+    const { reviewMode } = this.settings
+    return reviewMode === 'off' && this.reviewsFocused() && !this.personReviews(card) ? 'agent' : reviewMode
+  },
+
+  personReviews(this: Office, card: BoardCard): boolean {
+    return isPerson(reviewerOf(card, this.settings))
+  },
+
+  /** The agent that reviews a card. Nobody reviews their own work. */
+  reviewerFor(this: Office, card: BoardCard): LiveAgent | undefined {
+    const may = (agent: LiveAgent): boolean => !this.isLead(agent) && agent.config.id !== card.assignee
+    const named = this.agents.get(/^agent:(.+)/.exec(reviewerOf(card, this.settings) ?? '')?.[1] ?? '')
+    if (named && may(named)) return named
+    if (this.reviewsFocused()) return this.checkerFor(this.taskById(card.taskId)?.agentId ?? card.assignee)
+    return [...this.agents.values()].find(
+      agent => may(agent) && (agent.config.id === REVIEWER_ID || /\breview/i.test(agent.config.role)),
+    )
+  },
+
+  /** Who checks a worker's jobs: the lead of its team, or else the business's checker. */
+  checkerFor(this: Office, workerId: string | undefined): LiveAgent | undefined {
+    const worker = this.agents.get(workerId ?? '')?.config
+    const isHire = worker && !worker.orchestrator && !worker.builtIn
+    const area = isHire ? this.state.areas.find(({ id }) => id === worker.area) : undefined
+    const roster = [...this.agents.values()].map(({ config }) => config)
+    const checkerId = [area && teamLead(roster, area)?.id, REVIEWER_ID].find(id => id && id !== workerId)
+    return this.agents.get(checkerId ?? '')
+  },
+
+  /** Whether a hire is so new that the owner sees each of its jobs. */
+  settlingIn(this: Office, workerId: string | undefined): boolean {
+    const agent = this.agents.get(workerId ?? '')
+    if (!agent || this.isLead(agent) || agent.config.builtIn || !this.reviewsFocused()) return false
+    return stillSettling(this.trustOf(agent.config, this.state.agents.get(agent.config.id) ?? { costUsd: 0 }))
+  },
+
+  /** Where the Focused view sends a finished job: to its checker, to the owner, or to nobody. */
+  focusedReview(this: Office, card: BoardCard, task: Task, force = false): Triage | undefined {
+    if (!this.reviewsFocused() || this.personReviews(card)) return undefined
+    if (force) return 'review'
+    const size = task.size ?? card.size ?? sizeOfDifficulty(task.difficulty ?? card.difficulty)
+    const settling = this.settlingIn(task.agentId)
+    const job = {
+      stakes: task.stakes ?? card.stakes ?? (size === 'small' ? 'low' : undefined),
+      sensitive: card.sensitive ?? task.sensitive,
+      unsure: card.unsure,
+    }
+    if (needsCheck(job, settling, this.spotCheck())) return 'review'
+    return settling ? 'owner' : 'skip'
+  },
+}
+
+export type Triage = 'review' | 'owner' | 'skip'
