@@ -78,7 +78,6 @@ export const lockWorktree = async <Result>(_checkout: string, step: () => Promis
 
 const noAnswer = async (_prompt: string): Promise<string> => ''
 export const askDecide = noAnswer
-export const askSplit = noAnswer
 export const askAreaNote = noAnswer
 
 // AI accounts

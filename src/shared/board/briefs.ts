@@ -65,6 +65,13 @@ export const appendSection = (brief: string, heading: string, text: string): str
     .filter(Boolean)
     .join('\n\n')
 
+/** The things that a Done when asks for: its lines, without their bullets or numbers. */
+export const doneWhenItems = (doneWhen = ''): readonly string[] =>
+  doneWhen
+    .split('\n')
+    .map(line => line.replace(/^\s*(?:[-•]|\*(?!\*)|\d+[.)](?!\d))/, '').trim())
+    .filter(Boolean)
+
 /** A title for work that has none: the description's first sentence. */
 export const titleFrom = (description: string): string => {
   const [opening = ''] = description.trim().split(/\n|(?<=[.!?])\s/)

@@ -14,15 +14,28 @@ export type Similarity = {
 }
 
 export const similarity = (a: Titled, b: Titled): Similarity => {
-  const [ours, theirs] = [titleTokens(a.title), titleTokens(b.title)]
-  const shared = [...ours].filter(word => theirs.has(word))
-  const all = ours.size + theirs.size - shared.length
+  const [ours, theirs] = [marksOf(a), marksOf(b)]
+  const shared = [...ours.words].filter(word => theirs.words.has(word))
+  const all = ours.words.size + theirs.words.size - shared.length
   return {
     title: all && shared.length / all,
     words: shared.length,
     subjects: shared.filter(word => !TASK_VERBS.has(word)).length,
-    files: common(pathsOf(a), pathsOf(b)),
+    files: common(ours.paths, theirs.paths),
   }
+}
+
+export const isLikelyDuplicate = (a: Titled, b: Titled): boolean => isDuplicate(similarity(a, b))
+
+/** Whether cards are plausibly about one feature: each shares words with another. Files count for nothing. */
+export const sameFeature = (cards: readonly Pick<BoardCard, 'title' | 'problem'>[]): boolean => {
+  const words = cards.map(({ title, problem = '' }) => ({
+    title: titleTokens(title),
+    subject: titleTokens(`${title} ${problem}`),
+  }))
+  return words.every(a =>
+    words.some(b => a !== b && (common(a.title, b.title) >= 1 || common(a.subject, b.subject) >= 2)),
+  )
 }
 
 /** The open card that a new one most likely repeats. */
@@ -41,6 +54,17 @@ const isDuplicate = ({ title, words, subjects, files }: Similarity): boolean =>
   (title >= 0.6 && words >= 2) || (files >= 1 && subjects >= 2 && title >= 0.3)
 
 const OPEN_COLUMNS: ReadonlySet<BoardColumn> = new Set(['todo', 'backlog', 'doing'])
+
+type Marks = { readonly words: ReadonlySet<string>; readonly paths: ReadonlySet<string> }
+
+/** What a card is compared by. It is kept, because every card of a plan meets every other. */
+const marksOf = (card: Titled): Marks => {
+  const known = marks.get(card) ?? { words: titleTokens(card.title), paths: pathsOf(card) }
+  marks.set(card, known)
+  return known
+}
+
+const marks = new WeakMap<Titled, Marks>()
 
 /** The words of a title, in lower case and without a plural's ending. */
 const titleTokens = (title: string): ReadonlySet<string> =>

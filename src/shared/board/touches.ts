@@ -102,6 +102,16 @@ export const touchMisses = (touches: readonly string[], changed: readonly string
   return changed.filter(file => !areas.some(area => meets(area, file)) && !names.has(nameOf(file)))
 }
 
+/** How many of an agent's runs changed files, and how many of those changed one outside the card's Touches. */
+export type TouchStats = { readonly cards: number; readonly missed: number }
+
+/** Whether an agent's Touches miss so often that its cards count with whole folders. */
+export const isCautious = (stats: TouchStats | undefined): boolean =>
+  stats !== undefined && stats.cards >= 3 && stats.missed * 3 >= stats.cards
+
+/** A path's last part; a folder's is its name. */
+export const lastPart = (path: string): string => path.replace(/\/+$/, '').split('/').at(-1) ?? ''
+
 /** Whether Touches name no single file, which keeps their card from running beside many others. */
 export const onlyFolders = (touches: readonly string[]): boolean => {
   const areas = workAreas(touches)
@@ -123,6 +133,6 @@ const meets = (a: string, b: string): boolean =>
   a === b || (isFolder(a) && b.startsWith(a)) || (isFolder(b) && a.startsWith(b))
 
 const nameOf = (path: string): string => {
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const name = lastPart(path)
   return LOCK_FAMILY.has(name) ? 'package.json' : name
 }

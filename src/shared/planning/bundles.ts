@@ -1,7 +1,126 @@
 /** Bundles: small cards on the same files, which run together in the task of the first one. */
 import { cutText } from '../basics/cutText'
+import { unique } from '../basics/lists'
+import type { BoardCard } from '../board/board'
+import { isPerson } from '../board/people'
+import { lastPart } from '../board/touches'
+import { common, pathsOf } from '../tasks/followUps'
+import type { AutopilotRun, PlanBundle, PlanEntry } from './autopilot'
+import type { BundleSuggestion } from './consolidation'
+import { mergedAway } from './merges'
+import { isLargeCard } from './splits'
+import { findLoop } from './waitLoops'
 
+const MOST_CARDS = 3
 const LONGEST_OUTCOME = 200
+
+export type BundledRun = Pick<AutopilotRun, 'plan' | 'merges' | 'bundles'>
+
+/** The bundles of a run. One that the person split stays split, and none is made that would wait on itself. */
+export const findBundles = (run: BundledRun, board: readonly BoardCard[]): readonly PlanBundle[] => {
+  const cards = new Map(board.map(card => [card.id, card]))
+  const entries = new Map(run.plan.map(entry => [entry.cardId, entry]))
+  const waitsOn = (id: string) => [...(entries.get(id)?.after ?? []), ...(cards.get(id)?.blockedBy ?? [])]
+  const split = run.bundles?.filter(bundle => bundle.split) ?? []
+  const alone = new Set([...mergedAway(run), ...split.flatMap(({ cardIds }) => cardIds)])
+
+  const groups: Group[] = []
+  const groupOf = new Map<string, Group>()
+  const wouldWaitOnItself = (group: Group, newcomer: string): boolean => {
+    const head = (id: string) => (id === newcomer ? group : groupOf.get(id))?.first.cardId ?? id
+    const members = (id: string) => [
+      ...(groupOf.get(id)?.cards.map(card => card.id) ?? [id]),
+      ...(id === group.first.cardId ? [newcomer] : []),
+    ]
+    const waitsOutside = (id: string) =>
+      members(id)
+        .flatMap(waitsOn)
+        .map(head)
+        .filter(other => other !== id)
+    return findLoop([group.first.cardId], waitsOutside) !== undefined
+  }
+
+  for (const entry of run.plan) {
+    const card = cards.get(entry.cardId)
+    if (!card || alone.has(card.id) || !mayJoin(entry, card)) continue
+    const found = groups.find(group => fits(group, entry, card) && !wouldWaitOnItself(group, card.id))
+    const group = found ?? { first: entry, cards: [] }
+    if (!found) groups.push(group)
+    group.cards.push(card)
+    groupOf.set(card.id, group)
+  }
+  const bundles = groups
+    .filter(group => group.cards.length > 1)
+    .map(group => ({ id: `b-${group.first.cardId}`, cardIds: group.cards.map(({ id }) => id) }))
+  return [...bundles, ...split]
+}
+
+/** The bundles of a run whose cards still run together. */
+export const activeBundles = ({ bundles = [] }: Pick<AutopilotRun, 'bundles'>): readonly PlanBundle[] =>
+  bundles.filter(({ split, cardIds }) => !split && cardIds.length > 1)
+
+/** The bundles that Optimize offers among the cards in To do. */
+export const boardBundles = (
+  board: readonly BoardCard[],
+  agentName: (agentId: string) => string = id => id,
+): readonly BundleSuggestion[] => {
+  const bundled = new Set(board.flatMap(({ id, runsWith }) => (runsWith?.length ? [id, ...runsWith] : [])))
+  const free = board.filter(
+    card => card.column === 'todo' && !isPerson(card.assignee) && !bundled.has(card.id) && !isLargeCard(card),
+  )
+  const plan = free.map(({ id, sprintId = '', assignee }): PlanEntry => ({
+    cardId: id,
+    sprintId,
+    tag: 'auto',
+    agentId: assignee,
+  }))
+  return findBundles({ plan }, board).map(({ id, cardIds }) => {
+    const cards = free.filter(card => cardIds.includes(card.id))
+    const names = unique(cards.flatMap(({ files = [] }) => files.map(lastPart)))
+    const shown = names.slice(0, 3).join(', ') + (names.length > 3 ? ` and ${names.length - 3} more` : '')
+    const agent = agentName(cards[0]?.assignee ?? '')
+    return {
+      id,
+      cardIds,
+      reason: `Small cards for ${agent} on the same files (${shown}): one session reads them once.`,
+    }
+  })
+}
+
+type Group = { readonly first: PlanEntry; readonly cards: BoardCard[] }
+
+const mayJoin = ({ tag, agentId, excluded, skipped }: PlanEntry, card: BoardCard): boolean =>
+  tag === 'auto' &&
+  Boolean(agentId) &&
+  !excluded &&
+  !skipped &&
+  card.column === 'todo' &&
+  !card.taskId &&
+  card.difficulty !== 'hard' &&
+  Boolean(card.files?.length)
+
+const fits = ({ first, cards }: Group, { agentId, sprintId }: PlanEntry, card: BoardCard): boolean =>
+  first.agentId === agentId &&
+  first.sprintId === sprintId &&
+  cards.length < MOST_CARDS &&
+  cards.some(other => overlaps(other, card))
+
+/** Whether two cards work in one place: on one file, or in one folder below the top. */
+const overlaps = (a: BoardCard, b: BoardCard): boolean =>
+  common(pathsOf(a), pathsOf(b)) > 0 || common(foldersOf(a), foldersOf(b)) > 0
+
+const foldersOf = ({ files = [] }: BoardCard): ReadonlySet<string> =>
+  new Set(
+    files
+      .filter(path => !path.includes('*'))
+      .map(path =>
+        path
+          .trim()
+          .replace(/^\.\//, '')
+          .replace(/(^|\/+)[^/]*$/, ''),
+      )
+      .filter(Boolean),
+  )
 
 type BundledWork = { readonly id: string; readonly title: string; readonly brief: string }
 

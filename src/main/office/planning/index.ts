@@ -1,7 +1,7 @@
 /** Which cards run, and when: sprints, claims on files, revisions. */
 import type { Room } from '../methods'
-import { askDecide, askSplit } from '../pending'
-import { askEditJudge, askOr } from '../turns/oneShotCalls'
+import { askDecide } from '../pending'
+import { askEditJudge, askOr, askSplit } from '../turns/oneShotCalls'
 import { claimsMethods } from './claims'
 import { revisionsMethods } from './revisions'
 

@@ -30,6 +30,16 @@ export const askEditJudge = asker(
   "You compare an edit to a finished card's text with what was done and reviewed, and say whether it's a record fix or new work. You answer with JSON only.",
 )
 
+export const askConsolidate = asker(
+  'consolidate',
+  'You find task cards that are about the same feature, and merge their briefs without losing a requirement. You answer with JSON only.',
+)
+
+export const askSplit = asker(
+  'split',
+  'You split large task cards into smaller ones that can run side by side, without losing a requirement or a file. You answer with JSON only.',
+)
+
 /**
  * The call itself, or, when a variable of the environment is set, its value in place of every answer, so that the
  * whole app can run without a model.
