@@ -93,4 +93,27 @@ const platform = {
   },
 }
 
-export default { meta: { name: 'halvo' }, rules: { imports, platform } }
+/** As words of a sentence: a rule about programs may well name them alone. */
+const ONLY_ON_MACOS =
+  /\b(this|your|the|my|their|owner's|person's|user's)\s+Mac\b|\bin\s+Finder\b|\bmacOS\s+keychain\b/
+
+const words = {
+  create(context) {
+    const from = projectPath(context.filename)
+    if (!from || /\.test\.tsx?$/.test(from) || from === 'src/shared/app/systemWords.ts') return {}
+    const check = (node, text) => {
+      if (typeof text !== 'string' || !ONLY_ON_MACOS.test(text)) return
+      context.report({
+        node,
+        message: 'Only true on macOS: take the word from SYSTEM in shared/app/systemWords.ts.',
+      })
+    }
+    return {
+      Literal: node => check(node, node.value),
+      JSXText: node => check(node, node.value),
+      TemplateElement: node => check(node, node.value.raw),
+    }
+  },
+}
+
+export default { meta: { name: 'halvo' }, rules: { imports, platform, words } }

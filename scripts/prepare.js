@@ -2,8 +2,10 @@
 import { spawnSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { changedParts } from './build/parts.js'
+import { canInstall } from './debian.js'
 import { hasChromium, hasPackages } from './installed.js'
 import { stop } from './stop.js'
+import { wantedPackages } from './testPrograms.js'
 
 export const setUp = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
@@ -14,6 +16,11 @@ export const setUp = () => {
   // An app under development hands these on to its agents, and so to the commands they run.
   delete process.env.WINDOW_DEV_URL
   delete process.env.DORVU_DEV_RESTART
+}
+
+export const setUpForTests = () => {
+  setUp()
+  if (wantedPackages().length && canInstall()) runScript('setUp.js', '--for-tests')
 }
 
 /** The bundler works in a process of its own, so that the app doesn't carry it along. */
@@ -29,9 +36,9 @@ export const hideWithoutDisplay = () => {
   process.env.HIDDEN_WINDOW = '1'
 }
 
-/** @param {string} name */
-const runScript = name => {
+/** @type {(name: string, ...args: string[]) => void} */
+const runScript = (name, ...args) => {
   const script = fileURLToPath(new URL(name, import.meta.url))
-  const { status } = spawnSync(process.execPath, [script], { stdio: 'inherit' })
+  const { status } = spawnSync(process.execPath, [script, ...args], { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
 }

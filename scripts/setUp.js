@@ -4,11 +4,12 @@
  * is killed, and the next command waits for it.
  */
 import { spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import { canInstall, installOnDebian } from './debian.js'
 import { hasChromium, hasPackages } from './installed.js'
 import { oneAtATime } from './oneAtATime.js'
 import { stop } from './stop.js'
+import { wantedPackages } from './testPrograms.js'
 
 const installPackages = () => {
   console.log('Installing the packages. This takes a moment.')
@@ -21,21 +22,9 @@ const installPackages = () => {
 }
 
 const installChromium = () => {
-  if (process.getuid?.() === 0 && isDebian()) {
-    console.log('Installing Chromium.')
-    const options = '--yes --no-install-recommends -o DPkg::Lock::Timeout=300'
-    run(`apt-get update && DEBIAN_FRONTEND=noninteractive apt-get install ${options} chromium`)
-    if (hasChromium()) return
-  }
+  if (canInstall()) installOnDebian(['chromium'])
+  if (hasChromium()) return
   stop('Halvo shows its window in Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
-}
-
-const isDebian = () => {
-  try {
-    return /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'))
-  } catch {
-    return false // Another system.
-  }
 }
 
 const PROJECT = fileURLToPath(new URL('..', import.meta.url))
@@ -47,4 +36,6 @@ const run = (command, errors = 'inherit') =>
 await oneAtATime(async () => {
   if (!hasPackages()) installPackages()
   if (!hasChromium()) installChromium()
+  const forTests = process.argv.includes('--for-tests') ? wantedPackages() : []
+  if (forTests.length) installOnDebian(forTests)
 })

@@ -3,9 +3,10 @@
  * those of Vitest (`npm test -- src/shared`), it only builds and runs the tests they name.
  */
 import { BUILD, CHECKS, passes } from './checks.js'
-import { setUp } from './prepare.js'
+import { setUpForTests } from './prepare.js'
+import { missingLine } from './testPrograms.js'
 
-setUp()
+setUpForTests()
 const args = process.argv.slice(2)
 const checks = Object.entries(args.length ? BUILD : CHECKS)
 const results = await Promise.all(checks.map(([name, command]) => passes(name, command)))
@@ -21,5 +22,8 @@ if (built) {
 } else {
   console.log("The tests didn't run, because the build failed.")
 }
+const missing = missingLine()
+if (missing) console.log(missing)
+if (missing && process.env.CI) failed += 1
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)

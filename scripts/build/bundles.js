@@ -13,6 +13,7 @@ const common = {
   configFile: false,
   envDir: false,
   logLevel: 'warn',
+  define: { 'import.meta.env.VITE_SYSTEM': JSON.stringify(process.platform) },
 }
 
 /** @satisfies {import('vite').BuildOptions} */

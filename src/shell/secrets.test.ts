@@ -2,13 +2,13 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { hasPrograms } from '../../scripts/testPrograms.js'
 import { atEnd, setEnvironment } from '../../test/kit/cleanup'
 import { temporaryFolder } from '../../test/kit/project'
 import { canKeepSecrets, decrypt, encrypt } from './secrets'
 
 const onLinux = process.platform === 'linux'
-const hasKeyring =
-  onLinux && ['dbus-daemon', 'gnome-keyring-daemon'].every(name => !spawnSync(name, ['--version']).error)
+const hasKeyring = onLinux && hasPrograms('dbus-daemon', 'gnome-keyring-daemon')
 
 it.runIf(onLinux)('keeps nothing without a keyring', async () => {
   setEnvironment({ DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(await temporaryFolder(), 'no-bus')}` })

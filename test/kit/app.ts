@@ -4,7 +4,6 @@
  *     const app = await startApp({ project: await temporaryProject() })
  *     await app.page.locator('textarea').fill('Tidy up')
  *     await app.restart()                           // its data is there again
- *     expect(app.asked).toEqual(['Delete it?'])     // what the page had the person confirm
  */
 import type { ChildProcess } from 'node:child_process'
 import { writeFile } from 'node:fs/promises'
@@ -20,8 +19,6 @@ export type App = {
   readonly page: Page
   readonly userData: string
   readonly engine: ChildProcess
-  /** What the page asked in the browser's own dialogs. They are all accepted. */
-  readonly asked: readonly string[]
   /** Ends the app as the system would and starts it again. */
   restart(): Promise<void>
   /** Finds the page again when the app had to replace it. */
@@ -38,14 +35,9 @@ type Options = {
 /** Starts the app with data of its own, until the test ends. */
 export async function startApp({ project, env, args = [] }: Options = {}): Promise<App> {
   const userData = await temporaryFolder()
-  const asked: string[] = []
   const start = (): ChildProcess => startEngine([`--user-data-dir=${userData}`, ...args], env)
   const connect = async (): Promise<Page> => {
     const page = await windowPage(userData, engine)
-    page.on('dialog', dialog => {
-      asked.push(dialog.message())
-      void dialog.accept()
-    })
     await introOver(page)
     return page
   }
@@ -65,7 +57,6 @@ export async function startApp({ project, env, args = [] }: Options = {}): Promi
 
   return {
     userData,
-    asked,
     get engine() {
       return engine
     },

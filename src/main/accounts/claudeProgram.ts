@@ -1,5 +1,6 @@
 /** Which Claude Code runs for the connection: the person's own on their plan, the agent SDK's for all else. */
 import { PRODUCT_NAME } from '../../shared/app/brand'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { claudeBinaryPath, installedClaude, usualClaude } from '../runtimes/claudeCode'
 import { runProgram } from '../runtimes/runProgram'
 import { apiKey } from './apiKey'
@@ -12,7 +13,7 @@ export const claudeExecutable = (): string | undefined =>
 /** Why agents can't run now, as a sentence for the person; nothing when they can. */
 export const connectionProblem = (): string | undefined => {
   if (usesPlanRoute() && !installedClaude(sdkEnv())) {
-    return `${PRODUCT_NAME} runs on the Claude Code installed on this Mac, and it isn't installed. Install it in Settings → Connection, then try again.`
+    return `${PRODUCT_NAME} runs on the Claude Code installed on this ${SYSTEM.computer}, and it isn't installed. Install it in Settings → Connection, then try again.`
   }
   if (requiresApiKey() && connectionMethod() === 'apiKey' && !apiKey()) {
     return 'Add your API key in Settings → Connection, then try again.'

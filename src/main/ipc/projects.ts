@@ -1,6 +1,7 @@
 /** The channels of the project list. */
 import type { Runner } from '../../shared/app/projects'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { isRecord } from '../../shared/basics/shapes'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
 import { folderOf, getProject, replaceProject, saveProjects } from '../app/projects/projects'
@@ -66,6 +67,6 @@ const setRunner = (id: string, runner: Runner | null): void => {
     ?.resetSessions(
       runner
         ? `Agents now run on ${runner.host}. Starting a fresh conversation there.`
-        : 'Agents now run on this Mac. Starting a fresh conversation.',
+        : `Agents now run on this ${SYSTEM.computer}. Starting a fresh conversation.`,
     )
 }

@@ -19,10 +19,10 @@ test.each([
   ['Creating notes.md', {}, 'change a document'],
   ['Rename the script', { command: ['git', 'mv', 'a', 'b'] }, 'save or check a version of the work'],
   ['Bash', { command: 'cd site && A=1 /usr/bin/python3.12 make.py' }, 'run a small program'],
-  ['Bash', { command: 'cd site' }, 'use a tool on this Mac'],
+  ['Bash', { command: 'cd site' }, 'use a tool on this computer'],
   ['View notes.md', {}, 'read a document'],
   ['Tool', { locations: [] }, 'read a document'],
-  ['Tool', {}, 'use a tool on this Mac'],
+  ['Tool', {}, 'use a tool on this computer'],
 ])('%s with %j wants to %s', (toolName, input, what) => {
   expect(permissionWhat({ toolName, input }).what).toBe(what)
 })
@@ -57,8 +57,8 @@ test.each([
   ['/Users/ann', 'your home folder'],
   ['/home/ann/.config/', 'your config folder'],
   ['C:\\Users\\ann\\Work', 'your Work folder'],
-  ['/Volumes/Backup', 'the Backup folder on this Mac'],
-  ['/', 'the main folder on this Mac'],
+  ['/Volumes/Backup', 'the Backup folder on this computer'],
+  ['/', 'the main folder on this computer'],
 ])('%s is %s', (folder, words) => {
   expect(plainFolder(folder)).toBe(words)
 })

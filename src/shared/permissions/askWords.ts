@@ -1,4 +1,5 @@
 /** What an agent asks leave for, in words for people who know neither its tools nor its commands. */
+import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
 import type { PermissionRequest, StepRisk } from './permissions'
 import { serverTool, WRITE_TOOLS } from './tools'
@@ -17,7 +18,7 @@ export const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   send: 'send something outside the business',
   outside: "change files outside this business's folder",
   delete: 'delete a lot of files at once',
-  admin: 'change a setting on this Mac itself',
+  admin: `change a setting on this ${SYSTEM.computer} itself`,
   form: 'fill in a form on a website',
   signin: 'sign in to an account',
   spend: 'pay for something',
@@ -73,7 +74,7 @@ const serverWords = (server: string, action: string) => {
 export const serviceLabel = (server: string): string =>
   server.replaceAll(/[-_]+/g, ' ').replaceAll(/(?<!\S)\S/g, first => first.toUpperCase())
 
-const USE_A_TOOL = 'use a tool on this Mac'
+const USE_A_TOOL = `use a tool on this ${SYSTEM.computer}`
 
 /** Tools of other runtimes are known by the words of their names. */
 const toolWords = (name: string, input: PermissionRequest['input']) => {
@@ -96,7 +97,7 @@ export const plainFolder = (folder: string): string => {
   const inHome = HOMES.exec(folder)
   const last = pathParts(folder.slice(inHome?.[0].length ?? 0)).at(-1)
   if (inHome) return last ? `your ${last.replace(/^\./, '')} folder` : 'your home folder'
-  return last ? `the ${last} folder on this Mac` : 'the main folder on this Mac'
+  return last ? `the ${last} folder on this ${SYSTEM.computer}` : `the main folder on this ${SYSTEM.computer}`
 }
 
 /** Where a file is, as its owner would say it. */

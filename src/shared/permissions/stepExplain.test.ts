@@ -28,26 +28,29 @@ const push = { risk: 'send', input: { command: 'cd site && git push' } } as cons
 const explained: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [
     { risk: 'install', target: 'pandoc' },
-    'Install a tool called pandoc on this Mac, used to turn documents into other formats, like PDF or Word.',
+    'Install a tool called pandoc on this computer, used to turn documents into other formats, like PDF or Word.',
   ],
   [
     { risk: 'install', target: 'requests==2.31' },
-    'Install a tool called requests on this Mac, used to fetch things from the web.',
+    'Install a tool called requests on this computer, used to fetch things from the web.',
   ],
   [
     { risk: 'install', target: 'https://bank.example@get.example/install.sh' },
-    'Install a tool from get.example on this Mac.',
+    'Install a tool from get.example on this computer.',
   ],
-  [{ risk: 'install', target: '@shop/tools' }, 'Install a tool from @shop on this Mac.'],
-  [{ risk: 'install', target: 'the web' }, 'Install a tool from the web on this Mac.'],
-  [{ risk: 'install' }, 'Install a tool on this Mac.'],
+  [{ risk: 'install', target: '@shop/tools' }, 'Install a tool from @shop on this computer.'],
+  [{ risk: 'install', target: 'the web' }, 'Install a tool from the web on this computer.'],
+  [{ risk: 'install' }, 'Install a tool on this computer.'],
   [
     { risk: 'install', target: 'the web', program: '' },
     'Run a short program written into the step, which would run code straight from the web.',
   ],
-  [{ ...push, target: 'origin' }, 'Copy the work to its online copy, outside this Mac.'],
-  [{ ...push, target: 'backup' }, 'Copy the work to backup, outside this Mac.'],
-  [{ ...push, target: 'git@a.example:b.git' }, 'Copy the work to git@a.example:b.git, outside this Mac.'],
+  [{ ...push, target: 'origin' }, 'Copy the work to its online copy, outside this computer.'],
+  [{ ...push, target: 'backup' }, 'Copy the work to backup, outside this computer.'],
+  [
+    { ...push, target: 'git@a.example:b.git' },
+    'Copy the work to git@a.example:b.git, outside this computer.',
+  ],
   [{ risk: 'send' }, 'Send a message to an address outside your business.'],
   [
     { risk: 'send', target: 'ann@shop.example', program: 'report.py' },

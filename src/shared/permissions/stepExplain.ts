@@ -1,4 +1,5 @@
 /** A step that an agent asks leave for, explained to an owner who isn't technical. */
+import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
 import { firstCommand, permissionWhat, plainFolder, plainPlace } from './askWords'
 import type { PermissionRequest, StepRisk } from './permissions'
@@ -129,7 +130,7 @@ const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionR
   outside: target => `Change ${target ? plainPlace(target) : "a file outside this business's folder"}.`,
   delete: target => `Delete many files at once${target && ` (${target})`}.`,
   admin: () =>
-    "Change a setting on this Mac itself, which needs an administrator, not just the business's files.",
+    `Change a setting on this ${SYSTEM.computer} itself, which needs an administrator, not just the business's files.`,
   form: () => "Type into a form on a website, which may send what's typed to that site.",
   signin: target => `Sign in to an account${target && ` (${target})`}.`,
   spend: target => (target ? `Press “${target}”, which may pay for something.` : 'Pay for something.'),
@@ -151,8 +152,9 @@ const PROGRAM_DOES: Readonly<Partial<Record<StepRisk, (target: string) => string
   form: target => `fill in a form on ${target || 'a website'} by itself`,
   delete: () => 'delete many files at once',
   outside: target => `change ${target ? plainPlace(target) : "files outside this business's folder"}`,
-  install: target => (target === THE_WEB ? 'run code straight from the web' : 'install software on this Mac'),
-  admin: () => 'change a setting on this Mac itself',
+  install: target =>
+    target === THE_WEB ? 'run code straight from the web' : `install software on this ${SYSTEM.computer}`,
+  admin: () => `change a setting on this ${SYSTEM.computer} itself`,
   signin: () => 'use saved passwords or sign in to an account',
 }
 
@@ -163,16 +165,16 @@ const installs = (target: string) => {
   const tool = address || target === THE_WEB ? '' : first.replace(/[@=<>].*/s, '').replace(/.*\//s, '')
   if (tool) {
     const use = TOOL_USES.get(tool.toLowerCase())
-    return `Install a tool called ${tool} on this Mac${use ? `, ${use}` : ''}.`
+    return `Install a tool called ${tool} on this ${SYSTEM.computer}${use ? `, ${use}` : ''}.`
   }
   const from = address?.host ?? target.replace(/\/.*/s, '')
-  return `Install a tool${from && ` from ${from}`} on this Mac.`
+  return `Install a tool${from && ` from ${from}`} on this ${SYSTEM.computer}.`
 }
 
 const sends = (target: string, command: unknown) => {
   if (isMailAddress(target)) return `Send an email to ${target}, outside your business.`
   if (isText(command) && /^git\b/.test(firstCommand(command)[0] ?? '')) {
-    return `Copy the work to ${target && target !== 'origin' ? target : 'its online copy'}, outside this Mac.`
+    return `Copy the work to ${target && target !== 'origin' ? target : 'its online copy'}, outside this ${SYSTEM.computer}.`
   }
   return target
     ? `Send something to ${target}, outside your business.`

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { inFirstRun } from '../../shared/app/settings'
 import { FileLinkContext, FirstRun } from '../pending'
 import { useSettings } from '../settings/useSettings'
+import { Questions } from '../ui/askFirst'
 import { Tooltips } from '../ui/Tooltip'
 import { useAppearance, useIntroEnd } from './appearance'
 import { FolderDialogs } from './FolderDialog'
@@ -29,6 +30,7 @@ export const App = () => {
     <FileLinkContext value={files}>
       <OfficeContext value={open}>
         <FolderDialogs />
+        <Questions />
         <Tooltips />
         {FirstRun && inFirstRun(settings) ? (
           <FirstRun

@@ -1,5 +1,5 @@
 /** How the App shows what a screen asks for. Every function keeps its identity for the window's life. */
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { hasTeammates } from '../../shared/board/people'
@@ -23,7 +23,7 @@ export type FocusTargets = {
 
 export type Openers = {
   readonly focus: FocusTargets
-  /** Sends an action for the open project. */
+  /** Sends an action for the project that was open when it was handed out. */
   readonly here: (action: OfficeAction) => void
   readonly openAgent: (agentId: string) => void
   /** Shows another place of the open project. */
@@ -50,6 +50,14 @@ export const useOpeners = (frame: OpenersOf): Openers => {
   const [focus, setFocus] = useState<FocusTargets>({})
   const aim = (targets: FocusTargets): void => setFocus(before => ({ ...before, ...targets }))
 
+  // Not the latest project's, like the rest: a dialog that saves as it closes still means the project it was on.
+  const projectId = project?.id
+  const here = useCallback(
+    (action: OfficeAction) => {
+      if (projectId !== undefined) act(projectId, action)
+    },
+    [act, projectId],
+  )
   const openPlace = useStable((place: Place) => {
     if (project) setPlace(project.id, place)
   })
@@ -63,9 +71,7 @@ export const useOpeners = (frame: OpenersOf): Openers => {
   return {
     focus,
     openPlace,
-    here: useStable((action: OfficeAction) => {
-      if (project) act(project.id, action)
-    }),
+    here,
     openAgent: useStable((agentId: string) => {
       if (project) selectAgent(project.id, agentId)
     }),

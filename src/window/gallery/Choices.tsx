@@ -62,7 +62,7 @@ export const Choices = () => {
         <ChoiceCard
           name="steps"
           label="Not here"
-          hint="Only on a Mac"
+          hint="Only in a repository"
           disabled
           checked={false}
           onChange={() => {}}

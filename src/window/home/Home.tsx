@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import type { Project } from '../../shared/app/projects'
+import { SYSTEM } from '../../shared/app/systemWords'
 import type { AppState } from '../app/officeState'
 import { useView } from '../app/view'
 import { ProjectBadge } from '../projects/ProjectBadge'
@@ -62,8 +63,8 @@ export const Home = (props: HomeProps) => {
             <h2>{focused ? 'Start with your first business' : 'Start with your first project'}</h2>
             <p>
               {focused
-                ? 'Each business is a folder on your Mac with its own manager and team.'
-                : 'Each project is a folder on your Mac with its own team of agents.'}
+                ? `Each business is a folder on your ${SYSTEM.computer} with its own manager and team.`
+                : `Each project is a folder on your ${SYSTEM.computer} with its own team of agents.`}
             </p>
             <p>Choose its folder, then write what you need to {focused ? 'the manager' : 'the lead'}.</p>
             <Button kind="primary" size="large" onClick={onNew}>

@@ -3,6 +3,7 @@ import { useRef, useState } from 'react'
 import { PRODUCT_NAME } from '../../shared/app/brand'
 import type { PresenceStatus, Settings } from '../../shared/app/settings'
 import { STATUS_LABEL } from '../../shared/app/settings'
+import { SYSTEM } from '../../shared/app/systemWords'
 import type { View } from '../../shared/app/view'
 import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
 import { api } from '../app/api'
@@ -135,7 +136,7 @@ const AskBeforeStepsItem = () => {
       tip="When this is off, your team still asks before anything outside the business's folder, installing a tool, sending something outside the business, signing in or paying."
       onClick={() => void change({ askBeforeSteps: !asks })}
     >
-      Ask me before my team runs steps on this Mac
+      Ask me before my team runs steps on this {SYSTEM.computer}
     </MenuItem>
   )
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Subscription, SubscriptionRuntime } from '../../shared/accounts/connection'
 import { SUBSCRIPTIONS } from '../../shared/accounts/connection'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { useTerm } from '../app/view'
 import { Button } from '../ui/Button'
@@ -115,7 +116,7 @@ const OwnKey = ({ onBack }: { readonly onBack?: () => void }) => {
         <a className="link" href={KEYS_PAGE} target="_blank" rel="noreferrer">
           {new URL(KEYS_PAGE).host}
         </a>
-        . It's checked with one free request, then stored in your Mac's Keychain.
+        . It's checked with one free request, then stored in your {SYSTEM.ownKeychain}.
       </p>
       <KeyField value={key} onChange={setKey} takesFocus />
       <Progress running={undefined} note={note} />

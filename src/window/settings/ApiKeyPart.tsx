@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
 import { Dot } from '../ui/Dot'
@@ -43,7 +44,7 @@ export const ApiKeyPart = ({ status: { apiKeyHint }, busy, change }: ConnectionP
         </Button>
       </form>
       <p className="connection-hint">
-        Stored encrypted in your macOS keychain, never in a project.{' '}
+        Stored encrypted in your {SYSTEM.keychain}, never in a project.{' '}
         <a className="link" href={KEYS_PAGE} target="_blank" rel="noreferrer">
           Get a key
         </a>

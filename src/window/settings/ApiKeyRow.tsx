@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { api } from '../app/api'
+import { askFirst } from '../ui/askFirst'
 import { Button } from '../ui/Button'
 import { Progress } from './ConnectionDialog'
 import { KeyField } from './KeyField'
@@ -25,9 +26,11 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
     setKey('')
     setEditing(false)
   }
-  const remove = (): void => {
-    if (!confirm('Remove the saved API key? Agents stop working until you add one.')) return
-    void attempt('Removing…', async () => {
+  const remove = async (): Promise<void> => {
+    const question = 'Remove the saved API key?'
+    const text = 'Agents stop working until you add one.'
+    if (!(await askFirst({ question, text, deed: 'Remove', danger: true }))) return
+    await attempt('Removing…', async () => {
       await api.setApiKey(null)
     })
   }
@@ -53,7 +56,7 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
           {apiKeyHint ? <code>{apiKeyHint}</code> : <span className="muted">None saved</span>}
           <Button onClick={() => setEditing(true)}>{apiKeyHint ? 'Replace' : 'Add'}</Button>
           {apiKeyHint && (
-            <Button kind="danger" disabled={busy} onClick={remove}>
+            <Button kind="danger" disabled={busy} onClick={() => void remove()}>
               Remove
             </Button>
           )}

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
 import { Dot } from '../ui/Dot'
@@ -60,8 +61,8 @@ const SignIn = ({ status, busy, change, signedIn, services }: SignInProps) => {
         )}
       </div>
       <p className="connection-hint">
-        This is the Claude sign-in shared with the <code>claude</code> command on this Mac. If the browser
-        doesn't open,{' '}
+        This is the Claude sign-in shared with the <code>claude</code> command on this {SYSTEM.computer}. If
+        the browser doesn't open,{' '}
         <Button kind="link" onClick={() => void api.claudeLoginInTerminal().catch(() => undefined)}>
           sign in from Terminal
         </Button>

@@ -1,4 +1,5 @@
 import type { ConnectionConfig } from '../../shared/accounts/connection'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { TextField } from '../ui/TextField'
 import { CLOUD_FIELDS } from './connectionMethods'
 
@@ -26,7 +27,8 @@ export const CloudPart = ({
       />
     ))}
     <p className="connection-hint">
-      Uses the cloud credentials already set up on this Mac (AWS CLI, gcloud or Azure CLI sign-in).
+      Uses the cloud credentials already set up on this {SYSTEM.computer} (AWS CLI, gcloud or Azure CLI
+      sign-in).
     </p>
   </section>
 )

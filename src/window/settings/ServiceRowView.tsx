@@ -1,3 +1,4 @@
+import { SYSTEM } from '../../shared/app/systemWords'
 import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
 import { useView } from '../app/view'
 import { Button } from '../ui/Button'
@@ -48,7 +49,8 @@ export const ServiceRowView = ({ service, services }: ServiceProps) => {
       </div>
       {installing && (
         <p className="connection-hint">
-          Setting up {service.name} on this Mac with {service.maker}'s own installer. This can take a minute.
+          Setting up {service.name} on this {SYSTEM.computer} with {service.maker}'s own installer. This can
+          take a minute.
         </p>
       )}
       {link && <SignInPanel key={link.url} {...{ service, link }} onCancel={services.cancelSignIn} />}

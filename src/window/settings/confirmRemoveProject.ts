@@ -1,11 +1,13 @@
 import { PRODUCT_NAME } from '../../shared/app/brand'
 import type { Project } from '../../shared/app/projects'
 import { api } from '../app/api'
+import { askFirst } from '../ui/askFirst'
 
 /** Takes a project out of the app, if the person means it, and gives whether they did. */
 export const confirmRemoveProject = async ({ id, name }: Project): Promise<boolean> => {
-  const question = `Remove "${name}" from ${PRODUCT_NAME}? Its folder and team files stay on disk.`
-  if (!window.confirm(question)) return false
+  const question = `Remove "${name}" from ${PRODUCT_NAME}?`
+  const text = 'Its folder and team files stay on disk.'
+  if (!(await askFirst({ question, text, deed: 'Remove', danger: true }))) return false
   await api.removeProject(id)
   return true
 }

@@ -1,5 +1,6 @@
 /** The ways to reach Claude, as the connection dialog offers and asks for them. */
 import type { ConnectionConfig, ConnectionMethod } from '../../shared/accounts/connection'
+import { SYSTEM } from '../../shared/app/systemWords'
 import type { View } from '../../shared/app/view'
 import { term } from '../../shared/app/view'
 
@@ -13,7 +14,7 @@ export const METHODS: readonly Method[] = [
   {
     id: 'claude',
     title: 'Claude account',
-    blurb: 'Your Pro, Max or Team plan, using the Claude sign-in on this Mac. Development builds only.',
+    blurb: `Your Pro, Max or Team plan, using the Claude sign-in on this ${SYSTEM.computer}. Development builds only.`,
   },
   { id: 'apiKey', title: 'Anthropic API key', blurb: ' from the Claude Console.' },
   { id: 'bedrock', title: 'Amazon Bedrock', blurb: 'Claude through your AWS account.' },

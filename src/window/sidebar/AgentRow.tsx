@@ -104,7 +104,7 @@ const AgentMenu = ({ parts, agent }: Pick<AgentRowProps, 'parts' | 'agent'>) => 
       {!agent.orchestrator && (
         <>
           <MenuLine />
-          <MenuItem danger onClick={() => deleteAgent(parts, agent)}>
+          <MenuItem danger onClick={() => void deleteAgent(parts, agent)}>
             Delete
           </MenuItem>
         </>

@@ -1,3 +1,4 @@
+import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
 import { ProjectSettingsDialog } from '../pending'
@@ -28,7 +29,7 @@ export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarPart
           </MenuItem>
           <MenuItem onClick={() => void api.openTeamFolder(id)}>Edit team files</MenuItem>
           <MenuItem onClick={() => void api.reloadTeam(id)}>Reload team</MenuItem>
-          <MenuItem onClick={() => void api.openPath(folder)}>Open folder in Finder</MenuItem>
+          <MenuItem onClick={() => void api.openPath(folder)}>Open folder in {SYSTEM.fileManager}</MenuItem>
           {office.folderTrust && (
             <MenuItem onClick={() => raise('app:trust-folder')}>Trust this folder…</MenuItem>
           )}

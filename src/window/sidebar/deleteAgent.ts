@@ -1,18 +1,20 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { plural } from '../../shared/basics/words'
 import { api } from '../app/api'
+import { askFirst } from '../ui/askFirst'
 import type { SidebarParts } from './Sidebar'
 
 /** Deletes an agent, if the person means it. */
-export const deleteAgent = (parts: SidebarParts, { id, name }: AgentInfo): void => {
+export const deleteAgent = async (parts: SidebarParts, { id, name }: AgentInfo): Promise<void> => {
   const { project, office, lead, current, onSelectAgent } = parts
   const reports = office.agents.filter(({ reportsTo }) => reportsTo === id).length
-  const question = [
-    `Delete ${name}? This removes its agent file.`,
+  const follows = [
+    'This removes its agent file.',
     reports > 0 && `Their ${plural(reports, 'specialist')} will report to the main lead.`,
     'Its chat history stays.',
   ]
-  if (!window.confirm(question.filter(Boolean).join(' '))) return
+  const text = follows.filter(Boolean).join(' ')
+  if (!(await askFirst({ question: `Delete ${name}?`, text, deed: 'Delete', danger: true }))) return
   if (current === id && lead) onSelectAgent(lead.id)
   // An agent that can't be deleted stays in the list.
   api.deleteAgent(project.id, id).catch(() => undefined)

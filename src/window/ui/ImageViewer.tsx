@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { Button } from './Button'
 import { errorText } from './format'
@@ -64,7 +65,7 @@ const Viewer = ({ item, place, count }: ViewerProps) => {
         <span className="viewer-gap" />
         {item.path && (
           <Button kind="quiet" onClick={() => void api.openPath(item.path ?? '', true)}>
-            Open in Finder
+            Open in {SYSTEM.fileManager}
           </Button>
         )}
         <Button kind="quiet" onClick={() => void copy()}>

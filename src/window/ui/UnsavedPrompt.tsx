@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { Button } from './Button'
 import { Modal } from './Dialog'
-import './UnsavedPrompt.css'
+import './Question.css'
 
 type UnsavedPromptProps = {
   readonly saving: boolean
@@ -23,13 +23,13 @@ export const UnsavedPrompt = ({ saving, onSave, onDiscard, onKeep }: UnsavedProm
       role="alertdialog"
       label="You have unsaved changes"
       width={380}
-      className="unsaved"
+      className="question-dialog"
       onClose={onKeep}
       onKeyDown={keepOnEscape}
     >
       <h2>You have unsaved changes</h2>
       <p>Save them before closing, or discard them.</p>
-      <div className="unsaved-answers">
+      <div className="question-dialog-answers">
         <Button kind="danger" disabled={saving} onClick={onDiscard}>
           Discard
         </Button>

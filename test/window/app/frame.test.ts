@@ -5,6 +5,7 @@ import { startApp } from '../../kit/app'
 import type { App } from '../../kit/app'
 import { scriptedModel } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
+import { answerQuestion } from '../../kit/question'
 
 const SLOW = 60_000
 
@@ -109,8 +110,13 @@ test('the team is named, ordered and dismissed in its list', async () => {
 
   await named('More for Mika').click()
   await named('Delete').click()
+  expect(await answerQuestion(app.page, 'Cancel')).toBe(
+    'Delete Mika? This removes its agent file. Its chat history stays.',
+  )
+  await named('More for Mika').click()
+  await named('Delete').click()
+  await answerQuestion(app.page, 'Delete')
   await expect.poll(team).toEqual(['Nora', 'Rowan'])
-  expect(app.asked).toEqual(['Delete Mika? This removes its agent file. Its chat history stays.'])
 })
 
 test('a line for the lead goes below what the person has written there', async () => {

@@ -108,7 +108,7 @@ test('a step is explained to those who ask', async () => {
   const { page } = await openWith(asks('step', [], { ...step, job: 'Timetable' }))
   await page.locator('::-p-text(Juno wants to install pandoc, a document converter)').wait()
   await page.locator(named('What is Juno doing?', 'button')).click()
-  await page.locator('::-p-text(Install a tool called pandoc on this Mac)').wait()
+  await page.locator('::-p-text(Install a tool called pandoc on this)').wait()
   expect(await page.$('.step-why pre')).toBeNull()
   await page.locator(named('Show the exact step', 'button')).click()
   await page.locator('.step-why pre ::-p-text(brew install pandoc)').wait()

@@ -175,7 +175,7 @@ describe('changing', () => {
     for (const next of [null, runner, { ...runner }, null]) await ask('project:runner', id, next)
     expect(reset.mock.calls).toEqual([
       ['Agents now run on build. Starting a fresh conversation there.'],
-      ['Agents now run on this Mac. Starting a fresh conversation.'],
+      ['Agents now run on this computer. Starting a fresh conversation.'],
     ])
     expect(saved()).toEqual([expect.not.objectContaining({ runner: expect.anything() })])
   })

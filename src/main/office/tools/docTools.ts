@@ -1,5 +1,6 @@
 /** The tools for documents: what agents make for a person to read. Those that other projects share are read only. */
 import { z } from 'zod'
+import { SYSTEM } from '../../../shared/app/systemWords'
 import type { Note, SharedDoc } from '../../../shared/documents/notes'
 import { listing, refusal } from '../../tools/toolReply'
 import { lastEdit } from '../../tools/workspaceQueries'
@@ -11,7 +12,7 @@ const share = z
   .enum(['project', 'workspace'])
   .optional()
   .describe(
-    `"workspace" lets every project on this Mac read it; "project" keeps it here. Leave it out for the project's default.`,
+    `"workspace" lets every project on this ${SYSTEM.computer} read it; "project" keeps it here. Leave it out for the project's default.`,
   )
 
 const docCreate = defineTool({
