@@ -1,5 +1,5 @@
 /** What a change touched, as git knows it. */
-import { gitEntries, readGit } from '../git/readGit'
+import { git, gitEntries } from '../git/git'
 import { siftFiles } from './filePaths'
 
 export type Changes = {
@@ -21,7 +21,7 @@ export const changedFiles = async (folder: string, base?: string): Promise<Chang
 
 const uncommittedIn = async (folder: string): Promise<readonly string[]> => {
   const [prefix, entries] = await Promise.all([
-    readGit(folder, ['rev-parse', '--show-prefix']),
+    git(folder, ['rev-parse', '--show-prefix']),
     gitEntries(folder, ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', '--', '.']),
   ])
   // An entry is two letters, a space and the path from the top of the repository, which may lie above the folder.

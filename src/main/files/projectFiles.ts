@@ -1,6 +1,6 @@
 /** The files of a project, and finding one by a part of its name. */
 import { DATA_FOLDER } from '../../shared/app/brand'
-import { gitEntries } from '../git/readGit'
+import { gitEntries } from '../git/git'
 import { walkFiles } from './walkFiles'
 
 /** The files that fit what was typed, best first, as paths within the folder. Without a query, the first files. */

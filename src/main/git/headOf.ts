@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ownMoment } from '../runtimes/pacing'
-import { readGit } from './readGit'
+import { git } from './git'
 
 /** A turn waits for the answer. */
 const LONGEST_MS = 3000
@@ -21,5 +21,5 @@ const plainHead = async (folder: string): Promise<string | undefined> => {
 
 const askGit = async (folder: string): Promise<string> => {
   await ownMoment()
-  return (await readGit(folder, ['rev-parse', 'HEAD'], LONGEST_MS)).trim()
+  return (await git(folder, ['rev-parse', 'HEAD'], { timeoutMs: LONGEST_MS })).trim()
 }

@@ -17,6 +17,7 @@ import type { SubscriptionStatus } from '../../shared/channels/app'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { NewAgent } from '../../shared/channels/team'
 import type { AskedQuestion } from '../../shared/chat/askUser'
+import type { BranchChoice } from '../../shared/git/workBranch'
 import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions/permissions'
 import type { AutopilotRun } from '../../shared/planning/autopilot'
 import type { MergeDraft, SplitChild } from '../../shared/planning/consolidation'
@@ -35,7 +36,6 @@ import type { Office } from './office'
 import type { SavedAgent } from './state/projectState'
 import type { Tool, ToolServer } from './tools/tool'
 import type { Content } from './turns/claude/turnInput'
-import type { BranchChoice } from './waiting/answers'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined

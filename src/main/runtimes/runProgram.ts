@@ -1,51 +1,84 @@
-/** Runs a command-line program of a vendor to its end. */
+/** Runs a command-line program to its end: a vendor's, git, or GitHub's. */
 import { spawn } from 'node:child_process'
 import { homeFolder } from '../../shell/folders'
 import type { Environment } from './installFolders'
 import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
-const MOST_OUTPUT = 1024 * 1024
+type ProgramRun = {
+  readonly env: Environment
+  readonly limitMs: number
+  /** The home folder unless given. */
+  readonly folder?: string
+  readonly input?: string | undefined
+  /** In bytes, for its output and its complaints each. */
+  readonly mostOutput?: number
+}
 
-/**
- * Gives what a program printed. It gets no input, and at its time limit it is ended with all that it started. When
- * it fails, the message is what it said: its complaints, or else its output.
- */
+/** A program ran and didn't succeed. The message is what it said: its complaints, or else its output. */
+export class ProgramFailure extends Error {
+  readonly stdout: string
+  readonly stderr: string
+  /** Null when it didn't end by itself. */
+  readonly exitCode: number | null
+  /** How it ended, as a sentence. */
+  readonly ending: string
+
+  constructor(ended: Pick<ProgramFailure, 'stdout' | 'stderr' | 'exitCode' | 'ending'>) {
+    super(ended.stderr.trim() || ended.stdout.trim() || ended.ending)
+    this.stdout = ended.stdout
+    this.stderr = ended.stderr
+    this.exitCode = ended.exitCode
+    this.ending = ended.ending
+  }
+}
+
+/** Gives what a program printed. At its time limit it is ended with all that it started. */
 export const runProgram = (
   { file, args }: ProgramStart,
-  { env, limitMs }: { readonly env: Environment; readonly limitMs: number },
+  { env, limitMs, folder = homeFolder(), input, mostOutput = 1024 * 1024 }: ProgramRun,
 ): Promise<string> =>
   new Promise((resolve, reject) => {
-    const child = spawn(file, args, {
-      ...inOwnGroup(),
-      cwd: homeFolder(),
-      env,
-      stdio: ['ignore', 'pipe', 'pipe'],
-    })
+    const child = spawn(file, args, { ...inOwnGroup(), cwd: folder, env })
     let problem: string | undefined
     const stop = (why: string): void => {
-      problem = why
-      void endGroup(child)
+      if (!problem) void endGroup(child)
+      problem ??= why
     }
-    const limit = setTimeout(() => stop('It took too long.'), limitMs)
-    const said = { stdout: '', stderr: '' }
-    for (const name of ['stdout', 'stderr'] as const) {
-      child[name].setEncoding('utf8').on('data', (text: string) => {
-        said[name] += text
-        if (said[name].length > MOST_OUTPUT) stop('It printed too much.')
-      })
-    }
+    let timer = setTimeout(() => stop('It took too long.'), limitMs)
     child.on('error', error => {
-      clearTimeout(limit)
+      clearTimeout(timer)
       reject(error)
     })
-    // What it left running may hold its output open for ever.
-    child.on('exit', () =>
-      setTimeout(() => [child.stdout, child.stderr].map(stream => stream.destroy()), 1000),
-    )
+    const [stdout, stderr] = [child.stdout, child.stderr].map(stream => {
+      const chunks: Buffer[] = []
+      let size = 0
+      stream.on('data', (chunk: Buffer) => {
+        size += chunk.length
+        if (size > mostOutput) stop('It printed too much.')
+        else chunks.push(chunk)
+      })
+      return chunks
+    })
+    // A program that ends without reading its input tells why by its exit.
+    child.stdin.on('error', () => undefined).end(input)
+    // What it left running may hold its output open for ever. One more round of the loop reads what has arrived.
+    child.on('exit', () => {
+      clearTimeout(timer)
+      const letGo = (): void => [child.stdout, child.stderr].forEach(stream => stream.destroy())
+      timer = setTimeout(() => setImmediate(letGo), 1000)
+    })
     child.on('close', (code, signal) => {
-      clearTimeout(limit)
-      if (code === 0 && !problem) return resolve(said.stdout)
-      const ended = problem ?? `It ended with ${signal ?? `code ${code}`}.`
-      return reject(new Error(said.stderr.trim() || said.stdout.trim() || ended))
+      clearTimeout(timer)
+      if (code === 0 && !problem) return resolve(textOf(stdout))
+      return reject(
+        new ProgramFailure({
+          stdout: textOf(stdout),
+          stderr: textOf(stderr),
+          exitCode: problem ? null : code,
+          ending: problem ?? `It ended with ${signal ?? `code ${code}`}.`,
+        }),
+      )
     })
   })
+
+const textOf = (chunks: readonly Buffer[] = []): string => Buffer.concat(chunks).toString()

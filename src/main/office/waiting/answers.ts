@@ -9,6 +9,7 @@ import {
 } from '../../../shared/board/board'
 import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { permissionWhat } from '../../../shared/permissions/askWords'
+import { branchParkChoice } from '../../../shared/git/workBranch'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { isAutomatic } from './parks'
@@ -139,16 +140,6 @@ export const answersMethods = {
       this.saveCard({ id, doneNote: 'Closed · not merged' })
     } else void this.land(id)
   },
-}
-
-/** What the person wants with uncommitted changes that are in a card's way. */
-export type BranchChoice = 'commit' | 'stash' | 'here'
-
-export const branchParkChoice = (answer: string): BranchChoice | undefined => {
-  const said = answer.trim().toLowerCase()
-  if (said.startsWith('commit')) return 'commit'
-  if (said.startsWith('stash')) return 'stash'
-  return said.startsWith('start anyway') ? 'here' : undefined
 }
 
 /** The choice that an answer is. To a question of the agent's, "Close" can be an answer like any other. */

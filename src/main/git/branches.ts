@@ -1,0 +1,130 @@
+/** Making branches and moving a folder between them. Uncommitted work is never thrown away. */
+import { DATA_FOLDER, PRODUCT_ID } from '../../shared/app/brand'
+import type { CheckoutAnswer } from '../../shared/channels/branches'
+import { workBranchPlan } from '../../shared/git/workBranch'
+import { A_MINUTE, git, gitAgrees, gitCommitting } from './git'
+import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
+import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches } from './repository'
+import { changedTrackedFiles } from './status'
+
+/** The one way in which the app moves the checked-out branch. A remote branch gets a local one that tracks it. */
+export const switchTo = async (folder: string, name: string, { create = false } = {}): Promise<void> => {
+  const [target, before] = await Promise.all([
+    create ? ['-c', plainName(name)] : existingTarget(folder, name),
+    currentBranch(folder),
+  ])
+  try {
+    await git(folder, ['switch', '--no-overwrite-ignore', ...target], A_MINUTE)
+  } catch (error) {
+    // A hook that fails afterwards makes git fail too, but the switch has happened.
+    const now = await currentBranch(folder)
+    if (now && now !== before) return
+    const refusal = error instanceof Error && blockedReason(error.message, name)
+    throw refusal ? new Error(refusal, { cause: error }) : error
+  }
+}
+
+/** Uncommitted work comes along to the new branch. */
+export const createBranch = (folder: string, name: string): Promise<void> =>
+  switchTo(folder, name, { create: true })
+
+export const switchBranch = (folder: string, name: string): Promise<void> => switchTo(folder, name)
+
+/** Switches a project's folder. Changes to tracked files are only reported, unless `keep` says where they go. */
+export const checkoutBranch = async (
+  folder: string,
+  name: string,
+  keep?: 'commit' | 'stash',
+): Promise<CheckoutAnswer> => {
+  plainName(name)
+  const [files, current] = await Promise.all([changedTrackedFiles(folder), currentBranch(folder)])
+  let stash: string | undefined
+  if (files.length) {
+    if (keep === 'commit') await commitBeforeSwitch(folder, current, name)
+    else if (keep === 'stash') stash = await stashBeforeSwitch(folder, current, name)
+    else return { dirty: files.length, files }
+  }
+  try {
+    await switchTo(folder, name)
+  } catch (error) {
+    if (stash) await restoreStash(folder, stash)
+    throw error
+  }
+  return {}
+}
+
+/** Makes the work branch when it is missing, from origin's if that has one. It is never moved or checked out. */
+export const ensureWorkBranch = async (folder: string, name: string): Promise<void> => {
+  if (!(await hasHead(folder))) return
+  const locals = await localBranches(folder)
+  if (locals.includes(plainName(name))) return
+  const plan = workBranchPlan(locals, name, await baseBranch(folder, locals))
+  if (!plan.create) return
+  const start = (await commitOf(folder, originRef(name)))
+    ? [name, originRef(name)]
+    : ['--no-track', name, plan.from === 'HEAD' ? 'HEAD' : localRef(plan.from)]
+  try {
+    await git(folder, ['branch', ...start])
+  } catch (error) {
+    // Two cards may start together.
+    if (!(await hasBranch(folder, name))) throw error
+  }
+}
+
+const NAMED_FILES = 5
+
+/** Git's refusal to overwrite files, as one sentence; nothing for any other complaint. */
+export const blockedReason = (said: string, name: string): string | undefined => {
+  if (!said.includes('would be overwritten')) return undefined
+  const files = said
+    .split('\n')
+    .filter(line => /^\s+\S/.test(line))
+    .map(line => line.trim())
+  const more = files.length > NAMED_FILES ? ` and ${files.length - NAMED_FILES} more` : ''
+  const [what, advice] = said.includes('untracked working tree files')
+    ? ['untracked files here', 'Move or commit them']
+    : ['uncommitted changes', 'Commit them']
+  const named = `${files.slice(0, NAMED_FILES).join(', ')}${more}`
+  return `Can't switch to ${name}: ${what} (${named}) would be overwritten by ${name}. ${advice} first. Nothing was stashed or switched.`
+}
+
+const existingTarget = async (folder: string, name: string): Promise<readonly string[]> => {
+  const remote = `refs/remotes/${name}`
+  return !(await hasBranch(folder, name)) && (await commitOf(folder, remote)) ? ['--track', remote] : [name]
+}
+
+const commitBeforeSwitch = async (
+  folder: string,
+  current: string | undefined,
+  name: string,
+): Promise<void> => {
+  if (!current)
+    throw new Error(
+      "You aren't on a branch, so a commit here would be left behind. Stash the changes or make a branch first.",
+    )
+  await git(folder, ['add', '-u', '--', ...ALL_BUT_APP_DATA], A_MINUTE)
+  // Naming paths gives hooks an index that they can't write to, so it is done only when something has to stay out.
+  const nothingToLeaveOut = await gitAgrees(folder, ['diff', '--cached', '--quiet', '--', DATA_FOLDER])
+  const message = `Work in progress on ${current}, before switching to ${name}`
+  await gitCommitting(folder, ['commit', '-m', message, '--', ...(nothingToLeaveOut ? [] : ALL_BUT_APP_DATA)])
+}
+
+/** Gives the stash's commit. Git succeeds without making one when all that changed is a submodule. */
+const stashBeforeSwitch = async (
+  folder: string,
+  current: string | undefined,
+  name: string,
+): Promise<string | undefined> => {
+  const older = await commitOf(folder, 'refs/stash')
+  const message = `${PRODUCT_ID}: left on ${current ?? 'a detached HEAD'} when switching to ${name}`
+  await gitCommitting(folder, ['stash', 'push', '-m', message, '--', ...ALL_BUT_APP_DATA])
+  const newest = await commitOf(folder, 'refs/stash')
+  return newest === older ? undefined : newest
+}
+
+/** The stash goes by its commit, since every checkout of the repository adds to the same list. */
+const restoreStash = async (folder: string, stash: string): Promise<void> => {
+  await git(folder, ['stash', 'apply', '--index', stash], A_MINUTE)
+  const place = (await git(folder, ['stash', 'list', '--format=%H'])).split('\n').indexOf(stash)
+  if (place >= 0) await git(folder, ['stash', 'drop', `stash@{${place}}`])
+}

@@ -1,0 +1,64 @@
+/** What the person does with changed files: stage, discard and commit them. Paths are from the repository's top. */
+import { rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { isWithin } from '../files/isWithin'
+import { git, gitAgrees } from './git'
+import { literal } from './names'
+import { hasHead, root } from './repository'
+import { isUntracked, statusEntries } from './status'
+
+export const gitInit = async (folder: string): Promise<void> => {
+  await git(folder, ['init'])
+}
+
+export const gitStage = async (folder: string, paths: readonly string[]): Promise<void> => {
+  if (paths.length) await onPaths(await root(folder), ['add', '-A'], paths)
+}
+
+export const gitUnstage = async (folder: string, paths: readonly string[]): Promise<void> => {
+  if (!paths.length) return
+  const top = await root(folder)
+  // Without "-f", git keeps a file staged that has changed again since. Either way it stays on disk.
+  await onPaths(
+    top,
+    (await hasHead(top)) ? ['restore', '--staged'] : ['rm', '--cached', '-r', '-q', '-f'],
+    paths,
+  )
+}
+
+/** Puts tracked files back as they are staged, and deletes untracked ones. It asks nobody. */
+export const gitDiscard = async (folder: string, paths: readonly string[]): Promise<void> => {
+  const top = await root(folder)
+  const untracked = new Set((await statusEntries(top)).filter(isUntracked).map(entry => entry.path))
+  const inside = paths.filter(path => isWithin(top, resolve(top, path)))
+  const repository = inside.find(path => untracked.has(path) && path.endsWith('/'))
+  if (repository) throw new Error(`${repository} is a repository of its own, so nothing was discarded.`)
+  const tracked = inside.filter(path => !untracked.has(path))
+  if (tracked.length) await onPaths(top, ['restore', '--worktree'], tracked)
+  for (const path of inside) if (untracked.has(path)) await rm(join(top, path), { force: true })
+}
+
+/** Takes one hunk back out of a file; the patch is the file's diff header and that hunk. */
+export const gitDiscardHunk = async (folder: string, patch: string): Promise<void> => {
+  const input = patch.endsWith('\n') ? patch : `${patch}\n`
+  await git(await root(folder), ['apply', '-R', '--recount', '--whitespace=nowarn'], { input })
+}
+
+/** Commits everything, and gives git's output. */
+export const gitCommit = async (folder: string, message: string): Promise<string> => {
+  await git(folder, ['add', '-A'])
+  return git(folder, ['commit', '-m', message])
+}
+
+/** Commits what is staged, or everything when nothing is. */
+export const gitCommitStaged = async (folder: string, message: string): Promise<string> => {
+  const top = await root(folder)
+  const nothingStaged = await gitAgrees(top, ['diff', '--cached', '--quiet'])
+  return nothingStaged ? gitCommit(top, message) : git(top, ['commit', '-m', message])
+}
+
+/** The paths go in on standard input, since a command line holds only so many. */
+const onPaths = (top: string, args: readonly string[], paths: readonly string[]): Promise<string> =>
+  git(top, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], {
+    input: paths.map(literal).join('\0'),
+  })

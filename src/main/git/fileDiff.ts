@@ -1,0 +1,76 @@
+/** One changed file: its diff, and its two sides. Paths are from the repository's top. */
+import { lstat, readFile, readlink, realpath } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { assertNever } from '../../shared/basics/assertNever'
+import { cutText } from '../../shared/basics/cutText'
+import type { DiffMode, FileVersions } from '../../shared/channels/branches'
+import { isWithin } from '../files/isWithin'
+import { MOST_OUTPUT, tryGit } from './git'
+import { literal } from './names'
+import { comparedRefs, root } from './repository'
+
+/** A diff in the form that git can apply again, whatever the person's settings make of diffs. */
+export const PLAIN_DIFF: readonly string[] = [
+  'diff',
+  '--no-color',
+  '--no-ext-diff',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+]
+
+const LONGEST_NEW_FILE = 200_000
+
+/** A file's staged or unstaged changes; all of an untracked file is new. */
+export const gitDiff = async (folder: string, file: string, staged: boolean): Promise<string> => {
+  const top = await root(folder)
+  const diff = await tryGit(top, [...PLAIN_DIFF, ...(staged ? ['--cached'] : []), '--', literal(file)])
+  if (diff.trim()) return diff
+  const isNew = await tryGit(top, ['ls-files', '--others', '--exclude-standard', '--', literal(file)])
+  const text = isNew ? await onDisk(top, file) : undefined
+  if (text === undefined) return ''
+  if (text.includes('\0')) return '(binary file)'
+  return `new file\n@@ -0,0 +1 @@\n+${cutText(text, LONGEST_NEW_FILE).replaceAll('\n', '\n+')}`
+}
+
+export const gitFileVersions = async (
+  folder: string,
+  file: string,
+  mode: DiffMode,
+): Promise<FileVersions> => {
+  const [original, modified = ''] = await sidesOf(await root(folder), file, mode)
+  const binary = original.includes('\0') || modified.includes('\0')
+  return binary ? { original: '', modified: '', binary } : { original, modified, binary }
+}
+
+const STAGED = ':0'
+
+const sidesOf = async (top: string, file: string, mode: DiffMode): Promise<[string, string | undefined]> => {
+  const at = (revision: string): Promise<string> => tryGit(top, ['cat-file', 'blob', `${revision}:${file}`])
+  switch (mode.kind) {
+    case 'working':
+      return Promise.all([at(STAGED), onDisk(top, file)])
+    case 'staged':
+      return Promise.all([at('HEAD'), at(STAGED)])
+    case 'branch': {
+      const { from, to } = await comparedRefs(top, mode.base, mode.head)
+      const parted = (await tryGit(top, ['merge-base', from, to])).trim()
+      return Promise.all([at(parted || from), at(to)])
+    }
+    default:
+      return assertNever(mode)
+  }
+}
+
+/** A file as git would store it: of a link, where it points. Nothing outside the repository is read. */
+const onDisk = async (top: string, file: string): Promise<string | undefined> => {
+  try {
+    const named = resolve(top, file)
+    const path = join(await realpath(dirname(named)), basename(named))
+    if (!isWithin(await realpath(top), path)) return undefined
+    const stats = await lstat(path)
+    if (stats.isSymbolicLink()) return await readlink(path)
+    return stats.isFile() && stats.size <= MOST_OUTPUT ? await readFile(path, 'utf8') : undefined
+  } catch {
+    return undefined // Mostly it was deleted.
+  }
+}

@@ -1,0 +1,43 @@
+/** The one way in which the app runs GitHub's command-line program. */
+import { runProgram } from '../runtimes/runProgram'
+import { MOST_OUTPUT, UNATTENDED, type GitOptions } from './git'
+
+/** What gh prints. When it fails, the message is its complaint. */
+export const gh = (
+  folder: string,
+  args: readonly string[],
+  { timeoutMs = 60_000, input }: Omit<GitOptions, 'env'> = {},
+): Promise<string> =>
+  runProgram(
+    { file: 'gh', args },
+    {
+      folder,
+      input,
+      env: { ...process.env, ...UNATTENDED, ...PLAIN },
+      limitMs: timeoutMs,
+      mostOutput: MOST_OUTPUT,
+    },
+  )
+
+export const isGitHub = (remoteUrl: string | undefined): boolean => remoteUrl?.includes('github.com') ?? false
+
+/** Whether gh is installed and signed in. */
+export const ghReady = (folder: string, timeoutMs = 15_000): Promise<boolean> =>
+  gh(folder, ['auth', 'status'], { timeoutMs }).then(
+    () => true,
+    () => false,
+  )
+
+const SIGN_IN_HOLDS_MS = 60_000
+
+let signIn: { readonly askedAt: number; readonly ready: Promise<boolean> } | undefined
+
+/** The same for those who ask often: one answer serves all projects for a minute. */
+export const ghReadyLately = (folder: string): Promise<boolean> => {
+  if (!signIn || Date.now() - signIn.askedAt >= SIGN_IN_HOLDS_MS)
+    signIn = { askedAt: Date.now(), ready: ghReady(folder, 10_000) }
+  return signIn.ready
+}
+
+/** The person's own settings could have it colour its JSON, or ask. */
+const PLAIN = { GH_PROMPT_DISABLED: '1', NO_COLOR: '1', CLICOLOR_FORCE: '0', GH_FORCE_TTY: undefined }

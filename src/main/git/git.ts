@@ -1,0 +1,101 @@
+/** The one way in which the app runs git. */
+import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
+import type { Environment } from '../runtimes/installFolders'
+import { ProgramFailure, runProgram } from '../runtimes/runProgram'
+
+export type GitOptions = {
+  /** 15 seconds unless given. */
+  readonly timeoutMs?: number
+  readonly input?: string
+  /** Variables on top of the app's own. */
+  readonly env?: Environment
+}
+
+/** For what runs hooks or rewrites the working tree, and for what talks to a remote or fills a checkout. */
+export const A_MINUTE: GitOptions = { timeoutMs: 60_000 }
+export const TWO_MINUTES: GitOptions = { timeoutMs: 120_000 }
+
+export const MOST_OUTPUT = 20 * 1024 * 1024
+
+/** What git prints, unchanged. When it fails, the message is all that it said. */
+export const git = async (
+  folder: string,
+  args: readonly string[],
+  { timeoutMs = 15_000, input, env }: GitOptions = {},
+): Promise<string> => {
+  try {
+    return await runProgram(
+      // A repository's own settings could name a program that git would start for a mere question.
+      { file: 'git', args: ['-c', 'core.fsmonitor=false', ...args] },
+      {
+        folder,
+        input,
+        env: { ...process.env, ...UNATTENDED, ...env },
+        limitMs: timeoutMs,
+        mostOutput: MOST_OUTPUT,
+      },
+    )
+  } catch (error) {
+    if (error instanceof ProgramFailure) error.message = allSaid(error)
+    throw error
+  }
+}
+
+/** The same, where a failure reads as no answer. Never ask so before something is deleted. */
+export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>
+  git(folder, args, options).catch(() => '')
+
+/** The entries that a command with "-z" lists; only so does git leave names as they are. */
+export const gitEntries = async (folder: string, args: readonly string[]): Promise<readonly string[]> =>
+  (await git(folder, args)).split('\0').filter(Boolean)
+
+/** The answer of a command that says yes by exit code 0 and no by 1. Any other end is a failure. */
+export const gitAgrees = async (folder: string, args: readonly string[]): Promise<boolean> => {
+  try {
+    await git(folder, args)
+    return true
+  } catch (error) {
+    if (error instanceof ProgramFailure && error.exitCode === 1) return false
+    throw error
+  }
+}
+
+/**
+ * Runs a command that makes commits of the app's own: a commit, a merge, a rebase or a stash. On a computer where git
+ * knows no name or no address, the product's stand in.
+ */
+export const gitCommitting = async (
+  folder: string,
+  args: readonly string[],
+  options: GitOptions = A_MINUTE,
+): Promise<string> => git(folder, [...(await missingIdentity(folder)), ...args], options)
+
+/** Makes git's messages ones that the app can read, and keeps git from waiting for a person or for a lock. */
+export const UNATTENDED: Environment = {
+  // Unlike LC_ALL, this leaves hooks their character set.
+  LANGUAGE: 'en',
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_EDITOR: 'true',
+  // A status would otherwise lock the index, and an agent's commit at that moment fails.
+  GIT_OPTIONAL_LOCKS: '0',
+}
+
+const allSaid = ({ stderr, stdout, exitCode, ending }: ProgramFailure): string => {
+  // Output that was cut off for its size is no message.
+  const said = [stderr, stdout.length > MOST_OUTPUT / 8 ? '' : stdout]
+    .map(text => text.trim())
+    .filter(Boolean)
+  return (said.length && exitCode !== null ? said : [...said, ending]).join('\n')
+}
+
+const PRODUCT_IDENTITY = { 'user.name': PRODUCT_NAME, 'user.email': `${PRODUCT_ID}@localhost` }
+
+const missingIdentity = async (folder: string): Promise<readonly string[]> => {
+  if (await tryGit(folder, ['var', 'GIT_COMMITTER_IDENT'])) return []
+  const settings = await Promise.all(
+    Object.entries(PRODUCT_IDENTITY).map(async ([key, value]) =>
+      (await tryGit(folder, ['config', key])).trim() ? [] : ['-c', `${key}=${value}`],
+    ),
+  )
+  return settings.flat()
+}

@@ -1,0 +1,27 @@
+/** Names come from settings, boards and the window. Here they are made to mean only themselves on a command line. */
+import { DATA_FOLDER } from '../../shared/app/brand'
+
+/** A branch, base or ref as an argument. One that a program would read as an option is refused. */
+export const plainName = (name: string): string => {
+  if (!name || name.startsWith('-')) throw new Error(`“${name}” isn't a valid branch name.`)
+  return name
+}
+
+/** A local branch, where a tag of the same name could be meant. */
+export const localRef = (branch: string): string => `refs/heads/${plainName(branch)}`
+
+/** Origin's copy of a branch. */
+export const originRef = (branch: string): string => `refs/remotes/origin/${plainName(branch)}`
+
+/** A path that is no pattern. The option that says so for all paths would reach hooks too. */
+export const literal = (path: string): string => {
+  // To git an empty path is every path.
+  if (!path) throw new Error('No file was named.')
+  return `:(literal)${path}`
+}
+
+/** Leaves out the data folder of the project in whose folder git runs. */
+export const NOT_APP_DATA = `:(exclude)${DATA_FOLDER}`
+
+/** The whole repository but that folder, also when the project lies below the repository's top. */
+export const ALL_BUT_APP_DATA: readonly string[] = [':/', NOT_APP_DATA]

@@ -1,0 +1,69 @@
+/** Working on a branch while the project's folder stays where the person has it. */
+import { randomBytes } from 'node:crypto'
+import { mkdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { PRODUCT_ID } from '../../shared/app/brand'
+import { git, tryGit, TWO_MINUTES } from './git'
+import { localRef, plainName } from './names'
+import { currentBranch } from './repository'
+
+type Step<Result> = (checkout: string) => Promise<Result>
+
+/** Runs a step where a branch is checked out: at the repository's top when it is there, or in a temporary checkout. */
+export const onBranch = async <Result>(
+  top: string,
+  branch: string,
+  step: Step<Result>,
+  { detach = false } = {},
+): Promise<Result> => {
+  if ((await currentBranch(top)) === plainName(branch)) return step(top)
+  return inTemporaryCheckout(top, { branch, detachedAt: detach ? localRef(branch) : undefined }, step)
+}
+
+/** The names of the temporary checkouts whose steps run. Two projects may share a repository. */
+const inUse = new Set<string>()
+
+/** Runs a step in a checkout that lasts as long as the step: of a branch, or of one of its commits. */
+export const inTemporaryCheckout = async <Result>(
+  top: string,
+  { branch, detachedAt }: { readonly branch: string; readonly detachedAt?: string | undefined },
+  step: Step<Result>,
+): Promise<Result> => {
+  const name = `${PRODUCT_ID}-${branch.replaceAll(/[^\w.-]+/g, '-').slice(0, 60)}-${randomBytes(8).toString('hex')}`
+  const checkout = join(tmpdir(), name)
+  const what = detachedAt ? ['--detach', checkout, plainName(detachedAt)] : [checkout, plainName(branch)]
+  await mkdir(checkout, { mode: 0o700 })
+  inUse.add(name)
+  try {
+    // When a hook makes this fail, the checkout is there all the same.
+    await git(top, ['worktree', 'add', ...what], TWO_MINUTES)
+    return await step(checkout)
+  } finally {
+    await removeCheckout(top, checkout)
+    inUse.delete(name)
+  }
+}
+
+const TEMPORARY_NAME = new RegExp(`^${PRODUCT_ID}-[\\w.-]+-[\\da-f]{16}$`)
+
+/** Removes the temporary checkouts that a quit or a crash left behind: each keeps its branch from everyone else. */
+export const removeTemporaryCheckouts = async (folder: string): Promise<void> => {
+  const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
+  // The first is the repository itself.
+  const [, ...checkouts] = Array.from(listing.matchAll(/^worktree (.+)$/gm), ([, path = '']) => path)
+  const own = basename((await tryGit(folder, ['rev-parse', '--show-toplevel'])).trim())
+  for (const checkout of checkouts) {
+    const name = basename(checkout)
+    if (TEMPORARY_NAME.test(name) && !inUse.has(name) && name !== own) await removeCheckout(folder, checkout)
+  }
+}
+
+const removeCheckout = async (folder: string, checkout: string): Promise<void> => {
+  // Node goes first because it never follows a link out of the folder. What stays is removed at the next opening.
+  await rm(checkout, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
+  // Twice, for one whose making was cut off: git keeps that locked.
+  await git(folder, ['worktree', 'remove', '--force', '--force', checkout], TWO_MINUTES).catch(() =>
+    tryGit(folder, ['worktree', 'prune']),
+  )
+}

@@ -1,0 +1,54 @@
+/** What a folder's repository is, and where it stands. */
+import type { RepoState } from '../../shared/channels/branches'
+import { BRANCH_FORMAT, parseAheadBehind, parseBranches, repoLabel } from '../../shared/git/branches'
+import { ghReadyLately, isGitHub } from './gh'
+import { tryGit } from './git'
+import { localRef } from './names'
+import { baseBranch, currentBranch, hasHead, isRepo, originUrl } from './repository'
+import { changedTrackedFiles } from './status'
+
+export const repoState = async (folder: string, workBranch?: string): Promise<RepoState> => {
+  if (!(await isRepo(folder)))
+    return { git: false, repo: repoLabel(folder), branches: [], dirty: 0, hasCommits: false, canPr: false }
+  const [listing, current, remoteUrl, changed, hasCommits] = await Promise.all([
+    tryGit(folder, ['for-each-ref', `--format=${BRANCH_FORMAT}`, 'refs/heads', 'refs/remotes']),
+    currentBranch(folder),
+    originUrl(folder),
+    changedTrackedFiles(folder).catch(() => []), // Whatever acts on the count asks again.
+    hasHead(folder),
+  ])
+  const branches = parseBranches(listing)
+  const locals = branches.filter(branch => !branch.remote).map(branch => branch.name)
+  const base = await baseBranch(folder, locals)
+  return {
+    git: true,
+    repo: repoLabel(folder, remoteUrl),
+    ...(remoteUrl && { remoteUrl }),
+    ...(current && { current }),
+    ...(base && { base }),
+    branches,
+    dirty: changed.length,
+    hasCommits,
+    ...(workBranch && { workBranch, work: await standingOf(folder, workBranch, base, locals) }),
+    canPr: isGitHub(remoteUrl) && (await ghReadyLately(folder)),
+  }
+}
+
+const standingOf = async (
+  folder: string,
+  branch: string,
+  base: string | undefined,
+  locals: readonly string[],
+): Promise<NonNullable<RepoState['work']>> => {
+  const exists = locals.includes(branch)
+  const counts =
+    exists && base && locals.includes(base)
+      ? await tryGit(folder, [
+          'rev-list',
+          '--left-right',
+          '--count',
+          `${localRef(base)}...${localRef(branch)}`,
+        ])
+      : ''
+  return { branch, exists, ...parseAheadBehind(counts) }
+}

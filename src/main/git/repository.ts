@@ -1,0 +1,70 @@
+/** Small questions about the repository that a folder is in. */
+import { git, gitAgrees, tryGit } from './git'
+import { localRef, originRef, plainName } from './names'
+
+export const isRepo = async (folder: string): Promise<boolean> =>
+  (await tryGit(folder, ['rev-parse', '--is-inside-work-tree'])).trim() === 'true'
+
+/** The repository's top. It fails outside a repository. */
+export const root = async (folder: string): Promise<string> =>
+  withoutLineEnd(await git(folder, ['rev-parse', '--show-toplevel']))
+
+/** The way from the repository's top down to a folder: "apps/shop/", and empty for the top itself. */
+export const pathFromRoot = async (folder: string): Promise<string> =>
+  withoutLineEnd(await git(folder, ['rev-parse', '--show-prefix']))
+
+/** The commit that a ref names, if there is such a ref. */
+export const commitOf = async (folder: string, ref: string): Promise<string | undefined> =>
+  (await tryGit(folder, ['rev-parse', '--verify', '-q', plainName(ref)])).trim() || undefined
+
+export const hasHead = async (folder: string): Promise<boolean> => Boolean(await commitOf(folder, 'HEAD'))
+
+export const hasBranch = async (folder: string, branch: string): Promise<boolean> =>
+  Boolean(await commitOf(folder, localRef(branch)))
+
+/** The branch that is checked out; nothing when HEAD is detached. */
+export const currentBranch = async (folder: string): Promise<string | undefined> =>
+  // Git's own short form is "heads/dev" when a tag has the same name.
+  /^refs\/heads\/(.+)/.exec(await tryGit(folder, ['symbolic-ref', '-q', 'HEAD']))?.[1]
+
+export const localBranches = async (folder: string): Promise<readonly string[]> =>
+  (await tryGit(folder, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads']))
+    .split('\n')
+    .filter(Boolean)
+
+/** What origin calls its default, or else "main" or "master" where the local branches have one. */
+export const baseBranch = async (folder: string, locals?: readonly string[]): Promise<string | undefined> => {
+  const named = await tryGit(folder, ['symbolic-ref', '-q', 'refs/remotes/origin/HEAD'])
+  const ofOrigin = /^refs\/remotes\/origin\/(.+)/.exec(named)?.[1]
+  if (ofOrigin) return ofOrigin
+  const branches = locals ?? (await localBranches(folder))
+  return ['main', 'master'].find(name => branches.includes(name))
+}
+
+export const originUrl = async (folder: string): Promise<string | undefined> =>
+  (await tryGit(folder, ['remote', 'get-url', 'origin'])).trim() || undefined
+
+/** Whether all of one ref's history is in another's. It fails when git can't tell. */
+export const isAncestor = async (folder: string, ref: string, of: string): Promise<boolean> =>
+  gitAgrees(folder, ['merge-base', '--is-ancestor', plainName(ref), plainName(of)])
+
+/** The two refs between which a branch's changes are shown. The checked-out one is held against origin's base. */
+export const comparedRefs = async (
+  folder: string,
+  base: string,
+  head: string | undefined,
+): Promise<{ readonly from: string; readonly to: string }> => {
+  const ofOrigin = !head && (await commitOf(folder, originRef(base)))
+  const [from, to] = await Promise.all([
+    ofOrigin ? originRef(base) : refOf(folder, base),
+    head ? refOf(folder, head) : 'HEAD',
+  ])
+  return { from, to }
+}
+
+/** A name means a local branch before it means anything else. */
+const refOf = async (folder: string, name: string): Promise<string> =>
+  (await hasBranch(folder, name)) ? localRef(name) : name
+
+/** A folder's name may end in a blank. */
+const withoutLineEnd = (line: string): string => line.replace(/\r?\n$/, '')

@@ -1,0 +1,144 @@
+/** What has changed in a working tree. */
+import type { ProjectEnv } from '../../shared/channels/agents'
+import type { FileChange, GitStatus } from '../../shared/channels/git'
+import { parseTrack } from '../../shared/git/branches'
+import { git, tryGit } from './git'
+import { countLines, linesByFile, numstat, parseShortstat, type LineCount } from './lineCounts'
+import { ALL_BUT_APP_DATA } from './names'
+import { currentBranch, hasHead, isRepo, root } from './repository'
+
+/** One file as git's status lists it. */
+export type StatusEntry = {
+  /** The letters for the index and for the working tree; a blank is no change, and "?" an untracked file. */
+  readonly index: string
+  readonly tree: string
+  /** From the repository's top. A repository within this one is listed as "folder/". */
+  readonly path: string
+  /** Where a renamed or copied file was before. */
+  readonly from?: string
+}
+
+export const isUntracked = ({ index }: StatusEntry): boolean => index === '?'
+
+export const isUnmerged = ({ index, tree }: StatusEntry): boolean => /U|AA|DD/.test(index + tree)
+
+export const isStaged = (entry: StatusEntry): boolean =>
+  entry.index !== ' ' && !isUntracked(entry) && !isUnmerged(entry)
+
+/** Every changed file, those of new folders one by one, or only those that `paths` match. It fails when git does. */
+export const statusEntries = async (
+  folder: string,
+  { untracked = true, paths = [] }: { readonly untracked?: boolean; readonly paths?: readonly string[] } = {},
+): Promise<readonly StatusEntry[]> =>
+  parseEntries(
+    await git(folder, ['status', '--porcelain=v1', '-z', untracked ? '-uall' : '-uno', '--', ...paths]),
+  )
+
+/** The tracked files with changes in a project's repository, the project's data folder aside. */
+export const changedTrackedFiles = async (folder: string): Promise<readonly string[]> =>
+  (await statusEntries(folder, { untracked: false, paths: ALL_BUT_APP_DATA })).map(entry => entry.path)
+
+const NO_REPOSITORY: GitStatus = {
+  repo: false,
+  ahead: 0,
+  behind: 0,
+  staged: [],
+  changes: [],
+  hasCommits: false,
+}
+
+/** What the changes pane shows. */
+export const gitStatus = async (folder: string): Promise<GitStatus> => {
+  if (!(await isRepo(folder))) return NO_REPOSITORY
+  const top = await root(folder)
+  const [out, unstagedLines, stagedLines, hasCommits] = await Promise.all([
+    git(top, ['status', '--porcelain=v1', '-b', '-z', '-uall']),
+    countedDiff(top, '--numstat', '-z').then(numstat),
+    countedDiff(top, '--cached', '--numstat', '-z').then(numstat),
+    hasHead(top),
+  ])
+  const headerEnd = out.indexOf('\0')
+  const entries = parseEntries(out.slice(headerEnd + 1))
+  const newLines = await linesByFile(
+    top,
+    entries.filter(isUntracked).map(entry => entry.path),
+  )
+  const unstaged = (entry: StatusEntry): FileChange => {
+    const { path } = entry
+    if (isUntracked(entry)) return { path, status: 'U', insertions: newLines.get(path) ?? 0, deletions: 0 }
+    if (isUnmerged(entry)) return { path, status: 'C', insertions: 0, deletions: 0 }
+    return { path, status: entry.tree === 'D' ? 'D' : 'M', ...counted(unstagedLines.get(path)) }
+  }
+  return {
+    repo: true,
+    ...parseHeader(out.slice(0, headerEnd)),
+    staged: entries.filter(isStaged).map(({ index, path, from }) => ({
+      path,
+      ...(from && /[RC]/.test(index) && { from }),
+      status: changeLetter(index),
+      ...counted(stagedLines.get(path)),
+    })),
+    changes: entries.filter(entry => entry.tree !== ' ').map(unstaged),
+    hasCommits,
+  }
+}
+
+/** What the project's overview shows. */
+export const projectEnv = async (folder: string): Promise<ProjectEnv> => {
+  if (!(await isRepo(folder))) return { folder, git: null }
+  const [branch, status, unstaged, staged, others, subject] = await Promise.all([
+    currentBranch(folder),
+    tryGit(folder, ['status', '--porcelain']),
+    countedDiff(folder, '--shortstat').then(parseShortstat),
+    countedDiff(folder, '--cached', '--shortstat').then(parseShortstat),
+    tryGit(folder, ['ls-files', '-z', '--others', '--exclude-standard']),
+    tryGit(folder, ['log', '-1', '--no-show-signature', '--format=%s']),
+  ])
+  const untracked = others.split('\0').filter(Boolean)
+  return {
+    folder,
+    git: {
+      branch: branch ?? 'detached',
+      changedFiles: status.split('\n').filter(Boolean).length,
+      untracked: untracked.length,
+      insertions: unstaged.insertions + staged.insertions + (await countLines(folder, untracked)),
+      deletions: unstaged.deletions + staged.deletions,
+      ...(subject.trim() && { lastCommit: subject.trim() }),
+    },
+  }
+}
+
+/** Git's letter for a change, as one of the four that the window knows. */
+export const changeLetter = (letter: string): FileChange['status'] =>
+  letter === 'R' || letter === 'A' || letter === 'D' ? letter : 'M'
+
+export const counted = (count?: LineCount): Pick<FileChange, 'insertions' | 'deletions' | 'binary'> =>
+  count
+    ? { insertions: count.ins, deletions: count.del, binary: count.binary }
+    : { insertions: 0, deletions: 0 }
+
+/** Unlike a status, a diff locks the index to freshen it even when it is told to take no optional locks. */
+const countedDiff = (folder: string, ...args: readonly string[]): Promise<string> =>
+  tryGit(folder, ['-c', 'diff.autoRefreshIndex=false', 'diff', ...args])
+
+const parseHeader = (header: string): Pick<GitStatus, 'branch' | 'upstream' | 'ahead' | 'behind'> => {
+  const [, branch = 'HEAD', upstream, track = ''] =
+    /^## (?:No commits yet on )?(\S+?)(?:\.\.\.(\S+))?(?: (\[.*\]))?(?: \(no branch\))?$/.exec(header) ?? []
+  return { branch, ...(upstream && { upstream }), ...parseTrack(track) }
+}
+
+const parseEntries = (out: string): readonly StatusEntry[] => {
+  const entries: StatusEntry[] = []
+  const pieces = out.split('\0').values()
+  for (const piece of pieces) {
+    if (!piece) continue
+    const from = /[RC]/.test(piece.slice(0, 2)) ? pieces.next().value : undefined
+    entries.push({
+      index: piece.charAt(0),
+      tree: piece.charAt(1),
+      path: piece.slice(3),
+      ...(from && { from }),
+    })
+  }
+  return entries
+}
