@@ -3,6 +3,7 @@ import type { Room } from '../methods'
 import { askDecide } from '../pending'
 import { askEditJudge, askOr, askSplit } from '../turns/oneShotCalls'
 import { claimsMethods } from './claims'
+import { plannerSessionMethods } from './plannerSession'
 import { revisionsMethods } from './revisions'
 
 class PlanningFields {
@@ -14,6 +15,6 @@ class PlanningFields {
 }
 
 export const planningRoom = {
-  methods: [claimsMethods, revisionsMethods],
+  methods: [claimsMethods, plannerSessionMethods, revisionsMethods],
   fields: () => new PlanningFields(),
 } as const satisfies Room
