@@ -6,10 +6,10 @@ import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
 export const cardBriefsMethods = {
-  /** Has a task that waits for its turn follow its card. What else stands in its brief stays. */
+  /** Has a task that hasn't ended follow its card. What else stands in its brief stays. */
   reviseBrief(this: Office, before: BoardCard, card: BoardCard): void {
     const task = this.taskById(card.taskId)
-    if (task?.status !== 'proposed' && task?.status !== 'queued') return
+    if (!task || (task.status !== 'proposed' && !isUnderWay(task))) return
     if (FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
     const { problem, solution, doneWhen, files, scope } = card
     const text = cardText(card)
@@ -33,8 +33,12 @@ export const cardBriefsMethods = {
     text: string,
     heard = false,
   ): void {
+    const task = this.taskById(taskId)
     this.saveCard({ id, description: appendSection(description, heading, text) })
-    if (taskId) this.addToTask(taskId, heading, text, heard)
+    if (!task) return
+    // Only the section is news, and not the whole brief.
+    this.updateTask(task, { unheard: task.unheard })
+    this.addToTask(task.id, heading, text, heard)
   },
 
   /** Adds a section to a task's brief, unless that has followed its card. */
