@@ -113,8 +113,9 @@ test('the lead starts nothing that the person didn’t, or has stopped since', a
   expect(assign('c', 'lead')).toMatch(/^No teammate "lead"/)
   expect(assign('c')).toBe('Started: Ada is on it.')
   team.office.userMoveCard('c', 'todo')
-  expect(assign('c')).toMatch(refused)
+  expect(assign('c')).toMatch(/^The user stopped “c”/)
   team.set({ autoApproveTasks: true })
+  expect(assign('c')).toMatch(/^The user stopped “c”/)
   expect(assign('unasked')).toBe('Started: Ada is on it.')
 })
 

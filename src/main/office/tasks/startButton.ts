@@ -7,7 +7,7 @@ import { fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import { isPerson } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
-import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
+import { isFinished, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import { readIfThere } from '../../files/readFile'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { QueueItem } from '../agents/liveAgent'
@@ -133,9 +133,14 @@ export const startButtonMethods = {
     const agent = this.agents.get(agentId)
     if (!agent || this.isLead(agent))
       return refusal(`No teammate "${agentId}". Use an id from your team list.`)
-    const isApproved =
-      this.state.toAssign.includes(cardId) || (this.settings.autoApproveTasks && !card.blocked)
-    if (!isApproved) {
+    const task = this.taskById(card.taskId)
+    const isAsked = this.state.toAssign.includes(cardId)
+    if (!isAsked && (task?.status === 'declined' || (task?.status === 'failed' && wasStopped(task)))) {
+      return refusal(
+        `The user stopped “${card.title}”, so you can't start it. It runs again when they start it.`,
+      )
+    }
+    if (!isAsked && (!this.settings.autoApproveTasks || card.blocked)) {
       return refusal(
         `The user hasn't started “${card.title}”, so you can't start it. Propose the work with propose_task.`,
       )
@@ -145,8 +150,7 @@ export const startButtonMethods = {
     }
     const { name } = agent.info
     const assigned = this.saveCard({ id: cardId, assignee: agentId, assigning: undefined })
-    if (isUnderWay(this.taskById(card.taskId)))
-      return { text: `Assigned to ${name}; it was already started.` }
+    if (isUnderWay(task)) return { text: `Assigned to ${name}; it was already started.` }
     const outcome = this.startFromBoard(assigned)
     return 'error' in outcome ? refusal(outcome.error) : { text: `Started: ${name} is on it.` }
   },
