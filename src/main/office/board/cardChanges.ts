@@ -56,11 +56,14 @@ export const cardMethods = {
     this.refreshOutcome(card)
   },
 
-  /** Removes a card. Its notes stay, and so does its task. */
+  /** Removes a card. Its notes stay, and the work on it stops. */
   deleteCard(this: Office, cardId: string): void {
-    if (!this.board.delete(cardId)) return
+    const card = this.board.get(cardId)
+    if (!card) return
+    this.board.delete(cardId)
     this.saveBoard()
     this.push({ deleteCard: cardId })
+    this.stopDeleted(card)
     this.mayAssign(cardId, false)
     this.freeWaiting()
     for (const { id, cardIds } of this.notes) {

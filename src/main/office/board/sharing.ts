@@ -103,8 +103,10 @@ export const sharingMethods = {
   takeRemoteCards(this: Office, cards: readonly BoardCard[], deleted: string | undefined): void {
     const before = cards.map(({ id }) => this.board.get(id))
     for (const card of cards) this.board.put(cardFromTeam(this.board.get(card.id), card))
-    if (deleted !== undefined) this.board.delete(deleted)
+    const gone = this.board.get(deleted)
+    if (gone) this.board.delete(gone.id)
     this.saveBoard(new Set(cards.map(({ id }) => id)))
+    if (gone) this.stopDeleted(gone)
 
     for (const card of cards) this.refreshOutcome(card)
     // A card here may have waited for a teammate's.

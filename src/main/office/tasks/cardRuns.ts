@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
 import type { Task } from '../../../shared/tasks/tasks'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
 /** A card stops starting after more bad runs than this within the window. */
@@ -71,24 +72,52 @@ export const cardRunsMethods = {
   },
 
   /** Stops the work on a card that was moved off Doing. */
-  stopCard(this: Office, { id, title, waiting, needsInput }: BoardCard, task: Task): void {
+  stopCard(this: Office, card: BoardCard, task: Task): void {
+    if (!this.agents.has(task.agentId)) return
+    this.endEarly(card, task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
+    const text = `Stopped “${card.title}”: it was moved off Doing.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+  },
+
+  /** Stops all work on a card that has just left the board. */
+  stopDeleted(this: Office, card: BoardCard): void {
+    const task = this.taskById(card.taskId)
+    this.stopReviewers(card.id)
+    this.settleBundle(card, false)
+    if (card.needsInput || card.landError) this.emit({ type: 'attention_resolved', key: `card:${card.id}` })
+    if (!task) return
+    this.resolveNeeds(task.id, 'Closed: the card was deleted')
+    if (!isUnderWay(task)) return
+    this.endEarly(card, task, { status: 'failed', result: 'Stopped: its card was deleted.' })
+    const text = `Stopped “${card.title}”: it was deleted.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+  },
+
+  /** A card is about to be put in Done: what it was still to do or asks is over. A turn that works on it may finish. */
+  closeForDone(this: Office, card: BoardCard): void {
+    const task = this.taskById(card.taskId)
+    if (!task || !isUnderWay(task) || task.status === 'running') return
+    this.endEarly(card, task, { status: 'declined', result: 'Closed: its card was moved to Done.' })
+    const text = `Closed the run of “${card.title}”: it was moved to Done.`
+    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+  },
+
+  /** Ends a run wherever it stands: in a turn, in the queue, or in a wait. */
+  endEarly(this: Office, { id }: BoardCard, task: Task, end: Pick<Task, 'status' | 'result'>): void {
     const agent = this.agents.get(task.agentId)
-    if (!agent) return
     // From before the turn begins until all that follows it has ended.
-    const isAtWork = this.state.inFlight.some(({ taskId }) => taskId === task.id)
+    const isAtWork = agent && this.state.inFlight.some(({ taskId }) => taskId === task.id)
     if (isAtWork) {
       agent.pendingPark = undefined
       agent.abort?.abort()
     }
     // A turn that is stopped ends its task, unless the task's next one is queued already.
-    if (!isAtWork || task.status !== 'running') {
-      this.dropTurns(task)
-      if (waiting || needsInput) this.saveCard({ id, waiting: undefined, needsInput: undefined })
-      this.updateTask(task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
-      this.refreshWaiting(task.agentId)
-    }
-    const text = `Stopped “${title}”: it was moved off Doing.`
-    this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    if (isAtWork && task.status === 'running') return
+    const { waiting, needsInput } = this.board.get(id) ?? {}
+    this.dropTurns(task)
+    if (waiting || needsInput) this.saveCard({ id, waiting: undefined, needsInput: undefined })
+    this.updateTask(task, end)
+    this.refreshWaiting(task.agentId)
   },
 
   /** Counts a run that failed. Where only the person's account can help, the card stops at once. */

@@ -27,6 +27,7 @@ export const startingMethods = {
     const task = this.taskById(card.taskId)
     const isActive = task !== undefined && isActiveTask(task.status)
     const wasFinished = isFinished(card, this.state.tasks)
+    if (column === 'done') this.closeForDone(card)
     if (column === 'done' && !isActive && this.doneLands(cardId)) return
     this.moveCard(cardId, column, beforeId)
     const moved = this.board.get(cardId) ?? card

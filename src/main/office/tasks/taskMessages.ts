@@ -82,6 +82,11 @@ export const taskMessagesMethods = {
   endReview(this: Office, cardId: string): void {
     if (this.board.get(cardId)?.review?.verdict !== 'running') return
     this.saveCard({ id: cardId, review: undefined })
+    this.stopReviewers(cardId)
+  },
+
+  /** Ends the turns that review a card, and drops those that were to. */
+  stopReviewers(this: Office, cardId: string): void {
     for (const agent of this.agents.values()) {
       agent.queue = agent.queue.filter(({ reviewCardId }) => reviewCardId !== cardId)
       if (agent.turn?.cardId === cardId) agent.abort?.abort()

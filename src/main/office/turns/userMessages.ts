@@ -40,8 +40,9 @@ export const userMessagesMethods = {
     if (!driver) this.seeWelcome()
     if (clarify) return this.queueMessage(agent, text, clarifyPrompt(text), { driver, clarify })
 
-    // A teammate can't speak for the person, and a file is more than an answer.
-    const asking = driver || uploads.length ? undefined : this.cardAsking(agentId)
+    // A teammate can't speak for the person, a file is more than an answer, and a command is none.
+    const mayAnswer = !driver && !uploads.length && !text.startsWith('/')
+    const asking = mayAnswer ? this.cardAsking(agentId) : undefined
     if (asking) {
       this.addMessage(agentId, { kind: 'user', text })
       return this.answerCard(asking.id, text)
@@ -79,12 +80,12 @@ export const userMessagesMethods = {
     this.enqueue(agent, { prompt, ...sent, source: 'user', waitingMessageId: whileWorking && id })
   },
 
-  /** Of an agent's cards that wait for the person's words, the one that stopped last. */
+  /** Of the cards on which an agent waits for the person's words, the one that stopped last. */
   cardAsking(this: Office, agentId: string): BoardCard | undefined {
-    const asking = this.board.list.filter(
-      ({ assignee, needsInput, taskId }) =>
-        assignee === agentId && takesWords(needsInput) && this.taskById(taskId)?.status === 'input',
-    )
+    const asking = this.board.list.filter(({ needsInput, taskId }) => {
+      const task = this.taskById(taskId)
+      return task?.agentId === agentId && task.status === 'input' && takesWords(needsInput)
+    })
     const since = ({ needsInput }: BoardCard): number => needsInput?.since ?? 0
     return asking.toSorted((a, b) => since(b) - since(a))[0]
   },

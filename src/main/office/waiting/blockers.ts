@@ -95,7 +95,7 @@ export const blockersMethods = {
         if (waiting?.on.includes(cardId)) this.unblockCard(id, [cardId])
       }
     } else if (this.awaitsAnswer(card)) this.closeParked(card)
-    else if (!this.doneLands(cardId)) this.moveCard(cardId, 'done')
+    else this.userMoveCard(cardId, 'done')
   },
 
   /** Has a card go on without those that it waits for. */

@@ -1,0 +1,100 @@
+/** A card that is deleted, finished by hand, edited or given away while its run isn't over. */
+import { expect, test, vi } from 'vitest'
+import type { TaskStatus } from '../../../src/shared/tasks/tasks'
+import { hold, scriptedModel } from '../../kit/model'
+import { openTeam, type Team, TURNS } from '../../kit/team'
+
+/** Ada's card "c", while turns are held. */
+async function withCard(status: Extract<TaskStatus, 'queued' | 'waiting' | 'input'>): Promise<Team> {
+  const team = await openTeam({ held: true })
+  const { office } = team
+  team.put('first')
+  if (status === 'input') {
+    await team.work('c')
+    office.mustGet('ada').turn = undefined
+    office.parkInput(team.taskOf('c').id, { reason: 'asked', question: 'Fish?' })
+  } else team.start('c', { blockedBy: status === 'waiting' ? ['first'] : [] })
+  await vi.waitFor(() => expect(office.preparing.size).toBe(0))
+  expect(team.taskOf('c').status).toBe(status)
+  return team
+}
+
+const ENDS = {
+  deleted: ({ office }: Team) => office.act({ type: 'card_delete', id: 'c' }),
+  'deleted by a teammate': ({ office }: Team) => office.applyRemote({ deleteCard: 'c' }),
+  'dropped on Done': ({ office }: Team) => office.act({ type: 'card_move', id: 'c', column: 'done' }),
+  'marked done': ({ office }: Team) => office.act({ type: 'blocker_done', cardId: 'c' }),
+}
+
+test.each([
+  ['queued', 'deleted'],
+  ['waiting', 'deleted'],
+  ['input', 'deleted'],
+  ['queued', 'deleted by a teammate'],
+  ['queued', 'dropped on Done'],
+  ['waiting', 'dropped on Done'],
+  ['input', 'dropped on Done'],
+  ['queued', 'marked done'],
+] as const)('nothing is left of a run that is %s when its card is %s', async (status, how) => {
+  const team = await withCard(status)
+  const { office } = team
+  const { id } = team.taskOf('c')
+  ENDS[how](team)
+  office.userMoveCard('first', 'done')
+  office.act({ type: 'send', agentId: 'ada', text: 'What time is it?' })
+  await team.idle()
+  const isDeleted = how.startsWith('deleted')
+  expect(office.taskById(id)?.status).toBe(isDeleted ? 'failed' : 'declined')
+  expect(office.board.get('c')?.column).toBe(isDeleted ? undefined : 'done')
+  expect(office.board.get('c')?.needsInput).toBeUndefined()
+  expect(team.queueOf('ada')).toEqual(['What time is it?'])
+  expect(office.mustGet('ada').info.waiting).toBeUndefined()
+  const asks = office.chatOf('ada').list.filter(line => line.kind === 'note' && line.needs)
+  expect(asks).toMatchObject(status === 'input' ? [{ needs: { outcome: expect.any(String) } }] : [])
+})
+
+test('a running card that is deleted stops, and those that ran with it run alone', async () => {
+  const model = await scriptedModel()
+  const works = hold()
+  model.on(() => true, 'I see.')
+  model.on(/Do c\./, 'So.', works)
+  const team = await openTeam()
+  team.put('rider')
+  team.start('c', { runsWith: ['rider'] })
+  await works.reached
+  const { id } = team.taskOf('c')
+  ENDS.deleted(team)
+  await vi.waitFor(() => expect(team.office.taskById(id)?.status).toBe('failed'), TURNS)
+  expect(team.office.board.list).toMatchObject([{ id: 'rider', column: 'todo', bundledWith: undefined }])
+  await team.idle()
+})
+
+test('only a line to the agent that asked answers a card, and no command does', async () => {
+  const team = await withCard('input')
+  const say = (agentId: string, text: string): void => team.office.act({ type: 'send', agentId, text })
+  team.office.saveCard({ id: 'c', assignee: 'ben' })
+  say('ben', 'Hello, Ben.')
+  say('ada', '/compact')
+  expect(team.taskOf('c').status).toBe('input')
+  say('ada', 'No fish.')
+  expect(team.cardOf('c').ownerAnswers).toEqual([{ question: 'Fish?', answer: 'No fish.' }])
+})
+
+test.each([
+  ['waiting', /New task from Lead: c\n\nIn GREEN/],
+  ['input', /It now says:\n\nIn GREEN\n\n[^]*Their answer: No/],
+] as const)('an edit of a card whose task is %s reaches its agent', async (status, prompt) => {
+  const model = await scriptedModel()
+  model.on(() => true, 'Finished.')
+  const team = await withCard(status)
+  const { office } = team
+  office.saveCard({ id: 'c', description: 'In BLUE' })
+  office.saveCard({ id: 'c', description: 'In GREEN' })
+  office.userMoveCard('first', 'done')
+  office.answerCard('c', 'No')
+  office.holdTurns(false)
+  await team.taskIs('c', 'done')
+  expect(model.requests[0]?.text).toMatch(prompt)
+  expect(model.requests[0]?.text).not.toMatch(/Do c\.|In BLUE/)
+  await team.idle()
+})
