@@ -1,6 +1,7 @@
 /** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
 import { changeFrontmatter } from '../files/frontmatter'
@@ -24,8 +25,9 @@ export const writeAgent = (
   folder: string,
   { name, role, instructions, permissionMode }: NewAgent,
   { lead, reportsTo, area }: Position = {},
+  isReserved: (id: string) => boolean = () => false,
 ): string => {
-  const id = newId(folder, name)
+  const id = newId(folder, name, isReserved)
   const color = PALETTE[agentPaths(folder).length % PALETTE.length]
   lastHiredAt = Math.max(Date.now(), lastHiredAt + 1)
   const keys = {
@@ -49,18 +51,14 @@ let lastHiredAt = 0
 /** The colours that new agents take in turn. */
 const PALETTE = ['#e0731f', '#1f9e6e', '#2f7fd6', '#c2418f', '#8a6d1f', '#5b6ee1', '#d14d4d', '#3a9fa8']
 
-const newId = (folder: string, name: string): string => {
-  const base = name
-    .toLowerCase()
-    .replaceAll(/[^a-z0-9]+/g, '-')
-    .replaceAll(/^-|-$/g, '')
+const newId = (folder: string, name: string, isReserved: (id: string) => boolean): string => {
   const { logNames } = readTeamDir(folder)
   // Cards name the person "me".
-  const isTaken = (id: string) => id === 'me' || logNames.has(id)
-  let id = base || 'agent'
-  for (let number = 2; isTaken(id); number++) id = `${base || 'agent'}-${number}`
-  return id
+  return freeId(slug(name) || 'agent', id => id === 'me' || logNames.has(id) || isReserved(id))
 }
+
+/** Takes back a file that `writeAgent` wrote. */
+export const removeAgent = (folder: string, id: string): void => rmSync(fileOf(folder, id), { force: true })
 
 export const LEAD_ID = 'lead'
 

@@ -32,7 +32,9 @@ export const registerAgentFiles = (): void => {
   })
 
   handle('team:add', (projectId, agent) => {
-    writeAgent(folderOf(projectId), agent)
+    const office = offices.get(projectId)
+    if (office) office.writeHire(agent)
+    else writeAgent(folderOf(projectId), agent)
     reloadTeam(projectId)
   })
 

@@ -31,6 +31,7 @@ import type { LiveAgent } from './agents/liveAgent'
 import { boardRoom } from './board'
 import { Cards } from './board/cards'
 import type { TeamSync } from './board/sharing'
+import { driveRoom } from './drive'
 import { landingRoom } from './landing'
 import { furnish, install, type Methods, type Rooms } from './methods'
 import { type AgentBrowser, CodeNav, pendingMethods, readHandoffs } from './pending'
@@ -87,6 +88,7 @@ const ROOMS = [
   spendRoom,
   landingRoom,
   planningRoom,
+  driveRoom,
   toolsRoom,
   actionsRoom,
 ] as const

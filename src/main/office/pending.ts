@@ -7,6 +7,7 @@ import type { ZodRawShape } from 'zod'
 import type { AgentConfig, Trust } from '../../shared/agents/agents'
 import type { Handoff } from '../../shared/agents/handoffs'
 import type { Lesson } from '../../shared/agents/lessons'
+import type { Proposal, SprintPlan } from '../../shared/agents/proposals'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
 import type { Timestamp } from '../../shared/basics/timestamp'
@@ -115,8 +116,6 @@ export const SIMPLE_REVIEWER_INSTRUCTION = ''
 export const SIMPLE_IT_INSTRUCTION = ''
 /** What the lead knows of the app around it. */
 export const appGuide = (_view: View): string => ''
-/** The checker's role, as the owner reads it. */
-export const CHECKER_ROLE = 'Quality check'
 /** What the owner taught an agent, as a part of its instructions. */
 export const lessonsBlock = (_lessons: readonly Lesson[]): string => ''
 /** Lists every source file with its purpose. */
@@ -134,8 +133,7 @@ export const capDraft = (answer: string): string => answer.trim()
 /** In the Focused view: a hire's tool for its getting-started list, and the one by which agents remember lessons. */
 export const startTools: readonly Tool[] = []
 export const learningTools: readonly Tool[] = []
-/** The project's lead's tools: to grow the team, to plan sprints, a kickoff and the week, and to plan a run. */
-export const growthTools = (_newAgent: ZodRawShape): readonly Tool[] => []
+/** The project's lead's tools: to plan sprints, a kickoff and the week, and to plan a run. */
 export const sprintTools: readonly Tool[] = []
 export const kickoffTool = (_newAgent: ZodRawShape): readonly Tool[] => []
 export const driveTools: readonly Tool[] = []
@@ -256,8 +254,6 @@ export const pendingMethods = {
 
   // Tasks
 
-  /** Counts a new job for the manager's ideas about the team. */
-  noteJobKind(this: Office, _task: Task): void {},
   /** Puts the project on its work branch; false when the card has to ask the person about it first. */
   async toWorkBranch(this: Office, _taskId: string): Promise<boolean> {
     return true
@@ -399,6 +395,10 @@ export const pendingMethods = {
 
   // The team
 
+  /** Has a new hire get started. */
+  startHire(this: Office, _agentId: string): void {},
+  /** Has the manager plan the week of a new setup, once that is due. */
+  planSetupSoon(this: Office): void {},
   /** Whether a new hire's jobs wait until it has got started, */
   startHolds(this: Office, _agent: LiveAgent): boolean {
     return false
@@ -425,9 +425,6 @@ export const pendingMethods = {
   reviewerUnreachable(this: Office, _name: string): void {},
   /** Every agent starts a fresh conversation, and its chat says why. */
   resetSessions(this: Office, _reason: string): void {},
-  managerName(this: Office): string {
-    return this.agents.get(this.leadId)?.info.name || 'Your manager'
-  },
   /** Whether the manager keeps the team's work moving by itself, */
   drives(this: Office): boolean {
     return false
@@ -436,18 +433,9 @@ export const pendingMethods = {
   autoTurnsBlocked(this: Office): boolean {
     return false
   },
-  /** Something that the window shows of that has changed. */
-  driveChanged(this: Office): void {
-    this.persist()
-    this.emitSnapshot()
-  },
   /** Has the manager write what the team did last week, when it is due or was asked for. */
   maybeLookBack(this: Office, _options: { readonly asked: boolean }): boolean {
     return false
-  },
-  /** One line for the lead when the business could do with another team. */
-  teamHintLine(this: Office): string | undefined {
-    return undefined
   },
 
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
@@ -472,6 +460,15 @@ export const pendingMethods = {
 
   saveSprint(this: Office, _sprint: FieldsOf<'sprint_save'>['sprint']): void {},
   startSprint(this: Office, _sprintId: string): void {},
+  /** Makes a sprint and its cards from a plan; `hired` gives the ids of agents that were just made, by name. */
+  createSprintPlan(
+    this: Office,
+    _leadId: string,
+    _plan: SprintPlan,
+    _hired?: ReadonlyMap<string, string>,
+  ): { readonly sprint: Sprint } {
+    throw new Error("This version can't plan a sprint yet.")
+  },
   closeSprint(this: Office, _sprintId: string): void {},
   decideRetro(this: Office, _sprintId: string, _agentId: string, _accept: boolean): void {},
 
@@ -486,7 +483,8 @@ export const pendingMethods = {
   keepDecision(this: Office, _decisionId: string): void {},
   fixBlocker(this: Office, _fix: FieldsOf<'autopilot_fix'>): void {},
 
-  decideProposal(this: Office, _decision: FieldsOf<'proposal_decision'>): void {},
+  /** Carries out the person's decision on a plan that Autopilot made anew, and gives the proposal its status. */
+  decideAutopilot(this: Office, _proposal: Proposal, _approve: boolean): void {},
   kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
   askForRecommendations(this: Office, _agentId: string, _options: { readonly sidebar: boolean }): void {},
   startAnswer(this: Office, _answer: FieldsOf<'start_answer'>): void {},

@@ -4,6 +4,13 @@ import type { AgentConfig } from './agents'
 
 type Member = Pick<AgentConfig, 'id' | 'area' | 'orchestrator' | 'builtIn' | 'hiredAt'>
 
+/** Whether an agent was hired to do jobs: not the manager, not a sub-lead, and none of the app's own. */
+export const isHire = ({
+  orchestrator,
+  lead,
+  builtIn,
+}: Pick<AgentConfig, 'orchestrator' | 'lead' | 'builtIn'>): boolean => !orchestrator && !lead && !builtIn
+
 /** The team's hires in the order they came. Those from before hire times were kept come first. */
 export const teamHires = <Agent extends Member>(agents: readonly Agent[], areaId: string): readonly Agent[] =>
   agents

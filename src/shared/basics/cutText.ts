@@ -2,6 +2,10 @@
 export const cutText = (text: string, length: number): string =>
   text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
 
+/** A text of at most `longest` characters: a longer one ends in "…". */
+export const shorten = (text: string, longest: number): string =>
+  text.length > longest ? `${cutText(text, longest - 1)}…` : text
+
 /** The last `length` characters of a text, without half an emoji at the start. */
 export const endOfText = (text: string, length: number): string =>
   text.slice(Math.max(0, text.length - length)).replace(/^[\uDC00-\uDFFF]/, '')

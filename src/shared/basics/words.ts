@@ -12,3 +12,23 @@ export const isAre = ({ length }: readonly unknown[]): string => (length > 1 ? '
 
 /** The same with its pronoun. */
 export const itsTheyre = ({ length }: readonly unknown[]): string => (length > 1 ? "they're" : "it's")
+
+/** Whether two names are the same but for letter case and the space around them. */
+export const sameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase()
+
+/** “Plan the menu”: a title as sentences name it. */
+export const quoted = (title: string): string => `“${title}”`
+
+/** A name as an id: its letters a to z and its digits, with a hyphen for whatever stands between. It may be empty. */
+export const slug = (name: string): string =>
+  name
+    .toLowerCase()
+    .replaceAll(/[^a-z0-9]+/g, '-')
+    .replaceAll(/^-|-$/g, '')
+
+/** An id itself when it is free, or else with the first free number from 2: "sales-2". */
+export const freeId = (base: string, isTaken: (id: string) => boolean): string => {
+  let id = base
+  for (let number = 2; isTaken(id); number++) id = `${base}-${number}`
+  return id
+}

@@ -1,18 +1,14 @@
 /** Hiring, and the business as the Focused view runs it. */
 import type { TeamAction } from '../../../shared/channels/actions'
-import { REVIEWER_ID, writeAgent } from '../../agents/newAgents'
+import { REVIEWER_ID } from '../../agents/newAgents'
 import { REVIEWER, TEMPLATES } from '../pending'
 import type { Handlers } from './handlers'
 
 export const TEAM_ACTIONS: Handlers<TeamAction> = {
   proposal_decision: (office, action) => office.decideProposal(action),
   proposal_brief: (office, { proposalId, brief }) => {
-    const before = office.state.proposals.find(({ id }) => id === proposalId)
-    if (before?.status !== 'proposed' || !brief.trim()) return
-    const proposal = { ...before, brief: brief.trim() }
-    office.state.proposals = office.state.proposals.map(other => (other === before ? proposal : other))
-    office.emit({ type: 'proposal', proposal })
-    office.persist()
+    const proposal = office.openProposals().find(({ id }) => id === proposalId)
+    if (proposal && brief.trim()) office.saveProposal({ ...proposal, brief: brief.trim() })
   },
   kickoff: (office, action) => office.kickoff(action),
   recommend_team: (office, { agentId, profile, sidebar = false }) => {
@@ -26,7 +22,7 @@ export const TEAM_ACTIONS: Handlers<TeamAction> = {
     const { label, agents, sprintGoal } = template
     const names = new Set([...office.agents.values()].map(({ info }) => info.name.toLowerCase()))
     const added = agents.filter(({ name }) => !names.has(name.toLowerCase()))
-    for (const agent of added) writeAgent(office.folder, agent)
+    for (const agent of added) office.writeHire(agent)
     if (added.length) office.setTeam(office.loadRoster())
     const what = added.length
       ? `Added ${added.map(({ name }) => name).join(', ')} from the ${label} team.`
@@ -36,18 +32,16 @@ export const TEAM_ACTIONS: Handlers<TeamAction> = {
   },
   create_reviewer: office => {
     if (office.agents.has(REVIEWER_ID)) return
-    writeAgent(office.folder, REVIEWER)
+    office.writeHire(REVIEWER)
     office.setTeam(office.loadRoster())
   },
   area_lead: (office, { agentId }) => {
     const hire = office.agents.get(agentId)?.config
-    const area = office.state.areas.find(({ id }) => id === hire?.area)
+    const area = office.areaById(hire?.area)
     if (!hire || hire.orchestrator || hire.builtIn || !area || area.leadId === agentId) return
-    const led = { ...area, leadId: agentId }
-    office.state.areas = office.state.areas.map(other => (other === area ? led : other))
+    office.changeArea(area.id, { leadId: agentId })
     office.rosterVersion += 1
-    office.persist()
-    office.emitSnapshot()
+    office.driveChanged()
   },
 
   start_answer: (office, action) => office.startAnswer(action),

@@ -1,7 +1,9 @@
 /** Who is on the team, and who reports to whom. Nothing here runs a turn; it asks the queue. */
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
+import { hiringMethods } from './hiring'
 import { leadsMethods } from './leads'
+import { proposalsMethods } from './proposals'
 import { recommendationMethods } from './recommendation'
 import { teamMethods } from './team'
 
@@ -13,6 +15,6 @@ class AgentsFields {
 }
 
 export const agentsRoom = {
-  methods: [leadsMethods, recommendationMethods, teamMethods],
+  methods: [hiringMethods, leadsMethods, proposalsMethods, recommendationMethods, teamMethods],
   fields: () => new AgentsFields(),
 } as const satisfies Room

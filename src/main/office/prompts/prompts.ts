@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isAcp } from '../../../shared/accounts/plans'
 import type { AgentConfig } from '../../../shared/agents/agents'
+import { CHECKER_ROLE } from '../../../shared/agents/names'
 import { roleOf } from '../../../shared/agents/roleOf'
 import { cutText } from '../../../shared/basics/cutText'
 import { guarded } from '../../agents/builtInPrompts'
@@ -19,7 +20,6 @@ import {
   appGuide,
   areaNoteDraftPrompt,
   capDraft,
-  CHECKER_ROLE,
   lessonsBlock,
   readCodemap,
   refreshCodemap,

@@ -26,6 +26,7 @@ import type { SessionTotals } from '../../accounts/sessionTotals'
 import { listJson } from '../../files/recordJson'
 import { liveFile, readJson } from '../../files/store'
 import type { QueueItem, TurnSource } from '../agents/liveAgent'
+import type { DriveState, Learning } from '../drive/driveState'
 import { Records } from './records'
 
 /**
@@ -78,6 +79,8 @@ export type ProjectState = {
   ownerAwayAt?: Timestamp | undefined
   firstJobSeen?: true | undefined
   lessons: readonly Lesson[]
+  drive: DriveState
+  learning: Learning
 }
 
 /** What is saved of one agent. */
@@ -179,6 +182,8 @@ export const readState = (stateFile: string): OpenedState => {
     suggestions: listOf(saved.suggestions),
     rhythmRuns: listOf(saved.rhythmRuns),
     lessons: listOf(saved.lessons),
+    drive: saved.drive ?? {},
+    learning: saved.learning ?? {},
   }
   return { state, waiting: listOf(live.waiting), oldChats: mapOf(messages) }
 }

@@ -2,7 +2,7 @@
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/boardFile'
 import { errorCode } from '../../files/replaceFile'
-import { liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
+import { flushSave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import {
@@ -23,6 +23,13 @@ export const savingMethods = {
       return stateJson(this.state)
     })
     saveSoon(liveFile(this.stateFile), () => this.liveState())
+  },
+
+  /** Saves the whole state now: after what must not be done a second time, should the app be killed. */
+  persistNow(this: Office): void {
+    this.persist()
+    flushSave(this.stateFile)
+    flushSave(liveFile(this.stateFile))
   },
 
   /** Saves at once what has to survive a crash. A full disk must not end the turn that runs into it. */

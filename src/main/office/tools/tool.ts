@@ -5,6 +5,7 @@
 import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { z } from 'zod'
+import { appView } from '../../basics/appView'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -59,6 +60,9 @@ export const defineTool =
       ...(readOnly && { annotations: { readOnlyHint: true } }),
     })
   }
+
+/** For `offered`. */
+export const inFocusedView = (): boolean => appView() === 'simple'
 
 /** A server can be connected only once, so each turn and each session gets its own. */
 export const toolServer = (name: string, tools: readonly Tool[], caller: Caller, guard: Guard): ToolServer =>

@@ -1,0 +1,137 @@
+/** Proposals: nobody joins the team before the person has said yes to one. */
+import { userInfo } from 'node:os'
+import { withFirstName } from '../../../shared/agents/names'
+import type { Proposal, ProposedHire } from '../../../shared/agents/proposals'
+import { assertNever } from '../../../shared/basics/assertNever'
+import { newId } from '../../../shared/basics/newId'
+import { plural } from '../../../shared/basics/words'
+import type { FieldsOf } from '../../../shared/channels/actions'
+import type { NewMessage } from '../../../shared/chat/chat'
+import type { Office } from '../office'
+
+export const proposalsMethods = {
+  /** Puts a proposal to the person. A roster replaces those of the same lead that still wait. */
+  createProposal(this: Office, fields: Omit<Proposal, 'id' | 'status' | 'createdAt'>): Proposal {
+    const proposal: Proposal = { ...fields, id: newId(), status: 'proposed', createdAt: Date.now() }
+    const { id, kind, plan, fromId } = proposal
+    if (kind === 'roster' && !plan) {
+      for (const old of this.pendingRosters(fromId)) this.supersedeProposal({ ...old, supersededBy: id })
+    }
+    this.saveProposal(proposal)
+    this.addMessage(fromId, messageOf(proposal))
+    const text = noticeOf(proposal, this.managerName())
+    this.emit({ type: 'attention', agentId: fromId, reason: 'needs_you', text, key: `proposal:${id}` })
+    return proposal
+  },
+
+  /** Stores a proposal, new or changed, and tells the window. */
+  saveProposal(this: Office, proposal: Proposal): void {
+    const { proposals } = this.state
+    const at = proposals.findLastIndex(({ id }) => id === proposal.id)
+    this.state.proposals = at < 0 ? [...proposals, proposal] : proposals.with(at, proposal)
+    this.emit({ type: 'proposal', proposal })
+    this.persist()
+  },
+
+  /** A later proposal takes this one's place, so it can't be decided any more. */
+  supersedeProposal(this: Office, proposal: Proposal): void {
+    this.saveProposal({ ...proposal, status: 'superseded' })
+    this.withdrawProposalNotice(proposal)
+  },
+
+  withdrawProposalNotice(this: Office, { id }: Proposal): void {
+    this.emit({ type: 'attention_resolved', key: `proposal:${id}` })
+  },
+
+  /** The proposals that wait for the person, oldest first. */
+  openProposals(this: Office): readonly Proposal[] {
+    return this.state.proposals.filter(({ status }) => status === 'proposed')
+  },
+
+  /** A lead's recommendations that wait for the person. A kickoff is none. */
+  pendingRosters(this: Office, leadId: string): readonly Proposal[] {
+    return this.openProposals().filter(
+      ({ kind, fromId, plan }) => kind === 'roster' && fromId === leadId && !plan,
+    )
+  },
+
+  decideProposal(this: Office, decision: FieldsOf<'proposal_decision'>): void {
+    const proposal = this.openProposals().find(({ id }) => id === decision.proposalId)
+    if (!proposal) return
+    if (proposal.kind === 'autopilot') {
+      this.withdrawProposalNotice(proposal)
+      this.decideAutopilot(proposal, decision.approve)
+    } else if (decision.approve) this.approveProposal(proposal, decision)
+    else this.declineProposal(proposal)
+  },
+
+  declineProposal(this: Office, proposal: Proposal): void {
+    this.withdrawProposalNotice(proposal)
+    this.teamNotNow(proposal)
+    this.saveProposal({ ...proposal, status: 'declined' })
+    this.note(proposal.fromId, `The user declined proposal ${proposal.id} (${subjectOf(proposal)}).`)
+  },
+
+  /** A hire under a first name that isn't the team's, the owner's or that of one proposed with it. */
+  firstNamed(this: Office, hire: ProposedHire, others: readonly ProposedHire[] = []): ProposedHire {
+    if (!this.plans) return hire
+    const taken = [...this.agents.values()].map(({ info }) => info.name)
+    const avoid = [this.managerName(), loginName(), process.env.USER ?? ''].filter(Boolean)
+    return withFirstName(hire, [...taken, ...others.map(({ name }) => name)], avoid)
+  },
+
+  /** The same for hires proposed together: one after another, so that no two get the same free name. */
+  allFirstNamed(this: Office, hires: readonly ProposedHire[]): readonly ProposedHire[] {
+    const named = [...hires]
+    for (const [at, hire] of hires.entries()) named[at] = this.firstNamed(hire, named.toSpliced(at, 1))
+    return named
+  },
+}
+
+const messageOf = ({ id, inSidebar, newTeam, members }: Proposal): NewMessage => {
+  if (inSidebar) {
+    const text = `Suggested ${plural(members.length, 'specialist')}. Pick who to add in the sidebar.`
+    return { kind: 'note', text }
+  }
+  return newTeam
+    ? { kind: 'note', tone: 'info', text: `Suggested a ${newTeam.name} team. It's in Needs you.` }
+    : { kind: 'proposal', proposalId: id }
+}
+
+/** "Ada, Ben, Cleo". */
+export const namesOf = (named: readonly { readonly name: string }[]): string =>
+  named.map(({ name }) => name).join(', ')
+
+const noticeOf = (
+  { kind, newTeam, areas = [], autopilot, agent, members }: Proposal,
+  manager: string,
+): string => {
+  switch (kind) {
+    case 'setup':
+      return newTeam ? `${manager} suggests a ${newTeam.name} team` : `Proposed setup: ${namesOf(areas)}`
+    case 'autopilot':
+      return autopilot?.changes ? 'Autopilot re-plan' : 'Autopilot plan'
+    case 'team':
+      return `New team: ${agent.name} + ${members.length}`
+    case 'roster':
+      return `Recommended team: ${namesOf(members)}`
+    case 'specialist':
+      return `New specialist: ${agent.name}`
+    default:
+      return assertNever(kind)
+  }
+}
+
+const subjectOf = ({ kind, agent }: Proposal): string => {
+  if (kind === 'setup') return 'the proposed setup'
+  if (kind === 'roster') return 'the recommended team'
+  return kind === 'team' ? `adding ${agent.name}'s team` : `adding ${agent.name}`
+}
+
+const loginName = (): string => {
+  try {
+    return userInfo().username
+  } catch {
+    return '' // An account that the system has no entry for has no name to avoid.
+  }
+}

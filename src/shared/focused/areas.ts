@@ -1,0 +1,52 @@
+/** How a setup that the owner approved becomes the business's teams. */
+import type { NewTeam, ProposedArea } from '../agents/proposals'
+import { freeId, sameName, slug } from '../basics/words'
+import type { Area } from './business'
+
+/** The id that a team's name makes. */
+export const areaId = (name: string): string => slug(name) || 'area'
+
+/**
+ * The teams of a setup, one for each proposed and in their order. A team that stays keeps its id, its lead, its
+ * standing jobs and its lessons. `hiredInto` are the teams that the hires' files name.
+ */
+export const areasOf = (
+  proposed: readonly ProposedArea[],
+  current: readonly Area[],
+  hiredInto: readonly string[],
+): readonly Area[] => {
+  const used = new Set<string>()
+  const use = (id: string): string => (used.add(id), id)
+  const kept = proposed.map(({ name }) => {
+    const same = current.find(area => sameName(area.name, name) && !used.has(area.id))
+    return same && use(same.id)
+  })
+  // Names in another alphabet all make the same id, which so says nothing of which team is meant.
+  const known = new Set([...current.map(({ id }) => id), ...hiredInto])
+  const isTaken = (id: string): boolean => used.has(id) || (/^area(-\d+)?$/.test(id) && known.has(id))
+  return proposed.map(({ name, covers, items, knows }, at): Area => {
+    const id = kept[at] ?? use(freeId(areaId(name), isTaken))
+    const { leadId, routines, lessons } = current.find(area => area.id === id) ?? {}
+    return {
+      id,
+      name,
+      covers,
+      ...(items?.length && { items }),
+      ...(knows && { knows }),
+      ...(leadId && { leadId }),
+      ...(routines?.length && { routines }),
+      ...(lessons?.length && { lessons }),
+    }
+  })
+}
+
+/** The business's teams as they stand, and one more. */
+export const withNewTeam = (current: readonly Area[], team: NewTeam): readonly ProposedArea[] => [
+  ...current.map(({ name, covers, items, knows }) => ({
+    name,
+    covers,
+    ...(items?.length && { items }),
+    ...(knows && { knows }),
+  })),
+  { name: team.name, covers: team.covers, ...(team.firstHire && { hire: team.firstHire }) },
+]

@@ -1,0 +1,16 @@
+import { andList } from '../basics/words'
+
+/** The manager's first words once the business is set up: what it did, and what the owner does next. */
+export const welcomeLine = (teams: readonly string[], hired: readonly string[]): string => {
+  const setUp = teams.length === 1 ? `set up the ${teams[0]} team` : `set up ${countWord(teams.length)} teams`
+  const done = [teams.length && setUp, hired.length && `hired ${andList(hired)}`].filter(Boolean)
+  const first = done.length ? `I ${done.join(' and ')}.` : 'Your business is set up.'
+  return hired.length
+    ? `${first} Press Start on my plan when it shows up above, and I'll have something for you to read in a couple of minutes.`
+    : `${first} Until you hire for ${teams.length === 1 ? 'it' : 'them'}, I'll do the work myself: press Start on my plan when it shows up above, or tell me below what you need first.`
+}
+
+const COUNTS = ['no', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten']
+
+/** A count as a sentence says it: in letters up to ten. */
+export const countWord = (count: number): string => COUNTS[count] ?? String(count)
