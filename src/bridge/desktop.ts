@@ -1,14 +1,17 @@
+import type { PathQuestion } from '../shared/channels/desktop'
 import { event, oneWay, request } from './socket'
 
-const onPickFolder = event('desktop:pick-folder')
-const listFolders = request('desktop:folders')
+const onPickPath = event('desktop:pick-path')
+const listFolder = request('desktop:folder')
+const lookUp = request('desktop:look-up')
 const makeFolder = request('desktop:make-folder')
-const folderPicked = oneWay('desktop:folder-picked')
+const pathPicked = oneWay('desktop:path-picked')
 
-/** For the page's own folder dialog, where the system has none. */
+/** For the page's own dialog for folders and files, where the system has none. */
 export const desktopApi = {
-  onPickFolder: (callback: (id: number, title: string) => void) => onPickFolder(callback),
-  listFolders: (path: string | null) => listFolders(path),
+  onPickPath: (callback: (id: number, question: PathQuestion) => void) => onPickPath(callback),
+  listFolder: (path: string | null) => listFolder(path),
+  lookUpPath: (folder: string, typed: string) => lookUp(folder, typed),
   makeFolder: (parent: string, name: string) => makeFolder(parent, name),
-  folderPicked: (id: number, path: string | null) => folderPicked(id, path),
+  pathPicked: (id: number, path: string | null) => pathPicked(id, path),
 }

@@ -5,12 +5,21 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Protocol } from 'puppeteer-core'
-import { HELD_FILES, type DesktopEvents, type WindowState } from '../shared/channels/desktop'
+import type {
+  DesktopEvents,
+  FileToOpen,
+  FileToSave,
+  PathQuestion,
+  WindowState,
+} from '../shared/channels/desktop'
+import { HELD_FILES } from '../shared/channels/desktop'
 import { copyPicture } from './copyPicture'
-import { listFolders, makeFolder, pickInSystemDialog } from './dialogs'
+import { pickInSystemDialog } from './dialogs'
 import { EmbeddedPages } from './embeddedPages'
+import { downloadsFolder } from './folders'
 import { openAddress } from './open'
 import { openWindow, showAppearance, type Appearance, type OpenWindow, type WindowLook } from './openWindow'
+import { listFolder, lookUp, makeFolder } from './pageDialog'
 import { startWindowServer, WINDOW_ORIGIN, type Handlers, type WindowServer } from './windowServer'
 
 export type Bounds = {
@@ -71,9 +80,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   #state = NEW
   readonly #notices = new Map<number, Notice>()
   #lastNotice = 0
-  /** What to do with the folder that the person chooses in the page's own dialog, by the question's id. */
-  readonly #folderPicks = new Map<number, (path: string | null) => void>()
-  #lastFolderPick = 0
+  /** The question that the page's own dialog shows, and who waits for its answer. */
+  #pathPick: { readonly id: number; readonly answer: (path: string | null) => void } | undefined
   #send: WindowServer['send'] = () => undefined
 
   constructor(options: WindowOptions) {
@@ -129,13 +137,19 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   /** Has the person choose a folder; null when they choose none. */
-  async pickFolder(title: string): Promise<string | null> {
-    const chosen = this.#options.hidden ? undefined : await pickInSystemDialog(title)
-    if (chosen !== undefined) return chosen
-    return await new Promise(resolve => {
-      this.#folderPicks.set(++this.#lastFolderPick, resolve)
-      this.#tell('desktop:pick-folder', this.#lastFolderPick, title)
-    })
+  pickFolder(title: string): Promise<string | null> {
+    return this.#pickPath({ kind: 'folder', title })
+  }
+
+  /** Has the person choose a file that is there; null when they choose none. */
+  pickFileToOpen(wanted: FileToOpen): Promise<string | null> {
+    return this.#pickPath({ ...wanted, kind: 'open' })
+  }
+
+  /** Asks where to save, beginning in Downloads; null for nowhere. A file that is there may be replaced. */
+  pickFileToSave(wanted: Pick<FileToSave, 'name'> & Partial<FileToSave>): Promise<string | null> {
+    const { title = 'Save as', folder = downloadsFolder() } = wanted
+    return this.#pickPath({ ...wanted, kind: 'save', title, folder })
   }
 
   /** Brings the window in front of other apps, also from being minimised; some systems only flash it. */
@@ -198,6 +212,17 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     ;(await this.#server)?.close()
   }
 
+  async #pickPath(question: PathQuestion): Promise<string | null> {
+    const chosen = this.#options.hidden ? undefined : await pickInSystemDialog(question)
+    if (chosen !== undefined) return chosen
+    // The page shows one at a time.
+    this.#pathPick?.answer(null)
+    return await new Promise(answer => {
+      this.#pathPick = { id: (this.#pathPick?.id ?? 0) + 1, answer }
+      this.#tell('desktop:pick-path', this.#pathPick.id, question)
+    })
+  }
+
   #window(): Promise<OpenWindow> {
     this.#server ??= this.#serve()
     this.#opened ??= this.#open(this.#server)
@@ -244,8 +269,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         switch (channel) {
           case 'desktop:file-path':
             return this.#pathOfHeldFile(String(about))
-          case 'desktop:folders':
-            return listFolders(typeof about === 'string' ? about : null)
+          case 'desktop:folder':
+            return listFolder(typeof about === 'string' ? about : null)
+          case 'desktop:look-up':
+            return lookUp(String(about), String(name))
           case 'desktop:make-folder':
             return makeFolder(String(about), String(name))
           default:
@@ -276,9 +303,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         this.#notices.get(Number(about))?.onClick()
         this.#notices.delete(Number(about))
         return true
-      case 'desktop:folder-picked':
-        this.#folderPicks.get(Number(about))?.(typeof chosen === 'string' ? chosen : null)
-        this.#folderPicks.delete(Number(about))
+      case 'desktop:path-picked':
+        if (this.#pathPick?.id === Number(about))
+          this.#pathPick.answer(typeof chosen === 'string' ? chosen : null)
         return true
       default:
         return false

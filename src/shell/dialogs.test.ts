@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../test/kit/cleanup'
 import { temporaryFolder } from '../../test/kit/project'
-import { folderDialogs, listFolders, makeFolder, pickInSystemDialog } from './dialogs'
+import type { PathQuestion } from '../shared/channels/desktop'
+import { dialogPrograms, pickInSystemDialog } from './dialogs'
+import { listFolder, makeFolder } from './pageDialog'
 
 let folder: string
 
@@ -13,28 +15,36 @@ beforeEach(async () => {
 
 const TITLE = `-e "; touch /tmp/x; $(touch /tmp/x) 'Où ?'`
 
+const pick = (title: string) => pickInSystemDialog({ kind: 'folder', title })
+
 test.runIf(process.platform === 'linux')('the first dialog program that works asks the person', async () => {
   setEnvironment({ PATH: folder, HOME: folder })
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const install = (program: string, script: string): void =>
     writeFileSync(join(folder, program), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
-  expect(await pickInSystemDialog(TITLE)).toBeUndefined()
+  expect(await pick(TITLE)).toBeUndefined()
   expect(log).not.toHaveBeenCalled()
 
   install('kdialog', 'echo "$PWD/$1/"')
-  expect(await pickInSystemDialog(TITLE)).toBe(join(folder, `--title=${TITLE}`))
+  expect(await pick(TITLE)).toBe(join(folder, `--title=${TITLE}`))
   install('zenity', 'exit 1')
-  expect(await pickInSystemDialog(TITLE)).toBeNull()
+  expect(await pick(TITLE)).toBeNull()
   install('zenity', 'exit 255')
-  expect(await pickInSystemDialog('')).toBe(join(folder, '--title='))
+  expect(await pick('')).toBe(join(folder, '--title='))
   expect(log).toHaveBeenCalledOnce()
 })
 
-test.each(['darwin', 'win32', 'linux'] as const)('on %s the title is no part of a script', platform => {
-  for (const { args, env } of folderDialogs(TITLE, platform)) {
-    const values = [...args, ...Object.values(env ?? {})]
-    const holding = values.filter(value => value?.includes(TITLE))
-    expect([[TITLE], [`--title=${TITLE}`]]).toContainEqual(holding)
+test.each(['darwin', 'win32', 'linux'] as const)('on %s no title or name is part of a script', platform => {
+  const questions: readonly PathQuestion[] = [
+    { kind: 'folder', title: TITLE },
+    { kind: 'open', title: TITLE, type: { name: 'Pack', extension: 'zip' } },
+    { kind: 'save', title: TITLE, folder: '/', name: TITLE },
+  ]
+  for (const { args, env } of questions.flatMap(question => dialogPrograms(question, platform))) {
+    const holding = [...args, ...Object.values(env ?? {})].filter(value => value?.includes(TITLE))
+    expect(holding).not.toEqual([])
+    for (const value of holding)
+      expect(['', '/', '--title=', '--filename=/']).toContain(value?.replace(TITLE, ''))
   }
 })
 
@@ -49,14 +59,15 @@ test("the page's own dialog sees the folders, and makes new ones", () => {
     expect(() => makeFolder(folder, name)).toThrow(`“${name}” can't be the name of a folder.`)
   }
 
-  const list = listFolders(null)
+  const list = listFolder(null)
   expect(list.folders.map(({ name }) => name)).toEqual(['a link', 'B9', 'b10', 'new'])
-  expect(listFolders(list.folders[1]?.path ?? '')).toEqual({
+  expect(listFolder(list.folders[1]?.path ?? '')).toEqual({
     path: join(folder, 'B9'),
     parent: folder,
     folders: [],
+    files: [],
   })
-  expect(listFolders('/').parent).toBeNull()
+  expect(listFolder('/').parent).toBeNull()
   rmSync(folder, { recursive: true })
-  expect(() => listFolders(folder)).toThrow('ENOENT')
+  expect(() => listFolder(folder)).toThrow(`There is no folder ${folder}.`)
 })

@@ -35,11 +35,12 @@ export const setUserDataFolder = (folder: string): void => {
   userData = folder
 }
 
-export const documentsFolder = (): string => {
-  const usual = join(homedir(), 'Documents')
-  if (platform !== 'linux') return usual
-  const named = xdgDocuments()
-  return named && named !== homedir() ? named : usual
+export const documentsFolder = (): string => personalFolder('Documents', 'DOCUMENTS')
+
+/** The home folder where there is none: a dialog can't begin in a folder that isn't there. */
+export const downloadsFolder = (): string => {
+  const folder = personalFolder('Downloads', 'DOWNLOAD')
+  return existsSync(folder) ? folder : homedir()
 }
 
 export const logFolder = (): string => {
@@ -58,11 +59,18 @@ export const appFolder = (): string => {
 /** Where files that ship with the app lie. */
 export const resourcesFolder = (): string => appFolder()
 
+const personalFolder = (usualName: string, xdgName: string): string => {
+  const named = platform === 'linux' ? xdgFolder(xdgName) : undefined
+  return named && resolve(named) !== homedir() ? named : join(homedir(), usualName)
+}
+
 /** Desktops on Linux name the folder in the person's own language, in a small shell-like file. */
-const xdgDocuments = (): string | undefined => {
+const xdgFolder = (name: string): string | undefined => {
   try {
     const config = env.XDG_CONFIG_HOME || join(homedir(), '.config')
-    const line = /^XDG_DOCUMENTS_DIR="(.*)"$/m.exec(readFileSync(join(config, 'user-dirs.dirs'), 'utf8'))
+    const line = new RegExp(`^XDG_${name}_DIR="(.*)"$`, 'm').exec(
+      readFileSync(join(config, 'user-dirs.dirs'), 'utf8'),
+    )
     return line?.[1]?.replace(/^\$HOME/, homedir())
   } catch {
     return undefined // Not every desktop has the file.

@@ -7,3 +7,9 @@ export const answerQuestion = async (page: Page, button: string): Promise<string
   await page.locator(`[role=alertdialog] ::-p-aria([name="${button}"][role="button"])`).click()
   return asked
 }
+
+/** Waits for the dialog to open or save a file, and answers it with a name or a whole path. */
+export const answerFileDialog = async (page: Page, path: string): Promise<void> => {
+  await page.locator('.path-dialog [name=file]').fill(path)
+  await page.locator('.path-dialog [type=submit]').click()
+}

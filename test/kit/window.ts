@@ -13,8 +13,9 @@ import type { Page } from 'puppeteer-core'
 import { DEFAULT_SETTINGS } from '../../src/main/app/settings'
 import type { AgentInfo } from '../../src/shared/agents/agents'
 import type { View } from '../../src/shared/app/view'
-import type { Events, Requests } from '../../src/shared/channels'
+import type { Events as AppEvents, Requests as AppRequests } from '../../src/shared/channels'
 import type { OfficeAction } from '../../src/shared/channels/actions'
+import type { DesktopEvents, DesktopRequests } from '../../src/shared/channels/desktop'
 import type { Snapshot, WindowEvent } from '../../src/shared/channels/officeEvents'
 import type { ChatMessage, NewMessage } from '../../src/shared/chat/chat'
 import { startChromium } from '../../src/shell/chromium'
@@ -24,10 +25,15 @@ import { atEnd } from './cleanup'
 import { temporaryFolder } from './project'
 import { emptySnapshot } from './snapshot'
 
+type Events = AppEvents & DesktopEvents
+type Requests = AppRequests & DesktopRequests
+
 export type PlayedWindow = {
   readonly page: Page
   /** What the page asked of the project's office, oldest first. The test may empty it. */
   readonly actions: OfficeAction[]
+  /** Every message of the page that wants no answer: its channel, then its arguments. */
+  readonly told: readonly (readonly unknown[])[]
   readonly send: (...events: readonly WindowEvent[]) => void
   /** Sends an event that isn't the office's. */
   readonly tell: <Name extends keyof Events>(channel: Name, ...args: Parameters<Events[Name]>) => void
@@ -65,6 +71,7 @@ export async function openWindow(
   { view = 'developer', answers = {} }: Options = {},
 ): Promise<PlayedWindow> {
   const actions: OfficeAction[] = []
+  const told: unknown[][] = []
   const snapshot: Snapshot = { ...emptySnapshot, agents: [lead], ...office }
   const known: Answers = {
     'app:snapshot': () => ({
@@ -86,8 +93,9 @@ export async function openWindow(
         if (!answer) throw new Error(`The test has no answer on ${channel}.`)
         return answer(...args)
       },
-      message: (channel, [, action]) => {
-        if (channel === 'office:act') actions.push(action as OfficeAction)
+      message: (channel, args) => {
+        told.push([channel, ...args])
+        if (channel === 'office:act') actions.push(args[1] as OfficeAction)
       },
     },
   )
@@ -112,6 +120,7 @@ export async function openWindow(
   return {
     page,
     actions,
+    told,
     tell: (channel, ...args) => server.send(channel, args),
     send: (...events) => {
       for (const event of events) server.send('office:event', ['p', event])

@@ -5,8 +5,8 @@ import { useSettings } from '../settings/useSettings'
 import { Questions } from '../ui/askFirst'
 import { Tooltips } from '../ui/Tooltip'
 import { useAppearance, useIntroEnd } from './appearance'
-import { FolderDialogs } from './FolderDialog'
 import { OfficeContext } from './officeContext'
+import { PathDialogs } from './PathDialog'
 import { useFileLinks } from './useFileLinks'
 import { useFrame } from './useFrame'
 import { WorkingWindow } from './WorkingWindow'
@@ -29,7 +29,7 @@ export const App = () => {
   return (
     <FileLinkContext value={files}>
       <OfficeContext value={open}>
-        <FolderDialogs />
+        <PathDialogs />
         <Questions />
         <Tooltips />
         {FirstRun && inFirstRun(settings) ? (

@@ -20,7 +20,7 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
   }
   return (
     <>
-      {project && <ProjectDialogs {...{ frame, openFile }} projectId={project.id} />}
+      {project && <ProjectDialogs key={project.id} {...{ frame, openFile }} projectId={project.id} />}
       {settings && SettingsDialog && (
         <SettingsDialog
           section={settings.section}

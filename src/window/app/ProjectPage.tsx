@@ -18,7 +18,7 @@ type ProjectPageProps = {
   readonly sidebar: SidebarSize
 }
 
-/** The open project: its sidebar, and the place that it shows. */
+/** The open project: its sidebar, and the place that it shows. Each project gets its own, so no form outlives its project. */
 export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProps) => {
   const { view, place, agent, here, openProject, openDoc } = frame
   const goHome = useStable(() => openProject(null))
@@ -40,15 +40,8 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
       {view === 'simple' && KnowsSheet && (
         <KnowsSheet office={office} act={here} business={project.name} onOpenDoc={openDoc} />
       )}
-      {view === 'simple' && Presence && (
-        <Presence key={project.id} projectId={project.id} office={office} act={here} />
-      )}
-      <FolderTrustQuestion
-        key={`trust:${project.id}`}
-        project={project}
-        trust={office.folderTrust}
-        act={here}
-      />
+      {view === 'simple' && Presence && <Presence projectId={project.id} office={office} act={here} />}
+      <FolderTrustQuestion project={project} trust={office.folderTrust} act={here} />
       <MainScreen {...{ frame, project, office }} />
     </>
   )

@@ -71,7 +71,7 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
         <AppToasts frame={frame} />
         <AppDialogs frame={frame} openFile={openFile} />
         {project && office ? (
-          <ProjectPage {...{ frame, project, office, sidebar }} />
+          <ProjectPage key={project.id} {...{ frame, project, office, sidebar }} />
         ) : (
           <HomePage frame={frame} />
         )}
