@@ -19,13 +19,13 @@ const PROJECT = fileURLToPath(new URL('..', import.meta.url))
 const PATH = join(PROJECT, 'node_modules', '.bin') + delimiter + process.env.PATH
 
 /**
- * Runs a check, says whether it passed, and shows what it had to say if not.
+ * Runs a check, says whether it passed, and gives what it had to say if not.
  *
  * @param {string} name
  * @param {string} command
- * @returns {Promise<boolean>}
+ * @returns {Promise<string | undefined>}
  */
-export const passes = (name, command) =>
+export const runCheck = (name, command) =>
   new Promise(resolve => {
     const started = performance.now()
     exec(
@@ -34,8 +34,7 @@ export const passes = (name, command) =>
       (error, out, errors) => {
         const seconds = ((performance.now() - started) / 1000).toFixed(1)
         console.log(`${error ? '✗' : '✓'} ${name} (${seconds} s)`)
-        if (error) console.log(`${out}${errors}` || error.message)
-        resolve(!error)
+        resolve(error ? `✗ ${name}\n${out + errors || error.message}` : undefined)
       },
     )
   })

@@ -2,18 +2,18 @@
  * `npm test`: checks formatting, lint, layers and types, builds, and runs every test. With arguments, which are
  * those of Vitest (`npm test -- src/shared`), it only builds and runs the tests they name.
  */
-import { BUILD, CHECKS, passes } from './checks.js'
+import { BUILD, CHECKS, runCheck } from './checks.js'
 import { setUpForTests } from './prepare.js'
 import { missingLine } from './testPrograms.js'
 
 setUpForTests()
 const args = process.argv.slice(2)
 const checks = Object.entries(args.length ? BUILD : CHECKS)
-const results = await Promise.all(checks.map(([name, command]) => passes(name, command)))
-let passed = results.filter(Boolean).length
-let failed = results.length - passed
+const faults = await Promise.all(checks.map(([name, command]) => runCheck(name, command)))
+let passed = faults.filter(fault => !fault).length
+let failed = faults.length - passed
 
-const built = checks.every(([name], at) => !(name in BUILD) || results[at])
+const built = checks.every(([name], at) => !(name in BUILD) || !faults[at])
 if (built) {
   const { runTests } = await import('./runTests.js')
   const tests = await runTests(args)
@@ -22,6 +22,7 @@ if (built) {
 } else {
   console.log("The tests didn't run, because the build failed.")
 }
+for (const fault of faults) if (fault) console.log(fault)
 const missing = missingLine()
 if (missing) console.log(missing)
 if (missing && process.env.CI) failed += 1

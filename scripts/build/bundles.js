@@ -58,11 +58,23 @@ export const nodeBundle = (input, folder) => ({
 
 export const engineBundle = nodeBundle({ index: join(PROJECT, 'src/main/index.ts') }, 'out/main')
 
+/** Fonts come from this computer within moments: no other face should flash up meanwhile. */
+const waitForFonts = {
+  postcssPlugin: 'halvo:wait-for-fonts',
+  Declaration: {
+    /** @param {{ value: string }} display */
+    'font-display': display => {
+      display.value = 'block'
+    },
+  },
+}
+
 /** @satisfies {import('vite').InlineConfig} */
 export const windowBundle = {
   ...common,
   root: join(PROJECT, 'src/window'),
   plugins: [react(), contentPolicy()],
+  css: { postcss: { plugins: [waitForFonts] } },
   build: {
     ...commonBuild,
     outDir: join(PROJECT, 'out/window'),

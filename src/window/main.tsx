@@ -10,6 +10,9 @@ import { ViewProvider } from './app/view'
 moveLegacyKeys()
 watchRepaint(api.checkPainted)
 
+// The first drawing is in the app's own typeface, and is measured in it. Without it the system's serves.
+await document.fonts.load("1em 'Inter Variable'").catch(() => undefined)
+
 const root = document.getElementById('root')
 if (root) {
   createRoot(root).render(

@@ -69,11 +69,13 @@ const PathDialog = ({ question, onAnswer }: PathDialogProps) => {
       foot={
         <>
           {question.kind !== 'open' && (
-            <Button kind="quiet" icon="plus" className="path-new" onClick={folder.makeNew}>
+            <Button kind="quiet" icon="plus" onClick={folder.makeNew}>
               New folder
             </Button>
           )}
-          <Button onClick={() => onAnswer(null)}>Cancel</Button>
+          <Button className="push" onClick={() => onAnswer(null)}>
+            Cancel
+          </Button>
           <Button kind="primary" type="submit" disabled={!ready}>
             {folder.isTyped ? 'Open' : deedOf(question)}
           </Button>

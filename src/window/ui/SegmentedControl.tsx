@@ -1,4 +1,5 @@
 import { useId } from 'react'
+import { classes } from './classes'
 import type { Option } from './option'
 import './SegmentedControl.css'
 
@@ -6,6 +7,8 @@ type SegmentedControlProps<Value extends string> = {
   readonly label: string
   readonly value: Value
   readonly options: readonly Option<Value>[]
+  /** On the window's own ground the chosen one needs an edge, or it is lost in dark. */
+  readonly edged?: boolean
   readonly onChange: (value: Value) => void
 }
 
@@ -14,11 +17,12 @@ export const SegmentedControl = <Value extends string>({
   label,
   value,
   options,
+  edged,
   onChange,
 }: SegmentedControlProps<Value>) => {
   const name = useId()
   return (
-    <span className="segments" role="radiogroup" aria-label={label}>
+    <span className={classes('segments', edged && 'segments-edged')} role="radiogroup" aria-label={label}>
       {options.map(option => (
         <label key={option.value} className="segment">
           <input

@@ -29,6 +29,7 @@ const rays = (from: number, to: number): string =>
 const DISC = circle(8, 8, 6)
 const DONE = `${DISC}M5.5 8l2 2 3-3.5`
 const FORWARD = 'M5 3.5L12.5 8 5 12.5z'
+const REDO = 'M10.5 3l3 3-3 3M13.5 6h-7a3.5 3.5 0 0 0 0 7h3'
 const MAGNIFIER = `${circle(7, 7, 4.5)}M10.5 10.5l3 3`
 const PAGE = 'M9.5 2H5a1.5 1.5 0 0 0-1.5 1.5v9A1.5 1.5 0 0 0 5 14h6a1.5 1.5 0 0 0 1.5-1.5V5zM9.5 2v3h3'
 
@@ -38,7 +39,7 @@ export const GLYPHS = {
   plus: 'M8 3.5v9M3.5 8h9',
   minus: 'M3.5 8h9',
   undo: 'M5.5 3l-3 3 3 3M2.5 6h7a3.5 3.5 0 0 1 0 7h-3',
-  refresh: 'M10.5 3l3 3-3 3M13.5 6h-7a3.5 3.5 0 0 0 0 7h3',
+  refresh: REDO,
   check: 'M3 8.5L6.5 12 13 4.5',
   spark: 'M8 2c.5 3.5 2.5 5.5 6 6-3.5.5-5.5 2.5-6 6-.5-3.5-2.5-5.5-6-6 3.5-.5 5.5-2.5 6-6z',
 } as const
@@ -52,12 +53,19 @@ export const ICON_PATHS = {
   'chevron-up': 'M4.5 9.5L8 6l3.5 3.5',
   'chevron-right': 'M6.5 4.5L10 8l-3.5 3.5',
   'arrow-left': 'M13 8H3M7 4L3 8l4 4',
+  'arrow-right': 'M3 8h10M9 4l4 4-4 4',
   'arrow-up': 'M8 13V3M4 7l4-4 4 4',
   'arrow-down': 'M8 3v10M4 9l4 4 4-4',
   reply: 'M6.5 3.5l-4 4 4 4M2.5 7.5h7a4 4 0 0 1 4 4v1',
   'arrow-out': 'M4.5 11.5l7-7M6 4.5h5.5V10',
   search: MAGNIFIER,
   pin: 'M5 2.5h6M6.5 2.5V6l-2 3.5h7L9.5 6V2.5M8 9.5v4',
+  expand: 'M9.5 2.75h3.75V6.5M13 3L9.25 6.75M6.5 13.25H2.75V9.5M3 13l3.75-3.75',
+  reload: 'M13.25 8a5.25 5.25 0 1 1-1.7-3.87L13.25 5.75M13.25 2.5v3.25H10',
+  list: 'M2.75 4h10.5M2.75 8h10.5M2.75 12h10.5',
+  pinned: 'M4.5 2h7v1.25H10V6l2.25 4h-3.6v4h-1.3v-4h-3.6L6 6V3.25H4.5z',
+  bubble:
+    'M3.75 2.75h8.5c.85 0 1.5.65 1.5 1.5v5.5c0 .85-.65 1.5-1.5 1.5H7.5l-3 2.5v-2.5h-.75c-.85 0-1.5-.65-1.5-1.5v-5.5c0-.85.65-1.5 1.5-1.5z',
   sidebar: `${box(2, 3, 12, 10, 2)}M6 3v10`,
   grid: [box(2.5, 2.5, 4, 4, 1), box(9.5, 2.5, 4, 4, 1), box(2.5, 9.5, 4, 4, 1), box(9.5, 9.5, 4, 4, 1)].join(
     '',
@@ -107,6 +115,20 @@ export const ICON_PATHS = {
   bulb: 'M6 11c0-1.5-2-2-2-4.5a4 4 0 0 1 8 0C12 9 10 9.5 10 11zM6.5 13.5h3',
   calendar: `${box(2.5, 3.5, 11, 10, 1.5)}M2.5 7h11M5.5 2v3M10.5 2v3`,
 
+  // The tools for writing.
+  bold: 'M4.75 3.25H8.5a2.25 2.25 0 0 1 0 4.5H4.75zM4.75 7.75H9.25a2.5 2.5 0 0 1 0 5h-4.5zM5.5 3.25v9.5',
+  italic: 'M7 3.25h5M4 12.75h5M9.5 3.25l-3 9.5',
+  strike:
+    'M2.75 8h10.5M11 4.75c-.45-1-1.55-1.6-3-1.6-1.8 0-3 .9-3 2.2 0 .25.05.5.15.7M11 10.25c.25 1.6-1.1 2.6-3 2.6-1.55 0-2.75-.65-3.2-1.75',
+  code: 'M5.75 4.5L2.25 8l3.5 3.5M10.25 4.5l3.5 3.5-3.5 3.5',
+  link: 'M6.75 9.25a2.75 2.75 0 0 0 3.9 0l2.1-2.1a2.75 2.75 0 0 0-3.9-3.9l-.6.6M9.25 6.75a2.75 2.75 0 0 0-3.9 0l-2.1 2.1a2.75 2.75 0 0 0 3.9 3.9l.6-.6',
+  bullets: `M6.5 4h7M6.5 8h7M6.5 12h7${[4, 8, 12].map(y => circle(3.25, y, 0.45)).join('')}`,
+  numbers:
+    'M7.5 4h6M7.5 8h6M7.5 12h6M2.5 3.5l1.25-.85v4M2.4 10.1c.25-.95 2.35-1.05 2.35.3 0 1-2.35 1.7-2.35 2.9h2.5',
+  quote: 'M3 3.5v9M6.5 4.5h6.75M6.5 8h6.75M6.5 11.5h4',
+  'code-block': `${box(2, 2.75, 12, 10.5, 2)}M6.5 6.25L4.75 8 6.5 9.75M9.5 6.25L11.25 8 9.5 9.75`,
+  redo: REDO,
+
   // The sections of settings.
   layers: 'M8 2l6 3-6 3-6-3zM2 8l6 3 6-3M2 11l6 3 6-3',
   sun: circle(8, 8, 2.5) + rays(5, 6.25),
@@ -135,4 +157,4 @@ export const ICON_PATHS = {
     'M3 2.5h6.5a1 1 0 0 1 1 1V7a1 1 0 0 1-1 1H6l-2 2V8H3a1 1 0 0 1-1-1V3.5a1 1 0 0 1 1-1zM13 6.5a1 1 0 0 1 1 1V11a1 1 0 0 1-1 1h-1v2l-2-2H7.5',
 } as const
 
-export const FILLED_ICONS: ReadonlySet<string> = new Set(['more', 'stop'])
+export const FILLED_ICONS: ReadonlySet<string> = new Set(['more', 'stop', 'pinned'])
