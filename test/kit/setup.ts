@@ -5,6 +5,7 @@
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { vi } from 'vitest'
 import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
 import { setEnvironment } from './cleanup'
 
@@ -22,3 +23,8 @@ setEnvironment({
 })
 
 silenceExpectedWarnings()
+
+// By itself it gives up after a second, which a busy machine can take for anything.
+const waitFor = vi.waitFor.bind(vi)
+vi.waitFor = (look, options = {}) =>
+  waitFor(look, typeof options === 'number' ? options : { timeout: 30_000, ...options })

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs'
-import { open, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { open, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
@@ -77,18 +77,15 @@ describe('what others change in the file', () => {
   })
 
   test('while the board is being written, is kept too', async () => {
-    const opened = await openWith(...someCards(3000))
-    opened.office.saveCard({ id: 'c0', title: 'Mine' })
-    // The temporary file beside the board shows that its text is made and on its way.
-    const folder = join(project.folder, '.halvo')
-    await vi.waitFor(() => expect(readdirSync(folder).join()).toMatch(/board\.json\.\d+\.tmp/), {
-      interval: 0,
+    const { office } = await openWith(card('a'))
+    const boardText = office.boardText.bind(office)
+    // Right after its text is made: the write has begun, and can't have ended.
+    vi.spyOn(office, 'boardText').mockImplementationOnce(() => {
+      queueMicrotask(() => writeFileSync(boardPath(project.folder), boardOf(card('a'), card('pulled'))))
+      return boardText()
     })
-    await writeFile(boardPath(project.folder), boardOf(...someCards(3000), card('pulled')))
-    await vi.waitFor(async () => {
-      const cards = await onDisk()
-      expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 3001, 'pulled: pulled'])
-    })
+    office.saveCard({ id: 'a', title: 'Mine' })
+    await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: Mine', 'pulled: pulled']))
   })
 
   test('is waited for while somebody is still writing it', async () => {
@@ -100,13 +97,10 @@ describe('what others change in the file', () => {
     await setTimeout(200) // Longer than a save waits.
     await file.write(text.slice(500))
     await file.close()
-    await vi.waitFor(
-      async () => {
-        const cards = await onDisk()
-        expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 21, 'pulled: pulled'])
-      },
-      { timeout: 5000 },
-    )
+    await vi.waitFor(async () => {
+      const cards = await onDisk()
+      expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 21, 'pulled: pulled'])
+    })
     expect(readdirSync(join(project.folder, '.halvo')).join()).not.toContain('damaged')
   })
 

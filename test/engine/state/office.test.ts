@@ -31,7 +31,7 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
   const model = await scriptedModel()
   const held = hold()
   const opened = await openOffice(await temporaryProject())
-  model.replies('Let me see', held)
+  model.replies(held)
   opened.office.act({ type: 'send', agentId: 'lead', text: 'Tidy up' })
   await held.reached
   opened.office.act({ type: 'send', agentId: 'lead', text: 'And the attic' })
@@ -158,7 +158,7 @@ test('what a pull or an editor changes shows up, and the appâ€™s own writes donâ
     '.halvo/sprints.json': JSON.stringify({ sprints: [{ id: 's', goal: 'Launch' }] }),
     '.halvo/notes/plan.md': '---\ntitle: 007\n---\n\nThe plan.\n',
   })
-  await vi.waitFor(() => expect(events()).toEqual(['board', 'sprints', 'notes']), 3000)
+  await vi.waitFor(() => expect(events()).toEqual(['board', 'sprints', 'notes']))
   expect(office.board.list).toMatchObject([{ id: 'pulled', column: 'todo', noteIds: [] }])
   expect(office.sprints).toMatchObject([{ goal: 'Launch', cardIds: [], burndown: [] }])
   expect(office.notes).toMatchObject([{ id: 'plan', title: '007', body: 'The plan.\n' }])
@@ -179,7 +179,7 @@ test('agents whose files change on disk show up, and a merge takes nobody from t
     '.halvo/agents/writer.md': changed,
     '.halvo/agents/cook.md': '---\nname: Cook\n---\n',
   })
-  await vi.waitFor(() => expect(office.agents.has('cook')).toBe(true), 3000)
+  await vi.waitFor(() => expect(office.agents.has('cook')).toBe(true))
   expect(agent.config).toMatchObject({ role: 'Author', permissionMode: undefined, command: undefined })
   expect(office.rosterVersion).toBe(2)
 

@@ -47,7 +47,7 @@ test('a running task pauses for one that the person puts first, and goes on afte
   const model = await scriptedModel()
   const { office } = opened
   const held = hold()
-  model.on(/Do long\./, 'Beginning', held)
+  model.on(/Do long\./, held)
   model.on(/Do quick\./, 'Quick one done.')
   model.on(/The user paused this task/, 'Long one done.')
   model.on(/\[Task update\]/, 'Good.')
