@@ -8,6 +8,7 @@ import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { Settings } from '../../shared/app/settings'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { toPeople } from '../../shared/board/people'
+import { defaultIsolation } from '../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { normalizeProfile } from '../basics/pending'
 import { withoutUntrusted } from './folderTrust'
@@ -30,7 +31,7 @@ export const seedNewProject = (folder: string, projectsAre: Settings['projectsAr
   const saved = readSaved(folder)
   const isRepository = existsSync(join(folder, '.git'))
   writeSettings(folder, {
-    isolation: isRepository ? 'worktree' : 'shared',
+    isolation: defaultIsolation(isRepository),
     docSharing: projectsAre === 'one-business' ? 'workspace' : 'private',
     ...(isRepository && { workBranch: 'dev' }),
     ...saved,

@@ -71,9 +71,6 @@ export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefi
 
 /** Commits everything in a checkout. */
 export const commitAll = async (_checkout: string, _message: string): Promise<void> => undefined
-/** Runs a step in a checkout after all earlier ones. */
-export const lockWorktree = async <Result>(_checkout: string, step: () => Promise<Result>): Promise<Result> =>
-  step()
 
 // One-shot model calls
 

@@ -4,10 +4,11 @@
  */
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
+import { lockWorktree } from '../../git/checkouts/lock'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent, Park, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { commitAll, lockWorktree } from '../pending'
+import { commitAll } from '../pending'
 import { waitsAlready } from '../waiting/agentAsks'
 
 export const finishingMethods = {

@@ -1,0 +1,70 @@
+/** What is said of a landing: to the person, to the card's agent, and on its pull request. */
+import { fenced } from '../basics/cutText'
+import { plural } from '../basics/words'
+import type { BoardCard } from '../board/board'
+import type { Task } from '../tasks/tasks'
+import { IDLE_DAYS, type SweepReason } from './rules'
+
+/** Why a card waits in Review, when that is no conflict. */
+export const landErrorReason = (files: readonly string[] = [], hasPr = false): string => {
+  const opening = "Couldn't add this to your project"
+  if (files.length === 1) return `${opening}: you have unsaved edits to a file it changes too.`
+  if (files.length) return `${opening}: you have unsaved edits to ${files.length} of the same files.`
+  return hasPr
+    ? `${opening}: GitHub didn't merge it.`
+    : `${opening}. It tries again by itself, or you can try now.`
+}
+
+/** The section that a card's brief gets when it goes back to its agent. */
+export const conflictBrief = (base: string, said: string, tries: number): string =>
+  [
+    `## Merge conflict (try ${tries})`,
+    `This branch doesn't land cleanly on ${base}. Rebase it on ${base} (\`git rebase ${base}\`), resolve the conflicts keeping what both changes meant to do, rerun the checks, and finish again.`,
+    fenced(conflictLines(said)),
+  ].join('\n\n')
+
+/** The lines of git's account that say what conflicted. */
+export const conflictLines = (said: string): string => {
+  const lines = said.split(/\r\n|[\r\n]/)
+  const telling = lines.filter(line => /conflict|both modified|merge/i.test(line))
+  return (telling.length ? telling : lines).slice(0, 8).join('\n')
+}
+
+export const mergedNote = (base: string | undefined): string => `Done · merged into ${base || 'its base'}`
+
+/** The body of a card's pull request. */
+export const prBody = (
+  { description }: Pick<BoardCard, 'description'>,
+  { result, checks }: Pick<Task, 'result' | 'checks'> = {},
+): string =>
+  [
+    description.trim(),
+    result?.trim() && `## Report\n\n${result.trim()}`,
+    checks && `Checks: \`${checks.command}\` ${checks.ok ? 'passed' : 'failed'}.`,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+
+/** A checkout that a sweep has closed. */
+export type Swept = {
+  readonly title?: string | undefined
+  readonly branch: string
+  readonly reason: SweepReason
+  /** The branch that has its work now. */
+  readonly savedAs?: string | undefined
+}
+
+export const sweepNote = (closed: readonly Swept[]): string =>
+  [
+    `Cleaned up ${plural(closed.length, 'leftover checkout')}. Nothing was lost:`,
+    ...closed.map(({ title, branch, reason, savedAs }) => {
+      const saved = savedAs ? ` Its work is saved on the branch ${savedAs}.` : ''
+      return `- ${title === undefined ? branch : `“${title}”`}: ${WHY_SWEPT[reason]}${saved}`
+    }),
+  ].join('\n')
+
+const WHY_SWEPT: Readonly<Record<SweepReason, string>> = {
+  landed: 'already merged, so its checkout and branch are gone.',
+  noCard: 'its card was deleted.',
+  idle: `untouched for ${IDLE_DAYS} days.`,
+}
