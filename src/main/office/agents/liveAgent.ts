@@ -8,6 +8,7 @@ import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
 import type { SdkMeter } from '../../accounts/metering'
 import type { Told } from '../state/projectState'
+import type { ClaudeRun } from '../turns/claude/claudeRun'
 import type { TurnInput } from '../turns/claude/turnInput'
 
 /** An Office's entry for one agent. */
@@ -133,6 +134,8 @@ export type TurnRecord = {
   /** The dollars that it may spend. */
   readonly capUsd?: number
 
+  /** Its Claude Code, once that is started. */
+  run?: ClaudeRun
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
   ranCommands?: true

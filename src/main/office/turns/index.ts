@@ -3,6 +3,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Room } from '../methods'
 import { briefingMethods } from './briefing'
+import { backgroundMethods } from './claude/background'
 import { claudeTurnMethods } from './claude/claudeTurn'
 import { runEndMethods } from './claude/runEnd'
 import { streamMethods } from './claude/stream'
@@ -13,6 +14,8 @@ import { runItemMethods } from './runItem'
 import { userMessagesMethods } from './userMessages'
 
 class TurnsFields {
+  /** How long a turn waits for its commands in the background once its agent has more to do. */
+  hurriedWaitMs = 60_000
   /** Gets the reply of a turn that the app itself asked for. */
   readonly turnDone = new WeakMap<QueueItem, (result: TurnResult) => void>()
   /** Whether an agent was running when "busy" was last announced. */
@@ -34,6 +37,7 @@ class TurnsFields {
 
 export const turnsRoom = {
   methods: [
+    backgroundMethods,
     briefingMethods,
     claudeTurnMethods,
     runEndMethods,

@@ -35,6 +35,7 @@ export const queueMethods = {
 
   /** Numbers an agent's queued tasks. Whoever changes which tasks a queue holds calls this. */
   refreshQueue(this: Office, agent: LiveAgent): void {
+    this.watchWait(agent)
     const waiting = [...new Set(agent.queue.flatMap(({ taskId }) => taskId ?? []))]
     for (const task of this.state.tasks.list) {
       if (task.agentId !== agent.config.id) continue

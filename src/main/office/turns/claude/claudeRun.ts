@@ -2,6 +2,7 @@
 import type {
   Options,
   Query,
+  SDKBackgroundTasksChangedMessage,
   SDKControlInterruptResponse,
   SDKMessage,
   SDKUserMessage,
@@ -28,6 +29,9 @@ const MOST_COMPLAINTS = 2000
 
 type StartQuery = (start: { prompt: AsyncIterable<SDKUserMessage>; options: Options }) => Query
 
+/** Something that runs in the background, and the tool call that started it. */
+export type BackgroundWork = { readonly description: string; readonly callId: string | undefined }
+
 export class ClaudeRun implements AsyncIterable<SDKMessage> {
   /** Answers questions about the session, and takes changes of it. */
   readonly session: Query
@@ -39,6 +43,12 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   #cancelTimer = (): void => undefined
   #isStopping = false
   #pid: number | undefined
+  #hasReplied = false
+  #tasks: SDKBackgroundTasksChangedMessage['tasks'] = []
+  /** The call that started each command or helper, by Claude Code's id for that. */
+  readonly #calls = new Map<string, string | undefined>()
+  #cancelHurry: (() => void) | undefined
+  #abandoned: readonly BackgroundWork[] = []
 
   /** Starts Claude Code on what there is to read in the input. The signal stops it and all that it started. */
   static async start(input: TurnInput, options: Options, signal: AbortSignal): Promise<ClaudeRun> {
@@ -69,6 +79,22 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     return this.#pid
   }
 
+  /** What the run stays open for, now that it has replied. */
+  get awaited(): readonly BackgroundWork[] {
+    if (!this.#hasReplied || this.#isStopping) return []
+    return this.#tasks.map(({ task_id, description }) => ({ description, callId: this.#calls.get(task_id) }))
+  }
+
+  /** What it waited for in vain, and ended. */
+  get abandoned(): readonly BackgroundWork[] {
+    return this.#abandoned
+  }
+
+  /** Gives a wait that is under way at most this much longer, whatever signs of life there are. */
+  hurry(ms: number): void {
+    if (this.awaited.length) this.#cancelHurry ??= after(ms, () => this.#abandon(), { keepAlive: false })
+  }
+
   /**
    * Everything that Claude Code says. It may go on after its reply: with a message that came late, or when a command
    * in the background has ended.
@@ -76,29 +102,21 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   async *[Symbol.asyncIterator](): AsyncGenerator<SDKMessage, void> {
     const stop = (): void => void this.#stop()
     this.#signal.addEventListener('abort', stop, { once: true })
-    let hasReplied = false
-    let isWaiting = false
     try {
       for await (const message of this.session) {
         this.#noteRead(message)
-        if (message.type === 'result') hasReplied = true
-        if (message.type === 'system') {
-          // It works again: on a message that came late, or on what a command in the background brought.
-          if (message.subtype === 'init') hasReplied = false
-          if (message.subtype === 'background_tasks_changed') {
-            isWaiting = message.tasks.some(({ ambient }) => !ambient)
-          }
-        }
+        this.#noteWait(message)
         yield message
         if (this.#isStopping) continue
         this.#cancelTimer()
-        if (hasReplied && isWaiting) this.#setTimer(BACKGROUND_MS, stop)
-        else if (hasReplied) this.#input.close()
+        if (this.awaited.length) this.#setTimer(BACKGROUND_MS, () => this.#abandon())
+        else if (this.#hasReplied) this.#input.close()
       }
     } catch (error) {
       throw this.#explained(error)
     } finally {
       this.#cancelTimer()
+      this.#cancelHurry?.()
       this.#signal.removeEventListener('abort', stop)
       this.#input.close()
     }
@@ -115,6 +133,26 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     const receipt = await this.session.interrupt({ cancelQueued: true }).catch(() => undefined)
     for (const uuid of receipt?.cancelled ?? []) this.#input.mark(uuid, false)
     this.#input.close()
+  }
+
+  #abandon(): void {
+    if (!this.awaited.length) return
+    this.#abandoned = this.awaited
+    void this.#stop()
+  }
+
+  #noteWait(message: SDKMessage): void {
+    if (message.type === 'result') this.#hasReplied = true
+    if (message.type !== 'system') return
+    if (message.subtype === 'init') {
+      // It works again: on a message that came late, or on what a command in the background brought.
+      this.#hasReplied = false
+      this.#cancelHurry?.()
+      this.#cancelHurry = undefined
+    }
+    if (message.subtype === 'task_started') this.#calls.set(message.task_id, message.tool_use_id)
+    if (message.subtype === 'background_tasks_changed')
+      this.#tasks = message.tasks.filter(({ ambient }) => !ambient)
   }
 
   #setTimer(ms: number, callback: () => void): void {

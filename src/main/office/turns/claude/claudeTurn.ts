@@ -41,6 +41,7 @@ export const claudeTurnMethods = {
       // A program that started while the app quits would outlive it.
       if (this.disposed) agent.abort?.abort()
       const run = await ClaudeRun.start(input, options, signal)
+      turn.run = run
       agent.stream = run.session
       for await (const message of run) {
         if (isLostStart(message)) throw new SessionGone(message.errors.join('; '))
@@ -49,6 +50,7 @@ export const claudeTurnMethods = {
           started?.()
         }
         const result = this.handleSdkMessage(agent, message)
+        this.watchWait(agent)
         if (result) {
           results.push(result)
           facts.push(this.refreshStats(agent, run.session))
@@ -193,6 +195,7 @@ export const claudeTurnMethods = {
       if (this.disposed) return
       this.chargeLostRun(agent)
       this.endOpenSteps(agent, turn)
+      if (turn.run) this.tellAbandoned(agent, turn.run)
       this.queueUnread(agent, input)
       if (turn.taskId) await this.noteProgress(turn)
     } finally {
