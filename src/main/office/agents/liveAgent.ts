@@ -33,6 +33,8 @@ export type LiveAgent = {
   quiet?: { readonly text: string; readonly block?: number } | undefined
   /** The first answer of the turn under way gets the clarifying header. */
   clarifying?: boolean | undefined
+  /** Its chat was cleared during the turn under way, which leaves nothing in the new one. */
+  isCleared?: true | undefined
 
   /** The plan, model and effort chosen for the next turn. */
   routed?: RoutedTurn | undefined

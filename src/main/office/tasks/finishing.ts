@@ -75,7 +75,8 @@ export const finishingMethods = {
 
   /** Ends a task that the person stopped after its turn, while its work was being looked at. */
   endStopped(this: Office, { id, agentId }: Task): void {
-    this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED })
+    const isCleared = this.agents.get(agentId)?.isCleared
+    if (!isCleared) this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED })
     this.endTask(id, { ok: false, text: STOPPED })
   },
 

@@ -117,6 +117,10 @@ export const queueControlMethods = {
   clear(this: Office, agentId: string): void {
     this.halt(agentId)
     const agent = this.mustGet(agentId)
+    if (agent.running) {
+      agent.isCleared = true
+      agent.quiet ??= { text: '' }
+    }
     const forgotten = { sessionId: undefined, context: undefined }
     agent.info = { ...agent.info, ...forgotten }
     this.saveAgent(agentId, { ...forgotten, acp: undefined })

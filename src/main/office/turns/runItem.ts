@@ -1,4 +1,5 @@
 /** One queued turn: what has to be true before it starts, its run, and what follows. */
+import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { assertNever } from '../../../shared/basics/assertNever'
@@ -81,6 +82,7 @@ export const runItemMethods = {
     const { id: agentId } = agent.info
     if (item.waitingMessageId) this.sent(agentId, item.waitingMessageId)
     agent.clarifying = item.clarify
+    agent.isCleared = undefined
     agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
     if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
     agent.info = { ...agent.info, status: 'working' }
@@ -90,6 +92,7 @@ export const runItemMethods = {
 
   endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
     agent.clarifying = undefined
+    agent.isCleared = undefined
     agent.quiet = undefined
     agent.routed = undefined
     agent.refusedPlan = undefined
@@ -105,9 +108,16 @@ export const runItemMethods = {
   /** Runs a turn to its end, whatever that is. */
   async attempt(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
     const { id: agentId } = agent.info
-    const tell = (text: string): void => void this.addMessage(agentId, { kind: 'note', tone: 'error', text })
+    const tell = (text: string): void => {
+      if (!agent.isCleared) this.addMessage(agentId, { kind: 'note', tone: 'error', text })
+    }
     const signal = agent.abort?.signal
     try {
+      const lost = this.lostFolder(agent, item)
+      if (lost) {
+        tell(lost)
+        return { ok: false, text: lost }
+      }
       const draft = this.ensureAreaNote(agent)
       if (draft) await Promise.race([draft, pause(AREA_NOTE_MS, undefined, { ref: false, signal })])
       signal?.throwIfAborted()
@@ -122,6 +132,15 @@ export const runItemMethods = {
       if (!this.disposed && needsNote(this.howItEnded(agent, item, result))) tell(text)
       return result
     }
+  },
+
+  /** A program can't start in a folder that is gone, and the system's words for that blame the program. */
+  lostFolder(this: Office, agent: LiveAgent, item: QueueItem): string | undefined {
+    const lost = [this.folder, this.workplaceOf(agent, item).cwd].find(folder => !existsSync(folder))
+    return (
+      lost &&
+      `The folder ${lost} isn't there. It may have been moved, renamed or deleted; put it back and try again.`
+    )
   },
 
   async runWithContext(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {

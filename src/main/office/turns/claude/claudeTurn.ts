@@ -77,8 +77,7 @@ export const claudeTurnMethods = {
 
   async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input: TurnInput): Promise<TurnRecord> {
     const { taskId, reviewCardId: cardId, driver, keepSession } = item
-    const wtCard = taskId ? this.worktreeCardFor(taskId) : this.reviewedCheckout(cardId)
-    const cwd = this.state.worktrees.get(wtCard ?? '')?.path ?? agent.config.cwd
+    const { cwd, wtCard } = this.workplaceOf(agent, item)
     const isSteered = !item.quiet && !item.silent && !cardId
     return {
       id: randomUUID().slice(0, 12),
@@ -100,6 +99,16 @@ export const claudeTurnMethods = {
       calls: new Map(),
       allowedCalls: new Set(),
     }
+  },
+
+  /** The folder that a turn works in, and the card whose checkout that is. */
+  workplaceOf(
+    this: Office,
+    { config }: LiveAgent,
+    { taskId, reviewCardId }: QueueItem,
+  ): Pick<TurnRecord, 'cwd' | 'wtCard'> {
+    const wtCard = taskId ? this.worktreeCardFor(taskId) : this.reviewedCheckout(reviewCardId)
+    return { cwd: this.state.worktrees.get(wtCard ?? '')?.path ?? config.cwd, wtCard }
   },
 
   /** The card whose checkout a review looks at, when there is one. */

@@ -70,7 +70,7 @@ export const streamMethods = {
     if (turn?.wtCard && checkout) {
       const sessions = { ...checkout.sessions, [agentId]: sessionId }
       this.state.worktrees.set(turn.wtCard, { ...checkout, sessions })
-    } else if (!turn?.keepSession) {
+    } else if (!turn?.keepSession && !agent.isCleared) {
       agent.info = { ...agent.info, sessionId }
       this.saveAgent(agentId, { sessionId })
     }
