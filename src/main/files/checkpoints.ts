@@ -9,6 +9,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -66,6 +67,22 @@ export const restore = (folder: string, turnId: string, files: TurnChanges['file
       }
     })
     .map(({ path }) => path)
+
+/** Drops what a turn kept of a file that still is as it was. Gives whether it did. */
+export const dropIfUnchanged = (folder: string, turnId: string, path: string): boolean => {
+  const slot = slotOf(folder, turnId, path)
+  try {
+    const kept = statSync(slot, { throwIfNoEntry: false })
+    const file = statSync(path, { throwIfNoEntry: false })
+    const isSame = kept
+      ? kept.size === file?.size && readFileSync(slot).equals(readFileSync(path))
+      : !file && existsSync(markerOf(slot))
+    if (isSame) rmSync(kept ? slot : markerOf(slot))
+    return isSame
+  } catch {
+    return false // It then counts as changed, and undoing that does no harm.
+  }
+}
 
 /** Removes what was kept for all other turns. The turns to keep are the recorded ones and those that still run. */
 export const prune = (folder: string, turnIds: ReadonlySet<string>): void => {

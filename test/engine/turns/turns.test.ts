@@ -1,9 +1,9 @@
-import { writeFile } from 'node:fs/promises'
+import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../../../src/shared/chat/chat'
 import { idle, say } from '../../kit/lead'
-import { failure, scriptedModel, tool } from '../../kit/model'
+import { failure, hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject, type TemporaryProject } from '../../kit/project'
 
@@ -231,4 +231,65 @@ test('what a crash left running is ended when the project opens again', async ()
   await idle(again)
   expect(chat(again).at(-1)).toBe('assistant: I went on.')
   expect(model.requests).toHaveLength(2)
+})
+
+test('a turn says so when the project’s folder is gone', async () => {
+  await scriptedModel()
+  const opened = await open()
+  const { folder } = opened.office
+  await rename(folder, `${folder}-moved`)
+  say(opened, 'Hello?')
+  await idle(opened)
+  await rename(`${folder}-moved`, folder)
+  expect(chat(opened).at(-1)).toContain(`note: The folder ${folder} isn't there.`)
+})
+
+test('a chat that is cleared during a turn stays empty', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const works = hold()
+  model.replies('So far', works)
+  model.replies('Hello.')
+  say(opened, 'Tidy up')
+  await works.reached
+  opened.office.act({ type: 'clear', agentId: 'lead' })
+  say(opened, 'Hello?')
+  await idle(opened)
+  expect(chat(opened)).toEqual(['user: Hello?', 'assistant: Hello.'])
+  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).not.toContain('Tidy up')
+})
+
+test('only a write that happened counts as a change', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject({ files: { 'a.txt': 'before' } })
+  const opened = await openOffice(project)
+  const { office } = opened
+  const lead = office.mustGet('lead')
+  lead.info = { ...lead.info, permissionMode: 'default' }
+  const file_path = join(office.folder, 'a.txt')
+  const edit = async (allow: boolean, meanwhile: string): Promise<void> => {
+    model.replies(
+      tool('Read', { file_path }),
+      tool('Edit', { file_path, old_string: 'before', new_string: 'after' }),
+    )
+    say(opened, 'Edit it')
+    const id = await vi.waitFor(() => [...office.permissions.keys()][0] ?? expect.unreachable(), 15_000)
+    await writeFile(file_path, meanwhile)
+    office.decidePermission(id, { allow })
+    await idle(opened)
+  }
+  await edit(false, 'before, by hand')
+  model.replies(tool('Edit', { file_path, old_string: 'not in it', new_string: 'after' }))
+  say(opened, 'Edit it')
+  await idle(opened)
+  expect(office.state).toMatchObject({ turns: [], outputs: [] })
+  expect(chat(opened)).not.toContain('changes: ')
+
+  await edit(true, 'before, by hand')
+  expect(office.state).toMatchObject({
+    turns: [{ files: [{ path: file_path }] }],
+    outputs: [{ path: file_path }],
+  })
+  office.undoTurn(office.state.turns[0]?.id ?? '')
+  expect(await project.read('a.txt')).toBe('before, by hand')
 })

@@ -196,10 +196,26 @@ const CHECKS: readonly Check[] = [size, appFiles, reads, destructive, sites, wri
 
 /** Whether a step that Claude Code asks about may run. */
 const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {
-  const { tool, input, ...options } = step
+  const { tool, input } = step
   if (urlHost(tool, input)) return true // The hook has decided on the site.
   if (connectsOnline(office, agent, step)) return true
-  return office.goesAhead(agent, tool, input) || office.askPermission(agent, tool, input, options)
+  return office.goesAhead(agent, tool, input) || askPerson(office, agent, step)
+}
+
+/** A file that a step waits to write is the person's until they say yes: they may edit it meanwhile, or refuse. */
+const askPerson = async (
+  office: Office,
+  agent: LiveAgent,
+  { tool, input, ...options }: Step,
+): Promise<boolean> => {
+  const { turn } = agent
+  const file = WRITE_TOOLS.has(tool) && writtenFile(input)
+  if (!turn || !file) return office.askPermission(agent, tool, input, options)
+  const path = resolve(turn.cwd, file)
+  office.forgetUnchanged(turn, path)
+  const isAllowed = await office.askPermission(agent, tool, input, options)
+  if (isAllowed) office.rememberOriginal(turn, path)
+  return isAllowed
 }
 
 /** The app's own agents connect services on the web for the person, who has asked them to. */

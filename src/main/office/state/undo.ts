@@ -1,7 +1,7 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
-import { prune, restore, saveOriginal } from '../../files/checkpoints'
+import { dropIfUnchanged, prune, restore, saveOriginal } from '../../files/checkpoints'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -14,6 +14,13 @@ export const undoMethods = {
   /** Keeps a file before a turn first edits it. */
   rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
     if (!turn.files.has(path)) turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
+  },
+
+  /** A file that was kept for an edit that hasn't happened isn't one of the turn's. */
+  forgetUnchanged(this: Office, turn: EditingTurn, path: string): void {
+    if (!dropIfUnchanged(this.checkpointDir, turn.id, path)) return
+    turn.files.delete(path)
+    this.persist()
   },
 
   /** Records a turn that ended, so that its changes can be undone. */

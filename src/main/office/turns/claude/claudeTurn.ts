@@ -96,6 +96,7 @@ export const claudeTurnMethods = {
       meter: devMetering() ? new SdkMeter() : undefined,
       capUsd: this.turnCap(item),
       files: new Map(),
+      writes: new Map(),
       calls: new Map(),
       allowedCalls: new Set(),
     }
@@ -206,6 +207,7 @@ export const claudeTurnMethods = {
       this.endOpenSteps(agent, turn)
       if (turn.run) this.tellAbandoned(agent, turn.run)
       this.queueUnread(agent, input)
+      for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
       if (turn.taskId) await this.noteProgress(turn)
     } finally {
       agent.turn = undefined
