@@ -26,9 +26,14 @@ export class SdkMeter {
   readonly #long = new Map<string, { readonly model: string; readonly tokens: Tokens }>()
   /** Every request since the last result, by answer. */
   #replies = new Map<string, Reply>()
+  /** The requests that the last result answered for. */
+  #answered: readonly Reply[] = []
 
   observe(message: SessionMessage): void {
-    if (message.type === 'result') this.#replies.clear()
+    if (message.type === 'result') {
+      this.#answered = [...this.#replies.values()]
+      this.#replies.clear()
+    }
     if (message.type !== 'assistant') return
     const { id, model, usage } = message.message
     if (!id || !usage) return
@@ -44,12 +49,16 @@ export class SdkMeter {
     if (models.length === 0) return undefined
 
     const hourShare = oneHourShare(message)
+    let paidUsd = 0
     const lines = models.flatMap(([name, now]): CostLine[] => {
       const before = from.usage[name]
-      const tokens = tokensSince(before, now, hourShare)
-      const reportedUsd = now.costUSD - (before?.costUSD ?? 0)
-      if (totalTokens(tokens) === 0 && reportedUsd === 0) return []
       const model = pricedAs(now.canonicalModel ?? name)
+      const counted = tokensSince(before, now, hourShare)
+      const paid = this.#paidOf(counted, model, from)
+      const tokens = eachKind(kind => counted[kind] - paid[kind])
+      const reportedUsd = now.costUSD - (before?.costUSD ?? 0) - (costOf(model, paid) ?? 0)
+      paidUsd += costOf(model, paid) ?? 0
+      if (totalTokens(tokens) === 0 && reportedUsd === 0) return []
       return [{ model, tokens, usd: costOf(model, tokens, this.#takeLong(model)), reportedUsd }]
     })
     this.#seen = { usage: modelUsage, usd: total ?? from.usd }
@@ -57,7 +66,7 @@ export class SdkMeter {
     return {
       lines,
       usd: sum(lines.map(line => line.usd ?? line.reportedUsd ?? 0)),
-      reportedUsd: total === undefined ? sum(reported) : total - from.usd,
+      reportedUsd: total === undefined ? sum(reported) : total - from.usd - paidUsd,
       unpriced: lines.some(line => line.usd === null),
     }
   }
@@ -87,6 +96,16 @@ export class SdkMeter {
     }
   }
 
+  /** The part of what a model's totals grew by that was charged already. This run's own requests never are. */
+  #paidOf(counted: Tokens, model: string, from: SessionTotals): Tokens {
+    const paid = from.paid?.[model]
+    if (!paid) return NO_TOKENS
+    const own = this.#answered
+      .flatMap(reply => (pricedAs(reply.model) === model ? tokensOf(reply.usage ?? {}) : []))
+      .reduce(addTokens, NO_TOKENS)
+    return eachKind(kind => Math.min(paid[kind], Math.max(0, counted[kind] - own[kind])))
+  }
+
   #takeLong(model: string): Tokens {
     const ofModel = [...this.#long].filter(([, request]) => request.model === model)
     for (const [id] of ofModel) this.#long.delete(id)
@@ -103,6 +122,14 @@ const longTokens = ({ model, usage }: Reply): Tokens | undefined => {
   const line = priceFor(model)?.long?.above ?? Infinity
   return totalTokens(tokens) - tokens.output > line ? tokens : undefined
 }
+
+const eachKind = (count: (kind: keyof Tokens) => number): Tokens => ({
+  input: count('input'),
+  output: count('output'),
+  cacheRead: count('cacheRead'),
+  cacheWrite5m: count('cacheWrite5m'),
+  cacheWrite1h: count('cacheWrite1h'),
+})
 
 const tokensSince = (before: ModelTotals | undefined, now: ModelTotals, hourShare: number): Tokens => {
   const writes = now.cacheCreationInputTokens - (before?.cacheCreationInputTokens ?? 0)

@@ -3,7 +3,8 @@
  * the session and over restarts, so a turn's own part is the difference to the result before it.
  */
 import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk'
-import type { Tokens } from '../../shared/accounts/costs'
+import type { CostLine, Tokens } from '../../shared/accounts/costs'
+import { addTokens, NO_TOKENS } from '../../shared/accounts/pricing'
 
 /** The messages of a session, as far as its costs are read from them. */
 export type SessionMessage = AssistantMessage | ResultMessage | { readonly type: OtherType }
@@ -51,6 +52,11 @@ export type SessionTotals = {
   /** By the name that the session gives each model. */
   readonly usage: Readonly<Record<string, ModelTotals>>
   readonly usd: number
+  /**
+   * By model: what runs were charged for since, whose program ended without a result. The next totals hold that when
+   * it was asked to end, and not when it was killed.
+   */
+  readonly paid?: Readonly<Record<string, Tokens>>
 }
 
 /** The totals of a session that has used nothing. */
@@ -60,6 +66,13 @@ export const sessionUsageOf = ({ modelUsage = {}, total_cost_usd = 0 }: ResultMe
   usage: modelUsage,
   usd: total_cost_usd,
 })
+
+/** A session's totals, after a run of it was charged that no result has counted. */
+export const withPaid = (totals: SessionTotals, lines: readonly CostLine[]): SessionTotals => {
+  const paid = { ...totals.paid }
+  for (const { model, tokens } of lines) paid[model] = addTokens(paid[model] ?? NO_TOKENS, tokens)
+  return { ...totals, paid }
+}
 
 /** What a result counts from: the totals at the session's last result, unless the session has started over. */
 export const countFrom = (before: SessionTotals | undefined, now: SessionTotals): SessionTotals =>

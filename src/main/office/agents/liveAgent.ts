@@ -138,6 +138,9 @@ export type TurnRecord = {
 
   /** Its Claude Code, once that is started. */
   run?: ClaudeRun
+  sessionId?: string
+  /** The ids of the model's answers since the run's last result. */
+  readonly answers: Set<string>
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */

@@ -1,12 +1,19 @@
 /** What turns cost: each is recorded once, and counts for its agent, the day, its task and its card. */
 import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
-import type { Tokens } from '../../../shared/accounts/costs'
+import type { CostLine, Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import type { DayTokens } from '../../../shared/chat/work'
-import { reportedCost } from '../../accounts/metering'
-import { countFrom, sessionUsageOf, tokensOf, type SessionTotals } from '../../accounts/sessionTotals'
+import { type CallCost, reportedCost } from '../../accounts/metering'
+import {
+  countFrom,
+  FRESH,
+  sessionUsageOf,
+  tokensOf,
+  type SessionTotals,
+  withPaid,
+} from '../../accounts/sessionTotals'
 import { recordUsage, type MeteredCall } from '../../accounts/usageLog'
-import type { LiveAgent } from '../agents/liveAgent'
+import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { putLatest } from '../state/latest'
 
@@ -14,21 +21,50 @@ import { putLatest } from '../state/latest'
 const MOST_SESSIONS = 200
 
 export const chargingMethods = {
-  /** Charges a run on Claude Code that ended, and counts its model turns for its task. */
+  /** Charges a run on Claude Code that ended, and counts the model turns that its answers haven't shown. */
   chargeRun(this: Office, agent: LiveAgent, message: SDKResultMessage): void {
-    const tokens = dayTokens(tokensOf(message.usage))
+    const { usd, lines } = this.turnCost(agent, message)
+    // The run's own count leaves out its helpers, and a run before it that a restart cut off.
+    const tokens = dayTokens(lines.length ? tokensIn(lines) : tokensOf(message.usage))
     this.countTokens(tokens)
-    this.charge(agent, this.turnCost(agent, message), tokens)
-    const task = this.taskById(agent.turn?.taskId)
-    if (task) this.updateTask(task, { turnsUsed: (task.turnsUsed ?? 0) + (message.num_turns || 1) })
+    this.charge(agent, usd, tokens)
+    const { turn } = agent
+    if (!turn) return
+    this.countModelTurns(turn, (message.num_turns || 1) - turn.answers.size)
+    turn.answers.clear()
+  },
+
+  /** Counts a model turn as soon as its answer comes, since the run may never get to its end. */
+  countAnswer(this: Office, turn: TurnRecord, answerId: string): void {
+    if (turn.answers.has(answerId)) return
+    turn.answers.add(answerId)
+    this.countModelTurns(turn, 1)
+  },
+
+  countModelTurns(this: Office, { taskId }: TurnRecord, count: number): void {
+    const task = this.taskById(taskId)
+    if (!task || count <= 0) return
+    this.updateTask(task, { turnsUsed: (task.turnsUsed ?? 0) + count })
+    // From its first one on, a task goes on after a crash and doesn't begin anew.
+    if (!task.turnsUsed) this.saveLive()
   },
 
   /** Charges what a run had used when its program ended without a word on it. */
   chargeLostRun(this: Office, agent: LiveAgent): void {
-    const cost = agent.turn?.meter?.unanswered()
+    const { meter, sessionId } = agent.turn ?? {}
+    const cost = meter?.unanswered()
     if (!cost) return
     recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'claude', ...cost })
-    const tokens = dayTokens(cost.lines.map(line => line.tokens).reduce(addTokens, NO_TOKENS))
+    if (sessionId) {
+      const { sessionUsage } = this.state
+      putLatest(
+        sessionUsage,
+        sessionId,
+        withPaid(sessionUsage.get(sessionId) ?? FRESH, cost.lines),
+        MOST_SESSIONS,
+      )
+    }
+    const tokens = dayTokens(tokensIn(cost.lines))
     this.countTokens(tokens)
     this.charge(agent, cost.usd, tokens)
   },
@@ -60,13 +96,13 @@ export const chargingMethods = {
     this.checkSprintBudget(card.id)
   },
 
-  /** The dollars of a run on Claude Code, which are recorded with it. */
-  turnCost(this: Office, agent: LiveAgent, message: SDKResultMessage): number {
+  /** The cost of a run on Claude Code, which is recorded with it. */
+  turnCost(this: Office, agent: LiveAgent, message: SDKResultMessage): CallCost {
     const base = this.sessionBase(message)
     const reported = reportedCost(Math.max(0, message.total_cost_usd - base.usd))
     const cost = agent.turn?.meter?.result(message, base) ?? reported
     recordUsage({ ...this.turnFacts(agent, message), ...this.turnCard(agent), runtime: 'claude', ...cost })
-    return cost.usd
+    return cost
   },
 
   /**
@@ -133,6 +169,9 @@ export const chargingMethods = {
     return { projectId: this.projectId, cardId: turn?.cardId ?? this.cardForTask(turn?.taskId)?.id }
   },
 }
+
+const tokensIn = (lines: readonly CostLine[]): Tokens =>
+  lines.map(line => line.tokens).reduce(addTokens, NO_TOKENS)
 
 const dayTokens = ({ cacheWrite5m, cacheWrite1h, ...tokens }: Tokens): DayTokens => ({
   ...tokens,

@@ -66,6 +66,7 @@ export const streamMethods = {
     const slashCommands = message.slash_commands.filter(command => !ofTerminals?.includes(command))
     agent.info = { ...agent.info, appliedModel, appliedEffort: turn?.effort, slashCommands }
     this.saveAgent(agentId, { slashCommands })
+    if (turn) turn.sessionId = sessionId
     const checkout = this.state.worktrees.get(turn?.wtCard ?? '')
     if (turn?.wtCard && checkout) {
       const sessions = { ...checkout.sessions, [agentId]: sessionId }
@@ -101,6 +102,7 @@ export const streamMethods = {
     if (agent.turn) noteTrouble(agent.turn, error)
     // These words are Claude Code's own, and the run's result brings them again.
     if (error) return
+    if (agent.turn) this.countAnswer(agent.turn, message.id)
     for (const block of message.content) {
       if (block.type === 'tool_use') this.takeToolUse(agent, block)
       if (block.type === 'text' && block.text.trim() && !agent.quiet) {
