@@ -177,7 +177,7 @@ export class Office {
     // What is on disk. A file that can't be read counts as empty, and what it holds is kept beside it.
     this.askForTrust()
     const roster = loadRoster()
-    const { state, oldChats, waiting } = readState(stateFile)
+    const { state, oldChats, ...cutOff } = readState(stateFile)
     this.state = state
     this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))
     this.moveOldChats(oldChats)
@@ -204,7 +204,7 @@ export class Office {
     this.settleNeeds()
     this.compact()
 
-    this.goOn(waiting)
+    this.goOn(cutOff)
   }
 
   /** The notes that agents and teammates see: all but the person's scratchpads. */

@@ -16,7 +16,7 @@ import type { Watched } from '../../files/watchWorkspace'
 import { endStray } from '../../runtimes/agentProcesses'
 import type { Office, TimerName } from '../office'
 import { gitUser, readHandoffs } from '../pending'
-import type { WaitingItem } from './projectState'
+import type { CutOff } from './projectState'
 
 export const openingMethods = {
   /**
@@ -82,7 +82,9 @@ export const openingMethods = {
   },
 
   /** Goes on with what the last quit or crash cut off, once the code that opens the project is done. */
-  goOn(this: Office, waiting: readonly WaitingItem[]): void {
+  goOn(this: Office, { waiting, edits }: CutOff): void {
+    for (const agent of this.agents.values()) this.endOpenSteps(agent, { startedAt: 0 })
+    this.recordCutOff(edits)
     this.catchUpCards()
     const turns = this.state.inFlight
     // In the order that the person gave the queues; what ran has no place in one.

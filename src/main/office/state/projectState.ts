@@ -126,11 +126,11 @@ export type InFlightTurn = {
   readonly at: Timestamp
   /** The Claude Code that runs it on this computer. */
   readonly pid?: number
-  /** What it brings of the person's words or a lead's news, until the agent has heard it. */
+  /** What it begins with, when that can't be made anew, until the agent has heard it. */
   readonly unheard?: QueueItem
 }
 
-/** Something the person said that its agent hasn't heard yet. */
+/** A queued turn that can't be made anew, such as something the person said. */
 export type WaitingItem = { readonly agentId: string; readonly item: QueueItem }
 
 /** The whole of the live file. */
@@ -138,6 +138,8 @@ export type LiveState = {
   readonly inFlight: readonly InFlightTurn[]
   /** In the order of each agent's queue. */
   readonly waiting: readonly WaitingItem[]
+  /** What turns have edited that still run, or that "state.json" may not have caught up with. */
+  readonly edits: readonly TurnChanges[]
   readonly autopilot: AutopilotRun
   readonly worktrees: Readonly<Record<string, WorktreeRecord>>
   /** The tasks that "state.json" may not have caught up with. */
@@ -185,13 +187,14 @@ export const readState = (stateFile: string): OpenedState => {
     drive: saved.drive ?? {},
     learning: saved.learning ?? {},
   }
-  return { state, waiting: listOf(live.waiting), oldChats: mapOf(messages) }
+  return { state, waiting: listOf(live.waiting), edits: listOf(live.edits), oldChats: mapOf(messages) }
 }
 
-export type OpenedState = {
+/** What still waited in the agents' queues, and what their turns had edited. */
+export type CutOff = Pick<LiveState, 'waiting' | 'edits'>
+
+export type OpenedState = CutOff & {
   readonly state: ProjectState
-  /** What still waited in the agents' queues. */
-  readonly waiting: readonly WaitingItem[]
   /** Chats that an older version kept in "state.json". */
   readonly oldChats: ReadonlyMap<string, readonly ChatMessage[]>
 }

@@ -53,12 +53,24 @@ export const savingMethods = {
     return {
       inFlight,
       waiting: [...this.agents].flatMap(([agentId, { queue, turn }]) =>
-        [...(turn?.input?.unread ?? []), ...queue].filter(outlasts).map(item => ({ agentId, item })),
+        [...(turn?.input?.unread ?? []), ...queue]
+          .filter(item => this.outlasts(item))
+          .map(item => ({ agentId, item })),
       ),
+      edits: [...this.state.turns.filter(({ at }) => at >= recent), ...this.editsUnderWay()],
       autopilot,
       worktrees: Object.fromEntries(worktrees),
       tasks: tasks.list.filter(({ status, updatedAt }) => OPEN.has(status) || updatedAt >= recent),
     }
+  },
+
+  /**
+   * Whether a queued turn brings what can't be made anew after a restart: the person's words, a lead's news, or how a
+   * task goes on that has begun. A teammate may drive the agent no longer by then.
+   */
+  outlasts(this: Office, { source, answersCard, driver, taskId }: QueueItem): boolean {
+    const hasBegun = Boolean(this.taskById(taskId)?.turnsUsed)
+    return (source === 'user' && !driver) || source === 'update' || answersCard !== undefined || hasBegun
   },
 
   /** Notes on disk that an agent's turn starts, or without a turn that it ended. */
@@ -66,7 +78,7 @@ export const savingMethods = {
     const others = this.state.inFlight.filter(turn => turn.agentId !== agentId)
     if (item) {
       const { taskId, source } = item
-      const unheard = outlasts(item) ? item : undefined
+      const unheard = this.outlasts(item) ? item : undefined
       this.state.inFlight = [...others, { agentId, taskId, source, at: Date.now(), unheard }]
     } else this.state.inFlight = others
     this.saveLive()
@@ -157,10 +169,3 @@ export const RESUME_PROMPT = 'You were interrupted by an app restart; continue w
 const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
 
 const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
-
-/**
- * Whether a queued turn brings what can't be made anew after a restart: the person's words, or a lead's news. A
- * teammate may drive the agent no longer by then.
- */
-const outlasts = ({ source, answersCard, driver }: QueueItem): boolean =>
-  (source === 'user' && !driver) || source === 'update' || answersCard !== undefined

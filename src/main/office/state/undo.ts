@@ -13,7 +13,10 @@ const TURNS_KEPT = 100
 export const undoMethods = {
   /** Keeps a file before a turn first edits it. */
   rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
-    if (!turn.files.has(path)) turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
+    if (turn.files.has(path)) return
+    turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
+    // A copy that nothing on disk names is of no use after a crash.
+    this.saveLive()
   },
 
   /** A file that was kept for an edit that hasn't happened isn't one of the turn's. */
@@ -25,18 +28,33 @@ export const undoMethods = {
 
   /** Records a turn that ended, so that its changes can be undone. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
-    if (!turn.files.size || this.disposed) return
-    const { id, taskId, ranCommands } = turn
-    const agentId = agent.info.id
-    const files = [...turn.files].flatMap(([path, existed]) =>
-      existed === undefined ? [] : { path, existed },
+    if (turn.files.size && !this.disposed) this.recordChanges([changesOf(agent, turn)])
+  },
+
+  /** What the turns that run have edited so far. */
+  editsUnderWay(this: Office): readonly TurnChanges[] {
+    return [...this.agents.values()].flatMap(agent =>
+      agent.turn?.files.size ? changesOf(agent, agent.turn) : [],
     )
-    const changes: TurnChanges = { id, agentId, taskId, at: Date.now(), files, ranCommands }
-    this.state.turns = [...this.state.turns, changes].slice(-TURNS_KEPT)
+  },
+
+  /** At opening: records the turns that a quit or a crash cut off. */
+  recordCutOff(this: Office, edits: readonly TurnChanges[]): void {
+    const recorded = new Set(this.state.turns.map(({ id }) => id))
+    const cutOff = edits.filter(({ id }) => !recorded.has(id))
+    if (cutOff.length) this.recordChanges(cutOff)
+  },
+
+  recordChanges(this: Office, changes: readonly TurnChanges[]): void {
+    this.state.turns = [...this.state.turns, ...changes].slice(-TURNS_KEPT)
     // Other agents' turns go on, and aren't listed yet.
     const running = [...this.agents.values()].flatMap(({ turn: live }) => live?.id ?? [])
     prune(this.checkpointDir, new Set([...this.state.turns.map(recorded => recorded.id), ...running]))
-    this.addMessage(agentId, { kind: 'changes', turnId: id })
+    for (const { id, agentId } of changes) {
+      // A chat is saved sooner than the state, so after a crash it may have the line already.
+      const isShown = this.chatOf(agentId).list.some(line => line.kind === 'changes' && line.turnId === id)
+      if (!isShown) this.addMessage(agentId, { kind: 'changes', turnId: id })
+    }
     this.emit({ type: 'work', turns: this.state.turns })
     this.persist()
   },
@@ -65,3 +83,12 @@ export const undoMethods = {
     this.persist()
   },
 }
+
+const changesOf = ({ info }: LiveAgent, { id, taskId, files, ranCommands }: EditingTurn): TurnChanges => ({
+  id,
+  agentId: info.id,
+  taskId,
+  at: Date.now(),
+  files: [...files].flatMap(([path, existed]) => (existed === undefined ? [] : { path, existed })),
+  ranCommands,
+})

@@ -205,6 +205,7 @@ export const claudeTurnMethods = {
     try {
       if (this.disposed) return
       this.chargeLostRun(agent)
+      this.emit({ type: 'delta_clear', agentId: agent.info.id })
       this.endOpenSteps(agent, turn)
       if (turn.run) this.tellAbandoned(agent, turn.run)
       this.queueUnread(agent, input)
@@ -218,13 +219,18 @@ export const claudeTurnMethods = {
     this.recordTurn(agent, turn)
   },
 
-  /** Tools that never came back say so in the chat. */
-  endOpenSteps(this: Office, agent: LiveAgent, { startedAt }: TurnRecord): void {
-    this.emit({ type: 'delta_clear', agentId: agent.info.id })
-    const { list } = this.chatOf(agent.info.id)
-    for (const message of list.slice(list.findLastIndex(({ at }) => at < startedAt) + 1)) {
-      if (message.kind !== 'tool' || message.done) continue
-      this.endStep(agent, message.toolUseId, { isError: true, output: 'It was stopped before it ended.' })
+  /** Tools that never came back say so: in the chat, and in the list of commands, which has those of quiet turns too. */
+  endOpenSteps(this: Office, agent: LiveAgent, { startedAt }: Pick<TurnRecord, 'startedAt'>): void {
+    const { id: agentId } = agent.info
+    const { list } = this.chatOf(agentId)
+    const shown = list
+      .slice(list.findLastIndex(({ at }) => at < startedAt) + 1)
+      .flatMap(message => (message.kind === 'tool' && !message.done ? message.toolUseId : []))
+    const commands = this.state.commands.flatMap(command =>
+      command.agentId === agentId && command.ok === undefined ? command.id : [],
+    )
+    for (const id of new Set([...shown, ...commands])) {
+      this.endStep(agent, id, { isError: true, output: 'It was stopped before it ended.' })
     }
   },
 

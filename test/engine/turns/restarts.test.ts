@@ -1,0 +1,96 @@
+/** What a quit, or the end of an agent's program, leaves of a turn. */
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
+import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
+
+let model: ScriptedModel
+let team: Team
+beforeEach(async () => {
+  model = await scriptedModel()
+  model.on(() => true, 'Finished.')
+  team = await openTeam({ files: { 'a.txt': 'before' } })
+  team.set({ defaults: { model: 'sonnet', permissionMode: 'bypassPermissions' } })
+})
+
+const bash = (command: string) => tool('Bash', { command })
+const pathOf = (file: string): string => join(team.office.folder, file)
+const big = usage({ input_tokens: 100_000 })
+
+test('a card that a quit cuts off in its first turn goes on, and all it had used and done counts', async () => {
+  model.on(
+    /Do c\./,
+    [big, tool('Read', { file_path: pathOf('a.txt') })],
+    [big, tool('Write', { file_path: pathOf('a.txt'), content: 'after' })],
+    [big, bash('touch began; sleep 600')],
+  )
+  team.start('c')
+  await vi.waitFor(() => expect(existsSync(pathOf('began'))).toBe(true), TURNS)
+  const asked = model.requests.length
+  model.on(/interrupted by an app restart/, tool('Write', { file_path: pathOf('b.txt'), content: 'new' }))
+  team = teamOf(await team.reopen())
+  await team.taskIs('c', 'done')
+  await team.idle()
+
+  const { office } = team
+  expect(model.requests[asked]?.text).toContain('You were interrupted')
+  expect(model.requests[asked]?.text).not.toContain('Do c.')
+  expect(team.taskOf('c')).toMatchObject({ turnsUsed: 5, changedFiles: ['a.txt', 'b.txt'] })
+  expect(team.taskOf('c').tokens).toBeGreaterThanOrEqual(302_500)
+  expect(team.taskOf('c').tokens).toBeLessThan(310_000)
+  expect(office.tokensToday().input).toBeGreaterThan(300_000)
+  expect(office.chatOf('ada').list.filter(line => line.kind === 'tool' && !line.done)).toEqual([])
+  expect(office.state.commands).toMatchObject([{ ok: false }])
+
+  team = teamOf(await team.reopen())
+  await team.idle()
+  expect(team.office.chatOf('ada').list.filter(({ kind }) => kind === 'changes')).toHaveLength(2)
+  for (const { id } of team.office.state.turns) team.office.undoTurn(id)
+  expect(readFileSync(pathOf('a.txt'), 'utf8')).toBe('before')
+})
+
+test('a turn that was to fix what the checks found still does after a quit', async () => {
+  const second = hold()
+  model.on(/Do d\./, bash('echo 1'), second)
+  team.set({ checks: { command: 'test -f fixed', auto: true, maxFixes: 2 } })
+  team.start('c')
+  team.start('d')
+  await second.reached
+  const asked = model.requests.length
+  model.on(/interrupted by an app restart/, bash('touch fixed'))
+  team = teamOf(await team.reopen())
+  await team.taskIs('c', 'done')
+  await team.idle()
+  const prompts = model.requests.slice(asked).map(({ text }) => text)
+  expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
+  expect(prompts).not.toContainEqual(expect.stringContaining('Do c.'))
+})
+
+test.each([['SIGTERM'], ['SIGKILL'], ['SIGTERM', 'SIGKILL', 'SIGTERM']])(
+  'runs that are ended by signals are charged once: %s',
+  async (...signals) => {
+    const { office } = team
+    const costOf = async (text: string): Promise<number> => {
+      const before = office.mustGet('ada').info.costUsd
+      office.act({ type: 'send', agentId: 'ada', text })
+      await team.idle()
+      return office.mustGet('ada').info.costUsd - before
+    }
+    model.on(/Large/, [big, 'Yes.'])
+    model.on(/Long/, [big, bash('sleep 5')])
+    await costOf('Hello.')
+    const large = await costOf('Large.')
+    const small = await costOf('Small.')
+    let cost = 0
+    for (const signal of signals) {
+      const run = costOf('Long.')
+      await vi.waitFor(() => expect(office.chatOf('ada').list.at(-1)?.kind).toBe('tool'), TURNS)
+      process.kill(office.state.inFlight[0]?.pid ?? expect.unreachable(), signal)
+      cost += await run
+    }
+    cost += await costOf('Small.')
+    cost += await costOf('Large.')
+    expect(cost).toBeCloseTo((signals.length + 1) * large + small, 2)
+  },
+)
