@@ -11,7 +11,7 @@ beforeEach(async () => {
   model = await scriptedModel()
   model.on(() => true, 'Finished.')
   team = await openTeam({ files: { 'a.txt': 'before' } })
-  team.set({ defaults: { model: 'sonnet', permissionMode: 'bypassPermissions' } })
+  team.set({ defaults: { model: 'claude-sonnet-5-5', permissionMode: 'bypassPermissions' } })
 })
 
 const bash = (command: string) => tool('Bash', { command })

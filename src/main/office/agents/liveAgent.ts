@@ -140,11 +140,11 @@ export type TurnRecord = {
   run?: ClaudeRun
   sessionId?: string
   /** The ids of the model's answers since the run's last result. */
-  readonly answers: Set<string>
+  answers?: Set<string> | undefined
   /** Whether each file it edited was there before, by absolute path; undefined when no copy could be kept. */
   readonly files: Map<string, boolean | undefined>
   /** The calls that are to write a file and haven't come back, by their id. */
-  readonly writes: Map<string, { readonly tool: string; readonly file: string }>
+  readonly writes?: Map<string, { readonly tool: string; readonly file: string }>
   ranCommands?: true
   /** Each tool call as text, by its id. */
   readonly calls: Map<string, string>

@@ -30,14 +30,15 @@ export const chargingMethods = {
     this.charge(agent, usd, tokens)
     const { turn } = agent
     if (!turn) return
-    this.countModelTurns(turn, (message.num_turns || 1) - turn.answers.size)
-    turn.answers.clear()
+    this.countModelTurns(turn, (message.num_turns || 1) - (turn.answers?.size ?? 0))
+    turn.answers = undefined
   },
 
   /** Counts a model turn as soon as its answer comes, since the run may never get to its end. */
   countAnswer(this: Office, turn: TurnRecord, answerId: string): void {
-    if (turn.answers.has(answerId)) return
-    turn.answers.add(answerId)
+    const answers = (turn.answers ??= new Set())
+    if (answers.has(answerId)) return
+    answers.add(answerId)
     this.countModelTurns(turn, 1)
   },
 

@@ -95,7 +95,6 @@ export const claudeTurnMethods = {
       ...(isSteered && { input, driver }),
       meter: devMetering() ? new SdkMeter() : undefined,
       capUsd: this.turnCap(item),
-      answers: new Set(),
       files: new Map(),
       writes: new Map(),
       calls: new Map(),

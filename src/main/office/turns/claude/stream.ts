@@ -130,7 +130,7 @@ export const streamMethods = {
     if (name === 'Bash' && isText(input.command)) this.logCommand(agent, id, input.command)
     const file = input.file_path ?? input.notebook_path
     if (WRITE_TOOLS.has(name) && isText(file))
-      turn?.writes.set(id, { tool: name, file: resolve(turn.cwd, file) })
+      turn?.writes?.set(id, { tool: name, file: resolve(turn.cwd, file) })
   },
 
   /** Shows what tools gave back, and has it judged whether the agent's task gets on. */
@@ -140,8 +140,8 @@ export const streamMethods = {
       if (block.type !== 'tool_result') continue
       const { tool_use_id: id, is_error: isError = false } = block
       const output = resultText(block.content)
-      const write = agent.turn?.writes.get(id)
-      agent.turn?.writes.delete(id)
+      const write = agent.turn?.writes?.get(id)
+      agent.turn?.writes?.delete(id)
       if (write && !isError) this.recordOutput(agent.info.id, write.tool, write.file)
       this.countFailure(agent, id, isError, output)
       this.noteCall(agent, id, isError, output)
