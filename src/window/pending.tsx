@@ -19,7 +19,6 @@ import type { OfficeAction } from '../shared/channels/actions'
 import type { CardMessage, ProfileOfferMessage } from '../shared/chat/chat'
 import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
-import type { AutopilotRun, Blocker } from '../shared/planning/autopilot'
 import type { TeamState } from '../shared/server/teamServer'
 import type { Task } from '../shared/tasks/tasks'
 import type { AppState, OfficeState } from './app/officeState'
@@ -462,8 +461,6 @@ export const useSeenNotes = (
   _notes: readonly Note[],
 ): { readonly unread: ReadonlySet<string> } => NO_UNREAD_NOTES
 const NO_UNREAD_NOTES = { unread: new Set<string>() }
-/** What holds an Autopilot run up. */
-export const runBlockers = (_run: AutopilotRun): readonly Blocker[] => []
 /** What is left of the person's AI plans, in plain words. */
 export const useCalmPlan = (
   connected: boolean,

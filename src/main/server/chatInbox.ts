@@ -1,4 +1,5 @@
 /** New messages of the team chat: all go to the window, and those the person cares for notify. */
+import { plainMessage } from '../../shared/server/plainMessage'
 import type { InboxMessage } from '../../shared/server/teamServer'
 import { send } from '../app/send'
 import { getSettings } from '../app/settings'
@@ -29,16 +30,10 @@ const wanted = ({ channelId, channelKind, mentionsMe }: InboxMessage): boolean =
 const notify = ({ id, teamId, channelId, channelKind, channelName, authorName, body }: InboxMessage): void =>
   app.win?.notify({
     title: channelKind === 'dm' ? authorName : `${authorName} in #${channelName}`,
-    body: plainText(body).slice(0, LONGEST_NOTICE) || 'Shared something',
+    body: plainMessage(body).slice(0, LONGEST_NOTICE) || 'Shared something',
     silent: false,
     onClick: () => {
       showWindow()
       send('chat:open', { teamId, channelId, messageId: id })
     },
   })
-
-const plainText = (markdown: string): string =>
-  markdown
-    .replaceAll(/```[^]*?(```|$)/g, '[code]')
-    .replaceAll(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .trim()

@@ -12,6 +12,15 @@ export const recordsIn = (answer: string, name: string): readonly Readonly<Recor
   }
 }
 
+/** An answer without the code fence that a model may have put around the whole of it. */
+export const unfenced = (answer: string): string => {
+  const text = answer.trim()
+  const [, fence = '', inside] = /^(`{3,})[^\n`]*\n([^]*?)\n?\1$/.exec(text) ?? []
+  // A text that begins with one block of code and ends with another closes a fence before it opens one.
+  const closesEarly = inside?.split('\n').find(line => line.startsWith(fence))?.trim() === fence
+  return inside === undefined || closesEarly ? text : inside.trim()
+}
+
 /** A field as a list; anything else is an empty one. */
 export const listOf = (field: unknown): readonly unknown[] => (Array.isArray(field) ? field : [])
 

@@ -13,6 +13,16 @@ export type AppEvents = {
   readonly 'app:open-connection': undefined
   /** The settings of the open project, at a section. */
   readonly 'app:project-settings': { readonly section?: string } | undefined
+  /** The settings of a project, by its id, were saved. */
+  readonly 'app:project-settings-changed': string
+  /** A card over the page: of the open project unless another is named, and maybe one of a list to step through. */
+  readonly 'app:open-card': {
+    readonly cardId: string
+    readonly projectId?: string | undefined
+    readonly sequence?: readonly string[] | undefined
+  }
+  /** Which card shows over the page now, if any. */
+  readonly 'app:card-shown': { readonly cardId: string | undefined }
   /** The way to one more agent. */
   readonly 'app:add-specialist': undefined
   /** The lead's chat, with a line to begin with. */

@@ -1,4 +1,9 @@
 /** The one place that can hold up leaving a screen: a form with unsaved edits asks the person first. */
+import { sameValue } from '../../shared/basics/sameValue'
+
+/** Whether a form's edited copy differs from the saved one. Not while either is missing. */
+export const hasUnsavedChanges = (saved: unknown, edited: unknown): boolean =>
+  [saved, edited].every(copy => copy !== undefined && copy !== null) && !sameValue(saved, edited)
 
 /** Is given the step that leaves, and runs it now, later or never. */
 export type LeaveGuard = (leave: () => void) => void

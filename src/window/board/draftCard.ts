@@ -4,6 +4,7 @@ import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 import type { Tone } from '../ui/Chip'
 import { STATUS_LABEL } from '../ui/format'
 import { columnTitle } from '../markdown/cardLinks'
+import { money } from './sprintFormats'
 
 /** A draft without a card of its own, in the form that card views show. */
 export const draftAsCard = (task: Task): BoardCard => {
@@ -58,8 +59,5 @@ export const STATUS_TONE: Readonly<Partial<Record<TaskStatus, Tone>>> = {
   failed: 'danger',
 }
 
-/** From so many dollars on, cents say nothing. */
-const WHOLE_DOLLARS = 10
-
 export const estimateText = (usd: number | undefined): string | undefined =>
-  usd ? `~$${usd.toFixed(usd < WHOLE_DOLLARS ? 2 : 0)}` : undefined
+  usd ? `~${money(usd)}` : undefined

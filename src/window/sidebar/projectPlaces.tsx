@@ -1,9 +1,10 @@
 /** The places of a project, and the mark that each carries. */
 import type { ReactNode } from 'react'
 import { isAgentDoc, isScratchpad } from '../../shared/documents/notes'
+import { runBlockers } from '../../shared/planning/runWords'
 import type { Place } from '../app/places'
 import { hasScreen } from '../app/screens'
-import { runBlockers, useSeenNotes, useUnread } from '../pending'
+import { useSeenNotes, useUnread } from '../pending'
 import type { KeyAction } from '../settings/keys'
 import { Count } from '../ui/Count'
 import { Dot } from '../ui/Dot'

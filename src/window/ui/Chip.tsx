@@ -9,6 +9,7 @@ import './Chip.css'
 export type Tone = 'accent' | 'ok' | 'warn' | 'danger' | 'info' | 'merged'
 
 type ChipProps = ComponentProps<'button'> & {
+  readonly 'data-tip'?: string
   readonly tone?: Tone
   readonly icon?: IconName
   readonly busy?: boolean
@@ -38,6 +39,6 @@ export const Chip = ({
       {face}
     </button>
   ) : (
-    <span className={look}>{face}</span>
+    <span className={look} data-tip={rest['data-tip']}>{face}</span>
   )
 }

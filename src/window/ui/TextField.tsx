@@ -36,7 +36,7 @@ export const TextArea = ({ label, hint, problem, className, onChange, rows = 3, 
         {...ties}
         {...rest}
         className="text-field text-area"
-        style={{ minHeight: `calc(${rows}lh + 14px)` }}
+        style={{ ...rest.style, minHeight: rest.style?.minHeight ?? `calc(${rows}lh + 14px)` }}
         onChange={event => onChange(event.target.value)}
       />
     )}

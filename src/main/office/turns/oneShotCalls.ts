@@ -25,6 +25,8 @@ export const askHaiku = asker(
   'You turn short task notes into precise, structured briefs. You answer with JSON only.',
 )
 
+export const askRewrite = asker('rewrite', 'You edit task briefs exactly as asked.')
+
 export const askEditJudge = asker(
   'edit check',
   "You compare an edit to a finished card's text with what was done and reviewed, and say whether it's a record fix or new work. You answer with JSON only.",

@@ -1,0 +1,86 @@
+/** What a card waits on, as the board and the sidebar tell it. */
+import { plural } from '../basics/words'
+import type { Tasks } from '../tasks/taskStates'
+import { findTask } from '../tasks/taskStates'
+import type { BlockerReason, BoardCard, CardWait } from './board'
+import { cardsById, cardsOf } from './cardIndex'
+
+/** The card that others wait on and that won't finish by itself, with a few words why. */
+export type BlockedBy = { readonly cardId: string; readonly title: string; readonly reason: string }
+
+export type WaitStatus =
+  | ({ readonly kind: 'blocked'; readonly on: BoardCard | undefined } & BlockedBy)
+  /** On the first card that is still open, and on so many more. */
+  | { readonly kind: 'waiting'; readonly on: BoardCard | undefined; readonly title: string; readonly more: number }
+
+/** How a wait stands now; nothing once all that it waits on is done. What isn't on the board counts as open. */
+export const waitStatus = (wait: CardWait, board: readonly BoardCard[], tasks: Tasks): WaitStatus | undefined => {
+  const open = wait.on
+    .map(id => ({ id, on: cardsById(board).named(id) }))
+    .filter(({ on }) => on?.column !== 'done')
+  const [first] = open
+  if (!first) return undefined
+  const label = wait.label.replace(/^(?:Waiting on|Blocked:)\s*/, '')
+  for (const { id, on } of open) {
+    const cardId = on?.id ?? id
+    const isMarked = wait.blocked?.cardId === id || wait.blocked?.cardId === cardId
+    const reason = (on && blockerStop(on, tasks)) ?? (isMarked ? ENGINE_SEES[wait.blocked.reason] : undefined)
+    if (reason) return { kind: 'blocked', on, cardId, title: (on ?? findTask(tasks, id))?.title ?? label, reason }
+  }
+  return { kind: 'waiting', on: first.on, title: first.on?.title ?? label, more: open.length - 1 }
+}
+
+/** The stops that a look at the other card doesn't show. The engine marks them on the wait. */
+const ENGINE_SEES: Readonly<Partial<Record<BlockerReason, string>>> = {
+  loop: "can't be done before it",
+  'not running': "isn't running",
+  declined: 'was declined',
+}
+
+/** Why a card won't finish by itself, as it is at this moment; nothing while it still can. */
+export const blockerStop = (card: BoardCard, tasks: Tasks): string | undefined => {
+  if (card.column === 'done') return undefined
+  if (card.needsInput) return 'needs you'
+  if (card.blocked) return /^skipped/i.test(card.blocked) ? 'was skipped' : 'is blocked'
+  const { status, result = '' } = findTask(tasks, card.taskId) ?? {}
+  if (status === 'input') return 'needs you'
+  if (status === 'declined') return 'was declined'
+  if (status !== 'failed') return undefined
+  if (/^interrupted/i.test(result)) return 'was interrupted'
+  return /^stopped/i.test(result) ? 'stopped' : 'failed'
+}
+
+/** A card's saved wait, or else the one that its draft would have: it is to start after other cards. */
+export const waitOf = (card: BoardCard, board: readonly BoardCard[], tasks: Tasks): CardWait | undefined => {
+  if (card.column === 'done') return undefined
+  if (card.waiting) return card.waiting
+  const task = findTask(tasks, card.taskId)
+  if (task?.status !== 'proposed') return undefined
+  const on = stillOpen(task.after, board).map(({ id }) => id)
+  if (!on.length) return undefined
+  return { on, reason: '', label: `Starts after ${plural(on.length)}`, kind: 'after', since: task.createdAt }
+}
+
+/** The cards that a card is blocked by and that aren't done. */
+export const openBlockers = (
+  { blockedBy }: Pick<BoardCard, 'blockedBy'>,
+  board: readonly BoardCard[],
+): readonly BoardCard[] => stillOpen(blockedBy, board)
+
+/** Whether a card is marked as blocked, or is held up by others without a wait that would pick it up. */
+export const isBlocked = (card: BoardCard, wait: CardWait | undefined, board: readonly BoardCard[]): boolean =>
+  Boolean(card.blocked) || (!wait && openBlockers(card, board).length > 0)
+
+/** How many cards wait on each card, by its id. */
+export const countWaiters = (board: readonly BoardCard[], tasks: Tasks): ReadonlyMap<string, number> => {
+  const waiters = new Map<string, number>()
+  for (const card of board) {
+    const wait = waitOf(card, board, tasks)
+    if (!wait) continue
+    for (const { id } of stillOpen(wait.on, board)) waiters.set(id, (waiters.get(id) ?? 0) + 1)
+  }
+  return waiters
+}
+
+const stillOpen = (ids: readonly string[] | undefined, board: readonly BoardCard[]): readonly BoardCard[] =>
+  cardsOf(ids, board).filter(({ column }) => column !== 'done')

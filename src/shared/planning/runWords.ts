@@ -1,0 +1,136 @@
+/** What a card's face, its dialog and the lists of what needs the person say of a park and of an Autopilot run. */
+import type { View } from '../app/view'
+import { localDay } from '../basics/localDay'
+import type { Timestamp } from '../basics/timestamp'
+import type { BoardCard, CardInput, ParkReason } from '../board/board'
+import { cardsOf } from '../board/cardIndex'
+import { isActiveTask } from '../tasks/tasks'
+import type { Tasks } from '../tasks/taskStates'
+import { findTask } from '../tasks/taskStates'
+import type { AutopilotNeed, AutopilotRun, AutopilotStatus, Blocker } from './autopilot'
+
+export const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
+  'sign-in': 'a sign-in',
+  secret: 'a key or secret',
+  payment: 'a payment',
+  manual: 'a manual step',
+  decision: 'a decision',
+  outside: 'something outside the project',
+}
+
+export const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
+  asked: 'Has a question',
+  unfinished: 'Stopped to ask',
+  review: 'Failed review twice',
+  checks: 'Checks keep failing',
+  budget: 'Ran out of budget',
+  permission: 'Waiting for a permission',
+  'usage-limit': 'Usage limit',
+  turns: 'Used all its turns',
+  loop: 'Stuck going in circles',
+  destructive: 'Needs your OK',
+  branch: 'Uncommitted changes',
+  conflict: 'Merge conflict',
+}
+
+/** A moment in few characters, such as "5:30am". A weekly limit resets days later, so another day is named. */
+export const clock = (at: Timestamp, now: Timestamp = Date.now()): string => {
+  const date = new Date(at)
+  const hours = date.getHours()
+  const time = `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')}${hours < 12 ? 'am' : 'pm'}`
+  if (localDay(at) === localDay(now)) return time
+  return `${date.toLocaleDateString('en-US', { month: 'short', day: 'numeric' })}, ${time}`
+}
+
+export const usageLimitText = ({ resumeAt }: Pick<CardInput, 'resumeAt'>): string =>
+  resumeAt ? `Paused until ${clock(resumeAt)} (usage limit)` : 'Paused until the usage limit resets'
+
+/** What a parked card says. */
+export const parkText = (park: CardInput): string =>
+  park.reason === 'usage-limit' ? usageLimitText(park) : park.question
+
+/** Why a card needs the person: it is parked, or the run's plan says that only they can do it. */
+export const needsYou = (
+  card: BoardCard,
+  run: AutopilotRun,
+): { readonly text: string; readonly parked: boolean } | undefined => {
+  if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
+  if (card.column === 'done' || !(UNDER_WAY.has(run.status) || run.status === 'finished')) return undefined
+  const entry = run.plan.find(({ cardId }) => cardId === card.id)
+  if (entry?.tag !== 'needs-you') return undefined
+  return { text: entry.reason || `Needs ${entry.need ? NEED_LABEL[entry.need] : 'you'}.`, parked: false }
+}
+
+const UNDER_WAY: ReadonlySet<AutopilotStatus> = new Set(['running', 'paused', 'checkpoint'])
+
+/** When the run will start a card that it has yet to start. */
+export const runsAfter = (
+  run: AutopilotRun,
+  card: BoardCard,
+  board: readonly BoardCard[],
+  tasks: Tasks,
+): string | undefined => {
+  const isAhead = (card.column === 'todo' || card.column === 'backlog') && !card.needsInput
+  const entry = UNDER_WAY.has(run.status) && isAhead ? run.plan.find(({ cardId }) => cardId === card.id) : undefined
+  const task = findTask(tasks, card.taskId)
+  if (entry?.tag !== 'auto' || (task && isActiveTask(task.status))) return undefined
+  const before = cardsOf(entry.after, board).find(({ column }) => column !== 'done')
+  return `Autopilot · ${before ? `runs after ${before.title}` : 'up next'}`
+}
+
+/** What holds a run up: first what frees the most cards, and of two alike the account. */
+export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly Blocker[] =>
+  UNDER_WAY.has(status) || status === 'waiting'
+    ? blockers.toSorted(
+        (a, b) => b.unblocks - a.unblocks || Number(b.id === 'account') - Number(a.id === 'account'),
+      )
+    : []
+
+export const blockerFor = (run: AutopilotRun, cardId: string): Blocker | undefined =>
+  runBlockers(run).find(blocker => blocker.cardId === cardId)
+
+export type BlockerWords = {
+  /** One sentence that says what to press. */
+  readonly reason: string
+  /** Of the main button. */
+  readonly label: string
+}
+
+/** The Focused view never names turns or branches. */
+export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
+  const { kind, unblocks, cardId, resumesAt } = blocker
+  const isExact = view === 'developer'
+  switch (kind) {
+    case 'review':
+      return words(
+        `Finished. Approve it ${unblocks > 0 ? `so ${unblocks} more can start` : 'to wrap it up'}.`,
+        'Approve',
+      )
+    case 'question':
+      return words('Has a question. Answer it to carry on.', 'Answer')
+    case 'out-of-turns':
+      return isExact
+        ? words('Used all its turns. Carry on or skip it.', 'Carry on')
+        : words('Ran out of steps. Try again or skip it.')
+    case 'conflict':
+      return words(
+        `${isExact ? 'Merge conflict' : "Its changes clash with another card's"}. Try again or skip it.`,
+      )
+    case 'stuck':
+      return words("Waiting on work that can't finish before it. Carry on without it, or skip it.", 'Carry on')
+    case 'merge':
+      return words(blocker.reason)
+    case 'budget':
+      return cardId
+        ? words('Reached its spending limit. Let it spend more, or skip it.', 'Let it spend more')
+        : words('The run reached its spending cap. Raise it to carry on.', 'Raise cap')
+    case 'account':
+      return resumesAt
+        ? words(`Usage limit reached. It picks up again at ${clock(resumesAt)}.`, 'Try now')
+        : words("You're signed out. Sign in to continue.", 'Sign in')
+    default:
+      return words('Stopped with a problem. Try again or skip it.')
+  }
+}
+
+const words = (reason: string, label = 'Try again'): BlockerWords => ({ reason, label })

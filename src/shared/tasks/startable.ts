@@ -1,0 +1,24 @@
+/** Which cards offer Start. */
+import type { BoardCard } from '../board/board'
+import { isPerson } from '../board/people'
+import type { TaskStatus } from './tasks'
+import type { Tasks } from './taskStates'
+import { findTask } from './taskStates'
+
+/** The lead's proposal, and one that was put on the board. Either runs with its card's brief of that moment. */
+export const DRAFT_STATUSES: ReadonlySet<TaskStatus> = new Set(['proposed', 'carded'])
+
+export const hasDraftTask = ({ taskId }: Pick<BoardCard, 'taskId'>, tasks: Tasks): boolean => {
+  const task = findTask(tasks, taskId)
+  return task !== undefined && DRAFT_STATUSES.has(task.status)
+}
+
+/** Whether Start shows on a card. One whose task has run keeps the controls of that run. */
+export const canStart = (
+  card: Pick<BoardCard, 'column' | 'assignee' | 'assigning' | 'taskId'>,
+  tasks: Tasks = [],
+): boolean => {
+  if (card.column !== 'todo' && card.column !== 'backlog') return false
+  if (isPerson(card.assignee) || card.assigning) return false
+  return !card.taskId || hasDraftTask(card, tasks)
+}

@@ -1,0 +1,11 @@
+/** What a card spent, in words. Next to nothing is left unsaid. */
+import { money as dollars } from '../sprintFormats'
+
+const HALF_A_CENT = 0.005
+
+export const money = (usd = 0): string => (usd < HALF_A_CENT ? '' : dollars(usd))
+
+export const tokens = (count = 0): string => {
+  if (!count) return ''
+  return count >= 1e6 ? `${(count / 1e6).toFixed(1)}M tokens` : `${Math.round(count / 1000)}k tokens`
+}

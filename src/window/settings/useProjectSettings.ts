@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react'
+import { sameValue } from '../../shared/basics/sameValue'
+import { api } from '../app/api'
+import { raise, useAppEvent } from '../app/appEvents'
+
+/** What follows from its team is there only while a project is open. */
+export type KnownSettings = Awaited<ReturnType<typeof api.getProjectSettings>>
+
+/** Tells the screens that read a project's settings to read them again. */
+export const projectSettingsChanged = (projectId: string): void => raise('app:project-settings-changed', projectId)
+
+/** A project's settings; nothing until they are here. They are read again whenever `revision` is another. */
+export const useProjectSettings = (
+  projectId: string,
+  revision: string | number | undefined,
+): KnownSettings | undefined => {
+  const [read, setRead] = useState<{ readonly projectId: string; readonly settings: KnownSettings }>()
+  const [saves, setSaves] = useState(0)
+  useAppEvent('app:project-settings-changed', id => id === projectId && setSaves(count => count + 1))
+  useEffect(() => {
+    let isLatest = true
+    api.getProjectSettings(projectId).then(
+      settings => {
+        const next = { projectId, settings }
+        if (isLatest) setRead(before => (sameValue(before, next) ? before : next))
+      },
+      // Screens have a default for every setting, and keep what they last knew.
+      () => undefined,
+    )
+    return () => {
+      isLatest = false
+    }
+  }, [projectId, revision, saves])
+  return read?.projectId === projectId ? read.settings : undefined
+}
