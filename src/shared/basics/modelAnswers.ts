@@ -17,7 +17,11 @@ export const unfenced = (answer: string): string => {
   const text = answer.trim()
   const [, fence = '', inside] = /^(`{3,})[^\n`]*\n([^]*?)\n?\1$/.exec(text) ?? []
   // A text that begins with one block of code and ends with another closes a fence before it opens one.
-  const closesEarly = inside?.split('\n').find(line => line.startsWith(fence))?.trim() === fence
+  const closesEarly =
+    inside
+      ?.split('\n')
+      .find(line => line.startsWith(fence))
+      ?.trim() === fence
   return inside === undefined || closesEarly ? text : inside.trim()
 }
 

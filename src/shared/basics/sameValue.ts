@@ -9,7 +9,8 @@ export const sameValue = (a: unknown, b: unknown): boolean => {
   if (!isRecord(a) || !isRecord(b)) return false
   const keys = heldKeys(a)
   return (
-    keys.length === heldKeys(b).length && keys.every(key => Object.hasOwn(b, key) && sameValue(a[key], b[key]))
+    keys.length === heldKeys(b).length &&
+    keys.every(key => Object.hasOwn(b, key) && sameValue(a[key], b[key]))
   )
 }
 

@@ -24,5 +24,7 @@ export const cardsById = (board: readonly BoardCard[]): CardIndex => {
 }
 
 /** The cards of these ids that are still on the board, in the same order. */
-export const cardsOf = (ids: readonly string[] | undefined, board: readonly BoardCard[]): readonly BoardCard[] =>
-  ids?.flatMap(id => cardsById(board).named(id) ?? []) ?? []
+export const cardsOf = (
+  ids: readonly string[] | undefined,
+  board: readonly BoardCard[],
+): readonly BoardCard[] => ids?.flatMap(id => cardsById(board).named(id) ?? []) ?? []

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { rewriteBrief } from './rewriteBrief'
 
-const answered = (answer: string, instruction = 'Shorter') => rewriteBrief('Old', instruction, async () => answer)
+const answered = (answer: string, instruction = 'Shorter') =>
+  rewriteBrief('Old', instruction, async () => answer)
 
 test.each([
   ['```markdown\n## Problem\nNew\n```\n', '## Problem\nNew'],

@@ -32,7 +32,11 @@ test('open cards come before finished ones, then the better match, then the late
 })
 
 test('a card is listed once: under its sprint, its column or its project', () => {
-  const board = [card('a1', { column: 'backlog' }), card('a2', { sprintId: 's' }), card('a3', { column: 'doing' })]
+  const board = [
+    card('a1', { column: 'backlog' }),
+    card('a2', { sprintId: 's' }),
+    card('a3', { column: 'doing' }),
+  ]
   const others = [
     { id: 'p', name: 'Shop', board: [card('a4')] },
     { id: 'q', name: 'Nothing here', board: [card('b')] },

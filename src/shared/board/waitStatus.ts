@@ -11,10 +11,19 @@ export type BlockedBy = { readonly cardId: string; readonly title: string; reado
 export type WaitStatus =
   | ({ readonly kind: 'blocked'; readonly on: BoardCard | undefined } & BlockedBy)
   /** On the first card that is still open, and on so many more. */
-  | { readonly kind: 'waiting'; readonly on: BoardCard | undefined; readonly title: string; readonly more: number }
+  | {
+      readonly kind: 'waiting'
+      readonly on: BoardCard | undefined
+      readonly title: string
+      readonly more: number
+    }
 
 /** How a wait stands now; nothing once all that it waits on is done. What isn't on the board counts as open. */
-export const waitStatus = (wait: CardWait, board: readonly BoardCard[], tasks: Tasks): WaitStatus | undefined => {
+export const waitStatus = (
+  wait: CardWait,
+  board: readonly BoardCard[],
+  tasks: Tasks,
+): WaitStatus | undefined => {
   const open = wait.on
     .map(id => ({ id, on: cardsById(board).named(id) }))
     .filter(({ on }) => on?.column !== 'done')
@@ -25,7 +34,8 @@ export const waitStatus = (wait: CardWait, board: readonly BoardCard[], tasks: T
     const cardId = on?.id ?? id
     const isMarked = wait.blocked?.cardId === id || wait.blocked?.cardId === cardId
     const reason = (on && blockerStop(on, tasks)) ?? (isMarked ? ENGINE_SEES[wait.blocked.reason] : undefined)
-    if (reason) return { kind: 'blocked', on, cardId, title: (on ?? findTask(tasks, id))?.title ?? label, reason }
+    if (reason)
+      return { kind: 'blocked', on, cardId, title: (on ?? findTask(tasks, id))?.title ?? label, reason }
   }
   return { kind: 'waiting', on: first.on, title: first.on?.title ?? label, more: open.length - 1 }
 }
@@ -68,8 +78,11 @@ export const openBlockers = (
 ): readonly BoardCard[] => stillOpen(blockedBy, board)
 
 /** Whether a card is marked as blocked, or is held up by others without a wait that would pick it up. */
-export const isBlocked = (card: BoardCard, wait: CardWait | undefined, board: readonly BoardCard[]): boolean =>
-  Boolean(card.blocked) || (!wait && openBlockers(card, board).length > 0)
+export const isBlocked = (
+  card: BoardCard,
+  wait: CardWait | undefined,
+  board: readonly BoardCard[],
+): boolean => Boolean(card.blocked) || (!wait && openBlockers(card, board).length > 0)
 
 /** How many cards wait on each card, by its id. */
 export const countWaiters = (board: readonly BoardCard[], tasks: Tasks): ReadonlyMap<string, number> => {

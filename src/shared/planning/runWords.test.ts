@@ -31,7 +31,9 @@ test("a run's plan speaks on a card only while it counts", () => {
 })
 
 test('blockers come by what they free, the account first among equals, and end with the run', () => {
-  const blockers = Object.entries({ a: 1, b: 2, account: 1 }).map(([id, unblocks]) => ({ id, unblocks }) as Blocker)
+  const blockers = Object.entries({ a: 1, b: 2, account: 1 }).map(
+    ([id, unblocks]) => ({ id, unblocks }) as Blocker,
+  )
   expect(runBlockers(run('waiting', { blockers })).map(({ id }) => id)).toEqual(['b', 'account', 'a'])
   expect(runBlockers(run('finished', { blockers }))).toEqual([])
 })

@@ -71,7 +71,8 @@ export const runsAfter = (
   tasks: Tasks,
 ): string | undefined => {
   const isAhead = (card.column === 'todo' || card.column === 'backlog') && !card.needsInput
-  const entry = UNDER_WAY.has(run.status) && isAhead ? run.plan.find(({ cardId }) => cardId === card.id) : undefined
+  const entry =
+    UNDER_WAY.has(run.status) && isAhead ? run.plan.find(({ cardId }) => cardId === card.id) : undefined
   const task = findTask(tasks, card.taskId)
   if (entry?.tag !== 'auto' || (task && isActiveTask(task.status))) return undefined
   const before = cardsOf(entry.after, board).find(({ column }) => column !== 'done')
@@ -117,7 +118,10 @@ export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
         `${isExact ? 'Merge conflict' : "Its changes clash with another card's"}. Try again or skip it.`,
       )
     case 'stuck':
-      return words("Waiting on work that can't finish before it. Carry on without it, or skip it.", 'Carry on')
+      return words(
+        "Waiting on work that can't finish before it. Carry on without it, or skip it.",
+        'Carry on',
+      )
     case 'merge':
       return words(blocker.reason)
     case 'budget':

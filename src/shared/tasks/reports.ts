@@ -48,7 +48,10 @@ export const reportSummary = (report: string | undefined): ReportSummary => {
     .split(/\n\s*\n/)
     .map(block => block.trim())
   const at = Math.max(0, blocks.findIndex(isProse))
-  return { summary: blocks[at] ?? '', more: blocks.some((block, place) => place !== at && saysSomething(block)) }
+  return {
+    summary: blocks[at] ?? '',
+    more: blocks.some((block, place) => place !== at && saysSomething(block)),
+  }
 }
 
 const RULE = /^-{3,}$/

@@ -17,15 +17,21 @@ test("tasks go by their status, else by their card's column, newest first", () =
     card('b', { taskId: 'waits', column: 'doing' }),
     card('c', { taskId: 'reviewed', column: 'review' }),
   ]
-  expect(taskSections(tasks, board).map(section => [section.key, section.tasks.map(({ id }) => id)])).toEqual([
-    ['working', ['runs', 'waits']],
-    ['todo', ['alone']],
-    ['finished', ['failed', 'reviewed']],
-  ])
+  expect(taskSections(tasks, board).map(section => [section.key, section.tasks.map(({ id }) => id)])).toEqual(
+    [
+      ['working', ['runs', 'waits']],
+      ['todo', ['alone']],
+      ['finished', ['failed', 'reviewed']],
+    ],
+  )
 })
 
 test('a long Finished starts folded and shows ten, unless the person chose otherwise', () => {
-  expect([isFolded('finished', 5, {}), isFolded('finished', 6, {}), isFolded('todo', 6, {})]).toEqual([false, true, false])
+  expect([isFolded('finished', 5, {}), isFolded('finished', 6, {}), isFolded('todo', 6, {})]).toEqual([
+    false,
+    true,
+    false,
+  ])
   expect(isFolded('finished', 60, readFolds('{"finished":false}'))).toBe(false)
   expect(readFolds('{"todo":true,"other":true,"working":1}')).toEqual({ todo: true })
   expect(['{', '[]', null].map(readFolds)).toEqual([{}, {}, {}])

@@ -7,7 +7,8 @@ import { raise, useAppEvent } from '../app/appEvents'
 export type KnownSettings = Awaited<ReturnType<typeof api.getProjectSettings>>
 
 /** Tells the screens that read a project's settings to read them again. */
-export const projectSettingsChanged = (projectId: string): void => raise('app:project-settings-changed', projectId)
+export const projectSettingsChanged = (projectId: string): void =>
+  raise('app:project-settings-changed', projectId)
 
 /** A project's settings; nothing until they are here. They are read again whenever `revision` is another. */
 export const useProjectSettings = (
@@ -30,6 +31,7 @@ export const useProjectSettings = (
     return () => {
       isLatest = false
     }
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the two only say when to read again
   }, [projectId, revision, saves])
   return read?.projectId === projectId ? read.settings : undefined
 }

@@ -39,6 +39,8 @@ export const Chip = ({
       {face}
     </button>
   ) : (
-    <span className={look} data-tip={rest['data-tip']}>{face}</span>
+    <span className={look} data-tip={rest['data-tip']}>
+      {face}
+    </span>
   )
 }
