@@ -1,5 +1,8 @@
 /** Sprints: a goal, the cards planned for it, and what was learned at its end. */
+import { sum } from '../basics/lists'
 import type { Timestamp } from '../basics/timestamp'
+import type { BoardCard } from '../board/board'
+import { spentOn } from '../board/cardLookup'
 import type { TodoTarget } from '../channels/board'
 
 /** One sprint. The cards on it now are those whose `sprintId` names it. */
@@ -28,6 +31,17 @@ export type Sprint = {
   readonly closedAt?: Timestamp
   readonly retro?: Retro
 }
+
+export const cardsOf = ({ id }: Pick<Sprint, 'id'>, board: readonly BoardCard[]): readonly BoardCard[] =>
+  board.filter(({ sprintId }) => sprintId === id)
+
+/** The dollars spent on a sprint's cards. */
+export const sprintSpend = (sprint: Pick<Sprint, 'id'>, board: readonly BoardCard[]): number =>
+  sum(cardsOf(sprint, board).map(spentOn))
+
+/** How many of a sprint's cards aren't done. */
+export const cardsLeft = (sprint: Pick<Sprint, 'id'>, board: readonly BoardCard[]): number =>
+  cardsOf(sprint, board).filter(({ column }) => column !== 'done').length
 
 /** The sprint that a quick to-do lands in; none means the general board. */
 export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): string | undefined =>

@@ -1,0 +1,163 @@
+/** What holds a live run up: a short list of root causes, each with the buttons that clear it. */
+import { clock } from '../../basics/clock'
+import { dollars } from '../../basics/dollars'
+import { plural } from '../../basics/words'
+import type { BoardCard, CardInput } from '../../board/board'
+import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
+import type { AccountPause, AutopilotRun, Blocker, CardRef, PlanEntry } from '../autopilot'
+import { fix, inRun, SAVE, SKIP, TRY } from '../autopilotFixes'
+import { awaitsApproval, depsOf, runLive } from './runRules'
+
+/** The account first, then what holds the most cards. `landing` are the cards that move on by themselves right now. */
+export const blockers = (
+  run: AutopilotRun,
+  board: Board,
+  landing: Pick<ReadonlySet<string>, 'has'> = new Set(),
+): readonly Blocker[] => {
+  if (!runLive(run)) return []
+  const { plan, account, pausedAtCap, budgetUsd } = run
+  const cards = cardsById(board)
+  const open = openEntries(plan, cards)
+  const holding = (ids: readonly string[]): Pick<Blocker, 'unblocks' | 'waiting'> => ({
+    unblocks: ids.length,
+    waiting: ids.map((cardId): CardRef => ({ cardId, title: cards.get(cardId)?.title ?? cardId })),
+  })
+  const everything = () => ({ secondary: [], ...holding(open.map(({ card }) => card.id)) })
+
+  const found = open.flatMap(({ entry, card }): readonly Blocker[] => {
+    // What stopped at the cap goes on with the run.
+    if (entry.skippedBy || (pausedAtCap && isCapPark(card.needsInput))) return []
+    const held = () => holding(waitingOn(card.id, plan, cards))
+    const cause = causeOf(entry, card, landing.has(card.id), () => held().unblocks)
+    if (!cause) return []
+    return [{ id: `card:${card.id}`, cardId: card.id, title: card.title, secondary: [SKIP], ...cause, ...held() }]
+  })
+  const cap = pausedAtCap && budgetUsd !== undefined ? [{ ...capCause(budgetUsd), ...everything() }] : []
+  return [
+    ...(account ? [{ ...accountCause(account), ...everything() }] : []),
+    ...[...cap, ...found].toSorted((a, b) => b.unblocks - a.unblocks),
+  ]
+}
+
+/** The run's cards that wait on one, directly or through others, in the order found. */
+export const waitingOn = (cardId: string, plan: readonly PlanEntry[], board: Board): readonly string[] =>
+  behind(cardId, plan, board, (entry, card) => [...depsOf(entry, card), entry.skippedBy ?? ''])
+
+/** The same by their links alone. */
+export const dependentsOf = (cardId: string, plan: readonly PlanEntry[], board: Board): readonly string[] =>
+  behind(cardId, plan, board, depsOf)
+
+/** What a card asks that stopped because the run is at its cap. */
+export const capQuestion = (capUsd: number): string => `${CAP_OPENING}${dollars(capUsd)} cap is used.`
+
+export const isCapPark = (park: CardInput | undefined): boolean =>
+  park?.reason === 'budget' && park.question.startsWith(CAP_OPENING)
+
+/** Why a card stopped that may get one more go. */
+export const RAN_OUT = {
+  turns: 'It used all its turns before finishing',
+  loop: 'It went several turns without getting anywhere',
+} as const
+
+const CAP_OPENING = "The Autopilot run's "
+const CARRY_ON = fix('carry-on', 'Carry on')
+const RAISE = fix('raise-budget', 'Raise budget')
+
+/** The cards that are still to be done in the run. */
+const openEntries = (plan: readonly PlanEntry[], cards: CardLookup) =>
+  plan.flatMap(entry => {
+    const card = cards.get(entry.cardId)
+    return card && card.column !== 'done' && inRun(entry) ? { entry, card } : []
+  })
+
+const behind = (
+  cardId: string,
+  plan: readonly PlanEntry[],
+  board: Board,
+  waitsOn: (entry: PlanEntry, card: BoardCard) => readonly string[],
+): readonly string[] => {
+  const open = openEntries(plan, cardsById(board)).map(({ entry, card }) => [card.id, waitsOn(entry, card)] as const)
+  const found = new Set([cardId])
+  for (let known = 0; known < found.size; ) {
+    known = found.size
+    for (const [id, others] of open) if (others.some(other => found.has(other))) found.add(id)
+  }
+  return [...found].slice(1)
+}
+
+type Cause = Pick<Blocker, 'kind' | 'reason' | 'primary'> & Partial<Blocker>
+type RunCause = Cause & Pick<Blocker, 'id' | 'title'>
+
+const accountCause = ({ reason, resumeAt }: AccountPause): RunCause => {
+  const account = { id: 'account', kind: 'account' } as const
+  if (resumeAt === undefined) {
+    const [what = ''] = reason.split('·')
+    const text = `${sentence(what)} Nothing starts until you sign in.`
+    return { ...account, title: 'Sign in to carry on', reason: text, primary: fix('sign-in', 'Sign in') }
+  }
+  const resumes = `Resumes at ${clock(resumeAt)}`
+  return {
+    ...account,
+    title: 'Usage limit reached',
+    reason: `The account's usage limit is reached. ${resumes}.`,
+    primary: fix('carry-on', resumes),
+    resumesAt: resumeAt,
+  }
+}
+
+const capCause = (capUsd: number): RunCause => ({
+  id: 'budget',
+  kind: 'budget',
+  title: "The run's spending cap",
+  reason: `The run has spent its ${dollars(capUsd)} cap.`,
+  primary: RAISE,
+})
+
+const causeOf = (entry: PlanEntry, card: BoardCard, moves: boolean, held: () => number): Cause | undefined => {
+  const { failed, skipped } = entry
+  const { needsInput, landError } = card
+  if (failed) return { kind: 'failed', reason: failed, primary: TRY }
+  if (skipped) {
+    const kind = /conflict/i.test(skipped) ? 'conflict' : /budget/i.test(skipped) ? 'budget' : 'failed'
+    return { kind, reason: `It was set aside: ${sentence(skipped.replace(/^Skipped:/, ''))}`, primary: TRY }
+  }
+  if (needsInput) return moves || needsInput.manager === 'asking' ? undefined : parkCause(needsInput)
+  if (landError) {
+    const { reason, detail, files } = landError
+    return { kind: 'merge', reason, detail, primary: TRY, ...(files?.length && { files, secondary: [SAVE, SKIP] }) }
+  }
+  const stuck = whyStuck(entry, card)
+  if (stuck) return { kind: 'stuck', reason: stuck, primary: CARRY_ON }
+  if (!awaitsApproval(card, moves)) return undefined
+  const count = held()
+  const reason = count ? `Approve to let ${plural(count)} continue.` : 'Finished and ready for you to approve.'
+  return { kind: 'review', reason, primary: fix('approve', 'Approve'), secondary: [] }
+}
+
+const parkCause = ({ reason, question, options }: CardInput): Cause | undefined => {
+  switch (reason) {
+    case 'usage-limit':
+      return undefined // It goes on by itself.
+    case 'turns':
+    case 'loop':
+      return { kind: 'out-of-turns', reason: `${RAN_OUT[reason]}.`, primary: CARRY_ON }
+    case 'checks':
+    case 'review':
+      return { kind: 'failed', reason: question, primary: TRY }
+    case 'conflict':
+      return { kind: 'conflict', reason: question, primary: TRY }
+    case 'budget':
+      return { kind: 'budget', reason: question, primary: RAISE }
+    default:
+      return { kind: 'question', reason: question, primary: fix('answer', 'Answer'), ...(options?.length && { options }) }
+  }
+}
+
+const whyStuck = ({ stalled }: PlanEntry, { column, waiting }: BoardCard): string | undefined => {
+  if (column !== 'doing') return column === 'todo' ? stalled : undefined
+  const reason = waiting?.blocked?.reason
+  if (reason === 'loop') return "It waits on a card that can't be done before it."
+  return reason === 'not running' || (reason && stalled) ? "It waits on a card that isn't running." : stalled
+}
+
+const sentence = (text: string): string => `${text.trim().replace(/\.+$/, '')}.`

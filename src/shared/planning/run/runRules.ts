@@ -1,0 +1,71 @@
+/** What a run's record says of its cards: what each waits on, what they cost, and which are left for the person. */
+import { sum, unique } from '../../basics/lists'
+import type { BoardCard } from '../../board/board'
+import { type Board, cardsById, spentOn } from '../../board/cardLookup'
+import type { AutopilotRun, PlanEntry } from '../autopilot'
+
+/** The run of a project that never had one. */
+export const idleRun: AutopilotRun = { status: 'idle', plan: [] }
+
+/** Whether a run can still start or finish cards. */
+export const runLive = ({ status }: Pick<AutopilotRun, 'status'>): boolean =>
+  status === 'running' || status === 'waiting' || status === 'paused' || status === 'checkpoint'
+
+/** A plan's entries by their cards' ids. */
+export const entriesOf = (plan: readonly PlanEntry[]): ReadonlyMap<string, PlanEntry> => {
+  const entries = indexed.get(plan) ?? new Map(plan.map(entry => [entry.cardId, entry]))
+  indexed.set(plan, entries)
+  return entries
+}
+
+const indexed = new WeakMap<readonly PlanEntry[], ReadonlyMap<string, PlanEntry>>()
+
+/** The entries of one phase. A run without phases is one group without an id. */
+export type PhaseGroup = { readonly sprintId?: string; readonly entries: readonly PlanEntry[] }
+
+export const phaseGroups = ({ plan, sprints }: AutopilotRun): readonly PhaseGroup[] =>
+  sprints?.length
+    ? sprints.map(({ id }) => ({ sprintId: id, entries: plan.filter(({ sprintId }) => sprintId === id) }))
+    : [{ entries: plan }]
+
+/** The cards that one waits on: by the plan, then by the board. */
+export const depsOf = (
+  entry: Pick<PlanEntry, 'after'> | undefined,
+  card: Pick<BoardCard, 'blockedBy'> | undefined,
+): readonly string[] => unique([...(entry?.after ?? []), ...(card?.blockedBy ?? [])])
+
+/** What a card has cost since it joined the run. */
+export const entryCost = ({ startUsd = 0 }: PlanEntry, card: BoardCard | undefined): number =>
+  Math.max(0, spentOn(card) - startUsd)
+
+export const runCost = ({ plan }: Pick<AutopilotRun, 'plan'>, board: Board): number => {
+  const cards = cardsById(board)
+  return sum(plan.map(entry => entryCost(entry, cards.get(entry.cardId))))
+}
+
+/** What the cards of a phase should cost. */
+export const sprintEstimate = ({ plan }: Pick<AutopilotRun, 'plan'>, phaseId: string): number =>
+  sum(plan.map(({ sprintId, estimateUsd = 0 }) => (sprintId === phaseId ? estimateUsd : 0)))
+
+/** Whether the run is to work on a card by itself, now or later. */
+export const runsByItself = ({ tag, skipped, failed }: PlanEntry): boolean =>
+  tag === 'auto' && !skipped && !failed
+
+/** Whether a card was set aside for a reason of its own, and waits for the person to try it again or skip it. */
+export const rootSkip = ({ skipped, skippedBy, skippedByChoice, unchecked, mergedInto }: PlanEntry): boolean =>
+  Boolean(skipped) && !skippedBy && !skippedByChoice && !unchecked && !mergedInto
+
+/** Whether a card in Review waits for the person: no agent reviews it, and it isn't landing by itself. */
+export const awaitsApproval = ({ column, review }: BoardCard, landing: boolean): boolean =>
+  column === 'review' && review?.verdict !== 'running' && !landing
+
+/** Whether a card is left for the person. */
+export const waitsOnYou = (entry: PlanEntry, card: BoardCard, landing = false): boolean => {
+  if (card.column === 'done') return false
+  if (entry.skipped) return rootSkip(entry)
+  const asks = Boolean(entry.failed || card.needsInput || card.waiting?.blocked)
+  return asks || entry.tag === 'needs-you' || awaitsApproval(card, landing)
+}
+
+/** Whether a report says that the work went another way than its brief. */
+export const approachChanged = (report: string): boolean => /approach changed/i.test(report)
