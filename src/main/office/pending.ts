@@ -85,25 +85,6 @@ export const cancelServiceSignIn = soon
 
 // Autopilot and sprints
 
-/** Whether a run can still start or finish cards. */
-export const runLive = ({ status }: AutopilotRun): boolean =>
-  ['running', 'waiting', 'paused', 'checkpoint'].includes(status)
-/** A run with a phase or a card ticked or unticked; nothing when it has neither. */
-export const select = (_run: AutopilotRun, _choice: FieldsOf<'autopilot_select'>): AutopilotRun | undefined =>
-  undefined
-/** A run with the reason on each card why the choice of cards keeps it from running. */
-export const recomputeExclusions = (
-  run: AutopilotRun,
-  _options: {
-    readonly done: ReadonlySet<string>
-    readonly titleOf: (cardId: string) => string
-    readonly atCheckpoint: boolean
-  },
-): AutopilotRun => run
-/** Asks the lead to plan a sprint toward a goal, or to pick one. */
-export const planPrompt = (goal: string | undefined): string =>
-  goal ? `Plan a sprint: ${goal}` : 'Plan a sprint.'
-
 // What agents may see and use
 
 /** What the Focused view adds to the instructions of the lead, hires, the checker and IT. */
@@ -240,10 +221,6 @@ export const pendingMethods = {
   refreshNewCards(this: Office): void {},
   /** Writes down, for the agents, which files the running cards hold. */
   writeClaims(this: Office): void {},
-  /** Adds a point to a sprint's burndown when one is due; true when it did. */
-  sampleBurndown(this: Office, _sprint: Sprint): boolean {
-    return false
-  },
   /** Saves the person's edit of a card, and checks whether one of a finished card asks for new work. */
   editFinished(this: Office, patch: CardPatch): void {
     this.saveCard(patch)
@@ -303,19 +280,11 @@ export const pendingMethods = {
 
   // Waiting cards
 
-  /** How many cards may run at once now. */
-  parallelNow(this: Office): { readonly n: number } {
-    return { n: this.settings.maxParallel }
-  },
-
   // Sprints, Autopilot and planning
 
-  /** Starts the ready cards of the running sprints, but none whose last run the person ended (`wasStopped`). */
-  pumpSprints(this: Office): void {},
   pumpAutopilot(this: Office): void {},
   /** Stops the Autopilot run, or a card's sprint, when it has spent what it may. */
   checkAutopilotCap(this: Office): void {},
-  checkSprintBudget(this: Office, _cardId: string): void {},
   /** Holds a run that is under way until a usage limit resets, and lets it go on. */
   pauseForAccount(this: Office, _reason: string, _resumeAt: Timestamp): void {},
   clearAccount(this: Office): void {},
@@ -455,8 +424,6 @@ export const pendingMethods = {
   splitCard(this: Office, _cardId: string, _children: readonly SplitChild[]): void {},
   bundleCards(this: Office, _cardIds: readonly string[]): void {},
 
-  saveSprint(this: Office, _sprint: FieldsOf<'sprint_save'>['sprint']): void {},
-  startSprint(this: Office, _sprintId: string): void {},
   /** Makes a sprint and its cards from a plan; `hired` gives the ids of agents that were just made, by name. */
   createSprintPlan(
     this: Office,
@@ -466,8 +433,6 @@ export const pendingMethods = {
   ): { readonly sprint: Sprint } {
     throw new Error("This version can't plan a sprint yet.")
   },
-  closeSprint(this: Office, _sprintId: string): void {},
-  decideRetro(this: Office, _sprintId: string, _agentId: string, _accept: boolean): void {},
 
   startAutopilot(this: Office, _include: readonly string[], _run: boolean): void {},
   runAutopilot(this: Office): void {},

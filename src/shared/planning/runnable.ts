@@ -9,6 +9,8 @@ export type Schedulable = {
   readonly files?: readonly string[] | undefined
   /** Its agent's Touches often miss. */
   readonly cautious?: boolean
+  /** The cards that have to run before it can go on. It keeps none of them from its files. */
+  readonly waitsFor?: ReadonlySet<string>
 }
 
 /**
@@ -39,6 +41,7 @@ export const firstOverlap = <Other extends Schedulable>(
   hot?: readonly string[],
 ): { readonly other: Other; readonly line: string } | undefined => {
   for (const other of others) {
+    if (other.waitsFor?.has(card.id)) continue
     const shared = overlap(card.files, other.files, {
       hot,
       cautious: { a: card.cautious, b: other.cautious },

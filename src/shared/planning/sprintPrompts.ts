@@ -8,7 +8,12 @@ import { cardsLeft, cardsOf, type Sprint, sprintSpend } from './sprints'
 
 const MOST_LESSONS = 15
 
-export const sprintStartedLine = (view: View, goal: string, byItself: boolean, maxParallel: number): string => {
+export const sprintStartedLine = (
+  view: View,
+  goal: string,
+  byItself: boolean,
+  maxParallel: number,
+): string => {
   if (view === 'simple') {
     return `Goal started: ${goal}. The team works through the plan, and anything that needs you shows up under Needs you.`
   }
@@ -43,7 +48,9 @@ export const retroPrompt = (
   const cards = cardsOf(sprint, board)
   const done = cards.length - cardsLeft(sprint, cards)
   const records = cards.map(card => recordOf(card, tasks))
-  const worked = agents.filter(({ id }) => /review/i.test(id) || cards.some(({ assignee }) => assignee === id))
+  const worked = agents.filter(
+    ({ id }) => /review/i.test(id) || cards.some(({ assignee }) => assignee === id),
+  )
   return [
     `The sprint "${goal}" is closed. Run its retro.`,
     `Budget: ${budgetUsd ? dollars(budgetUsd) : 'none'}; spent ${dollars(sprintSpend(sprint, cards))}. Cards: ${done} of ${cards.length} done.`,

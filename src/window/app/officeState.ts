@@ -4,6 +4,7 @@ import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import type { AppSnapshot } from '../../shared/channels/app'
 import type { Snapshot, WindowEvent } from '../../shared/channels/officeEvents'
+import { idleRun } from '../../shared/planning/run/runRules'
 import { idRecord, withEntry, withoutEntry } from './idRecord'
 import type { IdRecord } from './idRecord'
 import { putTask } from './taskList'
@@ -66,7 +67,7 @@ export const emptyOffice: OfficeState = {
   tasks: [],
   board: [],
   sprints: [],
-  autopilot: { status: 'idle', plan: [] },
+  autopilot: idleRun,
   proposals: [],
   notes: [],
   handoffs: [],

@@ -1,8 +1,9 @@
 /** The Autopilot run: its plan, what it may do and spend, and when it stops. */
 import type { AutopilotAction } from '../../../shared/channels/actions'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
+import { runLive } from '../../../shared/planning/run/runRules'
+import { recomputeExclusions, select } from '../../../shared/planning/run/selection'
 import type { Office } from '../office'
-import { recomputeExclusions, runLive, select } from '../pending'
 import type { Handlers } from './handlers'
 
 export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
@@ -26,7 +27,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     if (run.status !== 'checkpoint' || !changed) return
     const done = new Set(office.board.list.flatMap(({ id, column }) => (column === 'done' ? id : [])))
     const titleOf = (cardId: string): string => office.board.get(cardId)?.title ?? cardId
-    office.saveRun(recomputeExclusions(changed, { done, titleOf, atCheckpoint: true }))
+    office.saveRun(recomputeExclusions(changed, { done, titleOf, keepCap: true }))
   },
   autopilot_merge: (office, { dropId, selected }) => {
     const { autopilot: run } = office.state

@@ -1,7 +1,7 @@
 /** Drafts, queued tasks, cards and sprints. */
 import type { CardAction, SprintAction, TaskAction } from '../../../shared/channels/actions'
+import { planPrompt } from '../../../shared/planning/sprintPrompts'
 import { appView } from '../../basics/appView'
-import { planPrompt } from '../pending'
 import type { Handlers } from './handlers'
 
 export const TASK_ACTIONS: Handlers<TaskAction> = {

@@ -36,6 +36,7 @@ export const teamMethods = {
     for (const [id, agent] of this.agents) if (!onTeam.has(id)) this.letGo(agent)
     this.soonOnce('fail left tasks', () => this.failLeftTasks(isOpening ? GONE_SINCE_QUIT : LEFT_TEAM))
     this.settleLeads(roster)
+    if (!isOpening) this.pumpSoon()
     this.persist()
     this.emitSnapshot()
   },

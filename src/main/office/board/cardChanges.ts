@@ -36,9 +36,7 @@ export const cardMethods = {
   moveCard(this: Office, cardId: string, column: BoardColumn, beforeId?: string): void {
     const card = this.board.get(cardId)
     if (!card) return
-    const others = this.board.list
-      .filter(other => other.column === column && other.id !== cardId)
-      .toSorted((a, b) => a.order - b.order)
+    const others = this.board.inColumn(column).filter(({ id }) => id !== cardId)
     const at = others.findIndex(({ id }) => id === beforeId)
     const moved = { ...inColumn(card, column), updatedAt: Date.now() }
     const inOrder = others.toSpliced(at < 0 ? others.length : at, 0, moved)
@@ -51,6 +49,7 @@ export const cardMethods = {
     this.push({ cards: changed.flatMap(({ id }) => this.board.get(id) ?? []) })
     if (column === 'done') {
       this.freeWaiting()
+      this.pumpSoon()
       this.soon(() => this.refreshCodemap())
     }
     this.refreshOutcome(card)
@@ -66,6 +65,7 @@ export const cardMethods = {
     this.stopDeleted(card)
     this.mayAssign(cardId, false)
     this.freeWaiting()
+    this.pumpSoon()
     for (const { id, cardIds } of this.notes) {
       if (cardIds.includes(cardId)) this.saveNote({ id, cardIds: cardIds.filter(other => other !== cardId) })
     }
@@ -114,10 +114,7 @@ export const cardMethods = {
 
   /** The place after the last card of a column. */
   nextOrder(this: Office, column: BoardColumn = 'todo'): number {
-    return this.board.list.reduce(
-      (next, card) => (card.column === column ? Math.max(next, card.order + 1) : next),
-      0,
-    )
+    return Math.max(0, (this.board.get(this.board.idsIn(column).at(-1))?.order ?? -1) + 1)
   },
 
   /** Settles what a finished card still asked of the person once that is gone from the card. */

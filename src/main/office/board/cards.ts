@@ -1,4 +1,4 @@
-import type { BoardCard } from '../../../shared/board/board'
+import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { Records } from '../state/records'
 
 export type CardChanges = {
@@ -10,26 +10,31 @@ export type CardChanges = {
 
 /**
  * The board's cards, in the order they were added; a card's place in its column is its `order`. They are found
- * by their task too, and it is known which of them wait or changed, so that no step has to look through the whole board.
+ * by their task, column and sprint too, and it is known which of them wait or changed, so that no step has to look
+ * through the whole board.
  */
 export class Cards extends Records<BoardCard> {
   /** The ids of the cards that point at each task; nearly always one. */
-  private readonly byTask = new Map<string, Set<string>>()
+  private readonly byTask = new Groups()
+  private readonly byColumn = new Groups()
+  private readonly bySprint = new Groups()
+  /** Each column's ids in their order, until a card comes, goes or moves there. */
+  private readonly ordered = new Map<BoardColumn, readonly string[]>()
   private readonly waitingIds = new Set<string>()
+  private readonly headIds = new Set<string>()
   /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
   private readonly before = new Map<string, BoardCard | undefined>()
   private rearranged: boolean
 
   constructor(cards: Iterable<BoardCard> = []) {
     super(cards)
-    for (const card of this) this.link(card)
+    for (const card of this) this.index(card.id, undefined, card)
     this.rearranged = this.size > 0
   }
 
   /** The card that points at a task; of several, the first. */
   forTask(taskId: string | undefined): BoardCard | undefined {
-    const ids = taskId === undefined ? undefined : this.byTask.get(taskId)
-    if (!ids) return undefined
+    const ids = this.byTask.of(taskId)
     if (ids.size > 1) return this.list.find(card => ids.has(card.id))
     const [id] = ids
     return this.get(id)
@@ -37,23 +42,51 @@ export class Cards extends Records<BoardCard> {
 
   /** The cards that wait for others. */
   get waiting(): readonly BoardCard[] {
-    return [...this.waitingIds].flatMap(id => this.get(id) ?? [])
+    return this.withIds(this.waitingIds)
+  }
+
+  /** The cards that others are to run with. */
+  get bundleHeads(): readonly BoardCard[] {
+    return this.withIds(this.headIds)
+  }
+
+  /** The ids in a column from top to bottom: the same list until those change. */
+  idsIn(column: BoardColumn): readonly string[] {
+    const ids =
+      this.ordered.get(column) ??
+      this.withIds(this.byColumn.of(column))
+        .toSorted((a, b) => a.order - b.order)
+        .map(({ id }) => id)
+    this.ordered.set(column, ids)
+    return ids
+  }
+
+  inColumn(column: BoardColumn): readonly BoardCard[] {
+    return this.withIds(this.idsIn(column))
+  }
+
+  inSprint(sprintId: string): readonly BoardCard[] {
+    return this.withIds(this.bySprint.of(sprintId))
+  }
+
+  /** Those of some cards that are on the board. */
+  withIds(ids: Iterable<string>): readonly BoardCard[] {
+    return Array.from(ids, id => this.get(id)).filter(card => card !== undefined)
   }
 
   override put(card: BoardCard): void {
     const before = this.get(card.id)
     if (before === card) return
-    if (before) this.unlink(before)
-    else this.rearranged = true
+    if (!before) this.rearranged = true
     this.keepVersion(card.id, before)
     super.put(card)
-    this.link(card)
+    this.index(card.id, before, card)
   }
 
   override delete(id: string): boolean {
     const card = this.get(id)
     if (!card) return false
-    this.unlink(card)
+    this.index(id, card, undefined)
     this.rearranged = true
     this.keepVersion(id, card)
     return super.delete(id)
@@ -80,19 +113,35 @@ export class Cards extends Records<BoardCard> {
     if (!this.before.has(id)) this.before.set(id, card)
   }
 
-  private link({ id, taskId, waiting }: BoardCard): void {
-    if (waiting) this.waitingIds.add(id)
-    if (taskId === undefined) return
-    const ids = this.byTask.get(taskId)
-    if (ids) ids.add(id)
-    else this.byTask.set(taskId, new Set([id]))
-  }
-
-  private unlink({ id, taskId }: BoardCard): void {
-    this.waitingIds.delete(id)
-    if (taskId === undefined) return
-    const ids = this.byTask.get(taskId)
-    ids?.delete(id)
-    if (!ids?.size) this.byTask.delete(taskId)
+  /** Keeps all ways to find a card true as it comes, changes or goes. */
+  private index(id: string, before: BoardCard | undefined, card: BoardCard | undefined): void {
+    this.byTask.move(id, before?.taskId, card?.taskId)
+    this.byColumn.move(id, before?.column, card?.column)
+    this.bySprint.move(id, before?.sprintId, card?.sprintId)
+    this.waitingIds[card?.waiting ? 'add' : 'delete'](id)
+    this.headIds[card?.runsWith?.length ? 'add' : 'delete'](id)
+    if (before?.column === card?.column && before?.order === card?.order) return
+    for (const version of [before, card]) if (version) this.ordered.delete(version.column)
   }
 }
+
+/** Ids by something that their cards share. */
+class Groups {
+  private readonly groups = new Map<string, Set<string>>()
+
+  of(key: string | undefined): ReadonlySet<string> {
+    return (key !== undefined && this.groups.get(key)) || NONE
+  }
+
+  move(id: string, from: string | undefined, to: string | undefined): void {
+    if (from === to) return
+    if (from !== undefined) {
+      const left = this.groups.get(from)
+      left?.delete(id)
+      if (!left?.size) this.groups.delete(from)
+    }
+    if (to !== undefined) this.groups.set(to, (this.groups.get(to) ?? new Set<string>()).add(id))
+  }
+}
+
+const NONE: ReadonlySet<string> = new Set()

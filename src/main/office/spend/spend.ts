@@ -4,13 +4,16 @@
  */
 import type { Effort } from '../../../shared/accounts/effort'
 import { leadDefault } from '../../../shared/accounts/ladder'
+import { dollars } from '../../../shared/basics/dollars'
 import { month, today } from '../../../shared/basics/localDay'
+import type { CardInput } from '../../../shared/board/board'
 import type { DayTokens } from '../../../shared/chat/work'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
 import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { isSprintPark } from '../planning/sprints'
 
 /** Why no work can start now. */
 export type BudgetStop = {
@@ -104,9 +107,11 @@ export const spendMethods = {
     if (this.budgetStop()) return
     const unlimited = unlimitedUsage()
     for (const { id, needsInput } of this.board.list) {
-      if (needsInput?.reason !== 'budget') continue
-      if (unlimited || needsInput.question.startsWith(PAUSED)) this.answerCard(id, 'Carry on')
+      // A sprint's budget holds whatever the switch says.
+      if (needsInput?.reason !== 'budget' || isSprintPark(needsInput)) continue
+      if (unlimited || isStopPark(needsInput)) this.answerCard(id, 'Carry on')
     }
+    if (this.pausedNote) this.pumpSoon()
     const { status, pausedAtCap } = this.state.autopilot
     if (unlimited && status === 'paused' && pausedAtCap) this.pauseAutopilot(false)
     for (const agent of this.agents.values()) {
@@ -128,6 +133,10 @@ export const spendMethods = {
     }
   },
 }
+
+/** Whether a card stopped with all others, for the day's or the team's budget. It goes on by itself. */
+export const isStopPark = ({ reason, question }: CardInput): boolean =>
+  reason === 'budget' && question.startsWith(PAUSED)
 
 const dailyStop = (cap: number): BudgetStop => {
   const key = `day:${today()}`
@@ -178,5 +187,3 @@ const teamCaps = ({ workspace, teamSpend }: Office): readonly TeamCap[] => {
     }),
   ]
 }
-
-const dollars = (usd: number): string => `$${usd.toFixed(2)}`

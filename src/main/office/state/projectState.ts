@@ -21,6 +21,7 @@ import type {
 } from '../../../shared/chat/work'
 import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/focused/business'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
+import { idleRun } from '../../../shared/planning/run/runRules'
 import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
 import type { SessionTotals } from '../../accounts/sessionTotals'
 import { listJson } from '../../files/recordJson'
@@ -165,7 +166,7 @@ export const readState = (stateFile: string): OpenedState => {
     worktrees: mapOf(live.worktrees ?? saved.worktrees),
     inbox: mapOf(saved.inbox),
     inFlight: listOf(latest.inFlight),
-    autopilot: latest.autopilot ?? { status: 'idle', plan: [] },
+    autopilot: latest.autopilot ?? idleRun,
     proposals: listOf(saved.proposals),
     taskInbox: listOf(saved.taskInbox),
     turns: listOf(saved.turns),

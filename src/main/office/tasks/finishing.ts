@@ -117,7 +117,6 @@ export const finishingMethods = {
     })
     this.stopCodenavFor(task)
     this.endCard(taskId, { ok, text: result })
-    this.soon(() => this.pumpSprints())
     this.tellEnd(taskId, { ok, text: result })
   },
 

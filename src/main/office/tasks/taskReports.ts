@@ -4,11 +4,11 @@ import { newId } from '../../../shared/basics/newId'
 import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { PlanEntry } from '../../../shared/planning/autopilot'
+import { runLive } from '../../../shared/planning/run/runRules'
 import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
 import type { TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { runLive } from '../pending'
 
 const LONGEST_SUMMARY = 8000
 const LONGEST_NOTE = 2000

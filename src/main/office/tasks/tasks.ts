@@ -4,6 +4,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
 import { needsOutcome } from '../../../shared/tasks/needs'
 import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../../shared/tasks/tasks'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
 /** What a task is made from. */
@@ -143,6 +144,7 @@ export const tasksMethods = {
     // One that stops running makes room, unless it only waits for its next turn.
     if (status && isActiveTask(before.status) && !isActiveTask(status)) this.freeWaiting()
     else if (status) this.queueWaitCheck()
+    if (isUnderWay(before) && !isUnderWay(task)) this.pumpSoon()
     this.emit({ type: 'task', task })
     this.persist()
     const card = status && this.cardForTask(id)

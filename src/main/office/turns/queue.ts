@@ -1,11 +1,11 @@
 /** Each agent's queue of turns, and the loop that runs them one at a time. */
 import { clock } from '../../../shared/basics/clock'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import type { BoardCard } from '../../../shared/board/board'
 import { appView } from '../../basics/appView'
 import { ownMoment } from '../../runtimes/pacing'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
+import type { BudgetStop } from '../spend/spend'
 import type { RanItem } from './runItem'
 
 export const queueMethods = {
@@ -66,11 +66,6 @@ export const queueMethods = {
     if (done) this.turnDone.set(to, done)
   },
 
-  /** Whether a card's task waits behind its agent's other work. */
-  isQueued(this: Office, card: BoardCard): boolean {
-    return this.taskById(card.taskId)?.status === 'queued'
-  },
-
   /** Starts every idle agent that has something to do. */
   wakeQueues(this: Office): void {
     for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
@@ -111,19 +106,22 @@ export const queueMethods = {
     return mayStart() && !this.stopForBudget(agent) ? this.readyItem(agent) : undefined
   },
 
-  /** Whether a spending limit holds everything back. The person hears of each one once. */
+  /** Whether a spending limit holds everything back. */
   stopForBudget(this: Office, agent: LiveAgent): boolean {
     const stop = this.budgetStop()
     if (!stop) return false
-    const { key, text, short } = stop
-    if (key !== this.pausedNote) {
-      this.pausedNote = key
-      this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
-      this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text: short })
-    }
+    this.tellBudgetStop(stop)
     agent.pausedForBudget = true
-    this.parkQueued(() => true, text)
+    this.parkQueued(() => true, stop.text)
     return true
+  },
+
+  /** The person hears of each stop once. */
+  tellBudgetStop(this: Office, { key, text, short }: BudgetStop): void {
+    if (key === this.pausedNote) return
+    this.pausedNote = key
+    this.tell(text, 'error')
+    this.callPerson(short)
   },
 
   /**

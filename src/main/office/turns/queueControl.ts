@@ -72,7 +72,7 @@ export const queueControlMethods = {
     const text = `Removed “${card?.title ?? task.title}” from the queue; it won't run.${where}`
     this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text })
     this.refreshWaiting(task.agentId)
-    this.soon(() => this.pumpSprints())
+    this.pumpSoon()
   },
 
   queuedTask(this: Office, taskId: string): Queued | undefined {

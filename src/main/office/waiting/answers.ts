@@ -70,7 +70,7 @@ export const answersMethods = {
     this.updateTask(task, { status: 'failed', result: 'You sent it back.' })
     if (this.board.get(id)?.column !== 'todo') this.moveCard(id, 'todo')
     this.note(task.fromId ?? this.leadId, `The user sent “${title}” back to To do (${question}).`)
-    this.soon(() => this.pumpSprints())
+    this.pumpSoon()
   },
 
   closeUnfinished(this: Office, { id, title }: BoardCard, task: Task, { question }: CardInput): void {
@@ -134,7 +134,7 @@ export const answersMethods = {
     this.saveCard({ id, needsInput: undefined, landTries: undefined })
     if (choice === 'Back to To do') {
       this.moveCard(id, 'todo')
-      this.soon(() => this.pumpSprints())
+      this.pumpSoon()
     } else if (choice === 'Stop, unfinished') {
       this.moveCard(id, 'done')
       this.saveCard({ id, doneNote: 'Closed · not merged' })

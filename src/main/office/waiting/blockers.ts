@@ -28,7 +28,7 @@ export const blockersMethods = {
       const text = `“${title}” is blocked: ${why}. Retry it, mark it done, or stop waiting.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text })
       this.emit({ type: 'attention', agentId, reason: 'needs_you', text: `Blocked: ${title}` })
-      this.soon(() => this.pumpSprints())
+      this.pumpSoon()
     } else this.saveCard({ id, waiting: { ...wait, label: this.waitLabel(wait.on), blocked: undefined } })
     this.refreshWaiting(agentId)
   },

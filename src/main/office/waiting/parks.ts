@@ -71,7 +71,7 @@ export const parksMethods = {
       this.emit({ type: 'attention', agentId, reason: 'needs_you', text, key: `card:${cardId}` })
     }
     // Another card can start in its place.
-    this.soon(() => this.pumpSprints())
+    this.pumpSoon()
   },
 
   /** Takes the turns of cards off all queues, and has the cards wait. An answer of the person's stays to be heard. */

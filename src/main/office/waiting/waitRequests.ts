@@ -109,7 +109,7 @@ export const waitRequestsMethods = {
     const task = this.taskById(card.taskId)
     if (task?.after) this.updateTask(task, { after: rest(task.after) })
     this.freeWaiting()
-    this.soon(() => this.pumpSprints())
+    this.pumpSoon()
   },
 
   /** Ids as agents give them, each once, with the card's own in the place of its task's. */

@@ -68,7 +68,7 @@ export const waitsMethods = {
     const text = `${label} (${wait.reason}). “${title}” picks up by itself when ${itsTheyre(on)} done.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
     this.refreshWaiting(task.agentId)
-    this.soon(() => this.pumpSprints())
+    this.pumpSoon()
   },
 
   /** Something happened that may end a wait: a card is done or gone, or there is room for one more to run. */
@@ -93,7 +93,7 @@ export const waitsMethods = {
       !this.unfinished(waiting.on).length
     const ready = this.board.waiting.filter(isReady)
     if (!ready.length) return
-    const running = this.state.tasks.list.filter(({ status }) => status === 'running').length
+    const running = this.busyAgents().size
     const next = ready
       .toSorted((a, b) => (a.waiting?.since ?? 0) - (b.waiting?.since ?? 0))
       .slice(0, Math.max(0, this.parallelNow().n - running))

@@ -30,7 +30,9 @@ export const blockers = (
     const held = () => holding(waitingOn(card.id, plan, cards))
     const cause = causeOf(entry, card, landing.has(card.id), () => held().unblocks)
     if (!cause) return []
-    return [{ id: `card:${card.id}`, cardId: card.id, title: card.title, secondary: [SKIP], ...cause, ...held() }]
+    return [
+      { id: `card:${card.id}`, cardId: card.id, title: card.title, secondary: [SKIP], ...cause, ...held() },
+    ]
   })
   const cap = pausedAtCap && budgetUsd !== undefined ? [{ ...capCause(budgetUsd), ...everything() }] : []
   return [
@@ -76,9 +78,11 @@ const behind = (
   board: Board,
   waitsOn: (entry: PlanEntry, card: BoardCard) => readonly string[],
 ): readonly string[] => {
-  const open = openEntries(plan, cardsById(board)).map(({ entry, card }) => [card.id, waitsOn(entry, card)] as const)
+  const open = openEntries(plan, cardsById(board)).map(
+    ({ entry, card }) => [card.id, waitsOn(entry, card)] as const,
+  )
   const found = new Set([cardId])
-  for (let known = 0; known < found.size; ) {
+  for (let known = 0; known < found.size;) {
     known = found.size
     for (const [id, others] of open) if (others.some(other => found.has(other))) found.add(id)
   }
@@ -113,7 +117,12 @@ const capCause = (capUsd: number): RunCause => ({
   primary: RAISE,
 })
 
-const causeOf = (entry: PlanEntry, card: BoardCard, moves: boolean, held: () => number): Cause | undefined => {
+const causeOf = (
+  entry: PlanEntry,
+  card: BoardCard,
+  moves: boolean,
+  held: () => number,
+): Cause | undefined => {
   const { failed, skipped } = entry
   const { needsInput, landError } = card
   if (failed) return { kind: 'failed', reason: failed, primary: TRY }
@@ -124,13 +133,21 @@ const causeOf = (entry: PlanEntry, card: BoardCard, moves: boolean, held: () => 
   if (needsInput) return moves || needsInput.manager === 'asking' ? undefined : parkCause(needsInput)
   if (landError) {
     const { reason, detail, files } = landError
-    return { kind: 'merge', reason, detail, primary: TRY, ...(files?.length && { files, secondary: [SAVE, SKIP] }) }
+    return {
+      kind: 'merge',
+      reason,
+      detail,
+      primary: TRY,
+      ...(files?.length && { files, secondary: [SAVE, SKIP] }),
+    }
   }
   const stuck = whyStuck(entry, card)
   if (stuck) return { kind: 'stuck', reason: stuck, primary: CARRY_ON }
   if (!awaitsApproval(card, moves)) return undefined
   const count = held()
-  const reason = count ? `Approve to let ${plural(count)} continue.` : 'Finished and ready for you to approve.'
+  const reason = count
+    ? `Approve to let ${plural(count)} continue.`
+    : 'Finished and ready for you to approve.'
   return { kind: 'review', reason, primary: fix('approve', 'Approve'), secondary: [] }
 }
 
@@ -149,7 +166,12 @@ const parkCause = ({ reason, question, options }: CardInput): Cause | undefined 
     case 'budget':
       return { kind: 'budget', reason: question, primary: RAISE }
     default:
-      return { kind: 'question', reason: question, primary: fix('answer', 'Answer'), ...(options?.length && { options }) }
+      return {
+        kind: 'question',
+        reason: question,
+        primary: fix('answer', 'Answer'),
+        ...(options?.length && { options }),
+      }
   }
 }
 

@@ -18,7 +18,10 @@ export type CoveredCard = {
 
 export type DuplicatePair = { readonly a: string; readonly b: string }
 
-export const alreadyCovered = (cards: readonly BoardCard[], board: readonly BoardCard[]): readonly CoveredCard[] => {
+export const alreadyCovered = (
+  cards: readonly BoardCard[],
+  board: readonly BoardCard[],
+): readonly CoveredCard[] => {
   const planned = new Set(cards.map(({ id }) => id))
   const begun = withWork(board.filter(({ id, column }) => BEGUN.has(column) && !planned.has(id)))
   return withWork(cards).flatMap(({ card, work }) => {
@@ -61,9 +64,18 @@ export const runPlanPrompt = (
   return [
     '[Autopilot] The user wants the board run on Autopilot. Plan the run and call autopilot_plan once; the user approves it in one go, and then the cards run without asking.',
     list('Cards to plan:', cards.map(cardToPlan)),
-    list('Already done:', done.slice(-DONE_SHOWN).map(({ title }) => title)),
-    list('In progress:', going.map(({ title, column }) => `${title} (${column})`)),
-    list('Your team:', team.map(({ id, name, role }) => `${id}: ${name}, ${role}`)),
+    list(
+      'Already done:',
+      done.slice(-DONE_SHOWN).map(({ title }) => title),
+    ),
+    list(
+      'In progress:',
+      going.map(({ title, column }) => `${title} (${column})`),
+    ),
+    list(
+      'Your team:',
+      team.map(({ id, name, role }) => `${id}: ${name}, ${role}`),
+    ),
     rules(perCardUsd),
     contextText(context, id => titles.get(id) ?? id),
   ]
@@ -85,7 +97,9 @@ export const contextText = (
     covered.length &&
       list(
         'Possibly already done or under way (check before planning them):',
-        covered.map(({ cardId, matchTitle, column }) => `${named(cardId)} looks like “${matchTitle}” (${column})`),
+        covered.map(
+          ({ cardId, matchTitle, column }) => `${named(cardId)} looks like “${matchTitle}” (${column})`,
+        ),
       ),
     planDocs.length && `Plans in docs/plan/: ${planDocs.join(', ')}`,
     instructions.trim() && `Project instructions:\n${cutText(instructions.trim(), 8000)}`,
@@ -106,7 +120,9 @@ Put each new card in an existing phase (set that phase's \`phaseId\`) or in a ne
 export const recheckRequest = (changedId: string, held: readonly BoardCard[]): string =>
   `${list(
     '[Autopilot] This report says the approach changed. These cards come after it and wait until you re-check their plans:',
-    held.map(({ id, title, description }) => `${id}: ${title}\n  Brief: ${oneLine(description, LONGEST_BRIEF)}`),
+    held.map(
+      ({ id, title, description }) => `${id}: ${title}\n  Brief: ${oneLine(description, LONGEST_BRIEF)}`,
+    ),
   )}
 Call autopilot_recheck with cardId "${changedId}": no changes if they all still fit, or the new brief for each that doesn't (the user approves those).`
 

@@ -52,8 +52,13 @@ export const runsByItself = ({ tag, skipped, failed }: PlanEntry): boolean =>
   tag === 'auto' && !skipped && !failed
 
 /** Whether a card was set aside for a reason of its own, and waits for the person to try it again or skip it. */
-export const rootSkip = ({ skipped, skippedBy, skippedByChoice, unchecked, mergedInto }: PlanEntry): boolean =>
-  Boolean(skipped) && !skippedBy && !skippedByChoice && !unchecked && !mergedInto
+export const rootSkip = ({
+  skipped,
+  skippedBy,
+  skippedByChoice,
+  unchecked,
+  mergedInto,
+}: PlanEntry): boolean => Boolean(skipped) && !skippedBy && !skippedByChoice && !unchecked && !mergedInto
 
 /** Whether a card in Review waits for the person: no agent reviews it, and it isn't landing by itself. */
 export const awaitsApproval = ({ column, review }: BoardCard, landing: boolean): boolean =>

@@ -6,7 +6,10 @@ import type { AutopilotRun, PlanEntry } from '../autopilot'
 export type Choice = { readonly sprintId?: string; readonly cardId?: string; readonly selected: boolean }
 
 /** A run with a phase or a card ticked or unticked; nothing when it has neither. */
-export const select = (run: AutopilotRun, { sprintId, cardId, selected }: Choice): AutopilotRun | undefined => {
+export const select = (
+  run: AutopilotRun,
+  { sprintId, cardId, selected }: Choice,
+): AutopilotRun | undefined => {
   const phase = run.sprints?.find(({ id }) => id === sprintId)
   const entry = run.plan.find(each => each.cardId === cardId)
   if (!phase && !entry) return undefined
@@ -36,11 +39,12 @@ export const recomputeExclusions = (
       excluded.set(cardId, 'Its sprint is unchecked.')
     }
   }
-  for (let known = -1; known < excluded.size; ) {
+  for (let known = -1; known < excluded.size;) {
     known = excluded.size
     for (const { cardId, after } of run.plan) {
       const cause = after?.find(id => excluded.has(id) && !done.has(id))
-      if (cause && !excluded.has(cardId)) excluded.set(cardId, `After “${titleOf(cause)}”, which is unchecked.`)
+      if (cause && !excluded.has(cardId))
+        excluded.set(cardId, `After “${titleOf(cause)}”, which is unchecked.`)
     }
   }
   const plan = run.plan.map(entry => withFields(entry, { excluded: excluded.get(entry.cardId) }))

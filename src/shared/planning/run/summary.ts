@@ -22,7 +22,9 @@ export const summarize = (run: AutopilotRun, board: Board, context: SummaryConte
     return { card, ref: { cardId: card.id, title: card.title }, list, text }
   })
   const inList = (name: Place[0]) => placed.filter(({ list }) => list === name)
-  const pulled = placed.filter(({ card }) => card.pulledForward && card.pulledForward.at >= (run.startedAt ?? 0))
+  const pulled = placed.filter(
+    ({ card }) => card.pulledForward && card.pulledForward.at >= (run.startedAt ?? 0),
+  )
   return {
     at: Date.now(),
     done: inList('done').map(({ ref }) => ref),

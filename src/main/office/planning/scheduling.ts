@@ -1,0 +1,184 @@
+/**
+ * What the sprints, the run and their pulls all go by: whether a card may start, how many may run, and which cards
+ * keep others from their files. docs/scheduling.md has the whole picture.
+ */
+import { availableParallelism, freemem, totalmem } from 'node:os'
+import type { BoardCard } from '../../../shared/board/board'
+import { isCautious } from '../../../shared/board/touches'
+import type { PlanBundle } from '../../../shared/planning/autopilot'
+import { activeBundles } from '../../../shared/planning/bundles'
+import { depsOf, runLive } from '../../../shared/planning/run/runRules'
+import {
+  firstOverlap,
+  type ParallelFacts,
+  type ParallelLimit,
+  parallelLimit,
+  type Schedulable,
+} from '../../../shared/planning/runnable'
+import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
+import { wasStopped } from '../../../shared/tasks/taskStates'
+import type { Office } from '../office'
+
+type Machine = Pick<ParallelFacts, 'cpus' | 'freeMemGb'>
+
+const GIB = 2 ** 30
+
+export const schedulingMethods = {
+  /** Asks for one pump after the current step, however many changes make it due. */
+  pumpSoon(this: Office): void {
+    this.soonOnce('pump', () => this.pumpSprints())
+  },
+
+  /** How many cards may run at once now. */
+  parallelNow(this: Office, machine?: Machine): ParallelLimit {
+    const { parallel, maxParallel, budget } = this.settings
+    return parallelLimit({
+      manual: parallel === 'manual' ? maxParallel : undefined,
+      agents: Math.max(1, this.workers().length),
+      ...(machine ?? thisMachine()),
+      nearUsageLimit: this.board
+        .inColumn('doing')
+        .some(({ needsInput }) => needsInput?.reason === 'usage-limit'),
+      budgetUsed: budget.dailyUsd ? this.spendToday() / budget.dailyUsd : undefined,
+    })
+  },
+
+  /** The ids of the agents that take cards. */
+  workers(this: Office): readonly string[] {
+    return [...this.agents].flatMap(([id, agent]) => (this.isLead(agent) || agent.hasLeft ? [] : id))
+  },
+
+  /** Whether the app may start a card by itself, once those are done that it comes after and there is room. */
+  mayStart(this: Office, card: BoardCard): boolean {
+    const { column, blocked, needsInput, assignee = '' } = card
+    const agent = this.agents.get(assignee)
+    return column === 'todo' && !blocked && !needsInput && !!agent && !agent.hasLeft && !this.isStopped(card)
+  },
+
+  /** Whether the person ended a card's last run. Only they start it again. */
+  isStopped(this: Office, { taskId }: BoardCard): boolean {
+    const task = this.taskById(taskId)
+    return task?.status === 'failed' && wasStopped(task)
+  },
+
+  /** Whether a card's task is the lead's draft, which the person hasn't approved. */
+  isProposedDraft(this: Office, { taskId }: BoardCard): boolean {
+    return this.taskById(taskId)?.status === 'proposed'
+  },
+
+  /** The cards that keep their agents busy, with their tasks. One that is being answered for the person is among them. */
+  cardsAtWork(this: Office): readonly { readonly card: BoardCard; readonly task: Task }[] {
+    return this.board.inColumn('doing').flatMap(card => {
+      const task = this.taskById(card.taskId)
+      return task && (isActiveTask(task.status) || this.settling.has(card.id)) ? { card, task } : []
+    })
+  },
+
+  busyAgents(this: Office): Set<string> {
+    return new Set(this.cardsAtWork().map(({ task }) => task.agentId))
+  },
+
+  /** Whether a card's task waits behind another card of its agent. One that is only being made ready doesn't. */
+  isQueued(this: Office, { taskId }: BoardCard): boolean {
+    const task = this.taskById(taskId)
+    if (task?.status !== 'queued') return false
+    const place = ({ status, queuePos = Infinity }: Task): number => (status === 'running' ? 0 : queuePos)
+    const own = this.cardsAtWork()
+      .map(each => each.task)
+      .filter(({ agentId, status }) => agentId === task.agentId && isActiveTask(status))
+    const first = own.reduce((ahead, other) => (place(other) < place(ahead) ? other : ahead), own[0] ?? task)
+    return first !== task
+  },
+
+  /** The bundle that a card is in. Those of a live run go before those of the board. */
+  bundleOf(this: Office, cardId: string): PlanBundle | undefined {
+    const { autopilot } = this.state
+    const planned =
+      runLive(autopilot) && activeBundles(autopilot).find(({ cardIds }) => cardIds.includes(cardId))
+    if (planned) return planned
+    const head = this.board.bundleHeads.find(
+      ({ id, runsWith }) => id === cardId || runsWith?.includes(cardId),
+    )
+    return head && { id: `b-${head.id}`, cardIds: [head.id, ...(head.runsWith ?? [])] }
+  },
+
+  schedulable(this: Office, card: BoardCard): Schedulable {
+    const { id, title, assignee = '' } = card
+    const files = this.bundleOf(id)?.cardIds.flatMap(each => this.board.get(each)?.files ?? []) ?? card.files
+    return { id, title, files, cautious: isCautious(this.state.touchStats.get(assignee)) }
+  },
+
+  /** The agents' cards in Doing. Those that wait keep their files too, but not from the cards they wait for. */
+  editing(this: Office): readonly Schedulable[] {
+    return this.board.inColumn('doing').flatMap(card => {
+      if (!this.isAgentCard(card)) return []
+      const { waiting } = this.board.get(card.bundledWith) ?? card
+      return { ...this.schedulable(card), ...(waiting && { waitsFor: neededFor(this, waiting.on) }) }
+    })
+  },
+
+  /** The first running card that a card can't run beside, and the line that it shows meanwhile. */
+  overlapWith(
+    this: Office,
+    card: BoardCard,
+    running: readonly Schedulable[],
+  ): { readonly other: Schedulable; readonly line: string } | undefined {
+    const others = running.filter(({ id }) => id !== card.id)
+    return firstOverlap(this.schedulable(card), others, this.settings.hotFiles)
+  },
+
+  setOverlapWait(this: Office, { id }: Pick<BoardCard, 'id'>, overlapWait: string | undefined): void {
+    const card = this.board.get(id)
+    if (card && card.overlapWait !== overlapWait) this.saveCard({ id, overlapWait })
+  },
+
+  /** Starts a card early for an agent with nothing else to do. With `now` it waits for no other card. */
+  startPulled(this: Office, card: BoardCard, fromSprint: string | undefined, now = false): void {
+    const { id, title, assignee = '' } = card
+    const pulledForward = { ...(fromSprint && { fromSprint }), at: Date.now() }
+    const pulled = this.saveCard({ id, pulledForward }, this.leadId)
+    const source = [...this.sprints, ...(this.state.autopilot.sprints ?? [])].find(
+      each => each.id === fromSprint,
+    )
+    const from = source ? `“${source.goal}”` : 'To do'
+    this.tell(`Pulled forward “${title}” from ${from}: ${this.nameOf(assignee)} had nothing else to start.`)
+    this.startScheduled(pulled, now)
+  },
+
+  /** Starts a card for a pump. One that failed too often is blocked instead, and its place is free again. */
+  startScheduled(this: Office, card: BoardCard, now = false): void {
+    if (!this.startCard(card, { now }) && this.board.get(card.id)?.blocked) this.pumpSoon()
+  },
+
+  /** Says something in the lead's chat. */
+  tell(this: Office, text: string, tone: 'info' | 'error' = 'info'): void {
+    this.addMessage(this.leadId, { kind: 'note', tone, text })
+  },
+
+  /** Calls the person to the lead's chat. */
+  callPerson(this: Office, text: string, key?: string): void {
+    this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text, ...(key && { key }) })
+  },
+}
+
+let cpus: number | undefined
+
+/** Some systems report cached files as used memory, so half of it always counts as free. */
+const thisMachine = (): Machine => ({
+  cpus: (cpus ??= availableParallelism()),
+  freeMemGb: Math.max(freemem(), totalmem() / 2) / GIB,
+})
+
+/** The cards that have to run before a wait for some can end. */
+const neededFor = (office: Office, on: readonly string[]): ReadonlySet<string> => {
+  const needed = new Set(office.unfinished(on))
+  for (const id of needed) {
+    const card = office.board.get(id)
+    const isAhead = card?.column === 'todo' || card?.column === 'backlog'
+    const before = isAhead
+      ? [...depsOf(office.autopilotEntry(id), card), ...(office.bundleOf(id)?.cardIds ?? [])]
+      : [...(card?.waiting?.on ?? []), ...(card?.bundledWith ? [card.bundledWith] : [])]
+    for (const other of office.unfinished(before)) needed.add(other)
+  }
+  return needed
+}

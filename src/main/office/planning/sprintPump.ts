@@ -1,0 +1,93 @@
+/** The way into all scheduling, and how the active sprints work their To do column by themselves. */
+import type { BoardCard } from '../../../shared/board/board'
+import { pickPullForward } from '../../../shared/planning/pullForward'
+import { runLive } from '../../../shared/planning/run/runRules'
+import { pickRunnable } from '../../../shared/planning/runnable'
+import type { Sprint } from '../../../shared/planning/sprints'
+import type { Office } from '../office'
+
+export const sprintPumpMethods = {
+  /** Starts all that may start now. Whatever can free or add work calls this; twice does no harm. */
+  pumpSprints(this: Office): void {
+    if (this.disposed) return
+    this.pumpAutopilot()
+    this.retryLandings()
+    if (!this.sprintAutoRuns()) return
+    for (const sprint of this.sprints.filter(isWorking)) this.pumpSprint(sprint)
+    this.fillIdleFromSprints()
+  },
+
+  /** Whether an active sprint may start its cards unasked. */
+  sprintAutoRuns(this: Office): boolean {
+    const lead = this.agents.get(this.leadId)
+    return this.settings.autoApproveTasks || (!!lead && this.liveMode(lead) === 'bypassPermissions')
+  },
+
+  pumpSprint(this: Office, sprint: Sprint): void {
+    const ready = this.readyIn(sprint)
+    if (!ready.length) return
+    const taken = this.busyAgents()
+    const candidates = ready.flatMap(card => {
+      const { assignee = '' } = card
+      if (taken.has(assignee)) return []
+      taken.add(assignee)
+      return this.schedulable(card)
+    })
+    const running = this.cardsAtWork().filter(
+      ({ card }) => card.sprintId === sprint.id && !this.isQueued(card),
+    )
+    const slots = this.parallelNow().n - running.length
+    const { start, waits } = pickRunnable(candidates, this.editing(), slots, this.settings.hotFiles)
+    for (const card of ready) this.setOverlapWait(card, waits.get(card.id))
+    for (const { id } of start) {
+      const card = this.board.get(id)
+      if (card) this.startScheduled(card)
+    }
+  },
+
+  /** A sprint's cards that could start, in their order. Those of a live run are the run's to start. */
+  readyIn(this: Office, { id }: Sprint): readonly BoardCard[] {
+    return this.board
+      .inSprint(id)
+      .filter(
+        card => this.mayStart(card) && !this.isInRun(card.id) && !this.unfinished(card.blockedBy).length,
+      )
+      .toSorted((a, b) => a.order - b.order)
+  },
+
+  /** Gives agents with nothing to do in the active sprints a card of a later one, or of To do. */
+  fillIdleFromSprints(this: Office): void {
+    const { fillIdle, budget, hotFiles } = this.settings
+    if (!fillIdle?.sprints || runLive(this.state.autopilot) || this.budgetStop()) return
+    const active = this.sprints.filter(({ status }) => status === 'active')
+    if (!active.some(isWorking)) return
+    const busy = this.busyAgents()
+    const slots = this.parallelNow().n - this.cardsAtWork().length
+    for (const { assignee = '' } of active.flatMap(sprint => this.readyIn(sprint))) busy.add(assignee)
+    const idle = this.workers().filter(id => !busy.has(id))
+    if (!idle.length || slots <= 0) return
+
+    const planned = this.sprints.flatMap(({ id, status, cardIds }) => {
+      if (status !== 'planning') return []
+      const cards = cardIds.flatMap(cardId => this.board.get(cardId) ?? [])
+      return { fromSprint: id, cards: cards.filter(({ sprintId }) => sprintId === id) }
+    })
+    const others = this.board
+      .inColumn('todo')
+      .filter(({ sprintId }) => !active.some(({ id }) => id === sprintId))
+    const picks = pickPullForward({
+      idle,
+      sources: [...planned, { cards: others }],
+      running: this.editing(),
+      slots,
+      budgetLeftUsd: budget.dailyUsd ? budget.dailyUsd - this.spendToday() : undefined,
+      schedulable: card => this.schedulable(card),
+      waitsOn: card => !this.mayStart(card) || this.unfinished(card.blockedBy).length > 0,
+      proposed: card => this.isProposedDraft(card),
+      hot: hotFiles,
+    })
+    for (const { card, fromSprint } of picks) this.startPulled(card, fromSprint)
+  },
+}
+
+const isWorking = ({ status, paused }: Sprint): boolean => status === 'active' && !paused

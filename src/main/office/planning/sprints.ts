@@ -1,0 +1,199 @@
+/** A sprint from its start to its retro: its budget, its burndown, and what the stand-up says of it. */
+import { dollars } from '../../../shared/basics/dollars'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import { withFields } from '../../../shared/basics/withFields'
+import type { BoardCard, CardInput } from '../../../shared/board/board'
+import type { StandupProject } from '../../../shared/channels/board'
+import { retroPrompt, sprintStartedLine } from '../../../shared/planning/sprintPrompts'
+import { type AgentEdit, cardsLeft, type Sprint, sprintSpend } from '../../../shared/planning/sprints'
+import { readAgentFiles, updateAgentFile } from '../../agents/agentFiles'
+import { appView } from '../../basics/appView'
+import type { Office } from '../office'
+
+const DAY = 86_400_000
+const USUAL_DAYS = 7
+const MOST_POINTS = 400
+/** Changes of spend within this time are one point of the burndown. */
+const POINT_MS = 300_000
+const BUDGET_OPENING = "The sprint's "
+
+export const sprintsMethods = {
+  sprintById(this: Office, sprintId: string | undefined): Sprint | undefined {
+    return this.sprints.find(({ id }) => id === sprintId)
+  },
+
+  /** Changes a sprint, and gives it as it is then. `saveSprints` follows. */
+  changeSprint(this: Office, sprint: Sprint, patch: Partial<Sprint>): Sprint {
+    const changed = withFields(sprint, patch)
+    this.sprints = this.sprints.map(other => (other.id === sprint.id ? changed : other))
+    return changed
+  },
+
+  spentInSprint(this: Office, sprint: Sprint): number {
+    return sprintSpend(sprint, this.board.inSprint(sprint.id))
+  },
+
+  /** Takes the person's change of a sprint. A budget that is raised far enough ends its pause. */
+  saveSprint(this: Office, patch: Partial<Sprint> & Pick<Sprint, 'id'>): void {
+    const found = this.sprintById(patch.id)
+    if (!found) return
+    const { startsAt, paused, budgetUsd = 0, warned = [] } = withFields(found, patch)
+    const spent = this.spentInSprint(found)
+    const stillHolds = (percent: number): boolean => percent < 100 && spent >= (budgetUsd * percent) / 100
+    const sprint = this.changeSprint(found, {
+      ...patch,
+      ...(startsAt && patch.days && { endsAt: startsAt + patch.days * DAY }),
+      ...(paused &&
+        (!budgetUsd || spent < budgetUsd) && { paused: undefined, warned: warned.filter(stillHolds) }),
+    })
+    this.sampleBurndown(sprint)
+    this.saveSprints()
+    this.pumpSprints()
+  },
+
+  startSprint(this: Office, sprintId: string): void {
+    const sprint = this.sprintById(sprintId)
+    if (sprint?.status !== 'planning') return
+    const { goal, days } = sprint
+    const startsAt = Date.now()
+    const endsAt = startsAt + (days || USUAL_DAYS) * DAY
+    this.sampleBurndown(this.changeSprint(sprint, { status: 'active', startsAt, endsAt }), true)
+    this.saveSprints()
+    this.tell(sprintStartedLine(appView(), goal, this.sprintAutoRuns(), this.settings.maxParallel))
+    this.note(this.leadId, `The user started the sprint "${goal}".`)
+    this.pumpSprints()
+  },
+
+  /** Closes a sprint and has the lead write its retro. Its cards stay as they are. */
+  closeSprint(this: Office, sprintId: string): void {
+    const sprint = this.sprintById(sprintId)
+    if (!sprint || sprint.status === 'closed') return
+    const at = Date.now()
+    const retro = { status: 'running', summary: '', wentWell: [], wentBadly: [], agentEdits: [], at } as const
+    this.sampleBurndown(this.changeSprint(sprint, { status: 'closed', closedAt: at, retro }), true)
+    this.saveSprints()
+    const prompt = retroPrompt(sprint, this.board.list, this.state.tasks, readAgentFiles(this.folder))
+    this.addMessage(this.leadId, {
+      kind: 'user',
+      text: `Close the sprint "${sprint.goal}" and run its retro.`,
+    })
+    this.enqueue(this.mustGet(this.leadId), { prompt, source: 'user', purpose: 'plan' })
+  },
+
+  /** Takes the person's word on new instructions that a retro proposes for an agent. */
+  decideRetro(this: Office, sprintId: string, agentId: string, accept: boolean): void {
+    const sprint = this.sprintById(sprintId)
+    const edit = sprint?.retro?.agentEdits.find(each => each.agentId === agentId)
+    if (!sprint?.retro || !edit || edit.decision || (accept && !this.applyRetroEdit(edit))) return
+    const decided: AgentEdit = { ...edit, decision: accept ? 'accepted' : 'declined' }
+    const agentEdits = sprint.retro.agentEdits.map(each => (each === edit ? decided : each))
+    this.changeSprint(sprint, { retro: { ...sprint.retro, agentEdits } })
+    this.saveSprints()
+  },
+
+  /** Gives whether the edit was written. It isn't where that would wipe what someone wrote since. */
+  applyRetroEdit(this: Office, { agentId, oldInstructions, newInstructions }: AgentEdit): boolean {
+    const file = readAgentFiles(this.folder).find(({ id }) => id === agentId)
+    if (!file) return false
+    if (file.instructions.trim() !== oldInstructions.trim()) {
+      this.tell(
+        `Didn't apply the retro edit: ${file.name}'s instructions have changed since it was written.`,
+        'error',
+      )
+      return false
+    }
+    updateAgentFile(file.path, { instructions: newInstructions })
+    this.setTeam(this.loadRoster())
+    this.note(this.leadId, `The user accepted your retro edit to ${file.name}'s instructions.`)
+    return true
+  },
+
+  /** After a card has cost something: warns at 80% of its sprint's budget, and pauses the sprint at 100%. */
+  checkSprintBudget(this: Office, cardId: string): void {
+    const sprint = this.sprintById(this.board.get(cardId)?.sprintId)
+    if (sprint?.status !== 'active' || !sprint.budgetUsd) return
+    const { id, goal, budgetUsd, warned = [] } = sprint
+    const spent = this.spentInSprint(sprint)
+    const budget = dollars(budgetUsd)
+    const announce = (text: string, tone: 'info' | 'error', short: string): void => {
+      this.tell(text, tone)
+      this.callPerson(short)
+      this.note(this.leadId, text)
+      this.saveSprints()
+    }
+    if (spent >= budgetUsd && !warned.includes(100)) {
+      this.changeSprint(sprint, { paused: true, warned: [...new Set([...warned, 80, 100])] })
+      const isOwn = (taskId: string): boolean => this.cardForTask(taskId)?.sprintId === id
+      this.parkQueued(isOwn, `${BUDGET_OPENING}${budget} budget is used.`)
+      const text = `Sprint paused: "${goal}" has used its ${budget} budget. Cards already running finish; no new ones start. Raise the budget on the board to go on.`
+      announce(text, 'error', 'Sprint budget used')
+    } else if (spent >= budgetUsd * 0.8 && !warned.includes(80)) {
+      this.changeSprint(sprint, { warned: [...warned, 80] })
+      announce(
+        `Sprint "${goal}" has used 80% of its ${budget} budget (${dollars(spent)}).`,
+        'info',
+        'Sprint budget at 80%',
+      )
+    }
+  },
+
+  /** Whether a card's sprint has used its budget, so that nothing starts the card by itself. */
+  inPausedSprint(this: Office, { sprintId }: BoardCard): boolean {
+    const sprint = this.sprintById(sprintId)
+    return sprint?.status === 'active' && sprint.paused === true
+  },
+
+  /** Adds a point to a sprint's burndown when something has changed, or with `force`; true when it did. */
+  sampleBurndown(this: Office, sprint: Sprint, force = false): boolean {
+    const { id, budgetUsd, burndown } = sprint
+    const own = this.board.inSprint(id)
+    const usd = budgetUsd ? Math.max(0, budgetUsd - sprintSpend(sprint, own)) : undefined
+    const point = { at: Date.now(), cards: cardsLeft(sprint, own), ...(usd !== undefined && { usd }) }
+    const last = burndown.at(-1)
+    const isSameCards = !force && last?.cards === point.cards
+    if (isSameCards && Math.abs((last.usd ?? 0) - (usd ?? 0)) < 0.01) return false
+    const earlier = isSameCards && point.at - last.at < POINT_MS ? burndown.slice(0, -1) : burndown
+    this.changeSprint(sprint, { burndown: [...earlier, point].slice(-MOST_POINTS) })
+    return true
+  },
+
+  /** The project's part of the stand-up. */
+  standupData(this: Office, projectId: string, name: string, since: Timestamp): StandupProject {
+    const { board } = this
+    const sprint = this.sprints.find(({ status }) => status === 'active')
+    const own = sprint ? board.inSprint(sprint.id) : []
+    return {
+      projectId,
+      name,
+      done: board.inColumn('done').flatMap(({ title, updatedAt }) => (updatedAt > since ? title : [])),
+      doing: board.inColumn('doing').map(({ title, assignee }) => ({
+        title,
+        who: whoIs(this, assignee),
+        now: this.agents.get(assignee ?? '')?.info.activity?.label,
+      })),
+      blocked: board.list.flatMap(({ title, column, blocked, blockedBy = [] }) => {
+        const before = blockedBy.flatMap(id => board.get(id) ?? [])
+        if (column === 'done' || (!blocked && before.every(card => card.column === 'done'))) return []
+        return { title, why: blocked ?? `waiting on ${before.map(card => card.title).join(', ')}` }
+      }),
+      spendToday: this.spendToday(),
+      sprint: sprint && {
+        goal: sprint.goal,
+        spent: sprintSpend(sprint, own),
+        budget: sprint.budgetUsd,
+        left: cardsLeft(sprint, own),
+        total: own.length,
+      },
+    }
+  },
+}
+
+/** Whether a card stopped because its sprint had used its budget. */
+export const isSprintPark = ({ reason, question }: CardInput): boolean =>
+  reason === 'budget' && question.startsWith(BUDGET_OPENING)
+
+const whoIs = (office: Office, assignee: string | undefined): string => {
+  if (!assignee) return 'nobody'
+  if (assignee === 'me') return 'you'
+  return office.agents.get(assignee)?.info.name ?? assignee.replace(/^person:/, '')
+}
