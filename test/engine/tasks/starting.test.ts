@@ -46,6 +46,7 @@ test('a card handed to an agent starts once, with all that is known of it', asyn
 
 test('a card waits for those it comes after until they are done, or it is dropped into Doing', async () => {
   const { office } = opened
+  office.setSettings({ ...office.settings, parallel: 'manual' })
   put('first')
   put('c', { blockedBy: ['first'] })
   put('d', { blockedBy: ['first'] })

@@ -62,7 +62,7 @@ test('after a long wait a card goes on in a fresh session, which hears the brief
 test('ready cards go on as there is room, the longest wait first', async () => {
   const { office } = team
   const started = (): string[] => ['a', 'b', 'c'].filter(id => team.taskOf(id).status !== 'waiting')
-  team.set({ maxParallel: 1 })
+  team.set({ parallel: 'manual', maxParallel: 1 })
   await team.work('busy', { assignee: 'ben' })
   team.put('first')
   for (const id of ['b', 'c', 'a']) {

@@ -93,11 +93,9 @@ export const waitsMethods = {
       !this.unfinished(waiting.on).length
     const ready = this.board.waiting.filter(isReady)
     if (!ready.length) return
-    const running = this.busyAgents().size
-    const next = ready
-      .toSorted((a, b) => (a.waiting?.since ?? 0) - (b.waiting?.since ?? 0))
-      .slice(0, Math.max(0, this.parallelNow().n - running))
-    for (const { id } of next) {
+    const { n } = this.parallelNow()
+    for (const { id } of ready.toSorted((a, b) => (a.waiting?.since ?? 0) - (b.waiting?.since ?? 0))) {
+      if (this.busyAgents().size >= n) return
       const card = this.board.get(id)
       const task = this.taskById(card?.taskId)
       if (card && task) this.resumeCard(card, task)
