@@ -17,6 +17,7 @@ import { delimiter, isAbsolute, join } from 'node:path'
  */
 const TEST_PROGRAMS = {
   'dbus-daemon': { debian: ['dbus-daemon'], onlyOn: 'linux' },
+  gh: { debian: ['gh'] },
   git: { debian: ['git'] },
   'gnome-keyring-daemon': { debian: ['gnome-keyring'], onlyOn: 'linux' },
 }

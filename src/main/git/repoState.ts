@@ -1,7 +1,7 @@
 /** What a folder's repository is, and where it stands. */
 import type { RepoState } from '../../shared/channels/branches'
 import { BRANCH_FORMAT, parseAheadBehind, parseBranches, repoLabel } from '../../shared/git/branches'
-import { ghReadyLately, isGitHub } from './gh'
+import { ghReadyLately, isGitHub } from './github/gh'
 import { tryGit } from './git'
 import { localRef } from './names'
 import { baseBranch, currentBranch, hasHead, isRepo, originUrl } from './repository'

@@ -54,10 +54,11 @@ export const comparedRefs = async (
   base: string,
   head: string | undefined,
 ): Promise<{ readonly from: string; readonly to: string }> => {
-  const ofOrigin = !head && (await commitOf(folder, originRef(base)))
+  const isCheckedOut = !head || head === 'HEAD'
+  const ofOrigin = isCheckedOut && (await commitOf(folder, originRef(base)))
   const [from, to] = await Promise.all([
     ofOrigin ? originRef(base) : refOf(folder, base),
-    head ? refOf(folder, head) : 'HEAD',
+    isCheckedOut ? 'HEAD' : refOf(folder, head),
   ])
   return { from, to }
 }

@@ -1,6 +1,6 @@
 /** The one way in which the app runs GitHub's command-line program. */
-import { runProgram } from '../runtimes/runProgram'
-import { MOST_OUTPUT, UNATTENDED, type GitOptions } from './git'
+import { runProgram } from '../../runtimes/runProgram'
+import { MOST_OUTPUT, UNATTENDED, type GitOptions } from '../git'
 
 /** What gh prints. When it fails, the message is its complaint. */
 export const gh = (
@@ -19,7 +19,16 @@ export const gh = (
     },
   )
 
-export const isGitHub = (remoteUrl: string | undefined): boolean => remoteUrl?.includes('github.com') ?? false
+/** What gh prints when it is asked for these fields. Their shapes are GitHub's word. */
+export const ghJson = async <Answer>(
+  folder: string,
+  args: readonly string[],
+  fields: string,
+  timeoutMs = 20_000,
+): Promise<Answer> => JSON.parse(await gh(folder, [...args, '--json', fields], { timeoutMs }))
+
+/** Whether a remote's address is one of GitHub's, by SSH or HTTPS. */
+export const isGitHub = (remoteUrl = ''): boolean => /github\.com[:/]/.test(remoteUrl)
 
 /** Whether gh is installed and signed in. */
 export const ghReady = (folder: string, timeoutMs = 15_000): Promise<boolean> =>

@@ -1,0 +1,160 @@
+/** How pull requests stand, and what checks and reviewers said about them. */
+import type { CurrentPr, PrCheck, PrComment, PrFeedback, PrSummary } from '../../../shared/channels/github'
+import { plainName } from '../names'
+import { root } from '../repository'
+import { gh, ghJson } from './gh'
+
+/** A check run has a name and a conclusion; a commit's status has a context and a state. */
+type Check = Partial<
+  Readonly<Record<'name' | 'context' | 'conclusion' | 'state' | 'detailsUrl' | 'targetUrl', string | null>>
+>
+
+type Checked = { readonly statusCheckRollup: readonly Check[] | null }
+
+const PR_FIELDS =
+  'number,title,body,state,isDraft,url,baseRefName,headRefName,reviewDecision,mergeable,mergeStateStatus,additions,deletions,changedFiles,statusCheckRollup'
+
+type ViewedPr = Omit<CurrentPr, 'base' | 'head' | 'checks'> &
+  Checked & { readonly baseRefName: string; readonly headRefName: string; readonly mergeStateStatus: string }
+
+/** The pull request of the checked-out branch; null when it has none. */
+export const currentPr = async (folder: string): Promise<CurrentPr | null> => {
+  const pr = await viewPr<ViewedPr>(await root(folder), undefined, PR_FIELDS)
+  if (!pr) return null
+  const { baseRefName, headRefName, reviewDecision, statusCheckRollup, mergeStateStatus: _, ...rest } = pr
+  const states = (statusCheckRollup ?? []).map(checkState)
+  const count = (wanted: PrCheck['state']): number => states.filter(state => state === wanted).length
+  return {
+    ...rest,
+    base: baseRefName,
+    head: headRefName,
+    ...(reviewDecision && { reviewDecision }),
+    checks: { total: states.length, passed: count('pass'), failed: count('fail'), pending: count('pending') },
+  }
+}
+
+/** An account that was deleted has no name. */
+type Account = { readonly login?: string } | null
+
+type Discussed = Checked & {
+  readonly number: number
+  readonly url: string
+  readonly reviews:
+    readonly { readonly author: Account; readonly state: string; readonly body: string }[] | null
+  readonly comments:
+    readonly { readonly author: Account; readonly body: string; readonly url: string }[] | null
+}
+
+export const prFeedback = async (folder: string, ref?: string): Promise<PrFeedback | null> => {
+  const top = await root(folder)
+  const pr = await viewPr<Discussed>(top, ref, 'number,url,reviews,comments,statusCheckRollup')
+  if (!pr) return null
+  const [checks, onLines] = await Promise.all([
+    checksWithLogs(top, pr.statusCheckRollup ?? []),
+    lineComments(top, pr.number).catch(() => []), // The rest is worth having without them.
+  ])
+  return {
+    url: pr.url,
+    number: pr.number,
+    checks,
+    reviews: (pr.reviews ?? [])
+      .filter(({ state, body }) => body.trim() || state === 'CHANGES_REQUESTED')
+      .map(({ author, state, body }) => ({ author: author?.login ?? '', state, body })),
+    comments: [
+      ...(pr.comments ?? []).map(({ author, body, url }) => ({ author: author?.login ?? '', body, url })),
+      ...onLines,
+    ],
+  }
+}
+
+const SUMMARY_FIELDS = 'number,title,url,state,isDraft,statusCheckRollup'
+
+type ListedPr = Pick<CurrentPr, 'number' | 'title' | 'url' | 'state' | 'isDraft'> & Checked
+
+/** The newest pull requests; none where gh can't tell. */
+export const listPrs = async (folder: string): Promise<readonly PrSummary[]> => {
+  try {
+    const args = ['pr', 'list', '--state', 'all', '--limit', '30']
+    return (await ghJson<readonly ListedPr[]>(await root(folder), args, SUMMARY_FIELDS)).map(summaryOf)
+  } catch {
+    return [] // They only feed suggestions.
+  }
+}
+
+export const prSummary = async (folder: string, ref: string): Promise<PrSummary> =>
+  summaryOf(await ghJson<ListedPr>(await root(folder), ['pr', 'view', plainName(ref)], SUMMARY_FIELDS))
+
+const viewPr = async <Pr>(top: string, ref: string | undefined, fields: string): Promise<Pr | null> => {
+  try {
+    return await ghJson<Pr>(top, ['pr', 'view', ...(ref ? [plainName(ref)] : [])], fields)
+  } catch (error) {
+    if (/no pull requests found|could not find/i.test(String(error))) return null
+    throw error
+  }
+}
+
+/** Of a check that still runs, gh gives an empty conclusion. */
+const outcomeOf = (check: Check): string => check.conclusion || check.state || ''
+
+const checkState = (check: Check): PrCheck['state'] => {
+  if (/SUCCESS|NEUTRAL|SKIPPED/.test(outcomeOf(check))) return 'pass'
+  return /FAILURE|ERROR|CANCELLED|TIMED_OUT|ACTION_REQUIRED/.test(outcomeOf(check)) ? 'fail' : 'pending'
+}
+
+const summaryOf = ({ number, title, url, state, isDraft, statusCheckRollup }: ListedPr): PrSummary => {
+  // In one line, a check that waits for somebody hasn't failed.
+  const states = (statusCheckRollup ?? []).map(check =>
+    outcomeOf(check) === 'ACTION_REQUIRED' ? 'pending' : checkState(check),
+  )
+  return {
+    number,
+    title,
+    url,
+    state: ({ MERGED: 'merged', CLOSED: 'closed', OPEN: isDraft ? 'draft' : 'open' } as const)[state],
+    checks: (['fail', 'pending', 'pass'] as const).find(worst => states.includes(worst)) ?? 'none',
+  }
+}
+
+const checksWithLogs = (top: string, checks: readonly Check[]): Promise<readonly PrCheck[]> => {
+  // The jobs of one run share its log.
+  const logs = new Map<string, Promise<string>>()
+  return Promise.all(
+    checks.map(async check => {
+      const state = checkState(check)
+      const url = check.detailsUrl || check.targetUrl
+      const run = state === 'fail' ? url?.match(/actions\/runs\/(\d+)/)?.[1] : undefined
+      if (run && !logs.has(run)) logs.set(run, failedLog(top, run))
+      const log = run && (await logs.get(run))
+      return { name: check.name || check.context || 'check', state, ...(url && { url }), ...(log && { log }) }
+    }),
+  )
+}
+
+const LOG_LINES = 120
+
+const failedLog = async (top: string, run: string): Promise<string> => {
+  const log = await gh(top, ['run', 'view', run, '--log-failed']).catch(() => '') // GitHub keeps logs only for a while.
+  return log.trimEnd().split('\n').slice(-LOG_LINES).join('\n')
+}
+
+type LineComment = {
+  readonly user: Account
+  readonly body: string
+  readonly path: string
+  /** Null once the line has changed. */
+  readonly line: number | null
+  readonly original_line: number | null
+  readonly html_url: string
+}
+
+const lineComments = async (top: string, number: number): Promise<readonly PrComment[]> => {
+  // Without the filter, gh prints one list for each page.
+  const args = ['api', `repos/{owner}/{repo}/pulls/${number}/comments`, '--paginate', '--jq', '.[]']
+  const lines = (await gh(top, args, { timeoutMs: 30_000 })).split('\n').filter(Boolean)
+  return lines.map(json => {
+    const comment: LineComment = JSON.parse(json)
+    const line = comment.line ?? comment.original_line
+    const { user, body, path, html_url: url } = comment
+    return { author: user?.login ?? '', body, path, ...(line && { line }), url }
+  })
+}

@@ -1,0 +1,152 @@
+import { describe, expect, test } from 'vitest'
+import { hasPrograms } from '../../../../scripts/testPrograms.js'
+import { standInGitHub } from '../../../../test/kit/github'
+import { temporaryProject } from '../../../../test/kit/project'
+import { localBranches } from '../repository'
+import { currentPr, listPrs, prFeedback, prSummary } from './feedback'
+import { mergePr, mergePrForBranch, prMerged } from './merging'
+import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch } from './pullRequests'
+
+/** A project on GitHub whose folder is on a branch with one commit. */
+const onFeature = async (branch = 'feature') => {
+  const project = await temporaryProject()
+  const github = await standInGitHub(project)
+  const commit = async (file: string): Promise<void> => {
+    await project.write({ [file]: `${file}\n` })
+    await project.git('add', file)
+    await project.git('commit', '-m', `Add ${file}`)
+  }
+  await project.git('switch', '-c', branch)
+  await commit('footer.txt')
+  const open = () => createPr(project.folder, { base: 'main', title: 'Add a footer', body: '', draft: false })
+  return { ...project, github, commit, open }
+}
+
+describe.runIf(hasPrograms('gh'))('with GitHub', () => {
+  test('a draft is opened, made ready, commented on and merged, and its branch goes', async () => {
+    const { folder, github, git, write } = await onFeature()
+    expect(await branchInfo(folder)).toMatchObject({ current: 'feature', base: 'main', ghReady: true })
+    expect(await currentPr(folder)).toBeNull()
+    expect(await prFeedback(folder)).toBeNull()
+
+    const url = await createPr(folder, { base: 'main', title: '--web', body: '', draft: true })
+    expect(await listPrs(folder)).toEqual([
+      { number: 1, title: '--web', url, state: 'draft', checks: 'none' },
+    ])
+    await markPrReady(folder)
+    expect(await currentPr(folder)).toMatchObject({
+      url,
+      body: ' ',
+      isDraft: false,
+      base: 'main',
+      head: 'feature',
+    })
+    await reviewPrForBranch(folder, 'feature', 'long '.repeat(50_000))
+    expect(github.pulls[0]?.reviews[0]?.body).toHaveLength(65_000)
+
+    await write({ '.halvo/board.json': '[]' })
+    await mergePr(folder, 'squash')
+    expect(await git('log', '-1', '--format=%s%d')).toBe('--web (#1) (HEAD -> main, origin/main)')
+    expect(await localBranches(folder)).toEqual(['main'])
+    expect(github.tipOf('feature')).toBe('')
+  })
+
+  test('a base that origin lacks is pushed, and asking twice gives the same pull request', async () => {
+    const { folder, github, git } = await onFeature()
+    await git('branch', 'dev', 'main')
+    await git('push', 'origin', 'feature')
+    const pr = { base: 'dev', head: 'feature', title: 'Add a footer', body: 'Why' }
+    expect(await createPrForBranch(folder, pr)).toBe(await createPrForBranch(folder, pr))
+    expect(github.pulls).toMatchObject([{ baseRefName: 'dev', body: 'Why' }])
+  })
+
+  test('a merge counts when GitHub shows it, whatever gh says', async () => {
+    const { folder, github, open } = await onFeature()
+    await open()
+    github.merges = 'in a queue'
+    await expect(mergePr(folder, 'squash')).rejects.toThrow("GitHub hasn't merged the pull request yet.")
+    expect(await localBranches(folder)).toContain('feature')
+    expect(github.tipOf('feature')).not.toBe('')
+    github.merges = 'refused'
+    await expect(mergePrForBranch(folder, 'feature')).rejects.toThrow('approving review')
+    github.merges = 'with an error afterwards'
+    await mergePrForBranch(folder, 'feature')
+    expect(await prMerged(folder, 'feature')).toBe(true)
+  })
+
+  test('a branch has merged with what others added on GitHub, but not with what it got since', async () => {
+    const { folder, github, open, commit } = await onFeature()
+    await open()
+    const added = github.git('commit-tree', 'feature^{tree}', '-p', 'feature', '-m', 'A suggestion')
+    github.git('update-ref', 'refs/heads/feature', added)
+    github.merge(1)
+    github.git('branch', '-D', 'feature')
+    expect(await prMerged(folder, 'feature')).toBe(true)
+
+    await commit('later.txt')
+    expect(await prMerged(folder, 'feature')).toBe(false)
+    await expect(mergePrForBranch(folder, 'feature')).rejects.toThrow(
+      'The pull request for feature is already merged, with earlier work; this work has no open pull request.',
+    )
+  })
+
+  test.each([
+    { why: 'has a commit that was never pushed', unpushed: true, local: true, onOrigin: true },
+    { why: 'is the work branch', workBranch: 'feature', local: true, onOrigin: true },
+    { why: 'has an edit', edited: true, local: true, onOrigin: false },
+  ])('a merged branch stays when it $why', async ({ unpushed, workBranch, edited, local, onOrigin }) => {
+    const { folder, github, open, commit, write } = await onFeature()
+    await open()
+    if (unpushed) await commit('later.txt')
+    if (edited) await write({ 'footer.txt': 'mine\n' })
+    await mergePr(folder, 'merge', workBranch)
+    expect(github.pulls[0]?.state).toBe('MERGED')
+    expect([(await localBranches(folder)).includes('feature'), github.tipOf('feature') !== '']).toEqual([
+      local,
+      onOrigin,
+    ])
+  })
+
+  test("feedback has every check, review and page of comments, and a summary doesn't fail what waits", async () => {
+    const { folder, github, open } = await onFeature()
+    await open()
+    const [pull] = github.pulls
+    const author = { __typename: 'User', login: 'kim' }
+    pull?.checks.push(
+      { name: 'build', status: 'COMPLETED', conclusion: 'SUCCESS' },
+      {
+        name: 'deploy',
+        status: 'COMPLETED',
+        conclusion: 'ACTION_REQUIRED',
+        detailsUrl: 'https://x.test/actions/runs/7',
+      },
+      { name: 'tests', status: 'IN_PROGRESS' },
+      { context: 'licence', state: 'SUCCESS' },
+    )
+    pull?.reviews.push(
+      { state: 'APPROVED', body: ' ', author },
+      { state: 'CHANGES_REQUESTED', body: '', author },
+    )
+    pull?.comments.push({ body: 'Nice', url: 'https://x.test/1' })
+    pull?.lineComments.push(
+      { user: author, body: 'Two\nlines', path: 'a.txt', line: 3, html_url: 'https://x.test/2' },
+      { user: null, body: 'Old', path: 'a.txt', line: null, original_line: 9, html_url: 'https://x.test/3' },
+    )
+    const feedback = await prFeedback(folder, '1')
+    expect(feedback?.checks).toEqual([
+      { name: 'build', state: 'pass' },
+      { name: 'deploy', state: 'fail', url: 'https://x.test/actions/runs/7' },
+      { name: 'tests', state: 'pending' },
+      { name: 'licence', state: 'pass' },
+    ])
+    expect(feedback?.reviews).toEqual([{ author: 'kim', state: 'CHANGES_REQUESTED', body: '' }])
+    expect(feedback?.comments).toEqual([
+      { author: '', body: 'Nice', url: 'https://x.test/1' },
+      { author: 'kim', body: 'Two\nlines', path: 'a.txt', line: 3, url: 'https://x.test/2' },
+      { author: '', body: 'Old', path: 'a.txt', line: 9, url: 'https://x.test/3' },
+    ])
+    expect((await currentPr(folder))?.checks).toEqual({ total: 4, passed: 2, failed: 1, pending: 1 })
+    expect(await prSummary(folder, '1')).toMatchObject({ state: 'open', checks: 'pending' })
+    await expect(prSummary(folder, '--web')).rejects.toThrow("isn't a valid branch name")
+  })
+})

@@ -1,0 +1,96 @@
+/** Opening pull requests, and writing on them. All happens under the account that the person gave gh. */
+import { cutText } from '../../../shared/basics/cutText'
+import type { BranchInfo } from '../../../shared/channels/branches'
+import type { NewPr, PrText } from '../../../shared/channels/github'
+import { TWO_MINUTES } from '../git'
+import { plainName } from '../names'
+import { pushIfMissing } from '../origin'
+import { gitPush } from '../remote'
+import { baseBranch, currentBranch, localBranches, originUrl, root } from '../repository'
+import { gh, ghReady } from './gh'
+
+export type BranchPr = PrText & { readonly base: string; readonly head: string }
+
+export const branchInfo = async (folder: string): Promise<BranchInfo> => {
+  const top = await root(folder)
+  const [current, branches, remoteUrl, ready] = await Promise.all([
+    currentBranch(top),
+    localBranches(top),
+    originUrl(top),
+    ghReady(top, 10_000),
+  ])
+  return {
+    ...(current && { current }),
+    branches,
+    base: await defaultBase(top, branches),
+    hasRemote: Boolean(remoteUrl),
+    ...(remoteUrl && { remoteUrl }),
+    ghReady: ready,
+  }
+}
+
+/** Where pull requests go: what git has noted as origin's default, what GitHub says, or the likeliest local branch. */
+export const defaultBase = async (top: string, branches: readonly string[]): Promise<string> =>
+  (await baseBranch(top, [])) ??
+  (await githubDefault(top)) ??
+  (await baseBranch(top, branches)) ??
+  branches[0] ??
+  'main'
+
+/** Pushes the checked-out branch and opens a pull request for it; gives its address. */
+export const createPr = async (folder: string, pr: NewPr): Promise<string> => {
+  const top = await root(folder)
+  plainName(pr.base)
+  await gitPush(top)
+  return open(top, pr, pr.draft ? ['--draft'] : [])
+}
+
+/** Opens one for a branch that has been pushed, or finds the one that is open; the last line is its address. */
+export const createPrForBranch = async (folder: string, pr: BranchPr): Promise<string> => {
+  try {
+    return await open(await root(folder), pr, ['--head', plainName(pr.head)])
+  } catch (error) {
+    const address = /already exists:\s*(https?:\S+)/.exec(String(error))?.[1]
+    if (!address) throw error
+    return address
+  }
+}
+
+export const markPrReady = async (folder: string): Promise<void> => {
+  await gh(await root(folder), ['pr', 'ready'])
+}
+
+/** A verdict is a comment and never an approval: the account that gives it opened the pull request. */
+export const reviewPrForBranch = async (folder: string, head: string, body: string): Promise<void> => {
+  const args = ['pr', 'review', plainName(head), '--comment', '--body-file', '-']
+  await gh(await root(folder), args, { input: asBody(body) })
+}
+
+const open = async (
+  top: string,
+  pr: PrText & { readonly base: string },
+  more: readonly string[],
+): Promise<string> => {
+  await pushIfMissing(top, pr.base)
+  const args = [
+    'pr',
+    'create',
+    '--base',
+    plainName(pr.base),
+    '--title',
+    pr.title,
+    '--body-file',
+    '-',
+    ...more,
+  ]
+  return (await gh(top, args, { ...TWO_MINUTES, input: asBody(pr.body) })).trim()
+}
+
+/** GitHub takes some 65,000 characters, and gh no empty text. */
+const asBody = (text: string): string => cutText(text, 65_000) || ' '
+
+const githubDefault = async (top: string): Promise<string | undefined> => {
+  const args = ['repo', 'view', '--json', 'defaultBranchRef', '-q', '.defaultBranchRef.name']
+  // Not every repository is on GitHub.
+  return (await gh(top, args, { timeoutMs: 15_000 }).catch(() => '')).trim() || undefined
+}
