@@ -229,6 +229,7 @@ export class Office {
     this.persist()
     this.disposed = true
     this.stopPlanner()
+    this.cardPlansEnd.abort()
     this.codenav.stopAll()
     for (const agent of this.agents.values()) this.stopAcp(agent)
     this.unwatch()

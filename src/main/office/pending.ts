@@ -111,9 +111,7 @@ export const capDraft = (answer: string): string => answer.trim()
 /** In the Focused view: a hire's tool for its getting-started list, and the one by which agents remember lessons. */
 export const startTools: readonly Tool[] = []
 export const learningTools: readonly Tool[] = []
-/** The project's lead's tools: to plan sprints, a kickoff and the week, and to plan a run. */
-export const sprintTools: readonly Tool[] = []
-export const kickoffTool = (_newAgent: ZodRawShape): readonly Tool[] => []
+/** The project's lead's tools: to plan the week, and to plan a run. */
 export const driveTools: readonly Tool[] = []
 export const autopilotTools: readonly Tool[] = []
 
@@ -219,12 +217,6 @@ export const pendingMethods = {
 
   /** Keeps the list of To do cards that the Autopilot run doesn't cover. */
   refreshNewCards(this: Office): void {},
-  /** Writes down, for the agents, which files the running cards hold. */
-  writeClaims(this: Office): void {},
-  /** Saves the person's edit of a card, and checks whether one of a finished card asks for new work. */
-  editFinished(this: Office, patch: CardPatch): void {
-    this.saveCard(patch)
-  },
 
   // Tasks
 
@@ -273,10 +265,6 @@ export const pendingMethods = {
     _question: string,
     _options: readonly string[],
   ): Promise<void> {},
-  /** Why an agent can't write a file now: another card works on it. */
-  heldWrite(this: Office, _agent: LiveAgent, _path: string): string | undefined {
-    return undefined
-  },
 
   // Waiting cards
 
@@ -294,8 +282,6 @@ export const pendingMethods = {
   linkSkips(this: Office): void {},
   /** and lets them go again once it is done. */
   recoverSkipped(this: Office): void {},
-  /** Plans the cards again whose planning the last quit cut off. */
-  resumeCardPlans(this: Office): void {},
   stopPlanner(this: Office): void {},
   /** The project's facts, with what the owner taught the whole business. */
   factsWithLessons(this: Office): string {
@@ -336,6 +322,10 @@ export const pendingMethods = {
   async cleanupMergedCards(this: Office): Promise<void> {},
   /** Lands a card's branch and moves the card to Done, unless its task is queued or running again. */
   async land(this: Office, _cardId: string): Promise<void> {},
+  /** What a finished card loses when it runs again: the link to a pull request that was merged. */
+  mergedPrPatch(this: Office, _card: BoardCard): CardPatch {
+    return {}
+  },
   /** Lands again what couldn't land. */
   retryLandings(this: Office, _now?: boolean): void {},
   /** The project's people, with the team's members. */
@@ -412,10 +402,7 @@ export const pendingMethods = {
     _decision: FieldsOf<'card_review'>['decision'],
     _note: string | undefined,
   ): void {},
-  decideRevision(this: Office, _cardId: string, _how: FieldsOf<'card_revision'>['how']): void {},
   haveItChecked(this: Office, _cardId: string): void {},
-  planCard(this: Office, _cardId: string): void {},
-  decideCardPlan(this: Office, _cardId: string, _choice: FieldsOf<'card_plan_decide'>['choice']): void {},
   landCard(this: Office, _cardId: string, _how: FieldsOf<'card_land'>['how']): void {},
   undoCard(this: Office, _cardId: string): void {},
   revertCard(this: Office, _cardId: string): void {},
@@ -424,15 +411,6 @@ export const pendingMethods = {
   splitCard(this: Office, _cardId: string, _children: readonly SplitChild[]): void {},
   bundleCards(this: Office, _cardIds: readonly string[]): void {},
 
-  /** Makes a sprint and its cards from a plan; `hired` gives the ids of agents that were just made, by name. */
-  createSprintPlan(
-    this: Office,
-    _leadId: string,
-    _plan: SprintPlan,
-    _hired?: ReadonlyMap<string, string>,
-  ): { readonly sprint: Sprint } {
-    throw new Error("This version can't plan a sprint yet.")
-  },
 
   startAutopilot(this: Office, _include: readonly string[], _run: boolean): void {},
   runAutopilot(this: Office): void {},

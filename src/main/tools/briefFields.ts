@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { DIFFICULTIES } from '../../shared/accounts/ladder'
-import { JOB_KINDS, JOB_SIZES } from '../../shared/board/jobs'
+import { JOB_KINDS, JOB_SIZES, SCOPES } from '../../shared/board/jobs'
 
 /** The brief that every tool asks for by which agents create work. The descriptions are for the model. */
 export const BRIEF_FIELDS = {
@@ -12,7 +12,7 @@ export const BRIEF_FIELDS = {
     .describe(
       "The specific files it will change (src/cart/total.ts, src/cart/total.test.ts). A folder only for files it adds there. Cards whose files don't overlap run at the same time; a card with no files runs alone.",
     ),
-  scope: z.enum(['app', 'project', 'website']).describe('Where the change lands'),
+  scope: z.enum(SCOPES).describe('Where the change lands'),
   difficulty: z
     .enum(DIFFICULTIES)
     .optional()

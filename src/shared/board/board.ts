@@ -170,6 +170,8 @@ export type CardPlan = { readonly at: Timestamp } & (
       readonly status: 'merge'
       readonly into: string
       readonly merged: Required<Omit<BriefSections, 'files' | 'scope'>> & Pick<BriefSections, 'files'>
+      /** Stands for what the two cards said when that brief was written. */
+      readonly read?: string
       readonly reason: string
     }
   /** The finished card that already did it. */

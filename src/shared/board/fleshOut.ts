@@ -1,7 +1,8 @@
 /** A brief for a card that says too little to work from, drafted by a model. */
 import { cutText } from '../basics/cutText'
+import { textOf } from '../basics/modelAnswers'
 import { isRecord, isText } from '../basics/shapes'
-import type { BriefSections } from './jobs'
+import { type BriefSections, SCOPES } from './jobs'
 
 export const isThin = ({ problem, solution, doneWhen }: BriefSections): boolean =>
   [problem, solution, doneWhen].some(section => !section?.trim())
@@ -54,8 +55,6 @@ const RULES = `Rules:
 - Invent no requirement, and keep it as small as the card asks.
 - Output JSON only: {"problem": "...", "solution": "...", "doneWhen": "...", "files": ["..."], "scope": "app"}`
 
-const SCOPES = ['app', 'project', 'website']
-
 /** Reads the model's answer: the draft, or what is wrong with it. */
 export const parseDraft = (
   answer: string,
@@ -69,7 +68,6 @@ export const parseDraft = (
     return { error: "it wasn't valid JSON" }
   }
   const { files, scope, ...given } = isRecord(parsed) ? parsed : {}
-  const textOf = (value: unknown): string => (isText(value) ? value.trim() : '')
   const texts = {
     problem: textOf(given.problem),
     solution: textOf(given.solution),
@@ -78,6 +76,7 @@ export const parseDraft = (
   const empty = Object.entries(texts).flatMap(([name, text]) => (text ? [] : name))
   if (empty.length) return { error: `${empty.join(', ')} ${empty.length === 1 ? 'was' : 'were'} empty` }
   if (!Array.isArray(files) || !files.every(isText)) return { error: "files wasn't a list of strings" }
-  if (!isText(scope) || !SCOPES.includes(scope)) return { error: `scope wasn't one of ${SCOPES.join(', ')}` }
+  if (!isText(scope) || !SCOPES.some(each => each === scope))
+    return { error: `scope wasn't one of ${SCOPES.join(', ')}` }
   return { draft: { ...texts, files: files.map(textOf).filter(Boolean), scope } }
 }

@@ -18,6 +18,8 @@ export type BriefSections = {
 /** A whole brief. What fits none of the sections is its context. */
 export type BriefParts = BriefSections & { readonly context?: string }
 
+export const SCOPES = ['app', 'project', 'website'] as const
+
 export const JOB_SIZES = ['small', 'routine', 'hard'] as const
 export type JobSize = (typeof JOB_SIZES)[number]
 

@@ -34,8 +34,22 @@ test('a file is held by the running card that touches or claimed it, outside the
     card('beside', { column: 'doing', bundledWith: 'head', files: ['a.ts'] }),
     card('other', { column: 'doing', files: ['b.ts'], claims: ['a.ts'] }),
   ]
-  expect(holderOf('a.ts', cards, 'asks')?.id).toBe('other')
-  expect(holderOf('a.ts', cards, 'head')?.id).toBe('other')
-  expect(holderOf('a.ts', cards, 'other')?.id).toBe('head')
+  expect(holderOf('b.ts', cards, 'asks')?.id).toBe('other')
+  expect(holderOf('a.ts', cards, 'asks')).toBeUndefined()
+  expect(holderOf('a.ts', cards, 'no files')?.id).toBe('head')
   expect(holderOf('c.ts', cards, 'asks')).toBeUndefined()
+})
+
+test.each([
+  ['the other started first', { startedAt: 2 }, { startedAt: 1 }, true],
+  ['the other started later', { startedAt: 1 }, { startedAt: 2 }, false],
+  ['the other is queued', { startedAt: 1 }, {}, false],
+  ['only the queued one has it', { startedAt: 1, files: [] }, {}, true],
+  ['it is queued for the same agent', { startedAt: 1, files: [] }, { assignee: 'ada' }, false],
+])('of two cards on one file: %s', (_case, ours, theirs, isHeld) => {
+  const cards = [
+    card('other', { column: 'doing', assignee: 'ben', files: ['a.ts'], ...theirs }),
+    card('asks', { column: 'doing', assignee: 'ada', files: ['a.ts'], ...ours }),
+  ]
+  expect(holderOf('a.ts', cards, 'asks') !== undefined).toBe(isHeld)
 })

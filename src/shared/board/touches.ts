@@ -79,19 +79,33 @@ export const claimsOf = ({ files = [], claims = [] }: BoardCard): readonly strin
   ...new Set([...files, ...claims]),
 ]
 
-/** The running card that holds a file, apart from the asking one and those that run in one task with it. */
+/**
+ * The running card that keeps a file from the asking one and those that run in one task with it. Of two that both
+ * have the file, the one that started first keeps it; a card that waits for its agent keeps nothing from that agent.
+ */
 export const holderOf = (
   file: string,
   cards: readonly BoardCard[],
   askingId: string,
   hot?: readonly string[],
 ): BoardCard | undefined => {
-  const head = cards.find(({ id }) => id === askingId)?.bundledWith ?? askingId
-  return cards.find(card => {
-    if (card.column !== 'doing' || [askingId, head].includes(card.id) || card.bundledWith === head)
-      return false
-    const shared = overlap([file], claimsOf(card), { hot })
-    return shared !== undefined && 'on' in shared
+  const headOf = (card: BoardCard): BoardCard => cards.find(({ id }) => id === card.bundledWith) ?? card
+  const having = cards.filter(card => {
+    const shared = card.column === 'doing' && overlap([file], claimsOf(card), { hot })
+    return shared && 'on' in shared
+  })
+  const asking = cards.find(({ id }) => id === askingId)
+  const ours = asking && headOf(asking)
+  if (!ours) return having[0]
+  const isOursToo = having.some(card => headOf(card) === ours)
+  const startsFirst = (a: BoardCard, b: BoardCard): boolean =>
+    a.startedAt === b.startedAt
+      ? cards.indexOf(a) < cards.indexOf(b)
+      : (a.startedAt ?? Infinity) < (b.startedAt ?? Infinity)
+  return having.find(card => {
+    const theirs = headOf(card)
+    const isBehind = theirs.assignee !== undefined && theirs.assignee === ours.assignee
+    return theirs !== ours && !isBehind && (!isOursToo || startsFirst(theirs, ours))
   })
 }
 

@@ -44,18 +44,43 @@ export const planHandoff = ({ title, brief, changedFiles, lastReply }: Job): str
     'Look at the current state, carry on from where it stopped, and finish the job. Then say what you did.',
   )
 
+type Revision = {
+  readonly title: string
+  /** The difference between the card's old text and its new one. */
+  readonly change: string
+  readonly files: readonly string[]
+  readonly report?: string
+  readonly review?: string
+}
+
+/** For a new session that does what a finished card has asked for since. */
+export const revisionHandoff = ({ title, change, files, report, review }: Revision): string =>
+  blocks(
+    `[Revision] “${title}” was finished and reviewed. Its card has since changed; do only the difference below, in a new session. The earlier work is on disk.`,
+    section('What changed on the card', change),
+    filesSection(files, 'Files the earlier run changed', '(none recorded)'),
+    replySection('Its report', report),
+    replySection('The latest review notes', review, LONGEST_REVIEW),
+    'Read those files, make only this change, and leave the rest as it is. Then say what you changed.',
+  )
+
 const MOST_FILES = 40
 const MOST_OUTPUT = 4000
 const LONGEST_REPLY = 3000
+const LONGEST_REVIEW = 2000
 
 const blocks = (...texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n')
 
 const section = (heading: string, text: string): string => `## ${heading}\n\n${text.trim()}`
 
-const filesSection = (files: readonly string[]): string => {
+const filesSection = (
+  files: readonly string[],
+  heading = 'Files changed so far',
+  none = '(none yet)',
+): string => {
   const lines = files.slice(0, MOST_FILES).map(file => `- ${file}`)
-  return section('Files changed so far', lines.join('\n') || '(none yet)')
+  return section(heading, lines.join('\n') || none)
 }
 
-const replySection = (heading: string, reply = ''): string =>
-  reply.trim() && section(heading, endOfText(reply.trim(), LONGEST_REPLY))
+const replySection = (heading: string, reply = '', longest = LONGEST_REPLY): string =>
+  reply.trim() && section(heading, endOfText(reply.trim(), longest))

@@ -1,12 +1,20 @@
 /** Files that a card needs beyond those it named. Where another running card has one, it waits for that card. */
-import { basename } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, isAbsolute, join, relative, sep } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { unique } from '../../../shared/basics/lists'
 import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { holderOf } from '../../../shared/board/touches'
 import { isActiveTask } from '../../../shared/tasks/tasks'
+import { writeInFolder } from '../../files/inFolder'
+import { isWithin } from '../../files/isWithin'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+
+/** Says to the agents what each running card edits. The app never reads it. */
+const CLAIMS_FILE = `${DATA_FOLDER}/claims.json`
 
 type Held = { readonly path: string; readonly holder: BoardCard }
 
@@ -18,20 +26,53 @@ export const claimsMethods = {
     return task !== undefined && isActiveTask(task.status)
   },
 
+  /** Writes down which files the running cards hold, when that has changed. */
+  writeClaims(this: Office): void {
+    const holding = this.board.inColumn('doing').filter(card => this.holdsFiles(card))
+    const claims = holding
+      .filter(({ bundledWith }) => !bundledWith)
+      .map(({ id, title, assignee: agent, files = [], startedAt: since }) => {
+        const ofRiders = holding.flatMap(other => (other.bundledWith === id ? (other.files ?? []) : []))
+        return [id, { title, agent, files: unique([...files, ...ofRiders]), since }]
+      })
+    const text = `${JSON.stringify(Object.fromEntries(claims), undefined, 2)}\n`
+    if (text === this.claimsWritten || !existsSync(this.folder)) return
+    this.claimsWritten = text
+    try {
+      writeInFolder(this.folder, CLAIMS_FILE, text)
+    } catch {
+      // Files are held whether or not the agents can read about it.
+    }
+  },
+
+  /** Where a card's agent finds that file. A checkout has no current one of its own. */
+  claimsFileFor(this: Office, card: BoardCard): string {
+    return worksApart(this, card) ? join(this.folder, CLAIMS_FILE) : CLAIMS_FILE
+  },
+
+  /** Why an agent can't write a file now: in the folder that they share, another running card holds it. */
+  heldWrite(this: Office, agent: LiveAgent, file: string): string | undefined {
+    const card = this.turnWork(agent)?.card
+    if (!card || worksApart(this, card)) return undefined
+    const [held] = heldAgainst(this, card, [file])
+    return (
+      held &&
+      `${held.path} is being edited by “${held.holder.title}”, another running card. Call claim_files for it: you'll finish what else you can, and this card picks up by itself once that card is done.`
+    )
+  },
+
   /** An agent claims files for its card. Gives what it is to do. */
   claimFilesFor(this: Office, agent: LiveAgent, asked: readonly string[]): ToolReply {
     const card = this.turnWork(agent)?.card
     if (!card) return refusal('claim_files is for a task on a card.')
-    const paths = [...new Set(asked.map(path => path.trim()).filter(Boolean))]
+    const paths = unique(
+      asked.map(path => inProject(this.folder, path.trim()) ?? path.trim()).filter(Boolean),
+    )
     if (!paths.length) return refusal('Name the files you need to edit.')
-    const holding = this.board.list.filter(other => other.id === card.id || this.holdsFiles(other))
-    const held = paths.flatMap(path => {
-      const holder = holderOf(path, holding, card.id, this.settings.hotFiles)
-      return holder ? { path, holder } : []
-    })
-    const ownBranch = this.state.worktrees.has(card.parentId ?? card.id)
+    const held = heldAgainst(this, card, paths)
+    const ownBranch = hasCheckout(this, card)
     const granted = ownBranch ? paths : paths.filter(path => !held.some(each => each.path === path))
-    this.saveCard({ id: card.id, claims: [...new Set([...(card.claims ?? []), ...granted])] })
+    this.saveCard({ id: card.id, claims: unique([...(card.claims ?? []), ...granted]) })
     const claimed = granted.length ? `Claimed ${granted.join(', ')}. ` : ''
     if (!held.length) return { text: `${claimed}Carry on.` }
     if (ownBranch) return { text: claimed + editedElsewhere(held) }
@@ -39,31 +80,62 @@ export const claimsMethods = {
     const holders = holdersOf(held)
     const names = held.map(({ path }) => basename(path)).join(', ')
     const claimWait = {
-      on: [...new Set([...(card.claimWait?.on ?? []), ...holders.map(({ id }) => id)])],
+      on: unique([...(card.claimWait?.on ?? []), ...holders.map(({ id }) => id)]),
       label: `Waiting for ${names}, which ${titlesOf(holders)} ${isAre(holders)} editing`,
     }
     this.saveCard({ id: card.id, claimWait })
     return { text: claimed + waitForHolders(held) }
   },
 
-  /** At the end of its turn, parks a task that was told to wait for files; gives whether it did. */
+  /**
+   * At the end of its turn, parks a task that was told to wait for files, or has it go on where their holders have come
+   * to wait for this card. Gives whether the task isn't over.
+   */
   claimPark(this: Office, taskId: string): boolean {
     const task = this.taskById(taskId)
     const card = this.cardForTask(taskId)
     if (!task || !card?.claimWait) return false
     const { on, label } = card.claimWait
     this.saveCard({ id: card.id, claimWait: undefined })
-    const holders = this.unfinished(on)
+    const holders = this.unfinished(on).flatMap(id => this.board.get(id) ?? [])
     if (!holders.length) return false
     this.updateTask(task, { endedDone: undefined })
-    this.park(card, task, holders, { reason: label, kind: 'parked', label })
+    const ahead = holders.filter(holder => this.holdsFiles(holder) || !this.waitsOnCard(holder.id, card.id))
+    if (ahead.length) {
+      const ids = ahead.map(({ id }) => id)
+      this.park(card, task, ids, { reason: label, kind: 'parked', label })
+    } else {
+      const prompt = `The files you were waiting for are free now: ${titlesOf(holders)} ${isAre(holders)} waiting for this card. Claim them again with claim_files, make your changes, and finish “${card.title}”.`
+      this.enqueue(this.mustGet(task.agentId), { prompt, source: 'task', taskId })
+    }
     return true
   },
 }
 
-const holdersOf = (held: readonly Held[]): readonly BoardCard[] => [
-  ...new Set(held.map(({ holder }) => holder)),
-]
+const hasCheckout = ({ state }: Office, { id, parentId }: BoardCard): boolean =>
+  state.worktrees.has(parentId ?? id)
+
+/** Whether a card works in a checkout of its own, or will. */
+const worksApart = (office: Office, card: BoardCard): boolean =>
+  office.settings.isolation === 'worktree' || hasCheckout(office, card)
+
+/** Those of the files that other running cards keep from a card. One outside the project is never held. */
+const heldAgainst = (office: Office, card: BoardCard, files: readonly string[]): readonly Held[] => {
+  const holding = office.board.inColumn('doing').filter(other => other.id === card.id || office.holdsFiles(other))
+  return files.flatMap(file => {
+    const path = inProject(office.folder, file)
+    const holder = path && holderOf(path, holding, card.id, office.settings.hotFiles)
+    return holder ? { path, holder } : []
+  })
+}
+
+/** A path as Touches name it; nothing for one outside the project. */
+const inProject = (folder: string, path: string): string | undefined => {
+  if (!isAbsolute(path)) return path
+  return isWithin(folder, path) ? relative(folder, path).replaceAll(sep, '/') : undefined
+}
+
+const holdersOf = (held: readonly Held[]): readonly BoardCard[] => unique(held.map(({ holder }) => holder))
 
 const titlesOf = (cards: readonly BoardCard[]): string => cards.map(({ title }) => `“${title}”`).join(' and ')
 

@@ -1,11 +1,16 @@
 /** Which cards run, and when: sprints, claims on files, revisions. */
+import type { CardTexts } from '../../../shared/board/cardEdits'
 import type { Room } from '../methods'
 import { askDecide } from '../pending'
-import { askEditJudge, askOr, askSplit } from '../turns/oneShotCalls'
+import { askConsolidate, askEditJudge, askOr, askSplit } from '../turns/oneShotCalls'
+import { cardPlansMethods } from './cardPlans'
+import { cardPlanSession, plannerWithoutModel } from './cardPlanSession'
 import { claimsMethods } from './claims'
+import { optimizeMethods } from './optimize'
 import { plannerSessionMethods } from './plannerSession'
 import { revisionsMethods } from './revisions'
 import { schedulingMethods } from './scheduling'
+import { sprintPlansMethods } from './sprintPlans'
 import { sprintPumpMethods } from './sprintPump'
 import { sprintsMethods } from './sprints'
 
@@ -17,16 +22,21 @@ class PlanningFields {
   decideAsk = askOr('FAKE_DECIDE', askDecide)
   splitAsk = askOr('FAKE_SPLIT', askSplit)
   editAsk = askOr('FAKE_EDIT_JUDGE', askEditJudge)
+  consolidateAsk = askOr('FAKE_CONSOLIDATE', askConsolidate)
+  cardPlanAsk = process.env.FAKE_CARD_PLAN ? plannerWithoutModel : cardPlanSession
+
+  /** The cards that wait for a planner, first in first out, and those that have one. */
+  readonly cardPlanLine = new Map<string, { readonly skipCheck: boolean }>()
+  readonly cardsBeingPlanned = new Set<string>()
+  /** Ends their planners when the project closes. */
+  readonly cardPlansEnd = new AbortController()
+  /** What the finished cards said before, whose edits a model judges now. */
+  readonly editsInCheck = new Map<string, CardTexts>()
+  /** The text that the agents' list of claims was last given. */
+  claimsWritten = ''
 }
 
 export const planningRoom = {
-  methods: [
-    claimsMethods,
-    plannerSessionMethods,
-    revisionsMethods,
-    schedulingMethods,
-    sprintPumpMethods,
-    sprintsMethods,
-  ],
+  methods: [cardPlansMethods, claimsMethods, optimizeMethods, plannerSessionMethods, revisionsMethods, schedulingMethods, sprintPlansMethods, sprintPumpMethods, sprintsMethods],
   fields: () => new PlanningFields(),
 } as const satisfies Room

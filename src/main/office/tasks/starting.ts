@@ -1,5 +1,4 @@
 /** How a card on the board becomes an agent's work: it is dropped into Doing, started, or handed to someone. */
-import { DATA_FOLDER } from '../../../shared/app/brand'
 import { newId } from '../../../shared/basics/newId'
 import { type BoardCard, type BoardColumn, BOARD_COLUMNS } from '../../../shared/board/board'
 import { awaitingPerson } from '../../../shared/board/people'
@@ -147,6 +146,7 @@ export const startingMethods = {
       taskId: task.id,
       earlierRun: undefined,
       runsWith: undefined,
+      claimWait: undefined,
     })
     // A draft that the card had can't run beside this.
     if (earlier?.status === 'proposed' || earlier?.status === 'carded') {
@@ -194,7 +194,7 @@ export const startingMethods = {
         `## What the owner already told you on this job\n\n${answers.join('\n')}\nThese are answered: use them, and don't ask any of them again.`,
       earlierRun,
       files?.length &&
-        `Other cards may run beside this one. What each is editing is in ${DATA_FOLDER}/claims.json. Stay within this card's Touches where you can.`,
+        `Other cards may run beside this one. What each is editing is in ${this.claimsFileFor(card)}. Stay within this card's Touches where you can.`,
       this.isInRun(card.id) &&
         'This card runs on Autopilot, so nobody approves each step. If you take a different approach than the brief, start a line of your report with "Approach changed:" and say how.',
     ]

@@ -1,12 +1,13 @@
 /** The tools by which a lead runs its team. The project's lead also gets those that plan and hire. */
 import { isAcp } from '../../../shared/accounts/plans'
 import { appView } from '../../basics/appView'
-import { autopilotTools, driveTools, kickoffTool, sprintTools } from '../pending'
+import { autopilotTools, driveTools } from '../pending'
 import { assignCard, listTasks, listTeam, messageTask, proposeTask, reportToLead } from './delegationTools'
 import { factsWrite, profileSuggest } from './factTools'
 import { growthTools } from './growthTools'
 import { newAgentFields } from './inputs'
 import { showCardTool } from './showCardTool'
+import { sprintTools } from './sprintTools'
 import { type Caller, outsideTurn, type Tool, type ToolServer, toolServer } from './tool'
 
 export const officeServer = (caller: Caller): ToolServer => {
@@ -30,8 +31,7 @@ const planningTools = ({ agent }: Caller): readonly Tool[] => {
   const newAgent = newAgentFields(isFocused)
   return [
     ...growthTools(newAgent),
-    ...sprintTools,
-    ...kickoffTool(newAgent),
+    ...sprintTools(newAgent),
     ...(isFocused ? driveTools : []),
     // On Claude Code a session of its own plans the runs.
     ...(isAcp(agent.config) ? autopilotTools : []),

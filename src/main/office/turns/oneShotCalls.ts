@@ -1,5 +1,6 @@
 /** The short questions that an office puts to a model. */
 import { setTimeout as pause } from 'node:timers/promises'
+import { PACKAGED } from '../../../shared/app/build'
 import { sideCall } from '../../accounts/sideCall'
 
 /** A one-shot model call: a prompt in, the answer's text out. */
@@ -32,6 +33,8 @@ export const askEditJudge = asker(
   "You compare an edit to a finished card's text with what was done and reviewed, and say whether it's a record fix or new work. You answer with JSON only.",
 )
 
+export const askNewCard = asker('new card', 'You write clear, short task cards.')
+
 export const askConsolidate = asker(
   'consolidate',
   'You find task cards that are about the same feature, and merge their briefs without losing a requirement. You answer with JSON only.',
@@ -44,10 +47,10 @@ export const askSplit = asker(
 
 /**
  * The call itself, or, when a variable of the environment is set, its value in place of every answer, so that the
- * whole app can run without a model.
+ * whole app can run without a model. An installed app always asks.
  */
 export const askOr = (variable: string, ask: Ask, { afterMs = 0 } = {}): Ask => {
-  const answer = process.env[variable]
+  const answer = !PACKAGED && process.env[variable]
   if (!answer) return ask
   return async () => {
     if (afterMs) await pause(afterMs)
