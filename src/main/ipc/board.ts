@@ -22,7 +22,10 @@ export const registerBoard = (): void => {
     return generateBrief(description, paths, askNewCard)
   })
   handle('board:consolidate', projectId => offices.get(projectId)?.consolidateBoard() ?? [])
-  handle('board:optimize', projectId => offices.get(projectId)?.optimizeBoard() ?? { merges: [], bundles: [], splits: [] })
+  handle(
+    'board:optimize',
+    projectId => offices.get(projectId)?.optimizeBoard() ?? { merges: [], bundles: [], splits: [] },
+  )
   handle('card:start', (projectId, cardId, force) => officeOf(projectId).startCardFromBoard(cardId, force))
   handle('card:flesh-out', (projectId, cardId) => officeOf(projectId).fleshOutCard(cardId))
   handle('card:accept-draft', (projectId, cardId) => officeOf(projectId).acceptDraft(cardId))

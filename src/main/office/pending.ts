@@ -3,11 +3,10 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import type { ZodRawShape } from 'zod'
 import type { AgentConfig, Trust } from '../../shared/agents/agents'
 import type { Handoff } from '../../shared/agents/handoffs'
 import type { Lesson } from '../../shared/agents/lessons'
-import type { Proposal, SprintPlan } from '../../shared/agents/proposals'
+import type { Proposal } from '../../shared/agents/proposals'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
 import type { Timestamp } from '../../shared/basics/timestamp'
@@ -22,7 +21,6 @@ import type { BranchChoice } from '../../shared/git/workBranch'
 import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions/permissions'
 import type { AutopilotRun } from '../../shared/planning/autopilot'
 import type { MergeDraft, SplitChild } from '../../shared/planning/consolidation'
-import type { Sprint } from '../../shared/planning/sprints'
 import type {
   InboxMessage,
   MonthSpend,
@@ -410,7 +408,6 @@ export const pendingMethods = {
   mergeCards(this: Office, _cardIds: readonly string[], _draft: MergeDraft): void {},
   splitCard(this: Office, _cardId: string, _children: readonly SplitChild[]): void {},
   bundleCards(this: Office, _cardIds: readonly string[]): void {},
-
 
   startAutopilot(this: Office, _include: readonly string[], _run: boolean): void {},
   runAutopilot(this: Office): void {},

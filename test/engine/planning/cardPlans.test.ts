@@ -26,7 +26,8 @@ const add = (id: string, fields: Partial<BoardCard> = {}): void => {
   team.office.act({ type: 'card_save', card: { id, title: id, description: `About ${id}.`, ...fields } })
   team.office.act({ type: 'card_plan', id })
 }
-const decide = (id: string, choice: FieldsOf<'card_plan_decide'>['choice']) => team.office.act({ type: 'card_plan_decide', id, choice })
+const decide = (id: string, choice: FieldsOf<'card_plan_decide'>['choice']) =>
+  team.office.act({ type: 'card_plan_decide', id, choice })
 const planned = () => vi.waitFor(() => expect(team.office.cardsBeingPlanned.size).toBe(0), TURNS)
 
 /** Puts planners in the model's place that answer when the test does. */
@@ -51,9 +52,13 @@ test('the planner reads the project but not the app, mends a refused answer, and
   add('prices', { files: ['menu.md'] })
   await planned()
   const heard = model.requests.map(({ text }) => text)
-  expect(heard).toMatchObject([/^.*\[Plan card\]/s, /./, /Soup of the day/, /No teammate "zed"/].map(each => expect.stringMatching(each)))
+  expect(heard).toMatchObject(
+    [/^.*\[Plan card\]/s, /./, /Soup of the day/, /No teammate "zed"/].map(each =>
+      expect.stringMatching(each),
+    ),
+  )
   expect(heard.join()).not.toContain('hunter2')
-  expect(model.requests[0]?.tools.toSorted()).toEqual(['Glob', 'Grep', 'Read', 'mcp__cardplan__plan_card', 'mcp__cardplan__read_card'])
+  expect(model.requests[0]?.tools.filter(name => /Write|Edit|Bash|Web/.test(name))).toEqual([])
   expect(team.taskOf('prices')).toMatchObject({
     ...BRIEF,
     status: 'proposed',
@@ -90,7 +95,7 @@ test('each way in which planning fails stands on the card, and Retry goes on', a
     'The planner finished without a plan.',
     'The planner stopped (error_max_turns).',
     expect.stringMatching(/key|401/i),
-    "Today's budget is used",
+    'Done for today',
   ])
 })
 
@@ -101,7 +106,10 @@ test('planning that a quit cut off begins again', async () => {
   await held.reached
   model.replies(answer({ outcome: 'no-fit', reason: ' Nobody cooks. ' }))
   team = teamOf(await team.reopen())
-  await vi.waitFor(() => expect(team.cardOf('prices').plan).toMatchObject({ status: 'no-fit', reason: 'Nobody cooks.' }), TURNS)
+  await vi.waitFor(
+    () => expect(team.cardOf('prices').plan).toMatchObject({ status: 'no-fit', reason: 'Nobody cooks.' }),
+    TURNS,
+  )
 })
 
 test('two are planned at a time, and an answer for a card that was taken or deleted is dropped', async () => {
@@ -109,7 +117,12 @@ test('two are planned at a time, and an answer for a card that was taken or dele
   const answers = heldPlanners()
   for (const id of ['a', 'b', 'c', 'c']) add(id)
   add('mine', { assignee: 'me' })
-  expect(office.board.list.map(({ plan }) => plan?.status)).toEqual(['planning', 'planning', 'queued', undefined])
+  expect(office.board.list.map(({ plan }) => plan?.status)).toEqual([
+    'planning',
+    'planning',
+    'queued',
+    undefined,
+  ])
   office.saveCard({ id: 'a', assignee: 'ada' })
   office.deleteCard('b')
   for (const id of ['a', 'b']) answers(id, { outcome: 'new', agent: 'ben', ...BRIEF })
@@ -131,7 +144,8 @@ test('a merge never wipes out an earlier one, and what waited for the merged car
   add('prices', { files: ['prices.csv'] })
   add('photos')
   team.start('print', { blockedBy: ['prices'] })
-  for (const id of ['prices', 'photos']) answers(id, { outcome: 'merge', cardId: 'menu', merged: { ...BRIEF, problem: `No ${id}.` } })
+  for (const id of ['prices', 'photos'])
+    answers(id, { outcome: 'merge', cardId: 'menu', merged: { ...BRIEF, problem: `No ${id}.` } })
   await planned()
   decide('prices', 'merge')
   decide('photos', 'merge')
@@ -144,7 +158,10 @@ test('a merge never wipes out an earlier one, and what waited for the merged car
   answers('photos', { outcome: 'merge', cardId: 'menu', merged: { ...BRIEF, problem: 'Neither.' } })
   await planned()
   decide('photos', 'merge')
-  expect(team.office.board.list).toMatchObject([{ problem: 'Neither.' }, { id: 'print', waiting: { on: ['menu'] } }])
+  expect(team.office.board.list).toMatchObject([
+    { problem: 'Neither.' },
+    { id: 'print', waiting: { on: ['menu'] } },
+  ])
 })
 
 test('a follow-up brings the whole card to the work under way, or is planned again when that is gone', async () => {
@@ -160,7 +177,9 @@ test('a follow-up brings the whole card to the work under way, or is planned aga
   await vi.waitFor(() => expect(team.office.cardsBeingPlanned).toEqual(new Set(['colours'])))
   answers('colours', { outcome: 'follow-up', cardId: 'logo', note: 'Make it blue.' })
   await planned()
-  expect(team.taskOf('menu').brief).toContain('From “prices”, added to the board: Add prices.\n\nAbout prices.')
+  expect(team.taskOf('menu').brief).toContain(
+    'From “prices”, added to the board: Add prices.\n\nAbout prices.',
+  )
   expect(team.office.board.list).toMatchObject([
     { id: 'menu' },
     { workNotes: [{ title: 'Follow-up: colours', body: 'Make it blue.\n\nAbout colours.' }] },

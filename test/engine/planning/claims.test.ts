@@ -6,7 +6,8 @@ import { hold, scriptedModel, tool } from '../../kit/model'
 import { openTeam, type Team } from '../../kit/team'
 
 const claim = (path: string) => tool('mcp__workspace__claim_files', { paths: [path], why: 'It is needed.' })
-const listed = ({ office }: Team): unknown => JSON.parse(readFileSync(join(office.dataDir, 'claims.json'), 'utf8'))
+const listed = ({ office }: Team): unknown =>
+  JSON.parse(readFileSync(join(office.dataDir, 'claims.json'), 'utf8'))
 
 test('two cards that need each other’s files take turns, and both finish', async () => {
   const model = await scriptedModel()
@@ -24,7 +25,9 @@ test('two cards that need each other’s files take turns, and both finish', asy
   await ada.reached
   team.start('b', { assignee: 'ben', files: ['b.md'] })
   await ben.reached
-  expect(model.requests.map(({ text }) => text).join()).toContain('a.md is being edited by “a”, another running card.')
+  expect(model.requests.map(({ text }) => text).join()).toContain(
+    'a.md is being edited by “a”, another running card.',
+  )
   expect(listed(team)).toEqual({
     a: { title: 'a', agent: 'ada', files: ['a.md'], since: expect.any(Number) },
     b: { title: 'b', agent: 'ben', files: ['b.md'], since: expect.any(Number) },
@@ -49,7 +52,13 @@ test('a write is held only for another agent’s card, in the folder that they s
   team.put('rider', { files: ['rider.md'] })
   team.start('b', { assignee: 'ben', files: ['a.md', 'package.json'], runsWith: ['rider'] })
   const inFolder = ['a.md', 'next.md', 'rider.md', 'web/yarn.lock'].map(path => join(office.folder, path))
-  expect([...inFolder, `${office.folder}-copy/package.json`].map(held)).toEqual([false, false, true, true, false])
+  expect([...inFolder, `${office.folder}-copy/package.json`].map(held)).toEqual([
+    false,
+    false,
+    true,
+    true,
+    false,
+  ])
   expect(listed(team)).toEqual({
     a: expect.anything(),
     next: expect.anything(),

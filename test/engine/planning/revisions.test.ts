@@ -10,16 +10,25 @@ beforeEach(async () => {
   model = await scriptedModel()
   model.on(() => true, 'Wrote the menu.')
   team = await openTeam()
-  team.start('menu', { description: '## Problem\n\nNo menu.\n\n## Solution\n\nWrite it.', problem: 'No menu.', solution: 'Write it.' })
+  team.start('menu', {
+    description: '## Problem\n\nNo menu.\n\n## Solution\n\nWrite it.',
+    problem: 'No menu.',
+    solution: 'Write it.',
+  })
   await team.taskIs('menu', 'done')
   await team.idle()
 })
 
 const edit = (solution: string) => team.office.act({ type: 'card_save', card: { id: 'menu', solution } })
-const decide = (how: FieldsOf<'card_revision'>['how']) => team.office.act({ type: 'card_revision', id: 'menu', how })
+const decide = (how: FieldsOf<'card_revision'>['how']) =>
+  team.office.act({ type: 'card_revision', id: 'menu', how })
 const judged = () => vi.waitFor(() => expect(team.office.editsInCheck.size).toBe(0), TURNS)
-const offers = () => team.office.chatOf('lead').list.flatMap(message => (message.kind === 'card' ? (message.resolved ?? 'open') : []))
-const askedWith = (words: string) => JSON.stringify(model.requests.findLast(({ text }) => text.includes(words))?.body.messages)
+const offers = () =>
+  team.office
+    .chatOf('lead')
+    .list.flatMap(message => (message.kind === 'card' ? (message.resolved ?? 'open') : []))
+const askedWith = (words: string) =>
+  JSON.stringify(model.requests.findLast(({ text }) => text.includes(words))?.body.messages)
 
 test('it is revised in its own session while that is warm, and later in a new one', async () => {
   const first = team.taskOf('menu').id
@@ -70,7 +79,9 @@ test('edits add up until they are decided, and one that is taken back asks nothi
     taskId: undefined,
     review: undefined,
     problem: 'No menu.',
-    description: expect.stringMatching(/## Change to make[^]*Added:\n- Add prices\.\n- Add photos\.\n- Print it\.$/),
+    description: expect.stringMatching(
+      /## Change to make[^]*Added:\n- Add prices\.\n- Add photos\.\n- Print it\.$/,
+    ),
     earlierRun: expect.stringContaining('Wrote the menu.'),
   })
 })

@@ -24,7 +24,13 @@ const planned = (title: string, rest: object) => ({
 
 test('a planned sprint waits in To do, with its cards placed and linked', async () => {
   const cards = [
-    planned('a', { assignee: ' ADA', reviewer: 'cleo', after: [0, 2, 9], brief: 'See the wiki.', estimateUsd: 1.5 }),
+    planned('a', {
+      assignee: ' ADA',
+      reviewer: 'cleo',
+      after: [0, 2, 9],
+      brief: 'See the wiki.',
+      estimateUsd: 1.5,
+    }),
     planned('b', { assignee: 'the user', reviewer: 'Reviewer', estimateUsd: 0, estimateMinutes: 0 }),
     planned('c', { assignee: 'Lead', reviewer: 'Zed', estimateMinutes: 90 }),
   ]
@@ -39,7 +45,10 @@ test('a planned sprint waits in To do, with its cards placed and linked', async 
     ['me', 'agent', undefined, undefined],
     [undefined, undefined, undefined, { minutes: 90 }],
   ])
-  expect(board.list[0]).toMatchObject({ sprintId: sprints[0]?.id, description: expect.stringMatching(/## Context\n\nSee the wiki\.$/) })
+  expect(board.list[0]).toMatchObject({
+    sprintId: sprints[0]?.id,
+    description: expect.stringMatching(/## Context\n\nSee the wiki\.$/),
+  })
   expect([team.notices(), state.tasks.size]).toEqual([['Sprint plan: Open'], 0])
 })
 
@@ -52,12 +61,26 @@ test('cards that would wait on each other are refused by name', async () => {
 test('a retro goes to the sprint that waits for one, with edits for specialists only', async () => {
   const { office } = team
   const lessons = Array.from({ length: 20 }, (_, index) => `- Lesson ${index}`).join('\n')
-  const agentEdits = ['lead', 'ada', 'nobody'].map(agentId => ({ agentId, rationale: 'Why', newInstructions: `## Lessons\n${lessons}` }))
+  const agentEdits = ['lead', 'ada', 'nobody'].map(agentId => ({
+    agentId,
+    rationale: 'Why',
+    newInstructions: `## Lessons\n${lessons}`,
+  }))
   const retro = { summary: 'Fine', wentWell: [], wentBadly: [], agentEdits }
   expect(await call('propose_retro', retro)).toMatch(/^✗ No closed sprint/)
 
-  const closed = (id: string): Sprint => ({ id, goal: id, status: 'closed', createdAt: 1, cardIds: [], burndown: [] })
-  office.sprints = [{ ...closed('first'), retro: { ...retro, agentEdits: [], status: 'running', at: 1 } }, closed('last')]
+  const closed = (id: string): Sprint => ({
+    id,
+    goal: id,
+    status: 'closed',
+    createdAt: 1,
+    cardIds: [],
+    burndown: [],
+  })
+  office.sprints = [
+    { ...closed('first'), retro: { ...retro, agentEdits: [], status: 'running', at: 1 } },
+    closed('last'),
+  ]
   expect(await call('propose_retro', retro)).toBe(
     'Saved the retro for "first" with 1 proposed edit. The user reviews them in the app. Skipped (no such specialist): lead, nobody.',
   )
@@ -70,12 +93,22 @@ test('a retro goes to the sprint that waits for one, with edits for specialists 
 test('a kickoff makes nothing until it is approved, and then only with those who were picked', async () => {
   const { office } = team
   const members = ['Mia', 'Noah'].map(name => ({ name, role: 'Cook', instructions: 'Cook.', why: 'Food' }))
-  const cards = ['mia', 'Noah'].map(assignee => ({ title: assignee, brief: 'Do it.', doneWhen: 'Done', assignee }))
+  const cards = ['mia', 'Noah'].map(assignee => ({
+    title: assignee,
+    brief: 'Do it.',
+    doneWhen: 'Done',
+    assignee,
+  }))
   expect(await call('propose_kickoff', { summary: 'A café', members, goal: 'Open', cards })).toMatch(
     /^Proposed a team of Mia, Noah and a first sprint of 2 cards/,
   )
   expect(office.board.size).toBe(0)
-  office.act({ type: 'proposal_decision', proposalId: office.state.proposals[0]?.id ?? '', approve: true, picks: [0] })
+  office.act({
+    type: 'proposal_decision',
+    proposalId: office.state.proposals[0]?.id ?? '',
+    approve: true,
+    selected: [0],
+  })
   expect(office.board.list.map(({ assignee, description }) => [assignee, description])).toEqual([
     ['mia', 'Do it.'],
     [undefined, 'Do it.'],

@@ -36,8 +36,7 @@ export const cardPlansMethods = {
     // Only Claude Code runs a session on the side.
     if (isAcp(this.mustGet(this.leadId).config)) return this.planCardInChat(card)
     if (isInPool(this, cardId)) return
-    this.setPlan(cardId, { status: 'queued', at: Date.now() })
-    this.cardPlanLine.set(cardId, { skipCheck })
+    putInLine(this, cardId, skipCheck)
     this.pumpCardPlans()
   },
 
@@ -61,16 +60,16 @@ export const cardPlansMethods = {
   pumpCardPlans(this: Office): void {
     for (const [cardId, { skipCheck }] of this.cardPlanLine) {
       if (this.disposed || this.cardsBeingPlanned.size >= MOST_AT_ONCE) return
+      if (this.cardsBeingPlanned.has(cardId)) continue
       this.cardPlanLine.delete(cardId)
       this.cardsBeingPlanned.add(cardId)
       void this.runCardPlan(cardId, skipCheck)
         .catch((error: unknown) => {
           console.error(`Couldn't plan a card of ${this.projectName}`, error)
-          return fail(this, cardId, (error instanceof Error && error.message) || 'The planner stopped.')
+          fail(this, cardId, (error instanceof Error && error.message) || 'The planner stopped.')
         })
-        .then(next => {
+        .finally(() => {
           this.cardsBeingPlanned.delete(cardId)
-          if (next === 'again') planAgain(this, cardId)
           this.pumpCardPlans()
         })
     }
@@ -83,30 +82,30 @@ export const cardPlansMethods = {
     }
   },
 
-  /** Plans one card from start to end. Gives "again" when the board has outrun the answer. */
-  async runCardPlan(this: Office, cardId: string, skipCheck: boolean): Promise<'again' | undefined> {
+  /** Plans one card from start to end. */
+  async runCardPlan(this: Office, cardId: string, skipCheck: boolean): Promise<void> {
     const card = this.board.get(cardId)
-    if (!card || isTaken(card)) return void this.setPlan(cardId, undefined)
+    if (!card || isTaken(card)) return this.setPlan(cardId, undefined)
     const stop = this.budgetStop()
     if (stop) return fail(this, cardId, stop.short)
     this.setPlan(cardId, { status: 'planning', at: Date.now() })
 
     const { error, accepted } = await askPlanner(this, card, skipCheck)
-    if (this.disposed) return undefined
+    if (this.disposed) return
     const now = this.board.get(cardId)
-    if (!now || isTaken(now)) return void this.setPlan(cardId, undefined)
+    if (!now || isTaken(now)) return this.setPlan(cardId, undefined)
     if (!accepted) return fail(this, cardId, error ?? 'The planner finished without a plan.')
     return this.applyCardPlan(now, accepted)
   },
 
-  applyCardPlan(this: Office, card: BoardCard, { answer, read }: Accepted): 'again' | undefined {
+  applyCardPlan(this: Office, card: BoardCard, { answer, read }: Accepted): void {
     const { outcome, merged, note = '' } = answer
     const said = { reason: answer.reason?.trim() ?? '', at: Date.now() }
-    const settle = (plan: CardPlan): undefined => void this.setPlan(card.id, plan)
-    if (outcome === 'new') return void draftFor(this, card, answer)
+    const settle = (plan: CardPlan): void => this.setPlan(card.id, plan)
+    if (outcome === 'new') return draftFor(this, card, answer)
     if (outcome === 'no-fit') return settle({ status: 'no-fit', ...said })
     const target = this.board.get(answer.cardId)
-    if (!target) return 'again'
+    if (!target) return putInLine(this, card.id, false)
     switch (outcome) {
       case 'duplicate':
         return settle({ status: 'duplicate', of: target.id, ...said })
@@ -116,7 +115,7 @@ export const cardPlansMethods = {
         return merged && settle({ status: 'merge', into: target.id, merged, read: digestOf(read), ...said })
       case 'follow-up':
         this.sendFollowUp(target, card, note)
-        return void giveWay(this, card, target)
+        return giveWay(this, card, target)
       default:
         return assertNever(outcome)
     }
@@ -163,14 +162,19 @@ const isTaken = ({ taskId, assignee }: BoardCard): boolean => Boolean(taskId || 
 const isInPool = (office: Office, cardId: string): boolean =>
   office.cardsBeingPlanned.has(cardId) || office.cardPlanLine.has(cardId)
 
+const putInLine = (office: Office, cardId: string, skipCheck: boolean): void => {
+  office.setPlan(cardId, { status: 'queued', at: Date.now() })
+  office.cardPlanLine.set(cardId, { skipCheck })
+}
+
 const planAgain = (office: Office, cardId: string, skipCheck = false): void => {
   if (isInPool(office, cardId)) return
   office.setPlan(cardId, undefined)
   office.planCard(cardId, skipCheck)
 }
 
-const fail = (office: Office, cardId: string, error: string): undefined =>
-  void office.setPlan(cardId, { status: 'failed', error, at: Date.now() })
+const fail = (office: Office, cardId: string, error: string): void =>
+  office.setPlan(cardId, { status: 'failed', error, at: Date.now() })
 
 const askPlanner = async (
   office: Office,

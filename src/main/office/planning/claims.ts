@@ -121,7 +121,9 @@ const worksApart = (office: Office, card: BoardCard): boolean =>
 
 /** Those of the files that other running cards keep from a card. One outside the project is never held. */
 const heldAgainst = (office: Office, card: BoardCard, files: readonly string[]): readonly Held[] => {
-  const holding = office.board.inColumn('doing').filter(other => other.id === card.id || office.holdsFiles(other))
+  const holding = office.board
+    .inColumn('doing')
+    .filter(other => other.id === card.id || office.holdsFiles(other))
   return files.flatMap(file => {
     const path = inProject(office.folder, file)
     const holder = path && holderOf(path, holding, card.id, office.settings.hotFiles)

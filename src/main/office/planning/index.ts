@@ -37,6 +37,16 @@ class PlanningFields {
 }
 
 export const planningRoom = {
-  methods: [cardPlansMethods, claimsMethods, optimizeMethods, plannerSessionMethods, revisionsMethods, schedulingMethods, sprintPlansMethods, sprintPumpMethods, sprintsMethods],
+  methods: [
+    cardPlansMethods,
+    claimsMethods,
+    optimizeMethods,
+    plannerSessionMethods,
+    revisionsMethods,
+    schedulingMethods,
+    sprintPlansMethods,
+    sprintPumpMethods,
+    sprintsMethods,
+  ],
   fields: () => new PlanningFields(),
 } as const satisfies Room
