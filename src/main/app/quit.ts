@@ -1,14 +1,10 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
 import { cancelClaudeSignIn } from '../accounts/claudeSignIn'
 import { flushCostLog } from '../accounts/costLog'
+import { stopAllDevServers } from '../checks/devServers'
 import { flushSaves } from '../files/store'
-import {
-  cancelServiceSignIn,
-  stopAllPreviews,
-  stopAllTerminals,
-  stopDevServers,
-  stopLanguageServers,
-} from '../office/pending'
+import { stopAllPreviews } from '../office/landing/previews'
+import { cancelServiceSignIn, stopAllTerminals, stopLanguageServers } from '../office/pending'
 import { endAgentProcesses } from '../runtimes/agentProcesses'
 import { endCommands } from '../runtimes/commandGroups'
 import { app, mcpHost, offices } from './state'
@@ -22,7 +18,7 @@ export const isQuitting = (): boolean => quitting
 export const quit = async (exitCode = 0): Promise<void> => {
   if (quitting) return
   quitting = true
-  stopDevServers()
+  stopAllDevServers()
   stopAllPreviews()
   const signInsEnded = [cancelClaudeSignIn(), cancelServiceSignIn()]
   save()

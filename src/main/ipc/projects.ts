@@ -8,8 +8,9 @@ import { folderOf, getProject, replaceProject, saveProjects } from '../app/proje
 import { sshHosts } from '../app/projects/sshHosts'
 import { send } from '../app/send'
 import { app, officeOf, offices } from '../app/state'
+import { devStop } from '../checks/devServers'
 import { readSettings } from '../files/projectSettings'
-import { devStop, killTerminal } from '../office/pending'
+import { killTerminal } from '../office/pending'
 import { handle } from './channels'
 
 export const registerProjects = (): void => {
@@ -37,7 +38,7 @@ const removeProject = (id: string): void => {
   offices.get(id)?.dispose()
   offices.delete(id)
   killTerminal(id)
-  devStop(id)
+  void devStop(id)
   send('dev:changed', id)
   app.projects = app.projects.filter(project => project.id !== id)
   saveProjects()

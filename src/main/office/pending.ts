@@ -159,9 +159,6 @@ export const startSelfUpdates = nothing
 
 export const killTerminal = (_projectId: string): void => undefined
 export const stopAllTerminals = soon
-export const devStop = (_projectId: string): void => undefined
-export const stopDevServers = nothing
-export const stopAllPreviews = nothing
 export const stopLanguageServers = nothing
 
 /** The sign-in of a plan's own program; `command` replaces that program. */

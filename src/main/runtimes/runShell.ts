@@ -101,7 +101,7 @@ const LONGEST_OUTPUT = 12_000
 const KEPT_OUTPUT = 100_000
 
 /** Gives the function that tells what a command has printed so far. */
-const collectOutput = ({ stdout, stderr }: Command): (() => string) => {
+export const collectOutput = ({ stdout, stderr }: Command): (() => string) => {
   let output = ''
   for (const stream of [stdout, stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {

@@ -103,7 +103,8 @@ export type DevStatus =
       /** The end of what it printed. */
       readonly log: string
     }
-  | { readonly running: false; readonly log: '' }
+  /** The log is that of the last server, until the next one starts. */
+  | { readonly running: false; readonly log: string }
 
 export type GithubRequests = {
   /** Null when the branch has none. */

@@ -1,0 +1,61 @@
+/** What a finished card offers: a look at what it made, Approve and Undo. */
+import type { ProjectSettings } from '../app/projectSettings'
+import type { Timestamp } from '../basics/timestamp'
+import type { BoardCard } from '../board/board'
+import type { TurnChanges, WorktreeRecord } from '../chat/work'
+import { isFinished, type Tasks } from '../tasks/taskStates'
+
+export type CardOutcome = {
+  readonly preview: boolean
+  readonly approve: boolean
+  /** By setting its branch aside, or by putting back what its turns edited. */
+  readonly undo?: 'branch' | 'checkpoints'
+}
+
+type Work = {
+  readonly tasks: Tasks
+  /** By card, as the window has them or as the engine does. */
+  readonly worktrees: Readonly<Record<string, WorktreeRecord>> | ReadonlyMap<string, WorktreeRecord>
+  readonly turns: readonly TurnChanges[]
+}
+
+/** A card that works in its parent's checkout lands and is undone only with its parent. */
+export const cardOutcome = (
+  card: Pick<BoardCard, 'id' | 'column' | 'taskId' | 'parentId' | 'doneNote'>,
+  { tasks, worktrees, turns }: Work,
+): CardOutcome => {
+  if (!isFinished(card, tasks)) return { preview: false, approve: false }
+  const hasCheckout = (id = ''): boolean =>
+    worktrees instanceof Map ? worktrees.has(id) : Object.hasOwn(worktrees, id)
+  const shares = hasCheckout(card.parentId) && !hasCheckout(card.id)
+  const offer = { preview: true, approve: card.column === 'review' && !shares }
+  if (shares || hasMerged(card)) return offer
+  if (hasCheckout(card.id)) return { ...offer, undo: 'branch' }
+  return turns.some(turn => turn.taskId === card.taskId && !turn.undone)
+    ? { ...offer, undo: 'checkpoints' }
+    : offer
+}
+
+export const hasMerged = ({ doneNote }: Pick<BoardCard, 'doneNote'>): boolean =>
+  doneNote?.includes('merged into') ?? false
+
+/** The name under which an undone card's branch goes on. */
+export const setAsideName = (branch: string, now: Timestamp): string => `${branch}-undone-${now.toString(36)}`
+
+/** Where builds put a site, in the order to look; the last is a plain site. */
+export const BUILD_DIRS: readonly string[] = ['dist', 'build', 'out', 'public', '.']
+
+export type PreviewPlan =
+  | { readonly kind: 'dev'; readonly command: string; readonly url: string }
+  | { readonly kind: 'build'; readonly dir: string }
+  | { readonly kind: 'none' }
+
+/** `exists` is asked about paths within the card's folder. */
+export const previewPlan = (
+  { command, url }: ProjectSettings['dev'],
+  exists: (path: string) => boolean,
+): PreviewPlan => {
+  if (command.trim() && url.trim()) return { kind: 'dev', command, url }
+  const dir = BUILD_DIRS.find(name => exists(name === '.' ? 'index.html' : `${name}/index.html`))
+  return dir ? { kind: 'build', dir } : { kind: 'none' }
+}
