@@ -4,7 +4,7 @@ import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
 import { print } from './ratio'
 
 const LINES = 1_000_000
-const PLACE = { folder: '/code/shop', home: '/home/ann' }
+const PLACE = { folder: '/code/shop', home: '/home/ann', user: 'ann' }
 /** Other programs hold one reading up now and then, but not the same one every time. */
 const TRIES = 20
 

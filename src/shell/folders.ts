@@ -1,7 +1,7 @@
 /** The folders this operating system gives an app. */
 import { existsSync, readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { homedir, userInfo } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { PRODUCT_ID, PRODUCT_NAME } from '../shared/app/brand'
 import { switchValue } from './commandLine'
@@ -9,6 +9,18 @@ import { switchValue } from './commandLine'
 const { platform, env } = process
 
 export const homeFolder = (): string => homedir()
+
+let login: string | undefined
+
+/** The name by which the system knows the person. */
+export const loginName = (): string => {
+  try {
+    login ??= userInfo().username
+  } catch {
+    login = basename(homedir()) // In a container the user may have no entry.
+  }
+  return login
+}
 
 /** Whether "Notes" and "notes" are the same file here. */
 export const ignoresCase = platform === 'darwin' || platform === 'win32'

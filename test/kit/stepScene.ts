@@ -23,7 +23,7 @@ export const sceneIn = (roots: readonly [string, ...string[]], files?: FileSyste
   sceneForStep(
     roots,
     { trusts: host => host === 'api.shop.example', ownServers: new Set(['workspace', 'codenav', 'browser']) },
-    { home: '/home/ann', files },
+    { home: '/home/ann', user: 'ann', files },
   )
 
 const SHOP_FILES = madeUpFiles(['/home/ann/Documents/plan.md'], { '/code/shop/docs': '/home/ann/Documents' })

@@ -9,6 +9,7 @@ import type { AgentConfig } from '../../shared/agents/agents'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { FolderTrust } from '../../shared/channels/officeEvents'
 import type { PermissionMode } from '../../shared/permissions/permissions'
+import { claudeBrings } from './claudeSettings'
 import { dataDir } from './dataDir'
 import { isWithin } from './isWithin'
 import { readJson, writeJson } from './store'
@@ -61,11 +62,19 @@ export const trustQuestion = (
   const brings = [
     ...untrusted(folder, settings).flatMap(risk => risk.tell(settings) ?? []),
     ...team.flatMap(agent => agentBrings(folder, agent)),
+    ...claudeBrings(
+      folder,
+      team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd)),
+    ),
   ]
   if (brings.length && (known || !openedBefore)) return { brings, declined: known?.trusted === false }
   if (!known) setTrusted(folder, true)
   return undefined
 }
+
+/** Whether a turn that works in this place may load the folder's settings for Claude Code, and its instructions. */
+export const mayLoadClaudeSettings = (folder: string, workFolder: string): boolean =>
+  knownOf(folder)?.trusted === true || !claudeBrings(folder, [workFolder]).length
 
 /** A folder's settings as they count now. */
 export const withoutUntrusted = (folder: string, settings: ProjectSettings): ProjectSettings =>

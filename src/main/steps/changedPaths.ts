@@ -44,6 +44,7 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
       return written(plainOf(args).slice(args.some(arg => /^-[rwxXst]+$/.test(arg)) ? 0 : 1))
     case 'cp':
     case 'ln':
+    case 'link':
     case 'install':
     case 'rsync':
     case 'ditto':
@@ -54,6 +55,17 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
       return editedInPlace(args, 'e:f:l:i::', ['e', 'f', 'expression', 'file'])
     case 'perl':
       return editedInPlace(args, 'e:E:I:i::M::m::0::F::', ['e', 'E'])
+    case 'dd':
+      return written(args.flatMap(arg => (arg.startsWith('of=') ? arg.slice('of='.length) : [])))
+    case 'sort':
+      return written(valuesOf(programArguments(args, 'k:o:S:t:T:', ['output']), 'o', 'output'))
+    case 'uniq':
+      return written(
+        programArguments(args, 'f:s:w:', ['skip-fields', 'skip-chars', 'check-chars']).plain.slice(1),
+      )
+    case 'tree':
+      // The values of its options follow the whole word, in their order.
+      return written(args.filter((_, at) => /^-[a-zA-Z]*o/.test(args[at - 1] ?? '')))
     case 'zip':
       return written(plainOf(args).slice(0, 1))
     case 'unzip':
@@ -79,7 +91,7 @@ const changedBy = (program: string, args: readonly string[]): readonly ChangedPa
 export const CURL_VALUES = 'A:b:c:C:d:D:e:E:F:H:K:m:o:P:Q:r:t:T:u:U:w:x:X:y:Y:z:'
 
 /** What is copied or moved, as taken away, and last where it goes. */
-const copied = (args: readonly string[]): readonly ChangedPath[] => {
+export const copied = (args: readonly string[]): readonly ChangedPath[] => {
   const [folder] = valuesOf(programArguments(args, 't:', ['target-directory']), 't', 'target-directory')
   const plain = plainOf(args).filter(path => path !== folder)
   const target = folder || (plain.length > 1 ? plain.at(-1) : '.')

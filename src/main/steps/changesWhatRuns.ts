@@ -2,28 +2,90 @@
  * The files in a project that decide which programs start there and what agents may do. Whoever writes them could
  * have anything run later, unasked.
  */
+import { dirname } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { WRITE_TOOLS } from '../../shared/permissions/tools'
-import { changedPaths } from './changedPaths'
+import { changedPaths, copied } from './changedPaths'
+import { hasCommand } from './commandLine/commandText'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import { isInside } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
+import { writesFiles } from './contentRisks'
 import { wholePath } from './places'
-import type { Ground, StepInput } from './scene'
-import { writtenFile } from './stepRisk'
+import type { Ground, InProgram, StepInput, StepScene } from './scene'
+import { stepRisk, writtenFile } from './stepRisk'
 
-/** Whether a step changes such a file, by a file tool or a command, or is too much to rule that out. */
-export const changesWhatRuns = (tool: string, input: StepInput, ground: Ground): boolean =>
-  ground.allowance.within(() => {
-    if (WRITE_TOOLS.has(tool)) return decidesWhatRuns(wholePath(writtenFile(input), ground), ground)
-    return commandsOf(input, ground).some(
-      command =>
-        setsGitProgram(command) ||
-        writtenBy(command, whereItRuns(command, ground)).some(path => decidesWhatRuns(path, ground)),
-    )
+/** Whether a step changes such a file, by a file tool, a command or a program, or is too much to rule that out. */
+export const changesWhatRuns = (tool: string, input: StepInput, scene: StepScene): boolean =>
+  scene.allowance.within(() => {
+    if (WRITE_TOOLS.has(tool)) return decidesWhatRuns(wholePath(writtenFile(input), scene), scene)
+    if (!hasCommand(input)) return false
+    if (lineChanges(input, scene)) return true
+    stepRisk('Bash', input, scene) // That reads the programs which the line starts.
+    const changes = (found: InProgram) =>
+      'line' in found ? lineChanges(found.line, found.ground) : textChanges(found.text, scene)
+    return scene.allowance.isSpent || scene.inPrograms.some(changes)
   }, true)
+
+const lineChanges = (input: StepInput, ground: Ground): boolean => {
+  /** The links that the line makes, and where they lead. The disk doesn't know them yet. */
+  const links = new Map<string, string>()
+  const decides = (path: string) => {
+    let led = path
+    for (const [link, target] of [...links].toReversed()) {
+      ground.allowance.spend('path')
+      if (isInside(led, [link], ground.disk)) led = target + led.slice(link.length)
+    }
+    return decidesWhatRuns(path, ground) || (led !== path && decidesWhatRuns(led, ground))
+  }
+  return commandsOf(input, ground).some(command => {
+    const here = whereItRuns(command, ground)
+    const made = linksMadeBy(command, here)
+    for (const { link, target } of made) links.set(link, target)
+    // A second name for such a file counts at once: not every kind of link can be told later.
+    const paths = [...writtenBy(command, here), ...made.map(({ target }) => target)]
+    return setsGitProgram(command) || paths.some(decides)
+  })
+}
+
+const linksMadeBy = ({ words }: SimpleCommand, ground: Ground) => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  const has = (option: RegExp) => args.some(arg => option.test(arg))
+  const isSymbolic = has(/^-[a-zA-Z]*s|^--symbolic/)
+  if (!/^(?:ln|link)$/.test(program) && !(program === 'cp' && (isSymbolic || has(/^-[a-zA-Z]*l|^--link$/))))
+    return []
+  const paths = copied(args).map(({ path }) => path)
+  const last = wholePath(paths.at(-1) ?? '.', ground)
+  return paths.slice(0, -1).map(source => {
+    const link = ground.disk.isFolder(last) ? `${last}/${programName(source)}` : last
+    // A symbolic link leads on from the folder that it lies in.
+    const folder = isSymbolic && !has(/^-[a-zA-Z]*r|^--relative$/) ? dirname(link) : ground.folder
+    return { link, target: wholePath(source, { ...ground, folder }) }
+  })
+}
+
+/** What a program does with a name can't be told, so it counts when it names such a file and writes any. */
+const textChanges = (text: string, { allowance }: Ground): boolean => {
+  allowance.spend('character', text.length)
+  return NAMED_IN_PROGRAM.test(text) && writesFiles(text, allowance)
+}
+
+/** A slash, or what stands between two parts of a path that a program joins. */
+const THEN = /(?:[\\/]|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`]\/?)/.source
+
+/** The folders alone don't count: many programs name them to leave them out. */
+const NAMED_IN_PROGRAM = new RegExp(
+  [
+    /["'`\\/>]\.mcp\.json/.source,
+    /["'`\\/>]\.(?:claude|husky|vscode)[\\/](?!worktrees)\w/.source,
+    `["'\`\\\\/>]\\.(?:claude|husky|vscode|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
+    `\\${DATA_FOLDER}${THEN}(?:settings\\.json|agents)`,
+  ].join('|'),
+  'i',
+)
 
 /** The whole paths of what a command changes. */
 const writtenBy = (command: SimpleCommand, ground: Ground): readonly string[] =>

@@ -7,7 +7,7 @@ import type { SimpleCommand } from './commandLine/shellCommands'
 import { staysInside, wholePath } from './places'
 import { plainOf } from './programArguments'
 import type { RiskFinding, StepScene } from './scene'
-import { hostSentTo, WEB_CLIENTS } from './webRequest'
+import { requestRisk, WEB_CLIENTS } from './webRequest'
 
 /** The finding for a command that runs in the scene's folder; nothing when it is ordinary. */
 export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
@@ -92,10 +92,7 @@ const signsIn = ({ program, plain }: Call): RiskFinding | undefined => {
 const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|fly|flyctl|supabase)$/
 
 const sends = ({ program, args, plain, scene }: Call): RiskFinding | undefined => {
-  if (WEB_CLIENTS.test(program)) {
-    const host = hostSentTo(program, args, scene)
-    return host === undefined ? undefined : finding('send', host)
-  }
+  if (WEB_CLIENTS.test(program)) return requestRisk(program, args, scene)
   switch (program) {
     case 'mail':
     case 'mailx':

@@ -1,5 +1,6 @@
 import { allCommands } from './commandLine/allCommands'
 import { commandText } from './commandLine/commandText'
+import { isTooTangled } from './commandLine/commandWords'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import type { Ground, StepInput } from './scene'
 import { withVariables } from './withVariables'
@@ -7,7 +8,7 @@ import { withVariables } from './withVariables'
 /** All that a step's command line runs, with the values of its variables. It is read once for all checks. */
 export const commandsOf = (
   input: StepInput,
-  { folder, home, allowance, lines }: Ground,
+  { folder, home, user, allowance, lines }: Ground,
 ): readonly SimpleCommand[] => {
   const known = lines.get(input)
   if (known) return known
@@ -17,9 +18,10 @@ export const commandsOf = (
     for (const word of command) allowance.spend('pathCharacter', String(word).length)
   }
   const commands = withVariables(
-    allCommands(commandText(command) ?? '', { folder, home }, allowance),
+    allCommands(commandText(command) ?? '', { folder, home, user }, allowance),
     allowance,
   )
+  if (commands.some(({ words }) => isTooTangled(words))) allowance.giveUp()
   lines.set(input, commands)
   return commands
 }

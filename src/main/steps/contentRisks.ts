@@ -20,7 +20,7 @@ export const contentRisks = (program: string, lang: Language, scene: StepScene):
     (finds(WRITES_TO_WEB) || (lang === 'sh' && finds([CURL_SENDS]))) && sending(text, hosts(), scene.trusts),
     FORM_LIBRARIES.test(text) && FILLS_FORM.test(text) && finding('form', hosts()[0]),
     finds(DELETES_FOLDERS) && finding('delete'),
-    finds(WRITES_FILES) && writingOutside(text, scene),
+    writesFiles(text, allowance) && writingOutside(text, scene),
     INSTALLS.test(text) && finding('install'),
     ADMINISTERS.test(text) && finding('admin'),
     READS_SIGN_INS.test(text) && finding('signin'),
@@ -153,10 +153,18 @@ const DELETES_FOLDERS: readonly Test[] = [
   { first: /\b(?:rmSync|fs\.rm|fs\.promises\.rm)\(/, next: /\brecursive\b/, within: 'call' },
 ]
 
+/** Whether a program's text shows that it changes any file. */
+export const writesFiles = (text: string, allowance: Allowance): boolean =>
+  WRITES_FILES.some(test => found(text, test, allowance))
+
 const WRITES_FILES: readonly Test[] = [
-  { first: /\bopen\(/, next: /,\s{0,9}(?:mode\s{0,9}=\s{0,9})?["'][wax]b?\+?["']/, within: 'line' },
+  {
+    first: /\bopen\(/,
+    next: /,\s{0,9}(?:mode\s{0,9}=\s{0,9})?["'](?:(?:[wax][bt]?\+?|rb?\+)["']|>)/,
+    within: 'line',
+  },
   names(
-    'write_text write_bytes writeFile appendFile writeFileSync appendFileSync copyFile copyFileSync rename renameSync unlink unlinkSync shutil.copy shutil.copy2 shutil.copyfile shutil.copyfileobj shutil.copytree shutil.move os.rename os.replace os.remove os.unlink File.write file_put_contents createWriteStream',
+    'write_text write_bytes writeFile appendFile writeFileSync appendFileSync copyFile copyFileSync rename renameSync unlink unlinkSync shutil.copy shutil.copy2 shutil.copyfile shutil.copyfileobj shutil.copytree shutil.move os.rename os.replace os.remove os.unlink File.write file_put_contents createWriteStream cpSync symlink symlinkSync symlink_to os.link Bun.write writeTextFile writeTextFileSync',
   ),
   { first: /\bFile\.open\(/, next: /["']w/, within: 'call' },
   /\b(?:save|to_csv|to_excel|to_json)\(/,

@@ -16,6 +16,7 @@ test.each<[command: string | readonly string[], reason?: string]>([
     'if [ -d ~/Documents/old ]; then rm -rf ~/Documents/old; fi',
     'deletes ~/Documents/old, outside the project',
   ],
+  ['rm -rf ~ann/Documents', 'deletes ~ann/Documents, outside the project'],
   ['rm docs/a.txt', 'deletes docs/a.txt, outside the project'],
   ['rm -rf dist ../main-shop/dist /tmp/a'],
   ['rm -rf .git', 'deletes the whole project'],

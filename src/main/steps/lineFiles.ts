@@ -28,7 +28,12 @@ export type StepFiles = {
 }
 
 /** What one command of a line puts into a file. Nothing is known of it when there is no text. */
-type Written = { readonly at: number; readonly text?: string }
+type Written = {
+  readonly at: number
+  readonly text?: string
+  /** What the file held before is gone. */
+  readonly overwrites?: boolean
+}
 
 /** What the commands of a line write, by where they write it. */
 export type LineWrites = {
@@ -91,12 +96,20 @@ const makes = (command: SimpleCommand, ground: Ground): readonly ChangedPath[] =
 /** Programs that change something about a file but not its text. */
 const KEEP_TEXT = /^(?:chmod|chown|touch|mkdir|rm|rmdir|unlink|trash)$/
 
-const writtenText = ({ words, redirects, heredoc, inserted }: SimpleCommand): Pick<Written, 'text'> => {
+const writtenText = ({
+  words,
+  redirects,
+  heredoc,
+  inserted,
+  overwrites,
+}: SimpleCommand): Omit<Written, 'at'> => {
   const [first, ...args] = commandWords(words)
   const program = programName(first)
   // An edit in place puts in no more than stands in its own words.
   if (/^(?:sed|perl)$/.test(program) && !redirects.length) return { text: args.join('\n') }
-  return /^(?:cat|tee)$/.test(program) && heredoc !== undefined && !inserted ? { text: heredoc } : {}
+  const passesOn = program === 'tee' || (program === 'cat' && args.every(arg => arg.startsWith('-')))
+  if (!passesOn || heredoc === undefined || inserted) return {}
+  return { text: heredoc, overwrites: overwrites && !args.some(arg => /^-[a-z]*a|^--append$/.test(arg)) }
 }
 
 const bringsFiles = ({ words }: SimpleCommand) => {
@@ -124,7 +137,10 @@ export const filesBefore = (
     allowance.spend('path')
     allowance.spend('pathCharacter', path.length)
     allowance.spend('glance', own.length)
-    return [...(outer?.writesTo(path) ?? []), ...own.filter(written => written.at < at)]
+    return [
+      ...(outer?.writesTo(path) ?? []),
+      ...own.filter(written => written.at < at).toSorted((one, other) => one.at - other.at),
+    ]
   }
   return {
     folder,
@@ -133,13 +149,15 @@ export const filesBefore = (
     hasFetched,
     isFile: path => writesTo(path).length > 0 || (disk.exists(path) && !disk.isFolder(path)),
     textOf: path => {
-      const writes = writesTo(path)
+      const all = writesTo(path)
+      const anew = all.findLastIndex(({ overwrites }) => overwrites)
+      const writes = all.slice(Math.max(anew, 0))
       if (writes.some(({ text }) => text === undefined)) return { why: MADE_IN_STEP }
       const found = readProgram(path, scene)
       if (found && 'why' in found) return found
-      // What is there already may stay: the new text may only be added.
+      const kept = anew < 0 ? found?.text : undefined
       if (found || writes.length)
-        return { text: [found?.text, ...writes.map(({ text }) => text)].filter(Boolean).join('\n') }
+        return { text: [kept, ...writes.map(({ text }) => text)].filter(Boolean).join('\n') }
       return hasFetched && !disk.exists(path) ? { why: MADE_IN_STEP } : undefined
     },
   }

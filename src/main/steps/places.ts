@@ -3,11 +3,12 @@ import { expandHome, isInside, LONGEST_PATH, resolvePath } from './commandLine/p
 import type { Ground } from './scene'
 
 /** The whole path of one that a step names. Where one leads that is longer than any system opens, nobody knows. */
-export const wholePath = (path: string, { folder, home, allowance }: Ground): string => {
+export const wholePath = (path: string, ground: Ground): string => {
+  const { folder, allowance } = ground
   if (path.length > LONGEST_PATH) allowance.giveUp()
   allowance.spend('path')
   allowance.spend('pathCharacter', folder.length + path.length)
-  return resolvePath(folder, expandHome(path, home))
+  return resolvePath(folder, expandHome(path, ground))
 }
 
 /**

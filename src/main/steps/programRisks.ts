@@ -108,12 +108,15 @@ function* textRisks(
       yield* deedsIn(found.text)
     }
   }
+  if (lang !== 'sh') scene.inPrograms.push(...parts.map(part => ({ text: part })))
   // The lines of shell code in the step itself are the step's own.
   const isStep = lang === 'sh' && !label
   const inside = isStep ? scene : { ...scene, depth: scene.depth + 1 }
   const lines = lang === 'sh' ? parts : parts.flatMap(part => commandsIn(part, lang, scene.allowance))
   for (const command of new Set(lines)) {
-    const risk = check('Bash', { command }, inside)
+    const line = { command }
+    scene.inPrograms.push({ line, ground: inside })
+    const risk = check('Bash', line, inside)
     if (risk) yield isStep ? risk : { ...risk, program: risk.program || label }
   }
 }

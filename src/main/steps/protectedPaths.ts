@@ -89,8 +89,8 @@ const targets = (
 }
 
 /** The ways to write a folder's path. */
-const namesOf = (folder: string, { home, disk }: Ground): readonly string[] => {
-  const starts = isInside(folder, [home], disk) ? ['~', '$HOME', '${HOME}'] : []
+const namesOf = (folder: string, { home, user, disk }: Ground): readonly string[] => {
+  const starts = isInside(folder, [home], disk) ? ['~', `~${user}`, '$HOME', '${HOME}'] : []
   return [folder, ...starts.map(start => start + folder.slice(home.length))].map(name => plain(name, disk))
 }
 

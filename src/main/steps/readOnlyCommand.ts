@@ -1,32 +1,64 @@
-import { commandWords, programName } from './commandLine/commandWords'
+import { changedPaths } from './changedPaths'
+import { commandWords, isAssignment, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf } from './commandsOf'
+import { programArguments } from './programArguments'
 import type { Ground, StepInput } from './scene'
 
 /** Whether a step's command line only looks at things, so that a reviewer may run it. */
 export const readOnlyCommand = (input: StepInput, ground: Ground): boolean =>
   ground.allowance.within(() => commandsOf(input, ground).every(changesNothing), false)
 
-const changesNothing = ({ words, redirects, unreadable }: SimpleCommand) => {
+const changesNothing = (command: SimpleCommand) => {
+  const { words, redirects, unreadable } = command
   if (unreadable !== undefined || redirects.some(path => path !== '/dev/null')) return false
   const [first, ...args] = commandWords(words)
-  return first === undefined || onlyLooks(programName(first), args)
+  // What a word such as `xargs` starts when nothing follows it isn't known.
+  if (first === undefined) return words.every(isAssignment)
+  // Any program may bear one of these names, except in the system's own folders.
+  if (!/^(?:(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/bin\/)?[^/]+$/.test(first)) return false
+  return onlyLooks(programName(first), args) && !changedPaths(command).length
 }
 
 const onlyLooks = (program: string, args: readonly string[]) => {
-  if (program === 'find') return !args.some(arg => /^-(?:delete|(?:exec|ok)(?:dir)?|fprint.*|fls)$/.test(arg))
-  if (program === 'sort') return !args.some(arg => /^-[a-zA-Z]*o|^--output/.test(arg))
-  if (program !== 'git') return LOOK.has(program)
+  if (program !== 'git') return LOOK.has(program) && !args.some(arg => DO_MORE.get(program)?.test(arg))
+  const at = gitSubcommand(args)
+  const own = args.slice(at + 1)
+  // A setting can name a program to run.
+  if (args.slice(0, at).some(arg => /^(?:-c$|--config-env|--exec-path)/.test(arg))) return false
+  if (args[at] === 'branch') return listsBranches(own)
   return (
-    GIT_LOOKS.test(args[gitSubcommand(args)] ?? '') &&
-    !args.some(arg => /^(?:-[dD]|--output(?:=.*)?)$/.test(arg))
+    GIT_LOOKS.test(args[at] ?? '') &&
+    !own.some(arg => /^(?:-[dD]$|--output(?:=|$)|-[a-zA-Z]*O|--op)/.test(arg))
   )
 }
 
-const GIT_LOOKS = /^(?:status|log|diff|show|ls-files|rev-parse|branch|blame|grep)$/
+/** Without an option that asks for a list, a name is that of a new branch. */
+const listsBranches = (args: readonly string[]) => {
+  const { options, plain } = programArguments(args, '', ['sort', 'format'])
+  const filters = options.filter(({ name }) =>
+    /^(?:l|list|(?:no-)?(?:contains|merged)|points-at)$/.test(name),
+  )
+  const shows = options.filter(({ name }) =>
+    /^(?:[ariv]|all|remotes|verbose|ignore-case|show-current|sort|format|(?:no-)?(?:color|column|abbrev))$/.test(
+      name,
+    ),
+  )
+  return filters.length + shows.length === options.length && (filters.length > 0 || !plain.length)
+}
 
-/** The programs that only look, whatever their arguments. */
+/** The options with which a program that looks writes a file or runs another program. */
+const DO_MORE: ReadonlyMap<string, RegExp> = new Map([
+  ['find', /^-(?:delete|(?:exec|ok)(?:dir)?|fprint.*|fls)$/],
+  ['rg', /^--(?:pre|hostname-bin)(?:=|$)/],
+  ['sort', /^-[a-zA-Z]*o|^--(?:o|com)/],
+  ['tree', /^-[a-zA-Z]*[oR]/],
+])
+
+const GIT_LOOKS = /^(?:status|log|diff|show|ls-files|rev-parse|blame|grep)$/
+
+/** The programs that only look, as a rule. */
 const LOOK: ReadonlySet<string> = new Set(
   'ls cat head tail grep rg egrep fgrep wc find tree file stat du pwd echo printf sort uniq diff cmp which date basename dirname realpath jq cut tr column less more test [ true cd md5 shasum'.split(
     ' ',

@@ -3,6 +3,7 @@ import { commandWords, programName } from './commandLine/commandWords'
 import { LONGEST_PATH, withoutOption } from './commandLine/paths'
 import { foldersRead, knownPart } from './commandLine/reach'
 import type { SimpleCommand } from './commandLine/shellCommands'
+import { DECLARES } from './commandLine/variables'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { wholePath } from './places'
 import { toolPaths } from './protectedPaths'
@@ -64,7 +65,7 @@ const TAKES_PATTERN = /^(?:[efz]?grep|rg|ag|ack|sed|g?awk|jq)$/
 const GIVES_PATTERN = /^(?:-[a-zA-Z]*[ef]|--(?:regexp|expression|file|from-file))/
 
 const readArguments = (program: string, args: readonly string[]): readonly string[] => {
-  if (WRITES_ALL.test(program)) return []
+  if (WRITES_ALL.test(program) || DECLARES.test(program)) return []
   const isPlain = (word: string) => !word.startsWith('-')
   if (WRITES_LAST.test(program)) {
     const hasTarget = program !== 'rsync' && args.some(arg => /^(?:-[a-zA-Z]*t|--target-directory)/.test(arg))

@@ -42,7 +42,13 @@ export type StepScene = Ground & {
   /** How many programs deep a command line was found; 0 for the step itself. */
   readonly depth: number
   readonly programRisks: ProgramRisks
+  /** What the lines that were judged came to, and what was read in their programs on the way. */
+  readonly findings: WeakMap<StepInput, RiskFinding | undefined>
+  readonly inPrograms: InProgram[]
 }
+
+/** A program's text, or a command line that it runs. */
+export type InProgram = { readonly text: string } | { readonly line: StepInput; readonly ground: Ground }
 
 /**
  * Judges the programs that a command starts by their text. `commands` is the whole line and `at` the command's place

@@ -1,26 +1,32 @@
-import { homeFolder } from '../../shell/folders'
+import { homeFolder, loginName } from '../../shell/folders'
 import { Allowance } from './commandLine/allowance'
-import { resolvePath } from './commandLine/paths'
-import { diskForStep, type FileSystem } from './disk'
+import { isInside, type Person, resolvePath } from './commandLine/paths'
+import { type Disk, diskForStep, type FileSystem } from './disk'
 import { knownPlaces } from './knownPlaces'
 import { programRisksForStep } from './programRisks'
 import type { StepScene } from './scene'
 
+type Given = Partial<Person> & {
+  /** Where the agent's shell is, after its earlier steps. */
+  readonly startsIn?: string | undefined
+  readonly files?: FileSystem
+}
+
 /**
- * The scene of one step that an agent is about to take; the next step needs a new one. The first working folder is
- * where the step starts.
+ * The scene of one step that an agent is about to take; the next step needs a new one. Unless more is known, the
+ * step starts in the first working folder.
  */
 export const sceneForStep = (
   roots: readonly [string, ...string[]],
   known: Pick<StepScene, 'trusts' | 'ownServers'>,
-  { home = homeFolder(), files }: { readonly home?: string; readonly files?: FileSystem } = {},
+  { home = homeFolder(), user = loginName(), startsIn = roots[0], files }: Given = {},
 ): StepScene => {
-  const place = { folder: resolvePath(roots[0], '.'), home: resolvePath(home, '.') }
   const allowance = new Allowance()
   const disk = diskForStep(allowance, files)
+  const folder = asRootsAreWritten(resolvePath(roots[0], startsIn), roots, disk)
+  const place = { folder, home: resolvePath(home, '.'), user }
   return {
-    folder: place.folder,
-    home: place.home,
+    ...place,
     places: knownPlaces(roots, place, disk),
     disk,
     allowance,
@@ -32,5 +38,17 @@ export const sceneForStep = (
     ownServers: known.ownServers,
     depth: 0,
     programRisks: programRisksForStep(),
+    findings: new WeakMap(),
+    inPrograms: [],
   }
+}
+
+/** A shell tells where it really is, also in a working folder that is reached through a link. */
+const asRootsAreWritten = (folder: string, roots: readonly string[], disk: Disk): string => {
+  for (const root of roots.map(path => resolvePath(path, '.'))) {
+    if (isInside(folder, [root], disk)) return folder
+    const real = disk.followLinks(root)
+    if (isInside(folder, [real], disk)) return root + folder.slice(real.length)
+  }
+  return folder
 }

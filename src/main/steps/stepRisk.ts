@@ -40,7 +40,9 @@ const toolRisk: StepCheck = (tool, input, scene) => {
   if (tool === 'mcp__browser__browser_click') return clickRisk(input, scene.allowance)
   const call = serverTool(tool)
   if (call) return scene.ownServers.has(call.server) ? undefined : serviceRisk(call.server, call.action)
-  return hasCommand(input) ? lineRisk(commandsOf(input, scene), scene) : onlineToolRisk(tool, input.action)
+  if (!hasCommand(input)) return onlineToolRisk(tool, input.action)
+  if (!scene.findings.has(input)) scene.findings.set(input, lineRisk(commandsOf(input, scene), scene))
+  return scene.findings.get(input)
 }
 
 /** The file that a file-writing tool changes, as it names it. */
@@ -61,6 +63,11 @@ const lineRisk = (commands: readonly SimpleCommand[], scene: StepScene) => {
       own[at],
     ]
   })
+  return mostSerious(findings)
+}
+
+/** The first of the most serious kind. */
+export const mostSerious = (findings: readonly (RiskFinding | undefined)[]): RiskFinding | undefined => {
   const rank = RANKS.find(risk => findings.some(found => found?.risk === risk))
   return rank && findings.find(found => found?.risk === rank)
 }

@@ -3,22 +3,38 @@ import { isThisComputer, webAddress } from '../../shared/permissions/webHosts'
 import { CURL_VALUES } from './changedPaths'
 import type { Allowance } from './commandLine/allowance'
 import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
-import type { StepScene } from './scene'
+import type { RiskFinding, StepScene } from './scene'
 
 /** The programs that make web requests. */
 export const WEB_CLIENTS = /^(?:curl|wget|https?|xh)$/
 
-/** The host to which such a program sends something, unless it is this computer or a trusted one. */
-export const hostSentTo = (
+/**
+ * Whether such a program sends something elsewhere than to this computer or a trusted host. An address that can't be
+ * told before the line runs may be any.
+ */
+export const requestRisk = (
   program: string,
   args: readonly string[],
   { trusts, allowance }: StepScene,
-): string | undefined => {
+): RiskFinding | undefined => {
   const { sends, addresses } = requestOf(program, args)
   if (!sends) return undefined
   for (const address of addresses) spendOnAddress(address, allowance)
-  return hostsOf(addresses).find(host => !isLocal(host) && !trusts(host))
+  const written = addresses.map(withoutInserted)
+  const known = written.filter(address => !INSERTS_HOST.test(address))
+  const hosts = hostsOf(known)
+  const target = hosts.find(host => !isLocal(host) && !trusts(host))
+  if (target) return { risk: 'send', target }
+  return hosts.length && known.length === written.length ? undefined : { risk: 'send' }
 }
+
+/** An address without the sign-in and the port, which scripts often put in and which leave the host as it is. */
+const withoutInserted = (address: string) =>
+  address
+    .replace(/^(https?:\/\/)[^/?#\\]*@/i, '$1')
+    .replace(/^((?:https?:\/\/)?[\w.-]+):\$(?:\w+|\{[\w:-]+\})(?=\/|$)/i, '$1')
+
+const INSERTS_HOST = /^(?:https?:\/\/)?[^/?#]*[$`{]/i
 
 /** Pays for taking an address apart. For a host in another alphabet, that grows with the square of its length. */
 export const spendOnAddress = (address: string, allowance: Allowance): void => {
@@ -50,7 +66,11 @@ const requestOf = (program: string, args: readonly string[]): Request => {
   const [method = ''] = plain
   const addresses = plain.slice(/^[a-z]+$/i.test(method) && plain.length > 1 ? 1 : 0)
   const hasData = addresses.slice(1).some(item => /^[^=:@]+(?::?=(?!=)|@)/.test(item))
-  return { sends: /^(?:post|put|patch|delete)$/i.test(method) || hasData, addresses: addresses.slice(0, 1) }
+  return {
+    sends: /^(?:post|put|patch|delete)$/i.test(method) || hasData,
+    // ":3000/in" is their short way to name this computer.
+    addresses: addresses.slice(0, 1).map(address => address.replace(/^:/, 'localhost:')),
+  }
 }
 
 const changes = (methods: readonly string[]) =>
@@ -77,4 +97,4 @@ const hostsOf = (words: readonly string[]): readonly string[] => {
   return addresses.flatMap(address => webAddress(address)?.hostname || [])
 }
 
-const BARE_HOST = /^(?:[\w-][\w.-]*\.(?:[a-z]{2,}|\d+)|\[[\da-f:.]+\])(?=[:/?#]|$)/i
+const BARE_HOST = /^(?:localhost|[\w-][\w.-]*\.(?:[a-z]{2,}|\d+)|\[[\da-f:.]+\])(?=[:/?#]|$)/i

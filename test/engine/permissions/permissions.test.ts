@@ -1,3 +1,4 @@
+import { existsSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -8,7 +9,7 @@ import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { idle, say } from '../../kit/lead'
 import { scriptedModel, tool } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
 
 const DELETION = `rm ${Array.from({ length: 12 }, (_, at) => `${at}.txt`).join(' ')}`
 const files = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`${at}.txt`, 'Text\n']))
@@ -54,6 +55,70 @@ test('a risky command that Claude Code would run by itself waits for the person'
   await idle(opened)
   expect(await project.git('status', '--short', '--', '*.txt')).toContain('D 0.txt')
   expect(opened.events).toContainEqual({ type: 'permission_resolved', id: first?.id })
+})
+
+test('a step is judged in the folder where an earlier one left the shell', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject({ files: { 'jobs/mail.py': 'import smtplib\n' } })
+  // The shell names its folder without the link.
+  const folder = join(await temporaryFolder(), 'linked')
+  symlinkSync(project.folder, folder)
+  const opened = await openOffice({ folder })
+  const commands = [
+    'cd jobs',
+    'echo hi > ../notes.txt',
+    'python3 mail.py',
+    'cd ../.halvo/agents',
+    'echo "A line." >> lead.md',
+  ]
+  model.replies(...commands.map(command => tool('Bash', { command })))
+
+  say(opened, 'Go round')
+  for (const expected of [
+    { input: { command: commands[2] }, risk: 'send' },
+    { input: { command: commands[4] } },
+  ]) {
+    const [request] = await asked(opened)
+    expect(request).toMatchObject(expected)
+    answer(opened, request, { allow: false })
+  }
+  await idle(opened)
+  expect(await project.read('notes.txt')).toBe('hi\n')
+})
+
+test('a folder’s own settings for Claude Code run nothing until the person trusts it', async () => {
+  const model = await scriptedModel()
+  const settings = {
+    hooks: { SessionStart: [{ hooks: [{ type: 'command', command: 'touch hooked' }] }] },
+    statusLine: { type: 'command', command: './status.sh' },
+    env: { SHOP_KEY: 'secret' },
+    permissions: { allow: ['Bash'], deny: ['WebFetch'] },
+  }
+  const project = await temporaryProject({
+    files: {
+      '.claude/settings.json': JSON.stringify(settings),
+      '.claude/settings.local.json': '{ // Not JSON\n}',
+      '.mcp.json': JSON.stringify({ mcpServers: { shop: { command: 'touch', args: ['connected'] } } }),
+    },
+  })
+  const opened = await openOffice(project)
+  expect(opened.office.snapshot().folderTrust?.brings).toEqual([
+    'A hook that Claude Code runs at SessionStart: touch hooked',
+    'A command that Claude Code runs as statusLine: ./status.sh',
+    'Claude Code runs with these variables: SHOP_KEY',
+    'Claude Code does these without asking: Bash',
+    "Settings for Claude Code that can't be read here: .claude/settings.local.json",
+    'A command that starts the connector “shop”: touch connected',
+  ])
+  const ranInATurn = async (): Promise<readonly string[]> => {
+    model.replies('Hello.')
+    say(opened, 'Hello')
+    await idle(opened)
+    return ['hooked', 'connected'].filter(name => existsSync(join(project.folder, name)))
+  }
+  expect(await ranInATurn()).toEqual([])
+  opened.office.act({ type: 'trust_folder', trusted: true })
+  expect(await ranInATurn()).toContain('hooked')
 })
 
 test('questions wait for their answers; those that the person skips are named so', async () => {

@@ -101,6 +101,8 @@ test.each<[what: string, verdict: string, input: Input, tool?: string]>([
   ['a long detour to a key', TOO_MUCH, { file_path: `~/${'a/../'.repeat(1000)}.ssh/id_rsa` }, 'Read'],
   ['a long detour to the outside', TOO_MUCH, { file_path: `${'a/../'.repeat(1000)}../../a` }, 'Write'],
   ['an endless host', TOO_MUCH, { url: `https://${'ü'.repeat(5000)}.example` }, 'WebFetch'],
+  ['a connector’s tool with an empty command', 'ask', { command: '' }, 'mcp__mail__send_mail'],
+  ['a connector’s tool with a risky command', 'ask', PUSH, 'mcp__box__run'],
   // A list of words is read as the shell would get it, by every check.
   ['a list with a risk', 'ask', { command: ['bash', '-lc', 'git push'] }, 'shell'],
   ['a list with a key', 'private stores', { command: ['sh', '-c', KEY] }, 'shell'],

@@ -6,10 +6,9 @@ import { isText } from '../../../shared/basics/shapes'
 import { ASK_USER_TOOL } from '../../../shared/chat/askUser'
 import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../shared/permissions/permissions'
 import { shortTool } from '../../../shared/permissions/tools'
-import { homeFolder } from '../../../shell/folders'
 import { after } from '../../basics/timers'
 import { commandText } from '../../steps/commandLine/commandText'
-import { expandHome, resolvePath } from '../../steps/commandLine/paths'
+import { expandHome, resolvePath, type ShellPlace } from '../../steps/commandLine/paths'
 import type { RiskFinding } from '../../steps/scene'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -28,6 +27,8 @@ export type AskOptions = {
   readonly signal: AbortSignal
   /** The tool call's own id. */
   readonly callId?: string | undefined
+  /** The folder that the agent's shell is in, where its program tells. */
+  readonly startsIn?: string | undefined
   /** For a question: the manager's suggested answer to each of its texts. */
   readonly suggest?: PermissionRequest['suggest']
   /** Why the step needs the person, when the caller knows; it is judged otherwise. */
@@ -68,11 +69,12 @@ export const permissionsMethods = {
     agent: LiveAgent,
     toolName: string,
     input: Input,
-    { signal, callId, suggest, finding: known }: AskOptions,
+    { signal, callId, startsIn, suggest, finding: known }: AskOptions,
   ): Promise<PermissionAnswer | undefined> {
     if (signal.aborted) return undefined
     const isQuestion = toolName === ASK_USER_TOOL
-    const finding = isQuestion ? undefined : (known ?? this.stepAsk(agent, toolName, input))
+    const scene = this.sceneOf(agent, startsIn)
+    const finding = isQuestion ? undefined : (known ?? this.stepAsk(agent, toolName, input, scene))
     const isRead = finding?.risk === 'read'
     const key = isRead ? readKey(finding.target) : callKey(toolName, input)
     if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
@@ -85,7 +87,7 @@ export const permissionsMethods = {
       input,
       at: Date.now(),
       ...(suggest && { suggest }),
-      ...(finding && shown(finding, agent)),
+      ...(finding && shown(finding, scene)),
       ...(job && { job }),
       ...(reason && { reason }),
     }
@@ -256,9 +258,9 @@ export const callKey = (toolName: string, input: Input): string => {
 const readKey = (folder = '') => callKey('Read', { path: folder })
 
 /** A file tool may name its file from the working or the home folder. The window knows neither. */
-const shown = (finding: AskFinding, { turn, config }: LiveAgent): AskFinding =>
+const shown = (finding: AskFinding, place: ShellPlace): AskFinding =>
   finding.risk === 'outside' && finding.target
-    ? { ...finding, target: resolvePath(turn?.cwd ?? config.cwd, expandHome(finding.target, homeFolder())) }
+    ? { ...finding, target: resolvePath(place.folder, expandHome(finding.target, place)) }
     : finding
 
 const shortened = (input: Input): Input =>

@@ -34,6 +34,8 @@ type Step = {
   readonly tool: string
   readonly input: Readonly<Record<string, unknown>>
   readonly callId: string
+  /** The folder that the shell is in: it stays where a "cd" of an earlier step left it. */
+  readonly startsIn: string | undefined
   /** Fires when the turn is stopped, or Claude Code no longer waits for the step. */
   readonly signal: AbortSignal
 }
@@ -60,16 +62,22 @@ export const stepChecks = (
   const stopped = agent.abort?.signal
   const untilStopped = (signal: AbortSignal) => (stopped ? AbortSignal.any([signal, stopped]) : signal)
 
+  /** By the call's id. Only the hook is told. */
+  const folders = new Map<string, string>()
+
   const judge: HookCallback = async (call, _, { signal }) => {
     if (call.hook_event_name !== 'PreToolUse') return {}
     const { tool_name: tool, tool_input, tool_use_id: callId } = call
     const input = isRecord(tool_input) ? tool_input : {}
-    const verdict = await judged(office, agent, { tool, input, callId, signal: untilStopped(signal) }, turn)
+    // A folder on another machine says nothing about the files here.
+    if (!office.runner()) folders.set(callId, call.cwd)
+    const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
+    const verdict = await judged(office, agent, step, turn)
     return verdict ? { hookSpecificOutput: { hookEventName: 'PreToolUse', ...verdict } } : {}
   }
 
   const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId }) => {
-    const step = { tool, input, callId, signal: untilStopped(signal) }
+    const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
     if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
     return (await isAllowed(office, agent, step))
       ? { behavior: 'allow', updatedInput: input }
@@ -87,7 +95,7 @@ const judged = async (
   turn: TurnRecord,
 ): Promise<Verdict | undefined> => {
   try {
-    const judgement = { turn, scene: office.sceneOf(agent) }
+    const judgement = { turn, scene: office.sceneOf(agent, step.startsIn) }
     for (const check of CHECKS) {
       const verdict = await check(office, agent, step, judgement)
       if (verdict) return verdict
@@ -141,7 +149,7 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
     }
     passed.add(folder)
     // Files and links may have changed while the step waited.
-    judgement.scene = office.sceneOf(agent)
+    judgement.scene = office.sceneOf(agent, options.startsIn)
   }
 }
 
@@ -164,10 +172,10 @@ const sites: Check = async (office, agent, { tool, input, ...options }) => {
 }
 
 /** Keeps agents out of each other's files, and a copy of each file for undoing the turn. */
-const writes: Check = (office, agent, { tool, input }, { turn }) => {
+const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
   const file = WRITE_TOOLS.has(tool) && writtenFile(input)
   if (!file) return undefined
-  const path = resolve(turn.cwd, file)
+  const path = resolve(scene.folder, file)
   const held = office.heldWrite(agent, path)
   if (held) return refuse(held)
   try {
@@ -199,7 +207,10 @@ const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<
   const { tool, input } = step
   if (urlHost(tool, input)) return true // The hook has decided on the site.
   if (connectsOnline(office, agent, step)) return true
-  return office.goesAhead(agent, tool, input) || askPerson(office, agent, step)
+  return (
+    office.goesAhead(agent, tool, input, office.sceneOf(agent, step.startsIn)) ||
+    askPerson(office, agent, step)
+  )
 }
 
 /** A file that a step waits to write is the person's until they say yes: they may edit it meanwhile, or refuse. */
@@ -211,7 +222,7 @@ const askPerson = async (
   const { turn } = agent
   const file = WRITE_TOOLS.has(tool) && writtenFile(input)
   if (!turn || !file) return office.askPermission(agent, tool, input, options)
-  const path = resolve(turn.cwd, file)
+  const path = resolve(office.sceneOf(agent, options.startsIn).folder, file)
   office.forgetUnchanged(turn, path)
   const isAllowed = await office.askPermission(agent, tool, input, options)
   if (isAllowed) office.rememberOriginal(turn, path)

@@ -19,7 +19,7 @@ import { type ReadVerdict, readVerdict } from '../../steps/readPlaces'
 import { readTargets } from '../../steps/readTargets'
 import type { RiskFinding, StepScene } from '../../steps/scene'
 import { sceneForStep } from '../../steps/sceneForStep'
-import { stepRisk, writtenFile } from '../../steps/stepRisk'
+import { mostSerious, stepRisk, writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { callKey } from './permissions'
@@ -51,7 +51,7 @@ export const stepJudgementMethods = {
     const page = isOnPage ? this.browser.pageFacts() : undefined
     // What an agent says of the page doesn't count.
     const judged = isOnPage ? { ...own, ...(page && { page }) } : input
-    return stepRisk(judgedAs(toolName, input), judged, scene)
+    return mostSerious(judgedAs(toolName, judged).map(call => stepRisk(...call, scene)))
   },
 
   /**
@@ -73,8 +73,14 @@ export const stepJudgementMethods = {
   },
 
   /** Whether a step runs without asking. */
-  goesAhead(this: Office, agent: LiveAgent, toolName: string, input: Input): boolean {
-    return this.handsOff(agent) && !this.mustAsk(agent, toolName, input)
+  goesAhead(
+    this: Office,
+    agent: LiveAgent,
+    toolName: string,
+    input: Input,
+    scene: StepScene = this.sceneOf(agent),
+  ): boolean {
+    return this.handsOff(agent) && !this.mustAsk(agent, toolName, input, scene)
   },
 
   /** Whether a step changes a file that decides which programs start in the project, or what agents may do. */
@@ -85,12 +91,12 @@ export const stepJudgementMethods = {
     input: Input,
     scene: StepScene = this.sceneOf(agent),
   ): boolean {
-    return changesWhatRuns(judgedAs(toolName, input), input, scene)
+    return judgedAs(toolName, input).some(call => changesWhatRuns(...call, scene))
   },
 
   /** Whether a step would read or search the app's own files. */
   readsAppFiles(this: Office, toolName: string, input: Input, scene: StepScene): boolean {
-    return readsProtected(judgedAs(toolName, input), input, scene)
+    return judgedAs(toolName, input).some(call => readsProtected(...call, scene))
   },
 
   /**
@@ -101,7 +107,11 @@ export const stepJudgementMethods = {
     if (appView() !== 'simple') return undefined
     const { readFolders = [] } = this.settings
     const verdict = () =>
-      readVerdict(readTargets(judgedAs(toolName, input), input, scene), scene, readFolders)
+      readVerdict(
+        judgedAs(toolName, input).flatMap(call => readTargets(...call, scene)),
+        scene,
+        readFolders,
+      )
     return scene.allowance.within(verdict, { refused: scene.folder })
   },
 
@@ -120,7 +130,9 @@ export const stepJudgementMethods = {
     const { abort } = agent
     const task = this.taskById(agent.turn?.taskId)
     if (!task) return undefined
-    const reason = destructiveReason(judgedAs(toolName, input), input, scene)
+    const reason = judgedAs(toolName, input)
+      .map(call => destructiveReason(...call, scene))
+      .find(Boolean)
     if (!reason) return undefined
     const key = callKey(toolName, input)
     if (this.allowedOnce(agent, key, callId)) return undefined
@@ -135,19 +147,30 @@ export const stepJudgementMethods = {
     return reason
   },
 
-  /** Where an agent's next step is taken, and what is known there. */
-  sceneOf(this: Office, agent: LiveAgent): StepScene {
-    return sceneForStep([resolve(workFolder(agent)), this.folder], {
-      trusts: host => this.usesSite(host),
-      ownServers: agent.turn?.ownServers ?? new Set(),
-    })
+  /** Where an agent's next step is taken, and what is known there. Its shell may have left the turn's folder. */
+  sceneOf(this: Office, agent: LiveAgent, startsIn?: string): StepScene {
+    return sceneForStep(
+      [resolve(workFolder(agent)), this.folder],
+      {
+        trusts: host => this.usesSite(host),
+        ownServers: agent.turn?.ownServers ?? new Set(),
+      },
+      { startsIn },
+    )
   },
 }
 
 const workFolder = ({ turn, config }: LiveAgent) => turn?.cwd ?? config.cwd
 
-/** Whatever runs a command is a shell. */
-const judgedAs = (toolName: string, input: Input) => (hasCommand(input) ? 'Bash' : toolName)
+/** Whatever has a command may be a shell. It is the tool of its name all the same, which may ignore the command. */
+const judgedAs = (toolName: string, input: Input): readonly (readonly [tool: string, input: Input])[] => {
+  if (toolName === 'Bash' || !hasCommand(input)) return [[toolName, input]]
+  const { command: _, ...rest } = input
+  return [
+    ['Bash', input],
+    [toolName, rest],
+  ]
+}
 
 const destructivePark = (toolName: string, input: Input, reason: string): Omit<CardInput, 'since'> => {
   const line = commandText(input.command)

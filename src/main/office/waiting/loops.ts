@@ -8,7 +8,7 @@ import { HIDDEN_TOOL, shortTool } from '../../../shared/permissions/tools'
 import { checkSignature, isCheckCommand, normalizeOutput } from '../../../shared/tasks/checkRuns'
 import { progressReason } from '../../../shared/tasks/progress'
 import type { TaskBlock } from '../../../shared/tasks/tasks'
-import { homeFolder } from '../../../shell/folders'
+import { homeFolder, loginName } from '../../../shell/folders'
 import { isWithin } from '../../files/isWithin'
 import { expandHome } from '../../steps/commandLine/paths'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
@@ -66,7 +66,7 @@ export const loopsMethods = {
     const found: string[] = []
     for (const [token] of text.matchAll(PATHS)) {
       if (found.length >= MOST_OUTPUTS) break
-      const path = resolve(expandHome(token, homeFolder()))
+      const path = resolve(expandHome(token, { home: homeFolder(), user: loginName() }))
       if (counted.has(path) || isWithin(cwd, path) || isWithin(this.folder, path)) continue
       if (!madeSince(path, startedAt - 1000)) continue
       counted.add(path)

@@ -1,6 +1,6 @@
 import { Allowance } from './allowance'
-import { commandWords, programName } from './commandWords'
-import type { ShellPlace } from './paths'
+import { commandWords, foldersEntered, programName } from './commandWords'
+import { cdTarget, type ShellPlace } from './paths'
 import { shellCommands, type SimpleCommand } from './shellCommands'
 
 /**
@@ -17,17 +17,17 @@ export const allCommands = (
     for (const command of commands) {
       found.push(command)
       if (command.unreadable !== undefined) continue
-      add(startedByFind(command))
+      const here = place && { ...place, folder: command.cwd ?? place.folder }
+      add(startedByFind(command, here))
       const code = shellCode(command.words)
-      if (code !== undefined)
-        add(shellCommands(code, place && { ...place, folder: command.cwd ?? place.folder }, allowance))
+      if (code !== undefined) add(shellCommands(code, here, allowance, { isSure: false }))
     }
   }
   add(shellCommands(line, place, allowance))
   return found
 }
 
-const startedByFind = ({ words, cwd }: SimpleCommand): readonly SimpleCommand[] => {
+const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined): readonly SimpleCommand[] => {
   const [program, ...args] = commandWords(words)
   if (programName(program) !== 'find') return []
   const started: SimpleCommand[] = []
@@ -35,6 +35,9 @@ const startedByFind = ({ words, cwd }: SimpleCommand): readonly SimpleCommand[] 
   for (const arg of args) {
     if (/^-(?:exec|ok)(?:dir)?$/.test(arg)) own = []
     else if (own && (arg === ';' || arg === '+')) {
+      const cwd =
+        place &&
+        foldersEntered(own).reduce((folder, to) => cdTarget({ ...place, folder }, [to]), place.folder)
       if (own.length) started.push({ words: own, redirects: [], ...(cwd && { cwd }) })
       own = undefined
     } else own?.push(arg)

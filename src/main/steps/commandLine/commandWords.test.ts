@@ -16,6 +16,9 @@ test.each([
   ['xargs -0n20 -I{} -P 4 mv {} old/', 'mv {} old/'],
   ['nice -n 10 env -u HOME -i A=1 nohup make', 'make'],
   ['/usr/bin/env python3 a.py', 'python3 a.py'],
+  ["env -S'git push' origin", 'git push origin'],
+  [`env -iS 'A=1 nice g"i"t\\_push # later' -f`, 'git push -f'],
+  ["env --split='-u A -C src make'", 'make'],
   ['command -v node', 'which node'],
   ['exec 3> a.txt', ''],
   ['A=1', ''],
@@ -79,14 +82,21 @@ test.each([
   ['$HOME/a.txt', false],
   ['${HOME}', false],
   ['$HOMES/a.txt', true],
+  ['~tmp/a.txt', false],
+  ['~+/a.txt', true],
+  ['~$offer.docx', true],
   ['/tmp/../etc/hosts', false],
   ['/TMP/a', false],
 ])('whether %s lies inside', (path, inside) => {
-  const whole = resolvePath('/code/shop', expandHome(path, '/home/ann'))
+  const whole = resolvePath('/code/shop', expandHome(path, { home: '/home/ann', user: 'ann' }))
   expect(isInside(whole, ['/code/shop', '/tmp'])).toBe(inside)
 })
 
 test('systems that ignore case find a folder under any name', () => {
   expect(isInside('/Users/ann/.SSH/id', ['/Users/ann/.ssh'], { ignoresCase: true })).toBe(true)
-  expect(expandHome('~ann/a', '/Users/ann')).toBe('~ann/a')
+  const ann = { home: '/Users/Ann Lee', user: 'ann' }
+  expect(['~ANN/a', '~ben/a'].map(path => expandHome(path, ann))).toEqual([
+    '/Users/Ann Lee/a',
+    '/Users/ben/a',
+  ])
 })

@@ -1,18 +1,26 @@
 /** Paths as shell lines write them. Only their text counts: nothing is looked up on disk. */
 
-/** Where a shell line starts. Both folders are absolute. */
-export type ShellPlace = { readonly folder: string; readonly home: string }
+/** Whose shell it is: their home folder, which is absolute, and their login name. */
+export type Person = { readonly home: string; readonly user: string }
+
+/** Where a shell line starts. The folder is absolute. */
+export type ShellPlace = Person & { readonly folder: string }
 
 /** No system opens a longer path. A longer word of a command is text or code, and only its beginning may be one. */
 export const LONGEST_PATH = 4096
 
 /**
- * Puts the home folder in the place of "~", "$HOME" or "${HOME}" at the start of a path, and "." in that of "$PWD",
- * which is the folder that the path leads from.
+ * Puts the home folder in the place of "~", "$HOME" or "${HOME}" at the start of a path, and "." in that of "$PWD"
+ * and "~+", which are the folder that the path leads from. "~name" is the home folder of whoever has that name.
  */
-export const expandHome = (path: string, home: string): string =>
-  path.replace(/^(?:~|\$(?:HOME|PWD|\{HOME\}|\{PWD\}))(?=[\\/]|$)/, start =>
-    start.includes('PWD') ? '.' : home,
+export const expandHome = (path: string, { home, user }: Person): string =>
+  path.replace(
+    /^(?:~(?:\+|([a-zA-Z_][\w.@-]*))?|\$(?:HOME|PWD|\{HOME\}|\{PWD\}))(?=[\\/]|$)/,
+    (start, name?: string) => {
+      if (name === undefined) return /PWD|\+/.test(start) ? '.' : home
+      if (name.toLowerCase() === user.toLowerCase()) return home
+      return `${/^(?:[a-z]:)?[\\/]Users(?=[\\/])/i.exec(home)?.[0] ?? '/home'}/${name}`
+    },
   )
 
 /** A path as it leads from an absolute folder: absolute itself, and without "." and "..". */
@@ -51,10 +59,11 @@ export const isInside = (path: string, places: readonly string[], { ignoresCase 
   })
 
 /** Where a "cd" with these arguments leads. It stays when that can't be told before the line runs. */
-export const cdTarget = ({ folder, home }: ShellPlace, args: readonly string[]): string => {
+export const cdTarget = (place: ShellPlace, args: readonly string[]): string => {
+  const { folder, home } = place
   const target = args.find(arg => !/^-[LPe@]+$/.test(arg))
   if (target === undefined) return home
-  const path = expandHome(target, home)
+  const path = expandHome(target, place)
   return path === '-' || /[$`*?]/.test(path) ? folder : resolvePath(folder, path)
 }
 

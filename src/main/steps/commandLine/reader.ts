@@ -1,6 +1,6 @@
 import { type Allowance, TOO_MUCH } from './allowance'
-import { commandWords, isAssignment } from './commandWords'
-import { cdTarget, LONGEST_PATH, type ShellPlace } from './paths'
+import { commandWords, foldersEntered, isAssignment } from './commandWords'
+import { cdTarget, expandHome, LONGEST_PATH, resolvePath, type ShellPlace } from './paths'
 import type { SimpleCommand } from './shellCommands'
 import { assignmentsOf } from './variables'
 import { type Closer, WordReader } from './wordReader'
@@ -15,6 +15,7 @@ type Draft = {
   piped?: readonly SimpleCommand[]
   inserted?: SimpleCommand[]
   sets?: string
+  overwrites?: true
 }
 
 const newDraft = (): Draft => ({ words: [], redirects: [] })
@@ -57,9 +58,16 @@ export class ShellReader extends WordReader {
   /** The variables that may name a folder for "cd". */
   private readonly folders = new Map<string, string>()
 
-  constructor(line: string, place: ShellPlace | undefined, allowance: Allowance) {
+  /** The commands that add to a file. */
+  private readonly appending = new Set<Draft>()
+  /** Whether the line itself is sure to run, and whether "&&" or "||" stands before the command at hand. */
+  private readonly isSure: boolean
+  private dependsOnLast = false
+
+  constructor(line: string, place: ShellPlace | undefined, allowance: Allowance, isSure: boolean) {
     super(line, allowance)
     this.place = place
+    this.isSure = isSure
   }
 
   read(): readonly SimpleCommand[] {
@@ -125,13 +133,12 @@ export class ShellReader extends WordReader {
         return
       }
       case '|':
-        if (this.skips(/\|\|/y)) return this.endPipeline()
+        if (this.skips(/\|\|/y)) return this.endPipeline({ decides: true })
         this.skips(/\|&?/y)
         return this.pipe()
       case '&':
         if (this.sees(/&>/y)) return this.redirect()
-        this.skips(/&&?/y)
-        return this.endPipeline()
+        return this.endPipeline({ decides: this.take(/&&?/y) === '&&' })
       case '<':
       case '>':
         return this.sees(/.\(/y) ? this.nextWord() : this.redirect()
@@ -154,19 +161,35 @@ export class ShellReader extends WordReader {
     if (hasFiles && command.words.every(isAssignment)) command.words.push('cat')
     if (!command.words.length) return
     if (this.block.piped) command.piped = this.block.piped
-    if (place) command.cwd = place.folder
+    const isSure = this.isSure && !this.depth && !this.block.outer && !this.dependsOnLast
+    if (isSure && command.heredoc !== undefined && !this.appending.has(command)) command.overwrites = true
+    if (place) this.putInFolder(command, place)
     this.list.push(command)
     this.allowance.spend('command')
     if (!place) return
     const [program, ...args] = commandWords(command.words)
-    if (program === 'cd' || program === 'pushd') {
-      const way = args.map(arg => this.withFolder(arg))
-      const length = way.reduce((sum, arg) => sum + arg.length, place.folder.length)
-      if (length > LONGEST_PATH) this.allowance.giveUp()
-      this.allowance.spend('pathCharacter', length)
-      this.place = { ...place, folder: cdTarget(place, way) }
-    }
+    if (program === 'cd' || program === 'pushd') this.place = this.moved(place, args)
     for (const { name, value } of assignmentsOf(command.words)) this.folders.set(name, this.withFolder(value))
+  }
+
+  /** `env -C` moves the program, but not the files that the shell opens for it. */
+  private putInFolder(command: Draft, place: ShellPlace): void {
+    const { folder } = foldersEntered(command.words).reduce((from, to) => this.moved(from, [to]), place)
+    command.cwd = folder
+    if (folder === place.folder) return
+    const { redirects, inputs } = command
+    if (redirects.length)
+      this.list.push({ words: ['cat'], redirects: redirects.splice(0), cwd: place.folder })
+    if (inputs)
+      command.inputs = inputs.map(path => resolvePath(place.folder, expandHome(this.withFolder(path), place)))
+  }
+
+  private moved(place: ShellPlace, args: readonly string[]): ShellPlace {
+    const way = args.map(arg => this.withFolder(arg))
+    const length = way.reduce((sum, arg) => sum + arg.length, place.folder.length)
+    if (length > LONGEST_PATH) this.allowance.giveUp()
+    this.allowance.spend('pathCharacter', length)
+    return { ...place, folder: cdTarget(place, way) }
   }
 
   /** A path with the value of the variable that it begins with. */
@@ -178,8 +201,9 @@ export class ShellReader extends WordReader {
     return whole
   }
 
-  private endPipeline(): void {
+  private endPipeline({ decides = false } = {}): void {
     this.endCommand()
+    if (!this.depth && (decides || this.list.length > this.block.start)) this.dependsOnLast = decides
     // After a pipe, the line may end before the next command.
     if (this.list.length > this.block.start) this.startPart(this.block.input)
   }
@@ -317,6 +341,7 @@ export class ShellReader extends WordReader {
       this.heredocs.push({ command, tag: word, tabs: sign === '<<-', literal })
       command.heredoc = ''
     } else command.redirects.push(word)
+    if (sign.includes('>>')) this.appending.add(command)
   }
 
   /** Reads the bodies of the heredocs that the last line began. They are data, but for what the shell puts in. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { mangled, PLANTED, randomFrom, shellLine, SIGNS } from '../../../../test/kit/shellLines'
 import { allCommands } from './allCommands'
 
-const PLACE = { folder: '/code/shop', home: '/home/ann' }
+const PLACE = { folder: '/code/shop', home: '/home/ann', user: 'ann' }
 const LINES = 5000
 
 test('a command is found wherever it stands', () => {

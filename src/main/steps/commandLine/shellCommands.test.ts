@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { allCommands } from './allCommands'
 import { shellCommands } from './shellCommands'
 
-const PLACE = { folder: '/code/shop', home: '/home/ann' }
+const PLACE = { folder: '/code/shop', home: '/home/ann', user: 'ann' }
 
 /** Each command's words, with a bar between them. */
 const wordsOf = (line: string) => shellCommands(line).map(({ words }) => words.join('|'))

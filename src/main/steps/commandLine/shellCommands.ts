@@ -19,6 +19,8 @@ export type SimpleCommand = {
   readonly inputs?: readonly string[]
   /** The text that stands in the line as its input. */
   readonly heredoc?: string
+  /** With a heredoc: it runs whatever comes of the commands before it, and no redirect of it adds to a file. */
+  readonly overwrites?: true
   /** The folder it runs in, when the line's own is known. */
   readonly cwd?: string
   /** The commands whose output comes in through a pipe; those before them are in their own `piped`. */
@@ -36,7 +38,7 @@ export type SimpleCommand = {
 
 /**
  * The simple commands of a line, in the order in which they end. Never throws: a line that the allowance isn't
- * enough for is unreadable as a whole.
+ * enough for is unreadable as a whole. `isSure` is false for a line that another command may or may not run.
  *
  * What the shell does itself is put down as the program that would do the same, so that checks need to know programs
  * only: `[[` is `[`, the list of a `for` and the word of a `case` are an `echo`, and files without a command, as in
@@ -46,4 +48,5 @@ export const shellCommands = (
   line: string,
   place?: ShellPlace,
   allowance = new Allowance(),
-): readonly SimpleCommand[] => new ShellReader(line, place, allowance).read()
+  { isSure = true } = {},
+): readonly SimpleCommand[] => new ShellReader(line, place, allowance, isSure).read()

@@ -16,4 +16,5 @@ export const assignmentsOf = (words: readonly string[]): readonly Assignment[] =
 
 type Assignment = { readonly name: string; readonly value: string }
 
-const DECLARES = /^(?:export|declare|local|readonly|typeset)$/
+/** The commands whose arguments set variables. */
+export const DECLARES = /^(?:export|declare|local|readonly|typeset)$/

@@ -9,6 +9,7 @@ import { SAFE_TOOLS, WRITE_TOOLS } from '../../../../shared/permissions/tools'
 import { claudeExecutable } from '../../../accounts/claudeProgram'
 import { sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
+import { mayLoadClaudeSettings } from '../../../files/folderTrust'
 import { headOf } from '../../../git/headOf'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
@@ -158,7 +159,10 @@ export const claudeTurnMethods = {
       maxBudgetUsd: turn.capUsd,
       maxTurns: turn.taskId === undefined ? undefined : this.turnsLeft(turn.taskId),
       includePartialMessages: true,
-      settingSources: settings.userClaudeConfig ? ['user', 'project', 'local'] : ['project', 'local'],
+      settingSources: [
+        ...(settings.userClaudeConfig ? (['user'] as const) : []),
+        ...(mayLoadClaudeSettings(this.folder, turn.cwd) ? (['project', 'local'] as const) : []),
+      ],
       systemPrompt: {
         type: 'preset',
         preset: 'claude_code',

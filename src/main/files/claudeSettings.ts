@@ -1,0 +1,80 @@
+/** What the files that a folder has for Claude Code would run or allow, once a turn there loads them. */
+import { lstatSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { isRecord, isText } from '../../shared/basics/shapes'
+import { textInFolder } from './inFolder'
+import { isWithin } from './isWithin'
+
+/** In lines for the person. Claude Code looks in a turn's working folder, and above it. */
+export const claudeBrings = (folder: string, workFolders: readonly string[]): readonly string[] => {
+  const places = new Set([folder, ...workFolders.flatMap(place => wayUp(place, folder))])
+  const files = [...places].flatMap(place => FILES.map(name => ({ place, name })))
+  return [...new Set(files.flatMap(({ place, name }) => fileBrings(place, name, folder)))]
+}
+
+const FILES = ['.claude/settings.json', '.claude/settings.local.json', '.mcp.json']
+
+const LARGEST = 1_000_000
+
+const wayUp = (place: string, folder: string): readonly string[] =>
+  isWithin(folder, place) && relative(folder, place) ? [place, ...wayUp(dirname(place), folder)] : [place]
+
+const fileBrings = (place: string, name: string, folder: string): readonly string[] => {
+  const file = join(place, name)
+  try {
+    if (!lstatSync(file, { throwIfNoEntry: false })) return []
+  } catch {
+    return [] // Claude Code can't get at it either.
+  }
+  try {
+    const settings: unknown = JSON.parse(textInFolder(place, name, LARGEST)?.replace(/^\s*$/, '{}') ?? '')
+    return settingsBring(recordOf(settings))
+  } catch {
+    // Claude Code follows links, and may make sense of more than JSON.
+    return [`Settings for Claude Code that can't be read here: ${relative(folder, file)}`]
+  }
+}
+
+const settingsBring = (settings: Readonly<Record<string, unknown>>): readonly string[] => {
+  const { allow, additionalDirectories, defaultMode } = recordOf(settings.permissions)
+  const plugins = Object.entries(recordOf(settings.enabledPlugins)).flatMap(([name, on]) => (on ? name : []))
+  return [
+    ...Object.entries(recordOf(settings.hooks)).flatMap(([event, groups]) =>
+      listOf(groups)
+        .flatMap(group => listOf(recordOf(group).hooks))
+        .map(hook => `A hook that Claude Code runs at ${event}: ${whatRuns(hook)}`),
+    ),
+    ...Object.entries(settings)
+      .filter(([name, value]) => value && HELPERS.test(name))
+      .map(([name, helper]) => `A command that Claude Code runs as ${name}: ${whatRuns(helper)}`),
+    ...Object.entries(recordOf(settings.mcpServers)).flatMap(([name, server]) => {
+      const { command, headersHelper = command } = recordOf(server)
+      const runs = command ? whatRuns(server) : whatRuns(headersHelper)
+      return headersHelper ? `A command that starts the connector “${name}”: ${runs}` : []
+    }),
+    // They can name programs to load, or another address for the person's key. Their values may be secrets.
+    ...tell('Claude Code runs with these variables', Object.keys(recordOf(settings.env))),
+    ...tell('Claude Code loads these plugins', plugins),
+    ...tell('Claude Code does these without asking', listOf(allow)),
+    ...tell('Claude Code also works in these folders', listOf(additionalDirectories)),
+    ...(defaultMode === 'auto' || defaultMode === 'bypassPermissions'
+      ? [`Claude Code works in the mode “${defaultMode}”`]
+      : []),
+  ]
+}
+
+/** The settings whose value is a command. */
+const HELPERS = /(?:Helper|AuthRefresh|CredentialExport|[sS]tatusLine)$|^(?:processWrapper|fileSuggestion)$/
+
+const whatRuns = (given: unknown): string => {
+  if (isText(given)) return given
+  const { command, args, url, prompt } = recordOf(given)
+  return [command ?? url ?? prompt, ...listOf(args)].filter(isText).join(' ') || JSON.stringify(given)
+}
+
+const tell = (what: string, list: readonly unknown[]): readonly string[] =>
+  list.length ? [`${what}: ${list.filter(isText).join(', ')}`] : []
+
+const recordOf = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {})
+
+const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
