@@ -4,7 +4,6 @@ import { unique } from '../basics/lists'
 import type { BoardCard } from '../board/board'
 import { isPerson } from '../board/people'
 import { lastPart } from '../board/touches'
-import { common, pathsOf } from '../tasks/followUps'
 import type { AutopilotRun, PlanBundle, PlanEntry } from './autopilot'
 import type { BundleSuggestion } from './consolidation'
 import { mergedAway } from './merges'
@@ -29,7 +28,7 @@ export const findBundles = (run: BundledRun, board: readonly BoardCard[]): reado
   const wouldWaitOnItself = (group: Group, newcomer: string): boolean => {
     const head = (id: string) => (id === newcomer ? group : groupOf.get(id))?.first.cardId ?? id
     const members = (id: string) => [
-      ...(groupOf.get(id)?.cards.map(card => card.id) ?? [id]),
+      ...(groupOf.get(id)?.cardIds ?? [id]),
       ...(id === group.first.cardId ? [newcomer] : []),
     ]
     const waitsOutside = (id: string) =>
@@ -43,15 +42,17 @@ export const findBundles = (run: BundledRun, board: readonly BoardCard[]): reado
   for (const entry of run.plan) {
     const card = cards.get(entry.cardId)
     if (!card || alone.has(card.id) || !mayJoin(entry, card)) continue
-    const found = groups.find(group => fits(group, entry, card) && !wouldWaitOnItself(group, card.id))
-    const group = found ?? { first: entry, cards: [] }
+    const areas = areasOf(card)
+    const found = groups.find(group => fits(group, entry, areas) && !wouldWaitOnItself(group, card.id))
+    const group = found ?? { first: entry, cardIds: [], areas: new Set<string>() }
     if (!found) groups.push(group)
-    group.cards.push(card)
+    group.cardIds.push(card.id)
+    for (const area of areas) group.areas.add(area)
     groupOf.set(card.id, group)
   }
   const bundles = groups
-    .filter(group => group.cards.length > 1)
-    .map(group => ({ id: `b-${group.first.cardId}`, cardIds: group.cards.map(({ id }) => id) }))
+    .filter(({ cardIds }) => cardIds.length > 1)
+    .map(({ first, cardIds }) => ({ id: `b-${first.cardId}`, cardIds }))
   return [...bundles, ...split]
 }
 
@@ -87,7 +88,7 @@ export const boardBundles = (
   })
 }
 
-type Group = { readonly first: PlanEntry; readonly cards: BoardCard[] }
+type Group = { readonly first: PlanEntry; readonly cardIds: string[]; readonly areas: Set<string> }
 
 const mayJoin = ({ tag, agentId, excluded, skipped }: PlanEntry, card: BoardCard): boolean =>
   tag === 'auto' &&
@@ -99,28 +100,19 @@ const mayJoin = ({ tag, agentId, excluded, skipped }: PlanEntry, card: BoardCard
   card.difficulty !== 'hard' &&
   Boolean(card.files?.length)
 
-const fits = ({ first, cards }: Group, { agentId, sprintId }: PlanEntry, card: BoardCard): boolean =>
-  first.agentId === agentId &&
-  first.sprintId === sprintId &&
-  cards.length < MOST_CARDS &&
-  cards.some(other => overlaps(other, card))
+const fits = (group: Group, { agentId, sprintId }: PlanEntry, areas: readonly string[]): boolean =>
+  group.first.agentId === agentId &&
+  group.first.sprintId === sprintId &&
+  group.cardIds.length < MOST_CARDS &&
+  areas.some(area => group.areas.has(area))
 
-/** Whether two cards work in one place: on one file, or in one folder below the top. */
-const overlaps = (a: BoardCard, b: BoardCard): boolean =>
-  common(pathsOf(a), pathsOf(b)) > 0 || common(foldersOf(a), foldersOf(b)) > 0
-
-const foldersOf = ({ files = [] }: BoardCard): ReadonlySet<string> =>
-  new Set(
-    files
-      .filter(path => !path.includes('*'))
-      .map(path =>
-        path
-          .trim()
-          .replace(/^\.\//, '')
-          .replace(/(^|\/+)[^/]*$/, ''),
-      )
-      .filter(Boolean),
-  )
+/** Where a card works: its files, and their folders below the top. Cards that share one of these overlap. */
+const areasOf = ({ files = [] }: BoardCard): readonly string[] =>
+  files
+    .map(path => path.trim().replace(/^\.\//, ''))
+    .filter(path => !path.includes('*'))
+    .flatMap(path => [path, path.slice(0, path.lastIndexOf('/') + 1)])
+    .filter(Boolean)
 
 type BundledWork = { readonly id: string; readonly title: string; readonly brief: string }
 
