@@ -19,6 +19,9 @@ export const teamDir = (folder: string): string => join(folder, DATA_FOLDER, 'ag
 export const readAgentFiles = (folder: string): readonly AgentFile[] =>
   readTeamDir(folder).sources.map(agentFileOf)
 
+export const agentFileById = (folder: string, agentId: string): AgentFile | undefined =>
+  readAgentFiles(folder).find(({ id }) => id === agentId)
+
 /** Changes some fields of an agent's file. Whatever else it holds stays as it is. */
 export const updateAgentFile = (path: string, patch: AgentPatch): void => {
   const { name, role, instructions, library } = patch

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
 import type { AgentFile } from '../../shared/channels/agents'
 import { openPath } from '../../shell/open'
-import { readAgentFiles, teamDir, updateAgentFile } from '../agents/agentFiles'
+import { agentFileById, readAgentFiles, teamDir, updateAgentFile } from '../agents/agentFiles'
 import { writeAgent } from '../agents/newAgents'
 import { folderOf } from '../app/projects/projects'
 import { reloadTeam } from '../app/projects/roster'
@@ -51,7 +51,7 @@ export const registerAgentFiles = (): void => {
 const ADVANCED_KEYS = ['instructions', 'model', 'permissionMode'] as const
 
 const agentFile = (projectId: string, agentId: string): AgentFile => {
-  const file = readAgentFiles(folderOf(projectId)).find(({ id }) => id === agentId)
+  const file = agentFileById(folderOf(projectId), agentId)
   if (!file) throw new Error(`No agent file for ${agentId}`)
   return file
 }

@@ -9,6 +9,7 @@ import { sshHosts } from '../app/projects/sshHosts'
 import { send } from '../app/send'
 import { app, officeOf, offices } from '../app/state'
 import { devStop } from '../checks/devServers'
+import { connectedTools } from '../files/connectedTools'
 import { readSettings } from '../files/projectSettings'
 import { killTerminal } from '../office/pending'
 import { handle } from './channels'
@@ -24,6 +25,10 @@ export const registerProjects = (): void => {
   handle('project:runner', setRunner)
   handle('project:settings:get', id => offices.get(id)?.getSettings() ?? readSettings(folderOf(id)))
   handle('project:settings:set', saveSettings)
+  handle('project:tools', id => {
+    const project = app.projects.find(listed => listed.id === id)
+    return project ? connectedTools(project.folder) : []
+  })
   handle('ssh:hosts', sshHosts)
 }
 

@@ -49,7 +49,8 @@ import { turnsRoom } from './turns'
 import { waitingRoom } from './waiting'
 
 /** What waits for its time: each at most once. */
-export type TimerName = 'plan back' | 'limit reset' | 'landing' | 'first drive' | 'drive' | 'team push'
+export type TimerName =
+  `start ${string}` | 'plan back' | 'limit reset' | 'landing' | 'first drive' | 'drive' | 'team push'
 
 /** What an office is opened with. */
 export type OfficeOptions = {

@@ -3,9 +3,9 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import type { AgentConfig, Trust } from '../../shared/agents/agents'
+import type { AgentConfig } from '../../shared/agents/agents'
 import type { Handoff } from '../../shared/agents/handoffs'
-import type { Lesson } from '../../shared/agents/lessons'
+import type { ProjectProfile } from '../../shared/agents/projectProfile'
 import type { Proposal } from '../../shared/agents/proposals'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
@@ -14,11 +14,10 @@ import type { BoardCard, CardPatch } from '../../shared/board/board'
 import type { Person } from '../../shared/board/people'
 import type { FieldsOf } from '../../shared/channels/actions'
 import type { SubscriptionStatus } from '../../shared/channels/app'
+import type { DetectedPart } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { NewAgent } from '../../shared/channels/team'
-import type { AskedQuestion } from '../../shared/chat/askUser'
 import type { BranchChoice } from '../../shared/git/workBranch'
-import type { PermissionAnswer, PermissionRequest } from '../../shared/permissions/permissions'
 import type { AutopilotRun } from '../../shared/planning/autopilot'
 import type { MergeDraft, SplitChild } from '../../shared/planning/consolidation'
 import type {
@@ -32,7 +31,6 @@ import type { Task } from '../../shared/tasks/tasks'
 import type { LiveAgent, Park, QueueItem, TurnResult } from './agents/liveAgent'
 import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
-import type { SavedAgent } from './state/projectState'
 import type { Tool, ToolServer } from './tools/tool'
 import type { Content } from './turns/claude/turnInput'
 
@@ -61,6 +59,11 @@ export const REVIEWER: NewAgent = {
   instructions: '',
 }
 
+/** The parts that a project's folder is found to have. */
+export const detectParts = async (_folder: string): Promise<readonly DetectedPart[]> => []
+/** What the lead is told of a project's parts and extra roles. */
+export const profileBrief = (_profile: ProjectProfile, _detected: readonly DetectedPart[] = []): string => ''
+
 export const gitUser = async (_folder: string): Promise<string> => 'me'
 export const readHandoffs = (_folder: string): readonly Handoff[] => []
 export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefined
@@ -85,15 +88,6 @@ export const cancelServiceSignIn = soon
 
 // What agents may see and use
 
-/** What the Focused view adds to the instructions of the lead, hires, the checker and IT. */
-export const SIMPLE_LEAD_INSTRUCTION = ''
-export const SIMPLE_HIRE_INSTRUCTION = ''
-export const SIMPLE_REVIEWER_INSTRUCTION = ''
-export const SIMPLE_IT_INSTRUCTION = ''
-/** What the lead knows of the app around it. */
-export const appGuide = (_view: View): string => ''
-/** What the owner taught an agent, as a part of its instructions. */
-export const lessonsBlock = (_lessons: readonly Lesson[]): string => ''
 /** Lists every source file with its purpose. */
 export const readCodemap = (_dataDir: string): string | undefined => undefined
 export const refreshCodemap = (_folder: string, _dataDir: string): Promise<void> => soon()
@@ -106,11 +100,7 @@ export const areaNoteDraftPrompt = (
 /** A drafted note, cut to the length that notes may have. */
 export const capDraft = (answer: string): string => answer.trim()
 
-/** In the Focused view: a hire's tool for its getting-started list, and the one by which agents remember lessons. */
-export const startTools: readonly Tool[] = []
-export const learningTools: readonly Tool[] = []
-/** The project's lead's tools: to plan the week, and to plan a run. */
-export const driveTools: readonly Tool[] = []
+/** The tools by which the project's lead plans a run. */
 export const autopilotTools: readonly Tool[] = []
 
 /** Finds definitions and references in a project's code, folder by folder. */
@@ -239,27 +229,6 @@ export const pendingMethods = {
   },
   /** Brings the project to its work branch as the person chose, and starts the task. */
   answerBranchPark(this: Office, _card: BoardCard, _task: Task, _choice: BranchChoice): void {},
-  /** Has the manager answer a hire's questions. Those it leaves to the person may come with its suggestions. */
-  async managerFirstChoices(
-    this: Office,
-    _agent: LiveAgent,
-    _questions: readonly AskedQuestion[],
-  ): Promise<Pick<PermissionAnswer, 'answers'> & Pick<PermissionRequest, 'suggest'>> {
-    return {}
-  },
-  /** Whether the manager tries to answer a hire's question before the person does, */
-  askGoesToManager(this: Office, _agent: LiveAgent, _task: Task, _question: string): boolean {
-    return false
-  },
-  /** which it then does, while the card waits. */
-  async managerFirstAsk(
-    this: Office,
-    _agent: LiveAgent,
-    _task: Task,
-    _card: BoardCard,
-    _question: string,
-    _options: readonly string[],
-  ): Promise<void> {},
 
   // Waiting cards
 
@@ -278,10 +247,6 @@ export const pendingMethods = {
   /** and lets them go again once it is done. */
   recoverSkipped(this: Office): void {},
   stopPlanner(this: Office): void {},
-  /** The project's facts, with what the owner taught the whole business. */
-  factsWithLessons(this: Office): string {
-    return this.projectFacts()
-  },
   /** Changes the Autopilot run, and tells the window. */
   saveRun(this: Office, patch: Partial<AutopilotRun>): void {
     this.state.autopilot = { ...this.state.autopilot, ...patch }
@@ -346,48 +311,11 @@ export const pendingMethods = {
 
   // The team
 
-  /** Has a new hire get started. */
-  startHire(this: Office, _agentId: string): void {},
-  /** Has the manager plan the week of a new setup, once that is due. */
-  planSetupSoon(this: Office): void {},
-  /** Whether a new hire's jobs wait until it has got started, */
-  startHolds(this: Office, _agent: LiveAgent): boolean {
-    return false
-  },
-  /** which its chat then says. */
-  noteStartWait(this: Office, _agent: LiveAgent, _taskId: string): void {},
-  /** Marks the tools that new hires asked for and that are connected now. */
-  syncStartTools(this: Office): void {},
-  /** The manager plans the week and starts what is due. */
-  startDrive(this: Office): void {},
-  /** Whether the team's automatic turns are paused for today, and how many there were. */
-  autoPausedNow(this: Office): boolean {
-    return false
-  },
-  autoToday(this: Office): number {
-    return 0
-  },
-  /** How far a hire's work is trusted. */
-  trustOf(this: Office, _config: AgentConfig, saved: SavedAgent): Trust | undefined {
-    return saved.trust
-  },
   setTeamMembers(this: Office, _members: readonly TeamMember[]): void {},
   /** Says in the lead's chat that the reviewer has no account to be messaged at. */
   reviewerUnreachable(this: Office, _name: string): void {},
   /** Every agent starts a fresh conversation, and its chat says why. */
   resetSessions(this: Office, _reason: string): void {},
-  /** Whether the manager keeps the team's work moving by itself, */
-  drives(this: Office): boolean {
-    return false
-  },
-  /** and whether it may start something now. */
-  autoTurnsBlocked(this: Office): boolean {
-    return false
-  },
-  /** Has the manager write what the team did last week, when it is due or was asked for. */
-  maybeLookBack(this: Office, _options: { readonly asked: boolean }): boolean {
-    return false
-  },
 
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
 
@@ -420,20 +348,6 @@ export const pendingMethods = {
   /** Carries out the person's decision on a plan that Autopilot made anew, and gives the proposal its status. */
   decideAutopilot(this: Office, _proposal: Proposal, _approve: boolean): void {},
   kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
-  askForRecommendations(this: Office, _agentId: string, _options: { readonly sidebar: boolean }): void {},
-  startAnswer(this: Office, _answer: FieldsOf<'start_answer'>): void {},
-  startAnyway(this: Office, _agentId: string): void {},
-  startEdit(this: Office, _agentId: string, _itemId: string, _answer: string): void {},
-  startWeek(this: Office, _rows: readonly string[], _choices: FieldsOf<'week_start'>['choices']): void {},
-  startSuggestion(this: Office, _suggestionId: string): void {},
-  dismissSuggestion(this: Office, _suggestionId: string): void {},
-  routinePause(this: Office, _areaId: string, _routineId: string, _paused: boolean): void {},
-  undoLesson(this: Office, _lessonId: string): void {},
-  editLesson(this: Office, _lessonId: string, _text: string): void {},
-  addLessonAt(this: Office, _level: Lesson['level'], _text: string, _from: string): void {},
-  setAreaKnows(this: Office, _areaId: string, _knows: string): void {},
-  setTrustMode(this: Office, _agentId: string, _mode: 'always' | 'trust'): void {},
-  autoContinue(this: Office): void {},
 
   createHandoff(this: Office, _handoff: FieldsOf<'handoff_create'>): void {},
   pickUpHandoff(this: Office, _handoffId: string): void {},

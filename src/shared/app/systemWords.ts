@@ -16,5 +16,6 @@ const ELSEWHERE: typeof ON_MACOS = {
 }
 
 /** The build says which system it is for. Code that runs unbuilt, as in tests, has the words of elsewhere. */
-export const SYSTEM: Readonly<typeof ON_MACOS> =
-  import.meta.env?.VITE_SYSTEM === 'darwin' ? ON_MACOS : ELSEWHERE
+export const ON_MAC = import.meta.env?.VITE_SYSTEM === 'darwin'
+
+export const SYSTEM: Readonly<typeof ON_MACOS> = ON_MAC ? ON_MACOS : ELSEWHERE

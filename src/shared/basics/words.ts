@@ -32,3 +32,13 @@ export const freeId = (base: string, isTaken: (id: string) => boolean): string =
   for (let number = 2; isTaken(id); number++) id = `${base}-${number}`
   return id
 }
+
+/** A text with each run of white space as one space. */
+export const singleSpaced = (text: string): string => text.trim().replaceAll(/\s+/g, ' ')
+
+/** A text without the double quotes around it. */
+export const unquoted = (text: string): string => text.replace(/^["“]/, '').replace(/["”]$/, '').trim()
+
+/** The texts that there are, with an empty line between them. */
+export const paragraphs = (...texts: readonly (string | false | undefined)[]): string =>
+  texts.filter(Boolean).join('\n\n')

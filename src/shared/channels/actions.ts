@@ -266,6 +266,8 @@ export type TeamAction =
     }
   | {
       readonly type: 'week_start'
+      /** The plan that the owner saw. Nothing starts when another has replaced it. */
+      readonly planId?: string
       /** The rows left on. */
       readonly rows: readonly string[]
       /** The label picked for each choice, by the choice's id. */

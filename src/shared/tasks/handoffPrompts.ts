@@ -1,5 +1,6 @@
 /** How a new session is told of a job that another one began. Its work so far is on disk. */
 import { endOfText, fenced } from '../basics/cutText'
+import { paragraphs } from '../basics/words'
 
 type Job = {
   readonly title: string
@@ -22,7 +23,7 @@ type Stuck = Job & {
 export const escalationHandoff = (stuck: Stuck): string => {
   const { title, from, to, reason, brief, question, changedFiles, checks, lastReply } = stuck
   const move = from === to ? `it gets one more go on ${to}` : `it moved up to you (${to})`
-  return blocks(
+  return paragraphs(
     `[Handoff] You're taking over the card “${title}”. It ran on ${from} and got stuck (${reason}), so ${move} in a new session. The work so far is on disk.`,
     section('The brief', brief),
     section('Where it got stuck', question),
@@ -36,7 +37,7 @@ export const escalationHandoff = (stuck: Stuck): string => {
 
 /** For the plan that takes over a job from one that is used up. */
 export const planHandoff = ({ title, brief, changedFiles, lastReply }: Job): string =>
-  blocks(
+  paragraphs(
     `[Handoff] You're carrying on with “${title}”. It was being done on another AI plan that is used up for now, so you continue it here in a new session. You don't have the earlier conversation; the work so far is on disk.`,
     section('The brief', brief),
     filesSection(changedFiles),
@@ -55,7 +56,7 @@ type Revision = {
 
 /** For a new session that does what a finished card has asked for since. */
 export const revisionHandoff = ({ title, change, files, report, review }: Revision): string =>
-  blocks(
+  paragraphs(
     `[Revision] “${title}” was finished and reviewed. Its card has since changed; do only the difference below, in a new session. The earlier work is on disk.`,
     section('What changed on the card', change),
     filesSection(files, 'Files the earlier run changed', '(none recorded)'),
@@ -68,8 +69,6 @@ const MOST_FILES = 40
 const MOST_OUTPUT = 4000
 const LONGEST_REPLY = 3000
 const LONGEST_REVIEW = 2000
-
-const blocks = (...texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n')
 
 const section = (heading: string, text: string): string => `## ${heading}\n\n${text.trim()}`
 

@@ -1,9 +1,9 @@
 /** The window's keyboard shortcuts. */
 import { useEffect, useEffectEvent } from 'react'
+import type { KeyAction } from '../../shared/app/keyActions'
 import { assertNever } from '../../shared/basics/assertNever'
 import { CommandLog, Panes, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
-import type { KeyAction } from '../settings/keys'
 import { bindings, comboOf } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
 import { api } from './api'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { bindings, comboOf, keyCaps, usable, withCombo } from './keys'
+import { keyCaps } from '../../shared/app/keyActions'
+import { bindings, comboOf, usable, withCombo } from './keys'
 
 const press = (code: string, ...held: readonly ('meta' | 'ctrl' | 'alt' | 'shift')[]) => ({
   code,

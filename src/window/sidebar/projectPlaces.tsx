@@ -1,11 +1,11 @@
 /** The places of a project, and the mark that each carries. */
 import type { ReactNode } from 'react'
+import type { KeyAction } from '../../shared/app/keyActions'
 import { isAgentDoc, isScratchpad } from '../../shared/documents/notes'
 import { runBlockers } from '../../shared/planning/runWords'
 import type { Place } from '../app/places'
 import { hasScreen } from '../app/screens'
 import { useSeenNotes, useUnread } from '../pending'
-import type { KeyAction } from '../settings/keys'
 import { Count } from '../ui/Count'
 import { Dot } from '../ui/Dot'
 import type { IconName } from '../ui/Icon'

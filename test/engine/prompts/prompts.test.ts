@@ -33,17 +33,30 @@ const LEAD = [
   'Growing the team',
   ...BOARD,
 ]
+const MANAGER = [
+  "Who you're talking to",
+  'Your first conversation',
+  'Growing the team',
+  "Checking a hire's work",
+  'Connecting tools, accounts and tech trouble',
+  'While you have no specialists',
+  'Keeping the work moving',
+  'Handing work to a hire',
+]
+const GUIDE = "The app you're in"
+const HIRE = "Who you're working for"
+const IT = ['Who you are', 'How you talk', 'How you connect things', 'Scope']
 const SPECIALIST = ['Working with the lead', 'App tools', ...BOARD]
 
 test.each<[View, string, readonly string[]]>([
-  ['simple', 'lead', LEAD],
-  ['developer', 'lead', LEAD],
-  ['simple', 'cook', ['Your name', 'How you work', 'Your team', ...BOARD]],
+  ['simple', 'lead', [...LEAD, ...MANAGER, GUIDE]],
+  ['developer', 'lead', [...LEAD, GUIDE]],
+  ['simple', 'cook', ['Your name', 'How you work', 'Your team', ...BOARD, HIRE]],
   ['developer', 'cook', ['How you work', 'Your team', ...BOARD]],
-  ['simple', 'maya', ['Your name', ...SPECIALIST, 'Your area note']],
+  ['simple', 'maya', ['Your name', ...SPECIALIST, HIRE, 'Your area note']],
   ['developer', 'maya', [...SPECIALIST, 'Your area note']],
-  ['simple', 'it', [...SPECIALIST, 'Your area note']],
-  ['simple', 'reviewer', []],
+  ['simple', 'it', [...SPECIALIST, ...IT, 'Your area note']],
+  ['simple', 'reviewer', ['Who you are', 'How you review']],
   ['developer', 'reviewer', [...SPECIALIST, 'Your area note']],
 ])('in the view "%s" the instructions of "%s" have their parts', async (view, id, expected) => {
   show(view)

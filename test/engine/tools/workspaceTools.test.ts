@@ -31,8 +31,8 @@ test('each agent gets its tools, in order and with their marks', async () => {
   )
   expect(marked.join(' ')).toBe(
     'board_list?! board_add_card! board_update_card! notes_list? notes_read? notes_search? notes_write! ' +
-      'doc_create doc_update doc_list? doc_read? ask_it! changelog_add changelog_read? wait_for! claim_files! ask_user! ' +
-      'finish_card! run_checks! view_screenshots?! update_area_note',
+      'doc_create doc_update doc_list? doc_read? start_checklist! remember! ask_it! changelog_add changelog_read? ' +
+      'wait_for! claim_files! ask_user! finish_card! run_checks! view_screenshots?! update_area_note',
   )
   const remote = await openTeam({ runner: () => ({ host: 'box', folder: '/work' }) })
   const names = (await (await remote.toolsOf('lead')).list()).map(({ name }) => name)

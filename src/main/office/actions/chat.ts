@@ -89,7 +89,7 @@ export const CHAT_ACTIONS: Handlers<ChatAction> = {
   },
 }
 
-const HOW_IT_GOES = /^how(?:'s| is) (?:the|my) team doing\??$/i
+const HOW_IT_GOES = /^how(?:['’]s| is) (?:the|my) team doing\??$/i
 
 /** The manager writes down what the team did, in the place of an answer. */
 const lookBack = (office: Office, said: string): void => {

@@ -1,10 +1,12 @@
 /** Who is on the team, and who reports to whom. Nothing here runs a turn; it asks the queue. */
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
+import { gettingStartedMethods } from './gettingStarted'
 import { hiringMethods } from './hiring'
 import { leadsMethods } from './leads'
 import { proposalsMethods } from './proposals'
 import { recommendationMethods } from './recommendation'
+import { startAnswersMethods } from './startAnswers'
 import { teamMethods } from './team'
 
 class AgentsFields {
@@ -12,9 +14,19 @@ class AgentsFields {
   rosterVersion = 0
   /** New hires whose starter pack is being written, and since when. */
   readonly startPending = new Map<string, Timestamp>()
+  /** The jobs of which their hire's chat has said that they wait for its start. */
+  readonly startWaitNoted = new Set<string>()
 }
 
 export const agentsRoom = {
-  methods: [hiringMethods, leadsMethods, proposalsMethods, recommendationMethods, teamMethods],
+  methods: [
+    gettingStartedMethods,
+    hiringMethods,
+    leadsMethods,
+    proposalsMethods,
+    recommendationMethods,
+    startAnswersMethods,
+    teamMethods,
+  ],
   fields: () => new AgentsFields(),
 } as const satisfies Room

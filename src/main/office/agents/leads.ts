@@ -37,4 +37,16 @@ export const leadsMethods = {
     this.state.inbox.set(agentId, [...(this.state.inbox.get(agentId) ?? []), text])
     this.persist()
   },
+
+  /** Takes back what an agent hasn't heard yet. A turn that is just beginning has it already. */
+  withdrawNote(this: Office, agentId: string, text: string): void {
+    const notes = this.state.inbox.get(agentId)
+    const told = this.agents.get(agentId)?.telling?.notes ?? 0
+    if (!notes) return
+    this.state.inbox.set(
+      agentId,
+      notes.filter((note, at) => at < told || note !== text),
+    )
+    this.persist()
+  },
 }

@@ -95,7 +95,11 @@ export type QueueItem = {
   readonly waitingMessageId?: string
   /** What the cost log calls the turn. */
   readonly purpose?: 'fix' | 'handoff' | 'plan' | 'onboarding'
+  readonly nextStep?: NextStep | undefined
 }
+
+/** The leave that one turn of the manager has to start a hire's next step, once. */
+export type NextStep = { readonly hireId: string; used?: true }
 
 /** Who asked: the person, a card's task, news for a lead, or the app itself. */
 export type TurnSource = 'user' | 'task' | 'update' | 'system'
@@ -133,6 +137,7 @@ export type TurnRecord = {
   /** The teammate who drives the agent. */
   readonly driver?: string
   readonly meter?: SdkMeter
+  readonly nextStep?: NextStep | undefined
   /** The dollars that it may spend. */
   readonly capUsd?: number
 

@@ -1,9 +1,35 @@
-/** A turn that looks for specialists to recommend stays out of the chat: the sidebar shows whom it has named. */
+/**
+ * The lead is asked whom the team should have. Asked from the sidebar, its turn stays out of the chat, and the sidebar
+ * shows whom it has named.
+ */
 import type { SDKPartialAssistantMessage } from '@anthropic-ai/claude-agent-sdk'
+import { paragraphs } from '../../../shared/basics/words'
 import type { Office } from '../office'
+import { detectParts, profileBrief } from '../pending'
 import type { LiveAgent } from './liveAgent'
 
 export const recommendationMethods = {
+  /** Has the project's lead recommend a team, or those that the team is missing. */
+  async askForRecommendations(
+    this: Office,
+    agentId: string,
+    { sidebar }: { readonly sidebar: boolean },
+  ): Promise<void> {
+    const lead = this.mustGet(agentId)
+    if (!lead.config.orchestrator) return
+    const { profile } = this.settings
+    const brief = profile && profileBrief({ ...profile, extras: [] }, await detectParts(this.folder))
+    if (this.disposed || lead.info.recommending || lead.queue.some(({ quiet }) => quiet)) return
+    const hasTeam = this.reportsOf(agentId).length > 0
+    const request = hasTeam
+      ? "Recommend specialists we're missing."
+      : 'Explore this folder and recommend a team.'
+    const prompt = paragraphs(request, (hasTeam ? whoIsMissing : firstTeam)(sidebar), brief)
+    if (sidebar) return this.enqueue(lead, { prompt, source: 'system', quiet: true })
+    this.addMessage(agentId, { kind: 'user', text: request })
+    this.enqueue(lead, { prompt, source: 'user', purpose: 'onboarding' })
+  },
+
   /** Reads the recommendation while it is still being written. */
   streamRecommendation(this: Office, agent: LiveAgent, event: SDKPartialAssistantMessage['event']): void {
     const { quiet } = agent
@@ -25,6 +51,16 @@ export const recommendationMethods = {
     agent.info = { ...agent.info, recommending: { draft } }
     this.emitAgent(agent)
   },
+}
+
+const whoIsMissing = (sidebar: boolean): string =>
+  `Review the folder, the current team and what the user has said. Recommend only roles that add something the team can't already do. Call \`recommend_team\` once, each role with instructions tailored to this project and a one-line \`why\`. If nothing is missing, say so${sidebar ? ' in one or two sentences instead' : ''}.`
+
+const firstTeam = (sidebar: boolean): string => {
+  const reply = sidebar
+    ? "The user sees the suggestions in the app's sidebar, not your reply, so keep your reply to one short line."
+    : 'Before the card, sum up what you learned in a few lines.'
+  return `This is a new project. Look through the folder (the README, docs and notes, how it is organised, anything on what it is and where it is going), and combine that with what the user has said. Then call \`recommend_team\` once with 2 to 6 roles, each with clear instructions tailored to this project and a one-line \`why\`. ${reply}`
 }
 
 type Named = NonNullable<LiveAgent['info']['recommending']>['draft'][number]

@@ -128,6 +128,12 @@ export const teamMethods = {
     return agent
   },
 
+  /** An agent that can be given work: not one that was let go and only ends its turn. */
+  onTeam(this: Office, agentId: string | undefined): LiveAgent | undefined {
+    const agent = this.agents.get(agentId ?? '')
+    return agent?.hasLeft ? undefined : agent
+  },
+
   /** What an agent is called; its id when it has left. */
   nameOf(this: Office, agentId: string): string {
     return this.agents.get(agentId)?.info.name || agentId

@@ -81,3 +81,6 @@ export const businessMethods = {
     return since
   },
 }
+
+/** When a finished job ended. Older records only know when they last changed. */
+export const finishTime = ({ finishedAt, updatedAt }: Task): Timestamp => finishedAt ?? updatedAt

@@ -1,4 +1,5 @@
 /** What the manager's drive remembers across restarts. */
+import { HOUR } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { TeamIdeas } from '../../../shared/focused/teamIdeas'
 
@@ -8,6 +9,8 @@ export type DriveState = {
   /** When a setup was last applied, and the last one that a plan was asked for. */
   readonly setupAt?: Timestamp
   readonly setupFor?: string
+  /** That plan isn't there yet, and its turn hasn't ended. */
+  readonly planningSetup?: true
   /** The start of the quiet stretch that a plan was already asked for. */
   readonly idleFor?: Timestamp
   /** The finished cards that had their chance of a follow-on, the latest last. */
@@ -42,3 +45,7 @@ export type Correction = {
   /** The chat that says so when a lesson comes of it. */
   readonly chatId?: string
 }
+
+/** Those of some times that count toward a limit for each hour. */
+export const inLastHour = (times: readonly Timestamp[] = []): readonly Timestamp[] =>
+  times.filter(at => Date.now() - at < HOUR)

@@ -3,10 +3,36 @@
  * and nothing runs a turn; it asks the queue.
  */
 import type { Room } from '../methods'
+import { allowanceMethods } from './allowance'
 import { businessMethods } from './business'
 import { driveMethods } from './drive'
+import { followOnsMethods } from './followOns'
+import { lessonsMethods } from './lessons'
+import { lookBackMethods } from './lookBack'
+import { managerFirstMethods } from './managerFirst'
+import { routinesMethods } from './routines'
 import { teamIdeasMethods } from './teamIdeas'
+import { trustMethods } from './trust'
+import { weekMethods } from './week'
+
+class DriveFields {
+  /** The questions that the manager has had, each with its job. One that is asked again goes to the owner. */
+  readonly questionsTried = new Set<string>()
+}
 
 export const driveRoom = {
-  methods: [businessMethods, driveMethods, teamIdeasMethods],
+  methods: [
+    allowanceMethods,
+    businessMethods,
+    driveMethods,
+    followOnsMethods,
+    lessonsMethods,
+    lookBackMethods,
+    managerFirstMethods,
+    routinesMethods,
+    teamIdeasMethods,
+    trustMethods,
+    weekMethods,
+  ],
+  fields: () => new DriveFields(),
 } as const satisfies Room

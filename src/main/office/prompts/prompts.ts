@@ -6,9 +6,11 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isAcp } from '../../../shared/accounts/plans'
 import type { AgentConfig } from '../../../shared/agents/agents'
+import { lessonsBlock } from '../../../shared/agents/lessons'
 import { CHECKER_ROLE } from '../../../shared/agents/names'
 import { roleOf } from '../../../shared/agents/roleOf'
 import { cutText } from '../../../shared/basics/cutText'
+import { paragraphs } from '../../../shared/basics/words'
 import { guarded } from '../../agents/builtInPrompts'
 import { REVIEWER_ID } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
@@ -16,18 +18,14 @@ import { readAreaNote, writeAreaNote } from '../../files/areaNotes'
 import { readIfThere } from '../../files/readFile'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { areaNoteDraftPrompt, capDraft, readCodemap, refreshCodemap } from '../pending'
+import { appGuide } from './appGuide'
 import {
-  appGuide,
-  areaNoteDraftPrompt,
-  capDraft,
-  lessonsBlock,
-  readCodemap,
-  refreshCodemap,
   SIMPLE_HIRE_INSTRUCTION,
   SIMPLE_IT_INSTRUCTION,
   SIMPLE_LEAD_INSTRUCTION,
   SIMPLE_REVIEWER_INSTRUCTION,
-} from '../pending'
+} from './focusedInstructions'
 import {
   AREA_NOTE_GUIDANCE,
   BOARD_AND_NOTES,
@@ -48,12 +46,12 @@ export const promptsMethods = {
     const isSimple = appView() === 'simple'
     if (isSimple && isChecker(config)) {
       const asked = this.projectInstructions('The owner set these for everyone working on this business:')
-      return guarded(blocks(checkerIntro(config), SIMPLE_REVIEWER_INSTRUCTION, asked))
+      return guarded(paragraphs(checkerIntro(config), SIMPLE_REVIEWER_INSTRUCTION, asked))
     }
     const { orchestrator } = config
     const file = this.otherInstructions(config)
     return guarded(
-      blocks(
+      paragraphs(
         this.whoYouAre(config),
         rolePromptFor(config),
         orchestrator ? BOARD_AND_NOTES : `${BOARD_AND_NOTES}\n${CARD_RULES}`,
@@ -147,9 +145,6 @@ const AREA_NOTE =
 const DRAFT_NOTE =
   'The app wrote it from the codebase map, not from the code, so rewrite it once you know the area.'
 
-const blocks = (...texts: readonly (string | false | undefined)[]): string =>
-  texts.filter(Boolean).join('\n\n')
-
 /** Whoever leads coordinates the work and owns no part of the code. */
 export const keepsAreaNote = ({ orchestrator, lead }: AgentConfig): boolean => !orchestrator && !lead
 
@@ -165,14 +160,14 @@ const checkerIntro = ({ name }: AgentConfig): string =>
 
 /** An agent's own instructions, and how to work with its team for those that have one. */
 const rolePromptFor = ({ prompt, orchestrator, lead, builtIn }: AgentConfig): string => {
-  if (orchestrator) return blocks(prompt, LEAD_TEAM)
-  return lead && !builtIn ? blocks(prompt, SUB_LEAD_TEAM) : prompt
+  if (orchestrator) return paragraphs(prompt, LEAD_TEAM)
+  return lead && !builtIn ? paragraphs(prompt, SUB_LEAD_TEAM) : prompt
 }
 
 /** What holds only in the view that the person uses. */
 const viewText = ({ orchestrator, builtIn }: AgentConfig): string => {
   const view = appView()
-  if (orchestrator) return blocks(view === 'simple' && SIMPLE_LEAD_INSTRUCTION, appGuide(view))
+  if (orchestrator) return paragraphs(view === 'simple' && SIMPLE_LEAD_INSTRUCTION, appGuide(view))
   if (view !== 'simple') return ''
   return builtIn ? SIMPLE_IT_INSTRUCTION : SIMPLE_HIRE_INSTRUCTION
 }

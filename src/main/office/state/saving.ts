@@ -25,9 +25,10 @@ export const savingMethods = {
     saveSoon(liveFile(this.stateFile), () => this.liveState())
   },
 
-  /** Saves the whole state now: after what must not be done a second time, should the app be killed. */
+  /** Saves the board and the whole state now: after what must not be done a second time, should the app be killed. */
   persistNow(this: Office): void {
     this.persist()
+    this.flushBoard()
     flushSave(this.stateFile)
     flushSave(liveFile(this.stateFile))
   },

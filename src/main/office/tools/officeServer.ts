@@ -1,8 +1,9 @@
 /** The tools by which a lead runs its team. The project's lead also gets those that plan and hire. */
 import { isAcp } from '../../../shared/accounts/plans'
 import { appView } from '../../basics/appView'
-import { autopilotTools, driveTools } from '../pending'
+import { autopilotTools } from '../pending'
 import { assignCard, listTasks, listTeam, messageTask, proposeTask, reportToLead } from './delegationTools'
+import { driveTools } from './driveTools'
 import { factsWrite, profileSuggest } from './factTools'
 import { growthTools } from './growthTools'
 import { newAgentFields } from './inputs'

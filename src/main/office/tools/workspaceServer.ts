@@ -1,8 +1,8 @@
 /** The tools that every agent gets: for the board, notes and documents, and for its work on a card. */
-import { learningTools, startTools } from '../pending'
 import { BOARD_TOOLS } from './boardTools'
 import { CARD_WORK_TOOLS } from './cardWorkTools'
 import { DOC_TOOLS } from './docTools'
+import { LEARNING_TOOLS } from './learningTools'
 import { NOTE_TOOLS } from './noteTools'
 import { type Caller, outsideTurn, type ToolServer, toolServer } from './tool'
 
@@ -22,14 +22,7 @@ export const REVIEW_READ_TOOLS: ReadonlySet<string> = new Set([
 export const REVIEW_REFUSED =
   "You're reviewing: nothing can be changed, finished or asked from a review. Give your verdict in your reply instead."
 
-const TOOLS = [
-  ...BOARD_TOOLS,
-  ...NOTE_TOOLS,
-  ...DOC_TOOLS,
-  ...startTools,
-  ...learningTools,
-  ...CARD_WORK_TOOLS,
-]
+const TOOLS = [...BOARD_TOOLS, ...NOTE_TOOLS, ...DOC_TOOLS, ...LEARNING_TOOLS, ...CARD_WORK_TOOLS]
 
 export const workspaceServer = (caller: Caller): ToolServer =>
   toolServer('workspace', TOOLS, caller, ({ name }) => {

@@ -2,6 +2,7 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Room } from '../methods'
+import { appTurnsMethods } from './appTurns'
 import { briefingMethods } from './briefing'
 import { backgroundMethods } from './claude/background'
 import { claudeTurnMethods } from './claude/claudeTurn'
@@ -38,6 +39,7 @@ class TurnsFields {
 export const turnsRoom = {
   methods: [
     backgroundMethods,
+    appTurnsMethods,
     briefingMethods,
     claudeTurnMethods,
     runEndMethods,

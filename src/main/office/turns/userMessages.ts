@@ -149,6 +149,8 @@ export const userMessagesMethods = {
 
 /** Whether a chat message can be what a parked card waits for. Plans and budgets don't come back by words. */
 const takesWords = (input: CardInput | undefined): boolean => {
+  // The person can't see a question while the manager has it.
+  if (input?.manager === 'asking') return false
   switch (input?.reason) {
     case undefined:
     case 'usage-limit':

@@ -18,8 +18,8 @@ export const agentAsksMethods = {
     if (this.hasParked(agent)) return waitsAlready(card)
     const asked = question.trim()
     if (!asked) return refusal('ask_user needs the question for the user.')
-    if (this.askGoesToManager(agent, task, asked))
-      void this.managerFirstAsk(agent, task, card, asked, options)
+    const whole = { question: asked, options }
+    if (this.askGoesToManager(agent, task, whole)) this.managerFirstAsk(agent, task, card, whole)
     else agent.pendingPark = { reason: 'asked', question: asked, ...(options.length && { options }) }
     this.endTurnAfter(agent, 'ask_user')
     const text = `Asked the user. “${card.title}” waits for their answer; this turn ends now, and you'll get the answer in a new turn on this card.`

@@ -4,7 +4,6 @@ import { plainTurnError } from '../../../shared/chat/turnErrors'
 import { plainParkText, technicalNote } from '../../../shared/focused/focusedChat'
 import { useView } from '../../app/view'
 import { CardText } from '../../markdown/CardText'
-import { engineDoes } from '../../pending'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { messageMarks } from './messagePlaces'
@@ -42,11 +41,9 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
         ) : (
           <>
             {text}{' '}
-            {engineDoes('lesson_undo') && (
-              <Button kind="link" onClick={() => act({ type: 'lesson_undo', lessonId: lesson.id })}>
-                Undo
-              </Button>
-            )}
+            <Button kind="link" onClick={() => act({ type: 'lesson_undo', lessonId: lesson.id })}>
+              Undo
+            </Button>
           </>
         )}
       </p>

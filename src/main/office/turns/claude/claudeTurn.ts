@@ -93,6 +93,7 @@ export const claudeTurnMethods = {
       step: this.taskById(taskId)?.escalation?.label,
       purpose: turnPurpose(item),
       keepSession,
+      nextStep: item.nextStep,
       ...(isSteered && { input, driver }),
       meter: devMetering() ? new SdkMeter() : undefined,
       capUsd: this.turnCap(item),

@@ -1,0 +1,65 @@
+/** Once a week, and when the owner asks, the manager writes down how the team is doing. */
+import { shorten } from '../../../shared/basics/cutText'
+import { DAY } from '../../../shared/basics/durations'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { Task } from '../../../shared/tasks/tasks'
+import type { Office } from '../office'
+import { lookBackPrompt } from '../prompts/drivePrompts'
+import { finishTime } from './business'
+
+const LOOK_BACK_MS = 7 * DAY
+
+export const lookBackMethods = {
+  /** Gives whether the manager was asked for one. A week in which nothing was finished gets none by itself. */
+  maybeLookBack(this: Office, { asked = false } = {}): boolean {
+    if (!this.drives()) return false
+    const now = Date.now()
+    const start = asked ? now - LOOK_BACK_MS : this.state.learning.lookBackAt
+    // The first week begins with the first tick.
+    if (start === undefined) this.saveLearning({ lookBackAt: now })
+    if (start === undefined || now - start < LOOK_BACK_MS || this.autoTurnsBlocked()) return false
+    const finished = this.state.tasks.list.filter(task => task.status === 'done' && finishTime(task) >= start)
+    if (!asked && (!finished.length || this.ownerWaiting())) return false
+    this.saveLearning({ lookBackAt: now })
+    const week = {
+      done: byTeam(this, finished),
+      sentBack: sentBackSince(this, start),
+      learned: learnedSince(this, start),
+    }
+    this.managerTurn(lookBackPrompt(week), body => body && this.saveLookBack(body))
+    return true
+  },
+
+  saveLookBack(this: Office, body: string): void {
+    const { leadId } = this
+    const title = `How the team is doing, ${new Date().toLocaleDateString([], { month: 'short', day: 'numeric' })}`
+    const { id } = this.saveNote(
+      { title, body, kind: 'document', source: { kind: 'chat', agentId: leadId } },
+      leadId,
+    )
+    this.recordOutput(leadId, 'doc_create', this.docFile(id), id)
+    const text = `Wrote this week's look-back: “${title}”. It's under Ready to read.`
+    this.addMessage(leadId, { kind: 'note', tone: 'info', text })
+    this.driveChanged()
+  },
+}
+
+const byTeam = (office: Office, jobs: readonly Task[]): ReadonlyMap<string, readonly string[]> => {
+  const teams = new Map<string, readonly string[]>()
+  for (const { agentId, title } of jobs) {
+    const worker = office.agents.get(agentId)?.info
+    const team = office.areaById(worker?.area)?.name ?? 'No team'
+    teams.set(team, [...(teams.get(team) ?? []), `“${title}” (${worker?.name ?? 'someone'})`])
+  }
+  return teams
+}
+
+const sentBackSince = ({ board }: Office, start: Timestamp): readonly string[] =>
+  board.list
+    .filter(({ reviewFails, updatedAt }) => reviewFails && updatedAt >= start)
+    .map(({ title, review }) => `“${title}”: ${shorten(review?.notes.trim() || 'sent back', 160)}`)
+
+const learnedSince = ({ agents }: Office, start: Timestamp): readonly string[] =>
+  [...agents.values()].flatMap(({ info: { name, lessons = [] } }) =>
+    lessons.filter(({ at }) => at >= start).map(({ text }) => `${name}: ${text}`),
+  )

@@ -1,0 +1,88 @@
+/** Jobs that the owner agreed to beforehand, and the standing jobs that bring them back. */
+import { shorten } from '../../../shared/basics/cutText'
+import { newId } from '../../../shared/basics/newId'
+import { sameName } from '../../../shared/basics/words'
+import type { Routine } from '../../../shared/focused/business'
+import { nextSlot, rhythmLine } from '../../../shared/focused/rhythms'
+import { LONGEST_JOB_TITLE } from '../../../shared/focused/weekPlan'
+import type { Task } from '../../../shared/tasks/tasks'
+import type { Office } from '../office'
+import { OPEN } from '../state/projectState'
+
+type AgreedJob = Pick<Task, 'agentId' | 'title' | 'brief' | 'size' | 'stakes' | 'routineId'> &
+  Required<Pick<Task, 'startedBy'>>
+
+const MOST_ROUTINES = 4
+const MOST_RUNS = 5
+
+export const routinesMethods = {
+  /** Starts a job without asking the owner again. From here on it is a job like any other. */
+  startJob(this: Office, { startedBy, routineId, title, ...work }: AgreedJob): Task {
+    const job = this.createTask(
+      {
+        ...work,
+        title: shorten(title.trim(), LONGEST_JOB_TITLE),
+        fromId: this.leadId,
+        kind: 'work',
+        suggest: 'run',
+      },
+      { quiet: true },
+    )
+    this.updateTask(job, { startedBy, routineId })
+    this.decideTask({ taskId: job.id, approve: true, joinSprint: true })
+    return this.taskById(job.id) ?? job
+  },
+
+  /** Gives a team a standing job, in the place of one with its title. A full list loses its oldest. */
+  addRoutine(this: Office, areaId: string | undefined, routine: Omit<Routine, 'id' | 'nextAt'>): void {
+    const area = this.areaById(areaId)
+    if (!area) return
+    const others = (area.routines ?? []).filter(({ title }) => !sameName(title, routine.title))
+    const added = { ...routine, id: newId(), nextAt: nextSlot(routine, Date.now()) }
+    this.changeArea(area.id, { routines: [...others, added].slice(-MOST_ROUTINES) })
+  },
+
+  changeRoutine(this: Office, areaId: string, routineId: string, patch: Partial<Routine>): void {
+    const routines = this.areaById(areaId)?.routines?.map(each =>
+      each.id === routineId ? { ...each, ...patch } : each,
+    )
+    this.changeArea(areaId, { routines })
+  },
+
+  /** Starts the standing jobs that came due: each once, however many of its slots passed meanwhile. */
+  checkRoutines(this: Office): void {
+    const now = Date.now()
+    const due = this.state.areas.flatMap(({ id: areaId, routines = [] }) =>
+      routines.filter(({ paused, nextAt }) => !paused && nextAt <= now).map(routine => ({ areaId, routine })),
+    )
+    if (!this.drives() || !due.length) return
+    for (const { areaId, routine } of due) {
+      const { id: routineId, title, brief } = routine
+      this.changeRoutine(areaId, routineId, { nextAt: nextSlot(routine, now) })
+      const agentId = (this.onTeam(routine.hireId) ?? this.leadOfArea(areaId))?.info.id
+      const isUnderWay = this.state.tasks.list.some(
+        task => task.routineId === routineId && OPEN.has(task.status),
+      )
+      if (!agentId || isUnderWay) continue
+      this.changeRoutine(areaId, routineId, { lastAt: now })
+      this.startJob({ agentId, title, brief, startedBy: 'rhythm', routineId })
+      this.state.rhythmRuns = [...this.state.rhythmRuns, { title, agentId, at: now }].slice(-MOST_RUNS)
+      this.addMessage(agentId, {
+        kind: 'note',
+        text: `Started “${title}” on its schedule (${rhythmLine(routine)}).`,
+      })
+    }
+    this.driveChanged()
+    this.persistNow()
+  },
+
+  /** A standing job that goes on doesn't make up for the slots it missed. */
+  routinePause(this: Office, areaId: string, routineId: string, paused: boolean): void {
+    const routine = this.areaById(areaId)?.routines?.find(({ id }) => id === routineId)
+    if (!routine) return
+    const now = Date.now()
+    const nextAt = paused || routine.nextAt > now ? routine.nextAt : nextSlot(routine, now)
+    this.changeRoutine(areaId, routineId, { paused: paused || undefined, nextAt })
+    this.driveChanged()
+  },
+}

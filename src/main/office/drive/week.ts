@@ -1,0 +1,203 @@
+/** The week's plan: when the manager is asked for one, how it arrives, and the owner's Start. Nothing runs before that. */
+import type { Proposal } from '../../../shared/agents/proposals'
+import { shorten } from '../../../shared/basics/cutText'
+import { DAY, MINUTE } from '../../../shared/basics/durations'
+import { newId } from '../../../shared/basics/newId'
+import { own } from '../../../shared/basics/shapes'
+import { paragraphs, sameName } from '../../../shared/basics/words'
+import type { FieldsOf } from '../../../shared/channels/actions'
+import type { Area, WeekPlan } from '../../../shared/focused/business'
+import { rhythmLine } from '../../../shared/focused/rhythms'
+import { pickQuickRow, type SentPlan, tidyPlan, withQuickRow } from '../../../shared/focused/weekPlan'
+import { connectedTools } from '../../files/connectedTools'
+import { refusal, type ToolReply } from '../../tools/toolReply'
+import type { LiveAgent } from '../agents/liveAgent'
+import type { Office } from '../office'
+import { weekPrompt } from '../prompts/drivePrompts'
+import { finishTime } from './business'
+
+/** So long everybody is idle before the manager plans. */
+const IDLE_MS = 20 * MINUTE
+/** The least time between two planning turns. */
+const PLAN_GAP_MS = 30 * MINUTE
+/** Suggestions this young count as something planned. */
+const FRESH_SUGGESTIONS_MS = DAY
+/** The longest that a setup's plan waits for its hires to get started. */
+const SETUP_WAIT_MS = 10 * MINUTE
+
+export const weekMethods = {
+  /** Asks for a plan when one is due: once for each setup, and once for each long quiet stretch. */
+  maybePlanWeek(this: Office, why: 'setup' | 'idle'): void {
+    const { week, drive } = this.state
+    if (!this.drives() || week?.status === 'open' || Date.now() - (drive.planAskedAt ?? 0) < PLAN_GAP_MS)
+      return
+    if ((!this.hiresNow().length && !this.soloManager()) || this.openProposals().some(changesWhoWorks)) return
+    if (this.autoTurnsBlocked()) return
+    if (why === 'setup') this.planForSetup()
+    else this.planForIdle()
+  },
+
+  planSetupSoon(this: Office): void {
+    this.soonOnce('plan the setup', () => this.maybePlanWeek('setup'))
+  },
+
+  planForSetup(this: Office): void {
+    const { proposals, drive } = this.state
+    const setup = proposals.findLast(({ kind, status }) => kind === 'setup' && status === 'approved')
+    if (!setup || setup.id === drive.setupFor) return
+    const hires = this.hiresNow()
+    const isStarting = ({ info: { id, start } }: LiveAgent): boolean =>
+      this.startPending.has(id) ||
+      !!start?.preparing ||
+      !!start?.items.some(({ state }) => state === 'manager')
+    if (hires.some(isStarting) && Date.now() - (drive.setupAt ?? setup.createdAt) <= SETUP_WAIT_MS) return
+    this.saveDrive({ setupFor: setup.id, planningSetup: true })
+    const reason = hires.length
+      ? 'The owner just picked the setup and the team has its getting-started packs.'
+      : 'The owner just picked the setup: the teams are set up and nobody is hired yet.'
+    this.askForPlan(reason, () => this.saveDrive({ planningSetup: undefined }))
+  },
+
+  /** At opening: the owner was promised a plan for their setup, so one that a quit cut off is asked for again. */
+  forgetCutOffPlanning(this: Office): void {
+    if (!this.state.drive.planningSetup) return
+    this.saveDrive({ planningSetup: undefined, setupFor: undefined, planAskedAt: undefined })
+  },
+
+  planForIdle(this: Office): void {
+    const now = Date.now()
+    const { suggestions, drive } = this.state
+    const since = this.idleSince()
+    if (now - since < IDLE_MS || since === drive.idleFor || !this.allIdle() || this.ownerWaiting()) return
+    if (suggestions.some(({ at }) => now - at < FRESH_SUGGESTIONS_MS)) return
+    this.saveDrive({ idleFor: since })
+    // The planning turn itself must not count as the work after which a new quiet stretch begins.
+    this.askForPlan('Everyone has been idle with nothing planned.', () =>
+      this.saveDrive({ idleFor: this.idleSince() }),
+    )
+  },
+
+  /** The reply isn't read: a plan comes through `proposeWeek`. */
+  askForPlan(this: Office, reason: string, ended: () => void): void {
+    this.saveDrive({ planAskedAt: Date.now() })
+    const finished = this.state.tasks.list
+      .filter(({ status }) => status === 'done')
+      .toSorted((a, b) => finishTime(a) - finishTime(b))
+    const prompt = weekPrompt({
+      reason,
+      soloId: this.soloManager() ? this.leadId : undefined,
+      isFirst: this.firstPlan(),
+      tools: connectedTools(this.folder).map(({ name }) => name),
+      leads: leadLines(this),
+      finished: finished.slice(-5).map(({ title }) => title),
+    })
+    this.managerTurn(prompt, ended)
+  },
+
+  /** Whether the business has never started a plan. */
+  firstPlan(this: Office): boolean {
+    const { week, tasks } = this.state
+    return week?.status !== 'started' && !tasks.list.some(({ startedBy }) => startedBy === 'plan')
+  },
+
+  /** Puts the manager's plan to the owner, in the place of the last one. */
+  proposeWeek(this: Office, sent: SentPlan): ToolReply {
+    const able = (this.soloManager() ? [this.mustGet(this.leadId)] : this.hiresNow()).map(
+      ({ config }) => config,
+    )
+    const { rows, choices, leftOut } = tidyPlan(sent, ({ hire, team }) => {
+      const who = able.find(({ id }) => id === hire.trim()) ?? able.find(({ name }) => sameName(name, hire))
+      return who && { hireId: who.id, areaId: who.orchestrator ? this.resolveArea(team) : who.area }
+    })
+    const unknown = leftOut.join(', ')
+    if (!rows.length) return refusal(`No hire with id ${unknown}. Use the team leads' ids.`)
+    const quick = this.firstPlan() ? pickQuickRow(rows, id => this.startWaiting(id)) : undefined
+    const week: WeekPlan = {
+      id: newId(),
+      rows: withQuickRow(rows, quick),
+      choices,
+      createdAt: Date.now(),
+      status: 'open',
+    }
+    this.replaceWeek(week)
+    this.saveDrive({ planningSetup: undefined })
+    const text = `${this.managerName()}'s plan for this week is ready.`
+    this.emit({ type: 'attention', agentId: this.leadId, reason: 'needs_you', text, key: `week:${week.id}` })
+    const but = leftOut.length ? ` (left out ${unknown}: not on the team)` : ''
+    return {
+      text: `The owner sees your plan for the week with Start${but}. Nothing runs until they press it.`,
+    }
+  },
+
+  /** The plan that was open doesn't wait for the owner any more. */
+  replaceWeek(this: Office, week: WeekPlan): void {
+    const before = this.state.week
+    if (before?.status === 'open') this.emit({ type: 'attention_resolved', key: `week:${before.id}` })
+    this.state.week = week
+    this.driveChanged()
+  },
+
+  /** The owner's Start: each row left on becomes a job, and with a rhythm a standing job of its team as well. */
+  startWeek(this: Office, { planId, rows: leftOn, choices: picks }: FieldsOf<'week_start'>): void {
+    const { week } = this.state
+    if (week?.status !== 'open' || (planId !== undefined && planId !== week.id)) return
+    this.seeWelcome()
+    const settled = week.choices.map(({ id, text, options, recommended, rowId }) => {
+      const pick = own(picks, id) || recommended
+      return { rowId, line: `- ${text} ${pick}`, rhythm: options.find(({ label }) => label === pick)?.rhythm }
+    })
+    const chosen = settled.map(({ line }) => line).join('\n')
+    const started: string[] = []
+    for (const row of week.rows) {
+      const hire = this.onTeam(row.hireId) ?? this.leadOfArea(row.areaId)
+      if (!hire || !leftOn.includes(row.id)) continue
+      const { id: hireId, name, area } = hire.info
+      const brief = paragraphs(row.brief, chosen && `The owner chose:\n${chosen}`)
+      const traits = row.quick ? ({ size: 'small', stakes: 'low' } as const) : { size: row.size }
+      const job = this.startJob({ agentId: hireId, title: row.title, brief, startedBy: 'plan', ...traits })
+      started.push(`“${job.title}” (${name})`)
+      const rhythm = settled.find(choice => choice.rowId === row.id && choice.rhythm)?.rhythm ?? row.rhythm
+      if (!rhythm) continue
+      const standing = `This is a standing job that comes back ${rhythmLine(rhythm).toLowerCase()}: do this time's one, building on the last ones in Documents rather than repeating them.`
+      const title = row.repeatAs ?? row.title
+      this.addRoutine(row.areaId ?? area, { ...rhythm, title, hireId, brief: paragraphs(brief, standing) })
+    }
+    if (started.length) {
+      const list = started.join(', ')
+      this.addMessage(this.leadId, { kind: 'note', text: `Started this week's plan: ${list}.` })
+      const theirs = chosen && ` Their choices:\n${chosen}`
+      this.note(this.leadId, `[Plan] The owner pressed Start on your plan for the week: ${list}.${theirs}`)
+    }
+    this.replaceWeek({ ...week, status: 'started', startedAt: Date.now() })
+    this.persistNow()
+  },
+}
+
+/** A plan would be made for a team that is about to be another. A suggested team takes nothing away. */
+const changesWhoWorks = ({ kind, newTeam }: Proposal): boolean =>
+  kind === 'roster' || (kind === 'setup' && !newTeam)
+
+/** So many teams the manager plans for while it does all jobs itself. */
+const SOLO_TEAMS = 3
+
+/** Those who can be given a job, a line each. */
+const leadLines = (office: Office): readonly string[] => {
+  const { areas } = office.state
+  if (office.soloManager()) {
+    return areas.slice(0, SOLO_TEAMS).map(area => `${office.leadId}: you, covering ${teamLine(area)}`)
+  }
+  const isFirst = office.firstPlan()
+  const leads = areas.flatMap(area => {
+    const lead = office.leadOfArea(area.id)?.info
+    if (!lead) return []
+    const waiting = `; getting started questions still waiting on the owner: ${office.startWaiting(lead.id)}`
+    return `${lead.id}: ${lead.name}, leads ${teamLine(area)}${isFirst ? waiting : ''}`
+  })
+  const withoutTeam = office.hiresNow().filter(({ config }) => !office.areaById(config.area))
+  return [...leads, ...withoutTeam.map(({ info }) => `${info.id}: ${info.name}`)]
+}
+
+const teamLine = ({ name, covers, routines = [] }: Area): string => {
+  const standing = routines.length ? `; standing jobs: ${routines.map(({ title }) => title).join(', ')}` : ''
+  return `${name} (${shorten(covers, 140)})${standing}`
+}
