@@ -5,13 +5,16 @@ import { fileURLToPath } from 'node:url'
 /** What the tests can't do without. */
 export const BUILD = { build: 'node scripts/build.js' }
 
+/** The tests install an older compiler too, and npm gives the command's name to whichever came last. */
+const TSC = 'node node_modules/typescript/bin/tsc'
+
 /** Everything that is checked beside the tests, all at the same time. */
 export const CHECKS = {
   formatting: 'prettier --check . --cache --cache-location .cache/prettier',
   'lint and layers': 'oxlint --type-aware',
-  "the engine's types": 'tsc -p .',
-  "the window's types": 'tsc -p src/window',
-  "the tests' types": 'tsc -p test',
+  "the engine's types": `${TSC} -p .`,
+  "the window's types": `${TSC} -p src/window`,
+  "the tests' types": `${TSC} -p test`,
   ...BUILD,
 }
 

@@ -2,9 +2,10 @@
 import { cancelClaudeSignIn } from '../accounts/claudeSignIn'
 import { flushCostLog } from '../accounts/costLog'
 import { stopAllDevServers } from '../checks/devServers'
+import { stopLanguageServers } from '../code/servers/serverProcesses'
 import { flushSaves } from '../files/store'
 import { stopAllPreviews } from '../office/landing/previews'
-import { cancelServiceSignIn, stopAllTerminals, stopLanguageServers } from '../office/pending'
+import { cancelServiceSignIn, stopAllTerminals } from '../office/pending'
 import { endAgentProcesses } from '../runtimes/agentProcesses'
 import { endCommands } from '../runtimes/commandGroups'
 import { app, mcpHost, offices } from './state'
@@ -23,7 +24,6 @@ export const quit = async (exitCode = 0): Promise<void> => {
   const signInsEnded = [cancelClaudeSignIn(), cancelServiceSignIn()]
   save()
   await Promise.all([app.win?.close(), stopAllTerminals(), ...signInsEnded])
-  stopLanguageServers()
   mcpHost.stop()
   app.selfUpdater?.stop()
 
@@ -31,7 +31,7 @@ export const quit = async (exitCode = 0): Promise<void> => {
   // finds them under way and goes on with them: a disposed office records nothing more.
   save()
   for (const office of offices.values()) office.disposed = true
-  await Promise.all([endAgentProcesses(), endCommands()])
+  await Promise.all([endAgentProcesses(), endCommands(), stopLanguageServers()])
   process.exit(exitCode)
 }
 

@@ -1,6 +1,7 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { wordCount } from '../../shared/basics/words'
 import type { AreaNote } from '../../shared/channels/agents'
 import { readIfThere } from './readFile'
 import { writeText } from './store'
@@ -34,15 +35,11 @@ export const writeAreaNote = (
 }
 
 export const areaNoteProblem = (text: string): string | undefined => {
-  const words = noteWords(text)
+  const words = wordCount(text)
   return words > MOST_WORDS
     ? `That's ${words} words; an area note is at most ${MOST_WORDS}. Trim it (keep the structure, key files, conventions and traps) and save it again.`
     : undefined
 }
-
-/** Markdown's marks are no words. */
-const noteWords = (text: string): number =>
-  text.split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).length
 
 const areaNoteFile = (dataDir: string, agentId: string): string => {
   if (!AGENT_ID.test(agentId)) throw new Error(`Not an agent id: ${agentId}`)

@@ -1,6 +1,6 @@
 /** The files of a project, and finding one by a part of its name. */
 import { DATA_FOLDER } from '../../shared/app/brand'
-import { gitEntries } from '../git/git'
+import { projectFilesOf } from '../git/repository'
 import { walkFiles } from './walkFiles'
 
 /** The files that fit what was typed, best first, as paths within the folder. Without a query, the first files. */
@@ -53,11 +53,8 @@ const listFiles = (folder: string): Promise<readonly string[]> => {
   return files
 }
 
-const filesOfGit = async (folder: string): Promise<readonly string[]> => {
-  const files = await gitEntries(folder, ['ls-files', '-z', '--cached', '--others', '--exclude-standard'])
-  // A file in a merge conflict is named more than once.
-  return [...new Set(files)].slice(0, MOST_FILES)
-}
+const filesOfGit = async (folder: string): Promise<readonly string[]> =>
+  (await projectFilesOf(folder)).slice(0, MOST_FILES)
 
 /** What programs make and install, which nobody looks for. */
 const SKIPPED = new Set(['.git', 'node_modules', DATA_FOLDER, 'dist', 'out', 'build', '__pycache__'])

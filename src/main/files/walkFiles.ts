@@ -3,7 +3,7 @@ import { join } from 'node:path'
 
 type Limits = {
   /** Whether a file or folder of that name is left out. */
-  readonly isSkipped?: (name: string) => boolean
+  readonly isSkipped?: (name: string, entry: { readonly path: string; readonly isFolder: boolean }) => boolean
   readonly most?: number
 }
 
@@ -18,8 +18,8 @@ export const walkFiles = async (
     const entries = await readdir(join(folder, within), { withFileTypes: true }).catch(() => [])
     for (const entry of entries) {
       if (files.length >= most) return
-      if (isSkipped?.(entry.name)) continue
       const path = within ? `${within}/${entry.name}` : entry.name
+      if (isSkipped?.(entry.name, { path, isFolder: entry.isDirectory() })) continue
       if (entry.isFile()) files.push(path)
       else if (entry.isDirectory()) await walk(path)
     }

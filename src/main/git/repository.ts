@@ -1,5 +1,6 @@
 /** Small questions about the repository that a folder is in. */
-import { git, gitAgrees, tryGit } from './git'
+import { unique } from '../../shared/basics/lists'
+import { git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
 
 export const isRepo = async (folder: string): Promise<boolean> =>
@@ -12,6 +13,10 @@ export const root = async (folder: string): Promise<string> =>
 /** The way from the repository's top down to a folder: "apps/shop/", and empty for the top itself. */
 export const pathFromRoot = async (folder: string): Promise<string> =>
   withoutLineEnd(await git(folder, ['rev-parse', '--show-prefix']))
+
+/** The files in a folder that git knows or would take. One in a merge conflict is listed more than once. */
+export const projectFilesOf = async (folder: string): Promise<readonly string[]> =>
+  unique(await gitEntries(folder, ['ls-files', '-z', '--cached', '--others', '--exclude-standard']))
 
 /** The commit that a ref names, if there is such a ref. */
 export const commitOf = async (folder: string, ref: string): Promise<string | undefined> =>

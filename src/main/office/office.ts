@@ -16,6 +16,7 @@ import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import type { WorkspaceRules } from '../../shared/server/teamServer'
 import type { Plans } from '../accounts/plans'
+import { CodeNav } from '../code/navigation/codeNav'
 import { closeLibrary, type Library, openLibrary } from '../documents/libraries'
 import { readChangelog } from '../files/changelog'
 import { MessageLog } from '../files/messageLog'
@@ -34,7 +35,7 @@ import type { TeamSync } from './board/sharing'
 import { driveRoom } from './drive'
 import { landingRoom } from './landing'
 import { furnish, install, type Methods, type Rooms } from './methods'
-import { type AgentBrowser, CodeNav, pendingMethods, readHandoffs } from './pending'
+import { type AgentBrowser, pendingMethods, readHandoffs } from './pending'
 import { permissionsRoom } from './permissions'
 import { planningRoom } from './planning'
 import { promptsRoom } from './prompts'
@@ -156,7 +157,7 @@ export class Office {
   folderTrust: FolderTrust | undefined
   /** Cancel what waits for its time, by what it is. */
   readonly timers = new Map<TimerName, () => void>()
-  readonly codenav = new CodeNav()
+  readonly codenav = new CodeNav(() => !this.folderTrust)
   private readonly library: Library
   private readonly unwatch: () => void
 
@@ -231,7 +232,7 @@ export class Office {
     this.disposed = true
     this.stopPlanner()
     this.cardPlansEnd.abort()
-    this.codenav.stopAll()
+    void this.codenav.stopAll()
     for (const agent of this.agents.values()) this.stopAcp(agent)
     this.unwatch()
     this.sync?.stop()

@@ -3,7 +3,6 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import type { AgentConfig } from '../../shared/agents/agents'
 import type { Handoff } from '../../shared/agents/handoffs'
 import type { ProjectProfile } from '../../shared/agents/projectProfile'
 import type { Proposal } from '../../shared/agents/proposals'
@@ -77,7 +76,6 @@ export const commitAll = async (_checkout: string, _message: string): Promise<vo
 
 const noAnswer = async (_prompt: string): Promise<string> => ''
 export const askDecide = noAnswer
-export const askAreaNote = noAnswer
 
 // AI accounts
 
@@ -88,37 +86,9 @@ export const cancelServiceSignIn = soon
 
 // What agents may see and use
 
-/** Lists every source file with its purpose. */
-export const readCodemap = (_dataDir: string): string | undefined => undefined
-export const refreshCodemap = (_folder: string, _dataDir: string): Promise<void> => soon()
-
-/** Asks for the first draft of a specialist's map of its part of the code. */
-export const areaNoteDraftPrompt = (
-  _agent: Pick<AgentConfig, 'name' | 'role' | 'prompt'>,
-  _map: string,
-): string => ''
-/** A drafted note, cut to the length that notes may have. */
-export const capDraft = (answer: string): string => answer.trim()
-
 /** The tools by which the project's lead plans a run. */
 export const autopilotTools: readonly Tool[] = []
 
-/** Finds definitions and references in a project's code, folder by folder. */
-export class CodeNav {
-  readonly stopAll = nothing
-  /** Ends what runs for a folder. */
-  stop(_folder: string): void {}
-  /** Whether it can help in a folder. */
-  available(_folder: string): boolean {
-    return false
-  }
-}
-/** The tools by which an agent finds its way in the code of some folders. */
-export const createCodenavServer = (
-  _codenav: CodeNav,
-  _folder: string,
-  _others: readonly string[],
-): ToolServer | undefined => undefined
 /** Starts Claude Code on another computer. */
 export const sshSpawner = (_runner: Runner): Options['spawnClaudeCodeProcess'] => undefined
 /** A project's own browser, which its agents and the person share. */
@@ -149,7 +119,6 @@ export const startSelfUpdates = nothing
 
 export const killTerminal = (_projectId: string): void => undefined
 export const stopAllTerminals = soon
-export const stopLanguageServers = nothing
 
 /** The sign-in of a plan's own program; `command` replaces that program. */
 export const signInStatus = async (

@@ -18,6 +18,9 @@ export type ProgramStart = {
   readonly verbatim?: boolean
 }
 
+/** This system and processor, as packages with a program for each name them. */
+export const PACKAGE_SYSTEM = `${process.platform}-${process.arch}`
+
 /** The shell that the terminal pane runs. `recorded` is the one the system has on record for this person. */
 export const loginShell = (
   platform: Platform = process.platform,

@@ -42,3 +42,7 @@ export const unquoted = (text: string): string => text.replace(/^["“]/, '').re
 /** The texts that there are, with an empty line between them. */
 export const paragraphs = (...texts: readonly (string | false | undefined)[]): string =>
   texts.filter(Boolean).join('\n\n')
+
+/** Dashes, arrows and Markdown's marks are no words. */
+export const wordCount = (text: string): number =>
+  text.split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).length

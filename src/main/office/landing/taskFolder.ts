@@ -15,6 +15,6 @@ export const taskFolderMethods = {
     const isShared = this.state.tasks.list.some(
       other => other.id !== task.id && isActiveTask(other.status) && this.taskFolder(other) === folder,
     )
-    if (!isShared) this.codenav.stop(folder)
+    if (!isShared) void this.codenav.stop(folder)
   },
 }

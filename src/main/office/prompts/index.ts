@@ -1,7 +1,6 @@
 /** What agents are told: their instructions, and what stands around a turn's prompt. */
 import type { Room } from '../methods'
-import { askAreaNote } from '../pending'
-import { askOr } from '../turns/oneShotCalls'
+import { askAreaNote, askOr } from '../turns/oneShotCalls'
 import { promptsMethods } from './prompts'
 import { turnContextMethods } from './turnContext'
 

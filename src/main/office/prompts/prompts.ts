@@ -14,12 +14,13 @@ import { paragraphs } from '../../../shared/basics/words'
 import { guarded } from '../../agents/builtInPrompts'
 import { REVIEWER_ID } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
+import { readCodemap, refreshCodemap } from '../../code/map/codemap'
 import { readAreaNote, writeAreaNote } from '../../files/areaNotes'
 import { readIfThere } from '../../files/readFile'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { areaNoteDraftPrompt, capDraft, readCodemap, refreshCodemap } from '../pending'
 import { appGuide } from './appGuide'
+import { areaNoteDraftPrompt, capDraft } from './areaNoteDraft'
 import {
   SIMPLE_HIRE_INSTRUCTION,
   SIMPLE_IT_INSTRUCTION,

@@ -1,7 +1,6 @@
 /** The app's own tools that an agent gets. They are loaded at the first turn, which the app's start is spared. */
 import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { createCodenavServer } from '../pending'
 import type { ToolServer } from './tool'
 
 export const toolServersMethods = {
@@ -15,8 +14,7 @@ export const toolServersMethods = {
     const servers = {
       browser: driver ? undefined : this.createBrowserServer(agent),
       workspace: await this.createWorkspaceServer(agent),
-      // The code of another computer isn't here to be read.
-      codenav: this.runner() ? undefined : createCodenavServer(this.codenav, cwd, [this.folder]),
+      codenav: await this.createCodenavServer(agent, () => cwd),
       office: this.isLead(agent) ? await this.createOfficeServer(agent) : undefined,
     }
     return Object.fromEntries(
@@ -27,6 +25,18 @@ export const toolServersMethods = {
   async createWorkspaceServer(this: Office, agent: LiveAgent): Promise<ToolServer> {
     const { workspaceServer } = await import('./workspaceServer')
     return workspaceServer({ office: this, agent })
+  },
+
+  /** `where` gives the folder that the agent works in at that moment. Nothing where there is no code to ask about. */
+  async createCodenavServer(
+    this: Office,
+    agent: LiveAgent,
+    where: () => string,
+  ): Promise<ToolServer | undefined> {
+    // The code of another computer isn't here to be read.
+    if (this.runner() || !this.codenav.available(where(), [this.folder])) return undefined
+    const { codenavServer } = await import('./codenavServer')
+    return codenavServer({ office: this, agent }, where)
   },
 
   async createOfficeServer(this: Office, lead: LiveAgent): Promise<ToolServer> {

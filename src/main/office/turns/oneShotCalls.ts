@@ -28,6 +28,11 @@ export const askHaiku = asker(
 
 export const askRewrite = asker('rewrite', 'You edit task briefs exactly as asked.')
 
+export const askAreaNote = asker(
+  'area note draft',
+  'You write short, accurate notes on how a codebase is put together.',
+)
+
 export const askEditJudge = asker(
   'edit check',
   "You compare an edit to a finished card's text with what was done and reviewed, and say whether it's a record fix or new work. You answer with JSON only.",

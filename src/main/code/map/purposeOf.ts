@@ -1,0 +1,93 @@
+const PURPOSE_WORDS = 30
+
+/** What a file is for: the first sentence of the comment at its top. Empty when it has none. */
+export const purposeOf = (text: string, file: string): string => {
+  const paragraph = firstParagraph(topComment(text, file)).join(' ').replaceAll(/\s+/g, ' ')
+  const end = paragraph.search(/[.!?](?: |$)/)
+  const words = (end < 0 ? paragraph : paragraph.slice(0, end + 1)).split(' ')
+  const kept = words.slice(0, PURPOSE_WORDS).join(' ')
+  return words.length > PURPOSE_WORDS ? `${kept.replace(/[,;:]$/, '')}…` : kept
+}
+
+const PREAMBLE = [
+  /^(['"])use (?:strict|client|server)\1;?$/,
+  /^import /,
+  /^export .* from /,
+  /^from \S+ import /,
+  /^(?:package |<!doctype|<html|<head>|<meta)/i,
+]
+
+/** The lines of the comment, without its marks. */
+const topComment = (text: string, file: string): readonly string[] => {
+  const lines = text
+    .replace(/^\uFEFF?(?:#!.*)?/, '')
+    .split('\n')
+    .map(line => line.trim())
+  let hasPreamble = false
+  let inImport = false
+  for (const [at, line] of lines.entries()) {
+    if (inImport) {
+      inImport = !/from\s*['"]|^\};?$/.test(line)
+    } else if (PREAMBLE.some(form => form.test(line))) {
+      hasPreamble = true
+      inImport = line.startsWith('import ') && line.lastIndexOf('{') > line.lastIndexOf('}')
+    } else if (line) {
+      const comment = commentAt(lines.slice(at), file)
+      // Right above a declaration, it speaks of that.
+      return hasPreamble && lines[at + comment.length] ? [] : comment
+    }
+  }
+  return []
+}
+
+/** Where a line that begins with "#" is code or a selector. */
+const HASH_IS_CODE = /\.(?:s?css|less|html|c|h|cc|cpp|hpp|mm?|cs|swift|rs)$/
+
+/** One line for each line that the comment takes. */
+const commentAt = (lines: readonly string[], file: string): readonly string[] => {
+  const [first = ''] = lines
+  if (first.startsWith('/*')) {
+    return between(lines, '/*', '*/').map(line => line.replace(/^[*!]*/, '').replace(/^ *\*(?!\*)/, ''))
+  }
+  if (first.startsWith('//')) return runOf(lines, /^\/{2,}/)
+  if (first.startsWith('#') && !HASH_IS_CODE.test(file)) return runOf(lines, /^#+/)
+  if (first.startsWith('--') && file.endsWith('.sql')) return runOf(lines, /^-{2,}/)
+  if (first.startsWith('<!--')) return between(lines, '<!--', '-->')
+  const quotes = ['"""', "'''"].find(triple => first.startsWith(triple))
+  return quotes ? between(lines, quotes, quotes) : []
+}
+
+const between = (
+  [first = '', ...rest]: readonly string[],
+  opening: string,
+  closing: string,
+): readonly string[] => {
+  const taken: string[] = []
+  for (const line of [first.slice(opening.length), ...rest]) {
+    const end = line.indexOf(closing)
+    if (end >= 0) return [...taken, line.slice(0, end)]
+    taken.push(line)
+  }
+  return taken
+}
+
+const runOf = (lines: readonly string[], mark: RegExp): readonly string[] => {
+  const end = lines.findIndex(line => !mark.test(line))
+  return lines.slice(0, end < 0 ? undefined : end).map(line => line.replace(mark, ''))
+}
+
+const DIRECTIVE = /^(?:@|eslint|prettier|ts-|tslint|global )/
+const RULER = /^[-=*#~_ ]{3,}|(?<![-=*#~_ ])[-=*#~_ ]{3,}$/g
+
+const firstParagraph = (comment: readonly string[]): readonly string[] => {
+  const kept: string[] = []
+  for (const line of comment.map(line => line.trim())) {
+    if (line && !DIRECTIVE.test(line)) {
+      const words = line.replaceAll(RULER, '')
+      if (words) kept.push(words)
+    } else if (kept.length) {
+      break
+    }
+  }
+  return kept
+}

@@ -1,0 +1,121 @@
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import { CodeNav } from '../../../src/main/code/navigation/codeNav'
+import { atEnd } from '../../kit/cleanup'
+import { scriptedModel } from '../../kit/model'
+import { tool } from '../../kit/modelScript'
+import { temporaryProject } from '../../kit/project'
+import { openTeam, TURNS } from '../../kit/team'
+
+const PACKAGES = resolve(import.meta.dirname, '../../../node_modules')
+
+const install = (folder: string, compiler: string): void => {
+  mkdirSync(join(folder, 'node_modules'))
+  symlinkSync(join(PACKAGES, compiler), join(folder, 'node_modules', 'typescript'))
+}
+
+const TSCONFIG = '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }'
+const CART = `// The cart.
+export function total(prices) {
+  return prices.length
+}
+export class Cart {
+  count() {}
+}
+export const shelf = {
+  count() {},
+}
+`
+const caller = (from: string) => `import {\n  total,\n} from '${from}'\ntotal([])\n`
+
+const LAYOUTS = {
+  'one project': { ending: 'ts', files: { 'tsconfig.json': TSCONFIG } },
+  'several packages': {
+    ending: 'ts',
+    files: {
+      'package.json': '{}',
+      'vite.config.js': '',
+      'a/tsconfig.json': TSCONFIG,
+      'b/tsconfig.json': TSCONFIG,
+    },
+  },
+  'plain JavaScript': { ending: 'js', files: { 'package.json': '{}' } },
+}
+
+describe.each(['typescript', 'typescript5'])('with the package %s', compiler => {
+  test.for(Object.entries(LAYOUTS))(
+    'answers fit the disk in %s',
+    { timeout: 180_000 },
+    async ([, { ending, files }]) => {
+      vi.stubEnv('LSP_BIN_DIRS', join(PACKAGES, '.bin'))
+      const [cart, till, desk] = [`a/cart.${ending}`, `b/till.${ending}`, `b/desk.${ending}`]
+      const { folder, write } = await temporaryProject({
+        git: false,
+        files: { ...files, [cart]: CART, [till]: caller('../a/cart') },
+      })
+      install(folder, compiler)
+      const nav = new CodeNav(() => true)
+      nav.timeoutMs = 60_000
+      atEnd(() => nav.stopAll())
+
+      const definition = `${cart}:2
+    1  // The cart.
+    2  export function total(prices) {
+    3    return prices.length
+    4  }
+    5  export class Cart {
+    6    count() {}`
+      const asked = await Promise.all([
+        nav.findDefinition(folder, 'total'),
+        nav.findDefinition(folder, `${till}:4`),
+      ])
+      expect(asked).toEqual([definition, definition])
+      expect(await nav.findDefinition(folder, 'Cart.count')).toContain(`${cart}:6\n`)
+      expect(await nav.findDefinition(folder, 'shelf.count')).toContain(`${cart}:9\n`)
+      expect(await nav.findDefinition(folder, 'Till.count')).toBe(
+        'No symbol named Till.count in this project. Close matches: count.',
+      )
+      expect(await nav.symbolOutline(folder, cart)).toMatch(
+        /\n2: export function total\n5: export class Cart\n {2}6: method count\n8: export \w+ shelf\n {2}9: method count$/,
+      )
+      expect(await nav.symbolOutline(folder, till)).toBe(`${till} has no top-level symbols.`)
+      expect(await nav.symbolOutline(folder, '../x.ts')).toBe("../x.ts isn't a file in this project.")
+
+      await write({
+        [cart]: `export const tax = 1\n${CART}`,
+        [desk]: caller('../a/cart') + 'total([])\n'.repeat(50),
+      })
+      rmSync(join(folder, till))
+      const references = await nav.findReferences(folder, 'total')
+      expect(references).toMatch(/^53 references to total [^]*\n… and 3 more \(showing the first 50\)\.$/)
+      expect(references).toContain(`${desk}:4: total([])`)
+      expect(references).not.toContain(till)
+
+      const killed = (await nav.service(folder, []))?.client
+      killed?.proc.kill('SIGKILL')
+      await vi.waitFor(() => expect(killed?.dead).toBe(true))
+      expect(await nav.findDefinition(folder, 'tax')).toContain(`${cart}:1\n`)
+    },
+  )
+})
+
+test("a hire's server ends with its task, and a folder that isn't trusted gets none", async () => {
+  const model = await scriptedModel()
+  const team = await openTeam({
+    files: { '.gitignore': 'node_modules', 'tsconfig.json': '{}', 'cart.ts': CART },
+  })
+  const { office } = team
+  install(office.folder, 'typescript')
+  office.codenav.timeoutMs = TURNS.timeout
+  const started = vi.spyOn(office.codenav, 'service')
+  model.replies(tool('mcp__codenav__find_definition', { target: 'total' }), 'Done.')
+  team.start('menu', { assignee: 'ada' })
+  await team.taskIs('menu', 'done')
+  expect(JSON.stringify(model.requests)).toContain('export function total')
+  const { client } = await vi.waitUntil(() => started.mock.settledResults[0]?.value)
+  await vi.waitFor(() => expect(client.proc.exitCode ?? client.proc.signalCode).not.toBeNull(), TURNS)
+
+  office.folderTrust = { brings: ['A command'], declined: true }
+  expect(await office.createCodenavServer(office.mustGet('ada'), () => office.folder)).toBeUndefined()
+})
