@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atEnd } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
-import { watchWorkspace } from './watchWorkspace'
+import { QUIET_MS, watchWorkspace } from './watchWorkspace'
 
 const pause = (ms: number): Promise<void> => new Promise(resolve => setTimeout(resolve, ms))
 
@@ -33,4 +33,21 @@ test('a burst of changes is told once, even after the whole data folder was repl
   await vi.waitFor(() => expect(changes).toHaveLength(2), 5000)
   writeFileSync(join(data, 'notes', 'new.md'), '')
   await vi.waitFor(() => expect(changes[2]).toEqual(['notes']), 5000)
+})
+
+test.each([
+  ['data', '.halvo'],
+  ['project’s', '.'],
+])('the watch goes on when the %s folder is back after a while', async (_, gone) => {
+  const folder = await temporaryFolder()
+  const notes = join(folder, '.halvo', 'notes')
+  const told = vi.fn<(changed: ReadonlySet<string>) => void>()
+  atEnd(watchWorkspace(folder, told))
+  rmSync(join(folder, gone), { recursive: true })
+  await pause(2 * QUIET_MS)
+  told.mockClear()
+  mkdirSync(notes, { recursive: true })
+  await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain('agents'), 5000)
+  writeFileSync(join(notes, 'new.md'), '')
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith(new Set(['notes'])), 5000)
 })

@@ -1,16 +1,20 @@
-/** Notices when a pull, a checkout, an editor or a sync changes the project's board, sprints, notes, handoffs or agents. */
-import { existsSync, type FSWatcher, mkdirSync, statSync, watch } from 'node:fs'
-import { join } from 'node:path'
+/** Notices when a pull, a checkout, an editor or a sync changes what the project's data folder holds. */
+import { existsSync, type FSWatcher, mkdirSync, watch } from 'node:fs'
+import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 
 /** A pull changes many files in a row. */
 export const QUIET_MS = 300
 
-const FILES = ['board.json', 'sprints.json'] as const
+/** How often a project's folder is looked for while it is gone. */
+const LOOK_AGAIN_MS = 1000
+
+const FILES = ['board.json', 'sprints.json', 'settings.json'] as const
 const FOLDERS = ['notes', 'handoffs', 'agents'] as const
+const ALL = [...FILES, ...FOLDERS]
 
 /** A file or folder of the data folder that is watched. */
-export type Watched = (typeof FILES | typeof FOLDERS)[number]
+export type Watched = (typeof ALL)[number]
 
 /**
  * Calls back with what changed in a project's data folder once it is left alone for a moment, whoever changed it.
@@ -23,25 +27,35 @@ export const watchWorkspace = (
   const dataFolder = join(folder, DATA_FOLDER)
   let changed = new Set<Watched>()
   let timer: NodeJS.Timeout | undefined
-  const note = (name: Watched): void => {
-    changed.add(name)
+  const note = (...names: readonly Watched[]): void => {
+    for (const name of names) changed.add(name)
     clearTimeout(timer)
-    timer = setTimeout(() => {
-      // A folder that came, or came back, has no watch yet; what it brought is read now.
-      for (const { attach } of watches) attach()
-      const all = changed
-      changed = new Set()
-      onChange(all)
-    }, QUIET_MS)
+    timer = setTimeout(tell, QUIET_MS)
+  }
+  const tell = (): void => {
+    if (!existsSync(folder)) return awaitFolder()
+    // A folder that came, or came back, has no watch yet; what it brought is read now.
+    for (const { attach } of watches) attach()
+    const all = changed
+    changed = new Set()
+    onChange(all)
+  }
+  const awaitFolder = (): void => {
+    timer = setTimeout(() => (existsSync(folder) ? note(...ALL) : awaitFolder()), LOOK_AGAIN_MS).unref()
   }
   const watches = [
+    // A folder that is itself moved or deleted tells so under its own name.
+    watchFolder(folder, (name, event) => {
+      if (event === 'rename' && (name === DATA_FOLDER || name === basename(folder))) note(...ALL)
+    }),
     watchFolder(dataFolder, name => {
-      const known = [...FILES, ...FOLDERS].find(watched => watched === name)
+      const known = ALL.find(watched => watched === name)
       if (known) note(known)
     }),
     ...FOLDERS.map(name => watchFolder(join(dataFolder, name), () => note(name))),
   ]
   if (existsSync(folder)) mkdirSync(dataFolder, { recursive: true })
+  else awaitFolder()
   for (const { attach } of watches) attach()
   return () => {
     clearTimeout(timer)
@@ -49,27 +63,22 @@ export const watchWorkspace = (
   }
 }
 
-/** A watch over what lies directly in a folder; `attach` finds the folder again after it was replaced. */
-const watchFolder = (path: string, onEvent: (name: string) => void) => {
+/**
+ * A watch over what lies directly in a folder. `attach` watches whatever has the folder's name by now: a new folder
+ * can't be told from the one before, whose number on the disk it often gets.
+ */
+const watchFolder = (path: string, onEvent: (name: string, event: string) => void) => {
   let watcher: FSWatcher | undefined
-  let watched: number | undefined
-  const end = () => {
-    watcher?.close()
-    watcher = undefined
-    watched = undefined
-  }
-  const attach = () => {
-    const there = statSync(path, { throwIfNoEntry: false })?.ino
-    if (there === watched) return
-    end()
-    if (there === undefined) return
+  const end = (): void => watcher?.close()
+  const attach = (): void => {
+    const before = watcher
     try {
-      watcher = watch(path, { persistent: false }, (_event, name) => onEvent(name ?? ''))
-      watcher.on('error', end)
-      watched = there
+      const next = watch(path, { persistent: false }, (event, name) => onEvent(name ?? '', event))
+      watcher = next.on('error', () => next.close())
     } catch {
-      // Without a watch, outside changes are seen when the project opens again.
+      watcher = undefined // Mostly it isn't there, and the folder above tells when it comes.
     }
+    before?.close()
   }
   return { attach, end }
 }
