@@ -5,7 +5,8 @@ import { ListFile } from './listFile'
 
 const STATUSES = ['planning', 'active', 'closed'] as const
 
-const sprints = new ListFile<Sprint>('sprints.json', 'sprints', sprint => {
+/** The file of every project's sprints, with what keeps outside changes and one's own apart. */
+export const sprintList = new ListFile<Sprint>('sprints.json', 'sprints', sprint => {
   const { id, goal, status, createdAt, cardIds, burndown } = sprint
   if (!isText(id) || !id) return undefined
   return {
@@ -19,19 +20,19 @@ const sprints = new ListFile<Sprint>('sprints.json', 'sprints', sprint => {
   }
 })
 
-export const sprintsFile = (folder: string): string => sprints.path(folder)
+export const sprintsFile = (folder: string): string => sprintList.path(folder)
 
-export const readSprints = (folder: string): readonly Sprint[] => sprints.read(folder) ?? []
+export const readSprints = (folder: string): readonly Sprint[] => sprintList.read(folder) ?? []
 
 /** Whether the file holds something that this app neither read nor wrote. */
-export const sprintsChanged = (folder: string): boolean => sprints.changedOutside(folder)
+export const sprintsChanged = (folder: string): boolean => sprintList.changedOutside(folder)
 
 /**
  * Writes the sprints now and gives what was written: sprints that came or changed only on disk, by a pull for
  * one, are taken in first.
  */
 export const writeSprints = (folder: string, list: readonly Sprint[]): readonly Sprint[] => {
-  const merged = sprints.changedOutside(folder) ? sprints.merge(folder, list) : list
-  sprints.write(folder, merged)
+  const merged = sprintList.changedOutside(folder) ? sprintList.merge(folder, list) : list
+  sprintList.write(folder, merged)
   return merged
 }

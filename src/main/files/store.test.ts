@@ -270,8 +270,10 @@ describe('saves that wait', () => {
     saveSoon(file, () => {
       throw new Error('No state')
     })
-    vi.advanceTimersByTime(250)
+    vi.advanceTimersByTime(10_000)
     expect(log).toHaveBeenCalledExactlyOnceWith(`Couldn't save ${file}`, expect.any(Error))
+    expect(saving(file)).toBe(true)
+    flushSaves()
     expect(saving(file)).toBe(false)
   })
 })

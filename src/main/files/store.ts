@@ -4,7 +4,7 @@
  * the tables below, which are keyed by the file's full path; nothing here knows what a file means.
  */
 import { readParsed } from './readFile'
-import { replaceFile, replaceFileSoon } from './replaceFile'
+import { errorCode, replaceFile, replaceFileSoon } from './replaceFile'
 
 /** A file's text, or nothing when it is missing or can't be read. */
 export const readText = (file: string): string | undefined => readParsed(file, text => text)
@@ -34,6 +34,7 @@ export type Content = string | Uint8Array
 export const writeText = (file: string, text: Content, mode?: number): void => {
   replaceFile(file, text, mode)
   inFlight.delete(file)
+  failing.delete(file)
 }
 
 /** Writes a value as compact JSON at once, for what only the app reads. */
@@ -44,46 +45,55 @@ export const writeJson = (file: string, value: unknown, mode?: number): void =>
 const inFlight = new Map<string, { readonly text: Content }>()
 
 /** Writes a file in the background. Of several writes the last one begun wins; a failure is logged. */
-export const writeTextSoon = async (
-  file: string,
-  text: Content,
-  mayReplace?: () => boolean,
-): Promise<void> => {
+export const writeTextSoon = (file: string, text: Content): Promise<void> =>
+  writeLatest(file, text).catch((error: unknown) => logFailure(file, error))
+
+/** Fails only while no later write has taken over. */
+const writeLatest = async (file: string, text: Content, mayReplace?: () => boolean): Promise<void> => {
   const write = { text }
   const isLatest = () => inFlight.get(file) === write
   inFlight.set(file, write)
   try {
     await replaceFileSoon(file, text, mayReplace)
+    failing.delete(file)
   } catch (error) {
-    if (isLatest()) logFailure(file, error)
+    if (isLatest()) throw error
+  } finally {
+    if (isLatest()) inFlight.delete(file)
   }
-  if (isLatest()) inFlight.delete(file)
 }
 
-type Save = {
-  readonly produce: () => Content
-  readonly timer: NodeJS.Timeout
-  readonly mayReplace?: (() => boolean) | undefined
+type SaveOptions = {
+  /** For a file that others change too: asked right before it is replaced. Whoever says no saves again. */
+  readonly mayReplace?: () => boolean
+  /** Hears why the file can't be saved, once until it could be again. */
+  readonly onFailure?: (reason: string) => void
 }
+
+type Save = SaveOptions & { readonly produce: () => Content; readonly timer: NodeJS.Timeout }
 
 /** The saves that wait for their time, one for each file. */
 const waiting = new Map<string, Save>()
 
+/** The files whose last save failed. */
+const failing = new Set<string>()
+
 const SAVE_AFTER_MS = 250
+const TRY_AGAIN_MS = 2000
 
 /**
  * Saves text a moment from now, made at that time by `produce`. A later request replaces the text, not the
- * time, so a steady stream of changes is still written once per wait. A file that others change too is given up
- * when `mayReplace`, asked right before it is replaced, says no: whoever says so saves again.
+ * time, so a steady stream of changes is still written once per wait. A save that fails stays due, and is tried
+ * again until it succeeds or is flushed.
  */
 export const saveTextSoon = (
   file: string,
   produce: () => Content,
   wait = SAVE_AFTER_MS,
-  mayReplace?: () => boolean,
+  options: SaveOptions = {},
 ): void => {
   const timer = waiting.get(file)?.timer ?? setTimeout(() => writeWaiting(file), wait)
-  waiting.set(file, { produce, timer, mayReplace })
+  waiting.set(file, { ...options, produce, timer })
 }
 
 /** Saves a value as compact JSON a moment from now; a function is called for its value at that time. */
@@ -99,12 +109,14 @@ export const saveNow = (file: string, value: unknown): void => {
 /** Whether what is on disk is about to change. */
 export const saving = (file: string): boolean => waiting.has(file) || inFlight.has(file)
 
-/** Writes a file's waiting or unfinished save now. A failure is logged, as it would have been later. */
+/** Writes a file's waiting or unfinished save now. That is its last try: a failure is logged. */
 export const flushSave = (file: string): void => {
   try {
     const text = takeWaiting(file)?.produce() ?? inFlight.get(file)?.text
     if (text !== undefined) writeText(file, text)
   } catch (error) {
+    inFlight.delete(file)
+    failing.delete(file)
     logFailure(file, error)
   }
 }
@@ -118,12 +130,23 @@ export const flushSaves = (): void => {
 export const liveFile = (stateFile: string): string => `${stateFile.replace(/\.json$/, '')}.live.json`
 
 const writeWaiting = (file: string) => {
+  const save = takeWaiting(file)
+  if (!save) return
   try {
-    const save = takeWaiting(file)
-    if (save) void writeTextSoon(file, save.produce(), save.mayReplace)
+    writeLatest(file, save.produce(), save.mayReplace).catch((error: unknown) => keepDue(file, save, error))
   } catch (error) {
-    logFailure(file, error)
+    keepDue(file, save, error)
   }
+}
+
+const keepDue = (file: string, save: Save, error: unknown) => {
+  if (!waiting.has(file)) {
+    waiting.set(file, { ...save, timer: setTimeout(() => writeWaiting(file), TRY_AGAIN_MS).unref() })
+  }
+  if (failing.has(file)) return
+  failing.add(file)
+  logFailure(file, error)
+  save.onFailure?.(String(errorCode(error) ?? (error instanceof Error ? error.message : error)))
 }
 
 const takeWaiting = (file: string) => {

@@ -10,6 +10,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { boardFile, boardPath, writeBoard } from '../../files/boardFile'
 import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
+import { sprintList } from '../../files/sprintsFile'
 import { flushSave, saveTextSoon, writeTextSoon } from '../../files/store'
 import { difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
@@ -35,15 +36,10 @@ export const boardMethods = {
     this.flushSoon()
   },
 
-  /** Adds to the burndown of every active sprint. A point that can't be saved must not stop what changed a card. */
+  /** Adds to the burndown of every active sprint. */
   sampleBurndowns(this: Office): void {
     const active = this.sprints.filter(({ status }) => status === 'active')
-    if (!active.map(sprint => this.sampleBurndown(sprint)).includes(true)) return
-    try {
-      this.saveSprints()
-    } catch (error) {
-      console.error(`Couldn't save the sprints of ${this.projectName}`, error)
-    }
+    if (active.map(sprint => this.sampleBurndown(sprint)).includes(true)) this.saveSprints()
   },
 
   /** Gives the cards that changed since this was last asked, with new time stamps, and marks them for the team. */
@@ -67,7 +63,7 @@ export const boardMethods = {
 
   writeBoardSoon(this: Office): void {
     const write = (): Uint8Array => {
-      if (!existsSync(this.folder)) throw new Error("The project's folder is gone.")
+      if (!existsSync(this.folder)) throw new Error("the project's folder is gone")
       if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
       return this.boardText()
     }
@@ -77,7 +73,10 @@ export const boardMethods = {
       if (changed) this.writeBoardSoon()
       return !changed
     }
-    saveTextSoon(boardPath(this.folder), write, BOARD_SAVE_MS, isUntouched)
+    saveTextSoon(boardPath(this.folder), write, BOARD_SAVE_MS, {
+      mayReplace: isUntouched,
+      onFailure: reason => this.tellUnsaved('The board', reason),
+    })
   },
 
   /** What the board's file is to hold now. The copy outside the folder gets it too. */
@@ -87,10 +86,11 @@ export const boardMethods = {
     return text
   },
 
-  /** Writes the board now, if a save of it waits. */
+  /** Writes the board and the sprints now, if a save of them waits. */
   flushBoard(this: Office): void {
     flushSave(boardPath(this.folder))
     flushSave(this.goodBoardFile())
+    flushSave(sprintList.path(this.folder))
   },
 
   /**

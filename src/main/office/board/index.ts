@@ -4,6 +4,7 @@ import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
 import { notesMethods } from './notes'
 import { sharingMethods } from './sharing'
+import { sprintSavingMethods } from './sprintSaving'
 import { tidyNotesMethods } from './tidyNotes'
 
 class BoardFields {
@@ -12,6 +13,6 @@ class BoardFields {
 }
 
 export const boardRoom = {
-  methods: [boardMethods, cardMethods, notesMethods, sharingMethods, tidyNotesMethods],
+  methods: [boardMethods, cardMethods, notesMethods, sharingMethods, sprintSavingMethods, tidyNotesMethods],
   fields: () => new BoardFields(),
 } as const satisfies Room

@@ -9,7 +9,6 @@ import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog } from '../../files/changelog'
 import { deleteNote, noteFile, writeNote } from '../../files/noteFiles'
 import { readIfThere } from '../../files/readFile'
-import { writeSprints } from '../../files/sprintsFile'
 import { writeText } from '../../files/store'
 import { difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
@@ -137,12 +136,6 @@ export const notesMethods = {
       return changed
     })
     this.writeSprints()
-  },
-
-  writeSprints(this: Office): void {
-    if (this.disposed) return
-    this.sprints = writeSprints(this.folder, this.sprints)
-    this.emit({ type: 'sprints', sprints: this.sprints })
   },
 }
 

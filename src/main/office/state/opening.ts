@@ -10,7 +10,7 @@ import { boardPath, readBoard, writeBoard } from '../../files/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/compactTasks'
 import { notesChanged, readNotes } from '../../files/noteFiles'
 import { renameFirst } from '../../files/replaceFile'
-import { readSprints, sprintsChanged } from '../../files/sprintsFile'
+import { readSprints, sprintsChanged, sprintsFile } from '../../files/sprintsFile'
 import { saving } from '../../files/store'
 import type { Watched } from '../../files/watchWorkspace'
 import { endStray } from '../../runtimes/agentProcesses'
@@ -149,7 +149,7 @@ export const openingMethods = {
     if (disposed || !existsSync(folder)) return
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
-    if (sprintsChanged(folder)) {
+    if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {
       this.sprints = readSprints(folder)
       this.emit({ type: 'sprints', sprints: this.sprints })
     }

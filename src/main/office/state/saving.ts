@@ -44,6 +44,7 @@ export const savingMethods = {
       const reason = String(errorCode(error) ?? error)
       if (!this.saveFailed) this.tellProblem(`Work under way can't be saved (${reason}).`)
       this.saveFailed = true
+      this.persist()
     }
   },
 
@@ -107,6 +108,13 @@ export const savingMethods = {
   tellProblem(this: Office, text: string): void {
     // The lead isn't known yet while the project opens.
     this.soon(() => this.addMessage(this.leadId, { kind: 'note', tone: 'error', text }))
+  },
+
+  /** Tells the person that a save failed, which stays due. */
+  tellUnsaved(this: Office, what: string, reason: string): void {
+    this.tellProblem(
+      `${what} can't be saved (${reason}). The changes are kept while the project is open, and saved as soon as that works again.`,
+    )
   },
 
   /**
