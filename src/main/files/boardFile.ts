@@ -1,5 +1,5 @@
 /** The board as the project's folder holds it: "board.json" in the data folder. */
-import { isRecord, isText } from '../../shared/basics/shapes'
+import { isListOf, isRecord, isText, withTexts } from '../../shared/basics/shapes'
 import { BOARD_COLUMNS, type BoardCard } from '../../shared/board/board'
 import { ListFile } from './listFile'
 
@@ -8,7 +8,7 @@ export const boardFile = new ListFile<BoardCard>('board.json', 'cards', card => 
   if (isCard(card)) return card
   const { id } = card
   if (!isText(id) || !id) return undefined
-  const usable = Object.entries(card).filter(([field, value]) => isUsable(field, value))
+  const usable = Object.entries(card).flatMap(usablePart)
   return { ...EMPTY_CARD, ...Object.fromEntries(usable), id }
 })
 
@@ -60,22 +60,12 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   doneNote: isText,
   branch: isText,
   prUrl: isText,
-  noteIds: Array.isArray,
-  files: Array.isArray,
-  blockedBy: Array.isArray,
-  runsWith: Array.isArray,
-  mergedFrom: Array.isArray,
-  splitInto: Array.isArray,
-  workNotes: Array.isArray,
-  claims: Array.isArray,
-  touchMisses: Array.isArray,
-  ownerAnswers: Array.isArray,
   draftBrief: isRecord,
   estimate: isRecord,
   actual: isRecord,
-  needsInput: isRecord,
-  waiting: isRecord,
-  claimWait: isRecord,
+  needsInput: withTexts('reason', 'question'),
+  waiting: value => isRecord(value) && isListOf(isText, value.on),
+  claimWait: value => isRecord(value) && isListOf(isText, value.on),
   pulledForward: isRecord,
   plan: isRecord,
   revision: isRecord,
@@ -87,7 +77,26 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   column: value => BOARD_COLUMNS.some(({ id }) => id === value),
 }
 
-const isUsable = (field: string, value: unknown): boolean => KINDS_BY_NAME.get(field)?.(value) ?? true
+/** What the entries of each list are. */
+const ENTRIES: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
+  ...['noteIds', 'files', 'blockedBy', 'runsWith', 'mergedFrom', 'splitInto', 'claims', 'touchMisses'].map(
+    field => [field, isText] as const,
+  ),
+  ['workNotes', withTexts('id', 'title', 'body')],
+  ['ownerAnswers', withTexts('question', 'answer')],
+])
+
+const isUsable = (field: string, value: unknown): boolean => {
+  const isEntry = ENTRIES.get(field)
+  return isEntry ? isListOf(isEntry, value) : (KINDS_BY_NAME.get(field)?.(value) ?? true)
+}
+
+/** A list loses only the entries that can't be used. */
+const usablePart = ([field, value]: readonly [string, unknown]): readonly (readonly [string, unknown])[] => {
+  const isEntry = ENTRIES.get(field)
+  if (isEntry && Array.isArray(value)) return [[field, value.filter(isEntry)]]
+  return isUsable(field, value) ? [[field, value]] : []
+}
 
 const KINDS_BY_NAME = new Map(Object.entries(KINDS))
 

@@ -53,12 +53,13 @@ describe('what a file may hold', () => {
 
   test('a card gets what it lacks, and loses what its readers would fail on', () => {
     const own = { id: 'a', column: 'later', blockedBy: 'b', assignee: 7, review: 'pass', theirs: [1] }
-    put({ cards: [own, card('b', { title: 'Fine' })] })
+    const ownerAnswers = [{ question: 'Fish?', answer: 'No' }]
+    put({ cards: [own, { ...card('b'), ownerAnswers: [null, ...ownerAnswers], waiting: {} }] })
     expect(readBoard(folder)).toEqual([
       { ...card('a', { title: 'Untitled' }), createdAt: 0, updatedAt: 0, theirs: [1] },
-      card('b', { title: 'Fine' }),
+      card('b', { ownerAnswers }),
     ])
-    expect(copies()).toEqual([])
+    expect(copies()).toHaveLength(1)
   })
 })
 
@@ -77,7 +78,7 @@ test('before a list is saved, what changed only on disk is taken in', () => {
   const mine = [
     stays,
     { ...here, title: 'Mine' },
-    there,
+    { ...there, order: 1 },
     { ...twice, title: 'Mine' },
     deletedThere,
     card('new here'),
@@ -94,7 +95,9 @@ test('before a list is saved, what changed only on disk is taken in', () => {
     ],
   })
   expect(boardFile.changedOutside(folder)).toBe(true)
-  expect(boardFile.merge(folder, mine).map(({ id, title }) => `${id}: ${title}`)).toEqual([
+  const merged = boardFile.merge(folder, mine)
+  expect(merged[3]?.order).toBe(1)
+  expect(merged.map(({ id, title }) => `${id}: ${title}`)).toEqual([
     'new there: new there',
     'stays: stays',
     'edited here: Mine',

@@ -4,16 +4,19 @@
  */
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { isRecord } from '../../shared/basics/shapes'
-import { readParsed } from './readFile'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { conflictSides, hasConflictMarks } from './conflictMarks'
+import { PartlyDamaged, readIfThere, readParsed } from './readFile'
 import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
-import { difference } from './versions'
+import { difference, withChanges } from './versions'
 import { QUIET_MS } from './watchWorkspace'
 
-type Entry = { readonly id: string }
+type Entry = { readonly id: string; readonly updatedAt?: Timestamp }
 
 /** What a file held when it was last read or written here. */
 type Known<T> = {
@@ -81,9 +84,14 @@ export class ListFile<T extends Entry> {
     }
   }
 
+  /** Whether a merge has left its marks in the file. */
+  hasConflict(folder: string): boolean {
+    return hasConflictMarks(readIfThere(this.path(folder)) ?? '')
+  }
+
   /**
    * What to save in the place of a file that changed outside: its list, with the records that changed here
-   * since. A record that changed on both sides keeps the change made here.
+   * since. A record that changed on both sides keeps both changes; of the same field, the one made here.
    */
   merge(folder: string, mine: readonly T[]): readonly T[] {
     const file = this.path(folder)
@@ -95,7 +103,10 @@ export class ListFile<T extends Entry> {
     )
     const here = new Set(mine.map(({ id }) => id))
     const kept = theirs.filter(({ id }) => here.has(id) || !before.has(id))
-    const merged = kept.map(record => changedHere.get(record.id) ?? record)
+    const merged = kept.map(record => {
+      const [base, own] = [before.get(record.id), changedHere.get(record.id)]
+      return own && base && base !== record ? withChanges(base, own, record) : (own ?? record)
+    })
     const there = new Set(theirs.map(({ id }) => id))
     return [...merged, ...[...changedHere.values()].filter(({ id }) => !there.has(id))]
   }
@@ -125,26 +136,47 @@ export class ListFile<T extends Entry> {
     return saving && saving.markBefore !== ownMark(file) ? saving.records : records
   }
 
-  /** The list in any file of this form, such as a copy. */
+  /**
+   * The list in any file of this form, such as a copy. One with a merge conflict holds the records of both sides, and
+   * of two with one id the newer.
+   */
   listIn(file: string): readonly T[] | undefined {
     let records: readonly T[] | undefined
     readParsed(file, text => {
-      const saved: unknown = JSON.parse(text)
-      const entries = isRecord(saved) ? saved[this.listName] : undefined
-      if (!Array.isArray(entries)) throw new TypeError(`Expected a list of ${this.listName}`)
-      records = this.usable(entries)
+      const sides = (hasConflictMarks(text) ? conflictSides(text) : [text]).map(side => this.parse(side))
+      const byId = new Map<string, T>()
+      for (const record of sides.flatMap(side => side.records)) {
+        const other = byId.get(record.id)
+        if (!other || (record.updatedAt ?? 0) > (other.updatedAt ?? 0)) byId.set(record.id, record)
+      }
+      records = [...byId.values()]
       // The rest is worth a copy before the file is saved again.
-      if (records.length < entries.length) throw new TypeError('Some entries have no id, or that of another')
+      if (sides.some(({ isWhole }) => !isWhole)) throw new PartlyDamaged()
     })
     return records
   }
 
-  private usable(entries: readonly unknown[]): readonly T[] {
+  private parse(text: string): { readonly records: readonly T[]; readonly isWhole: boolean } {
+    const saved: unknown = JSON.parse(text)
+    const entries: unknown = isRecord(saved) ? saved[this.listName] : undefined
+    if (!Array.isArray(entries)) throw new TypeError(`Expected a list of ${this.listName}`)
     const byId = new Map<string, T>()
+    let isWhole = true
     for (const entry of entries) {
       const record = isRecord(entry) ? this.toRecord(entry) : undefined
-      if (record && !byId.has(record.id)) byId.set(record.id, record)
+      const isUsed = record !== undefined && !byId.has(record.id)
+      if (isUsed) byId.set(record.id, record)
+      isWhole &&= isUsed && holdsAll(record, entry)
     }
-    return [...byId.values()]
+    return { records: [...byId.values()], isWhole }
   }
+}
+
+/** Whether a record still says all that the entry said which it was made from. */
+const holdsAll = (record: object, entry: object): boolean => {
+  if (record === entry) return true
+  const kept = new Map(Object.entries(record))
+  return Object.entries(entry).every(
+    ([field, value]) => value === null || isDeepStrictEqual(kept.get(field), value),
+  )
 }

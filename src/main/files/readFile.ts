@@ -31,13 +31,24 @@ export const readParsed = <T>(file: string, parse: (text: string) => T): T | und
     const value = parse(new TextDecoder().decode(content))
     reported.delete(file)
     return value
-  } catch {
+  } catch (error) {
     // A parser's message quotes the text, which may be a secret.
-    if (content.length) report(file, 'it is damaged', keep(file, content))
+    if (error instanceof PartlyDamaged)
+      report(file, 'parts of it are damaged, and were left out', keep(file, content))
+    else if (content.length) report(file, 'it is damaged', keep(file, content))
     else report(file, 'it is empty')
     return undefined
   }
 }
+
+/** What a parser throws that has taken what it can use of a file. */
+export class PartlyDamaged extends Error {}
+
+/** Keeps a copy of a file whose reader had to leave parts out, and has the person told. */
+export const keepAsDamaged = (file: string): void =>
+  readParsed(file, () => {
+    throw new PartlyDamaged()
+  })
 
 export type DamagedFile = {
   readonly file: string

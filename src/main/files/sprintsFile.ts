@@ -16,7 +16,7 @@ export const sprintList = new ListFile<Sprint>('sprints.json', 'sprints', sprint
     status: STATUSES.find(known => known === status) ?? 'planning',
     createdAt: typeof createdAt === 'number' ? createdAt : 0,
     cardIds: Array.isArray(cardIds) ? cardIds.filter(isText) : [],
-    burndown: Array.isArray(burndown) ? burndown : [],
+    burndown: Array.isArray(burndown) ? burndown.filter(point => Boolean(point)) : [],
   }
 })
 

@@ -10,3 +10,12 @@ export const own = <Value>(
   record: Readonly<Record<string, Value>> | undefined,
   key: string,
 ): Value | undefined => (record && Object.hasOwn(record, key) ? record[key] : undefined)
+
+export const isListOf = (isEntry: (entry: unknown) => boolean, value: unknown): boolean =>
+  Array.isArray(value) && value.every(entry => isEntry(entry))
+
+/** The test for a record that has a text in each of these fields. */
+export const withTexts =
+  (...fields: readonly string[]) =>
+  (value: unknown): boolean =>
+    isRecord(value) && fields.every(field => isText(value[field]))

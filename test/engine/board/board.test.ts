@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { closeSync, existsSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
 import { open, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -8,9 +9,24 @@ import { flushSaves } from '../../../src/main/files/store'
 import { isLost } from '../../../src/main/office/board/board'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
+import type { Sprint } from '../../../src/shared/planning/sprints'
 import { card } from '../../kit/card'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject, type TemporaryProject } from '../../kit/project'
+
+/** While it is full, it has no room for a board that is written in the background. */
+const disk = vi.hoisted(() => ({ isFull: false, refused: 0 }))
+
+vi.mock('node:fs/promises', async original => {
+  const fs = await original<{ readonly writeFile: typeof writeFile }>()
+  const write: typeof writeFile = (file, ...rest) => {
+    if (!disk.isFull || typeof file !== 'string' || !file.includes('.halvo'))
+      return fs.writeFile(file, ...rest)
+    disk.refused += 1
+    return Promise.reject(Object.assign(new Error('No space left'), { code: 'ENOSPC' }))
+  }
+  return { ...fs, writeFile: write }
+})
 
 const BOARD = '.halvo/board.json'
 
@@ -118,6 +134,74 @@ describe('what others change in the file', () => {
     expect(office.board.get('edited')?.updatedAt).toBeGreaterThan(7)
     expect(office.board.get('same')?.updatedAt).toBe(1)
   })
+})
+
+test.each([
+  ['is open', 'merge'],
+  ['is open', 'diff3'],
+  ['is closed', 'merge'],
+])('a merge conflict while the project %s keeps the cards of both sides (%s)', async (state, style) => {
+  const git = (...args: string[]) => spawnSync('git', args, { cwd: project.folder })
+  const commit = async (...cards: readonly BoardCard[]): Promise<void> => {
+    await project.write({ [BOARD]: boardOf(...cards) })
+    git('add', BOARD)
+    git('commit', '-m', 'Cards')
+  }
+  await commit(card('a'), card('b'))
+  git('checkout', '-b', 'theirs')
+  await commit(card('a', { title: 'Newer', updatedAt: 9 }), card('b'), card('theirs', { order: 2 }))
+  git('checkout', '-')
+  await commit(card('a', { title: 'Older', updatedAt: 5 }), card('b'), card('ours', { order: 2 }))
+  let opened = await openOffice(project)
+  if (state === 'is closed') opened.office.dispose()
+  expect(git('-c', `merge.conflictStyle=${style}`, 'merge', 'theirs').status).toBe(1)
+  if (state === 'is closed') opened = await opened.reopen()
+
+  await vi.waitFor(
+    () => expect(leadNotes(opened)).toEqual([expect.stringContaining('had a merge conflict')]),
+    5000,
+  )
+  expect(await onDisk()).toEqual(['a: Newer', 'b: b', 'ours: ours', 'theirs: theirs'])
+  expect(opened.office.board.size).toBe(4)
+  const copies = readdirSync(opened.office.dataDir).filter(name => /backup|damaged/.test(name))
+  expect(copies).toHaveLength(1)
+})
+
+test('what can’t be saved is told once, and is saved when that works again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const opened = await openWith(card('a'))
+  disk.isFull = true
+  opened.office.saveCard({ id: 'new' })
+  await vi.waitFor(() => expect(leadNotes(opened)).toHaveLength(1), 5000)
+  const { refused } = disk
+  await vi.waitFor(() => expect(disk.refused).toBeGreaterThan(refused), 10_000)
+  disk.isFull = false
+  await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: a', 'new: Untitled']), 10_000)
+  expect(leadNotes(opened)).toEqual([expect.stringContaining("The board can't be saved (ENOSPC)")])
+})
+
+test('sprints are not written over a file that somebody is still writing', async () => {
+  const { office } = await openWith()
+  const sprint = (id: string): Sprint => ({
+    id,
+    goal: id,
+    status: 'planning',
+    createdAt: 1,
+    cardIds: [],
+    burndown: [],
+  })
+  const text = JSON.stringify({ sprints: [sprint('pulled')] })
+  const file = openSync(join(office.dataDir, 'sprints.json'), 'w')
+  writeSync(file, text.slice(0, 20))
+  office.sprints = [sprint('mine')]
+  office.saveSprints()
+  writeSync(file, text.slice(20))
+  closeSync(file)
+  await vi.waitFor(async () => {
+    const saved: unknown = JSON.parse(await project.read('.halvo/sprints.json'))
+    expect(saved).toMatchObject({ sprints: [{ id: 'pulled' }, { id: 'mine' }] })
+  }, 5000)
+  expect(office.sprints).toHaveLength(2)
 })
 
 describe('a board that its folder lost', () => {

@@ -101,10 +101,13 @@ export const boardMethods = {
     if (!existsSync(this.folder) || !boardFile.changedOutside(this.folder)) return false
     if (this.guardBoard()) return true
     const before = this.board.list
+    const hasConflict = boardFile.hasConflict(this.folder)
     const merged = boardFile.merge(this.folder, before)
-    if (merged.length === before.length && merged.every((card, at) => card === before[at])) return false
+    const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
+    if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
     this.settleCards()
+    if (hasConflict) this.settleConflict()
     this.keepGoodBoard()
     this.emit({ type: 'board', cards: this.board.list })
     this.flushSoon()
@@ -129,7 +132,22 @@ export const boardMethods = {
     const copy = this.goodBoardFile()
     const onDisk = contentOf(boardPath(this.folder))
     if (onDisk && contentOf(copy)?.equals(onDisk)) return
-    if (!this.guardBoard(boardFile.listIn(copy) ?? [])) this.keepGoodBoard(onDisk)
+    if (this.guardBoard(boardFile.listIn(copy) ?? [])) return
+    if (boardFile.hasConflict(this.folder)) this.settleConflict()
+    else this.keepGoodBoard(onDisk)
+  },
+
+  /** Writes the board, which has the cards of both sides by now, in the place of a merge conflict, and says so. */
+  settleConflict(this: Office): void {
+    // One that can't be read is a damaged file, which the person has heard of.
+    if (!boardFile.listIn(boardPath(this.folder))) return
+    const kept =
+      'The board file had a merge conflict. I kept the cards of both sides, and the newer one where both had the same'
+    const { backup, isWritten } = this.writeBack()
+    const text = isWritten
+      ? `${kept}, so git can take the file as it is now. The conflict is saved in ${backup}.`
+      : `${kept}, but can't write them back yet.`
+    this.addMessage(this.leadId, { kind: 'note', tone: isWritten ? 'info' : 'error', text })
   },
 
   /**
@@ -144,7 +162,7 @@ export const boardMethods = {
     if (!isLost(kept.length, found)) return false
     this.board.replaceAll(kept)
     this.board.settle()
-    this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found ?? 0) })
+    this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found) })
     this.emit({ type: 'board', cards: this.board.list })
     this.emit({
       type: 'attention',
@@ -157,24 +175,36 @@ export const boardMethods = {
   },
 
   /** Writes the board in the place of what a checkout or a sync left of it, and gives what the person reads. */
-  bringBackBoard(this: Office, found: number): string {
-    const file = boardPath(this.folder)
-    const kept = `I kept the ${this.board.size} cards I had`
+  bringBackBoard(this: Office, found: number | undefined): string {
+    const { size } = this.board
+    const kept = `I kept the ${size} cards I had`
     const why = 'likely from a git stash, checkout or sync'
+    const what =
+      found === undefined && boardFile.hasConflict(this.folder)
+        ? "had a merge conflict whose sides I couldn't read"
+        : `dropped from ${size} cards to ${found ?? 0}, ${why}`
+    const { backup, isWritten } = this.writeBack()
+    if (!isWritten) return `The board file lost its cards, ${why}. ${kept}, but can't write them back yet.`
+    return backup
+      ? `The board file ${what}. ${kept} and wrote them back; what was on disk is saved in ${backup}.`
+      : `The board file disappeared, ${why}. ${kept} and wrote them back.`
+  },
+
+  /** Writes the board now, and keeps what its file held. Gives where, when there was one. */
+  writeBack(this: Office): { readonly isWritten: boolean; readonly backup?: string } {
+    const file = boardPath(this.folder)
     try {
+      const name = `board.backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.json`
       const isThere = existsSync(file)
-      const backup = `board.backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.json`
-      if (isThere) copyFileSync(file, join(this.dataDir, backup))
+      if (isThere) copyFileSync(file, join(this.dataDir, name))
       writeBoard(this.folder, this.board.list)
       this.keepGoodBoard()
-      return isThere
-        ? `The board file dropped from ${this.board.size} cards to ${found}, ${why}. ${kept} and wrote them back; what was on disk is saved in ${DATA_FOLDER}/${backup}.`
-        : `The board file disappeared, ${why}. ${kept} and wrote them back.`
+      return { isWritten: true, ...(isThere && { backup: `${DATA_FOLDER}/${name}` }) }
     } catch (error) {
       console.error(`Couldn't write back the board of ${this.projectName}`, error)
       boardFile.read(this.folder) // What it holds now is known, so the person is told once.
       this.writeBoardSoon()
-      return `The board file lost its cards, ${why}. ${kept}, but can't write them back yet.`
+      return { isWritten: false }
     }
   },
 }

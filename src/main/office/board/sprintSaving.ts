@@ -11,7 +11,8 @@ export const sprintSavingMethods = {
   writeSprints(this: Office): void {
     const { folder, disposed } = this
     if (disposed) return
-    const mustWait = saving(sprintList.path(folder)) || !existsSync(folder) || sprintList.isHalfWritten(folder)
+    const mustWait =
+      saving(sprintList.path(folder)) || !existsSync(folder) || sprintList.isHalfWritten(folder)
     try {
       if (mustWait) this.writeSprintsSoon()
       else this.sprints = writeSprints(folder, this.sprints)
