@@ -109,21 +109,12 @@ export const withoutNewPowers = (
   permissionMode: isLoose(agent.permissionMode) ? before?.permissionMode : agent.permissionMode,
 })
 
-/**
- * The settings to write when the person saves some: what they left as it reads stays in the file as it was, and
- * what they chose themselves counts from now on.
- */
-export const settingsToSave = (
-  folder: string,
-  settings: ProjectSettings,
-  onDisk: ProjectSettings,
-): ProjectSettings => {
+/** What the person has chosen themselves in a folder that isn't trusted counts from now on. */
+export const rememberOwn = (folder: string, settings: ProjectSettings): void => {
   const known = knownOf(folder)
-  if (known?.trusted) return settings
-  const left = untrusted(folder, onDisk).filter(risk => !risk.tell(settings))
+  if (known?.trusted) return
   const own = RISKS.filter(risk => risk.tell(settings)).map(({ name }) => name)
   if (own.length || known?.own?.length) remember(folder, { ...known, own })
-  return left.reduce((whole, risk) => risk.take(whole, onDisk), settings)
 }
 
 type Risky = Pick<

@@ -1,6 +1,7 @@
 /** A project's settings as its folder holds them: "settings.json" in the data folder, for people and git too. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { EFFORT_LEVELS } from '../../shared/accounts/effort'
 import { LADDER } from '../../shared/accounts/ladder'
 import { DATA_FOLDER } from '../../shared/app/brand'
@@ -11,8 +12,9 @@ import { toPeople } from '../../shared/board/people'
 import { defaultIsolation } from '../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { normalizeProfile } from '../basics/pending'
-import { withoutUntrusted } from './folderTrust'
-import { readJson, writeText } from './store'
+import { rememberOwn, withoutUntrusted } from './folderTrust'
+import { readParsed } from './readFile'
+import { writeText } from './store'
 
 export const settingsFile = (folder: string): string => join(folder, DATA_FOLDER, 'settings.json')
 
@@ -39,14 +41,74 @@ export const seedNewProject = (folder: string, projectsAre: Settings['projectsAr
   })
 }
 
+/** The settings as they count, after the file changed; nothing while it is missing or damaged. */
+export const readChangedSettings = (folder: string): ProjectSettings | undefined => {
+  const saved = readIfSound(folder)
+  return saved && withoutUntrusted(folder, settingsFrom(saved))
+}
+
+/**
+ * Saves what the person changed. All else stays as the file has it: what a pull brought, what doesn't count yet, and
+ * what only a newer version knows.
+ */
+export const saveChangedSettings = (
+  folder: string,
+  before: ProjectSettings,
+  after: ProjectSettings,
+): void => {
+  const saved = readIfSound(folder)
+  const counted = saved && withoutUntrusted(folder, settingsFrom(saved))
+  writeSettings(folder, saved ? patched(saved, before, after, counted) : after)
+  rememberOwn(folder, after)
+}
+
 /** Writes settings whole. A project whose folder is gone stays gone. */
-export const writeSettings = (folder: string, settings: Saved | ProjectSettings): void => {
+const writeSettings = (folder: string, settings: Saved | ProjectSettings): void => {
   if (existsSync(folder)) writeText(settingsFile(folder), `${JSON.stringify(settings, null, 2)}\n`)
 }
 
 type Saved = Readonly<Record<string, unknown>>
 
-const readSaved = (folder: string): Saved => readJson<Saved>(settingsFile(folder), {})
+const readSaved = (folder: string): Saved => readIfSound(folder) ?? {}
+
+const readIfSound = (folder: string): Saved | undefined =>
+  readParsed(settingsFile(folder), text => {
+    const saved: unknown = JSON.parse(text)
+    if (!isRecord(saved)) throw new TypeError('Expected settings')
+    return saved
+  })
+
+/**
+ * What a file holds, with the changes from `before` to `after`. A list gains and loses single entries, starting from
+ * those that `counted` has of it: the person's own entry must not make the others of an untrusted folder count.
+ */
+const patched = (saved: Saved, before: unknown, after: unknown, counted: unknown): Saved => {
+  const [old, now, theirs] = [recordOf(before), recordOf(after), recordOf(counted)]
+  const changed = Object.keys({ ...old, ...now }).filter(key => !isSame(old[key], now[key]))
+  const valueOf = (key: string): unknown => {
+    const value = now[key]
+    if (isRecord(value) && isRecord(old[key]))
+      return patched(recordOf(saved[key]), old[key], value, theirs[key])
+    return Array.isArray(value) ? patchedList(listOf(theirs[key]), listOf(old[key]), value) : value
+  }
+  return { ...saved, ...Object.fromEntries(changed.map(key => [key, valueOf(key)])) }
+}
+
+type List = readonly unknown[]
+
+const patchedList = (theirs: List, before: List, after: List): List => {
+  const isIn = (list: List, entry: unknown): boolean => list.some(other => isSame(other, entry))
+  return [
+    ...after.filter(entry => isIn(theirs, entry) || !isIn(before, entry)),
+    ...theirs.filter(entry => !isIn(before, entry) && !isIn(after, entry)),
+  ]
+}
+
+/** As a file would hold them, where a field without a value is none. */
+const isSame = (a: unknown, b: unknown): boolean =>
+  isDeepStrictEqual(JSON.parse(JSON.stringify([a])), JSON.parse(JSON.stringify([b])))
+
+const listOf = (value: unknown): List => (Array.isArray(value) ? value : [])
 
 /** Settings from what a file holds. */
 export const settingsFrom = (saved: Saved): ProjectSettings => {

@@ -38,7 +38,10 @@ export const registerAgentFiles = (): void => {
     reloadTeam(projectId)
   })
 
-  handle('team:reload', reloadTeam)
+  handle('team:reload', projectId => {
+    offices.get(projectId)?.reloadSettings()
+    reloadTeam(projectId)
+  })
 
   handle('team:open', projectId => {
     const folder = folderOf(projectId)

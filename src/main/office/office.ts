@@ -21,7 +21,6 @@ import { closeLibrary, type Library, openLibrary } from '../documents/libraries'
 import { readChangelog } from '../files/changelog'
 import { MessageLog } from '../files/messageLog'
 import { readNotes } from '../files/noteFiles'
-import { readSettings } from '../files/projectSettings'
 import { readSprints } from '../files/sprintsFile'
 import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
@@ -115,7 +114,7 @@ export class Office {
 
   /** What is remembered on this computer. Whoever changes it calls `persist`. */
   readonly state: ProjectState
-  /** What travels with the project's folder. Only `setSettings` changes the settings. */
+  /** What travels with the project's folder. The settings are changed by `setSettings`. */
   settings: ProjectSettings
   readonly board: Cards
   sprints: readonly Sprint[]
@@ -183,7 +182,7 @@ export class Office {
     this.state = state
     this.log = new MessageLog(join(dirname(stateFile), 'messages'), problem => this.tellProblem(problem))
     this.moveOldChats(oldChats)
-    this.settings = readSettings(folder)
+    this.settings = this.loadSettings()
     this.board = new Cards(this.readRepairedBoard())
     this.sprints = readSprints(folder)
     for (const sprint of this.sprints) this.sprintSeen.set(sprint.id, sprint)

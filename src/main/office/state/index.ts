@@ -1,4 +1,5 @@
 /** What an office remembers, and how the window learns of it. Nothing here decides what agents do. */
+import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import type { Room } from '../methods'
 import { chatMethods } from './chat'
@@ -15,6 +16,10 @@ class StateFields {
   readonly changelogIndex = { entries: 0, byCard: new Map<string, ChangelogEntry[]>() }
   /** Goes up with every change of the settings. */
   settingsRev = 0
+  /** The settings' file as it was when it was last taken in. */
+  settingsMark: string | undefined
+  /** While a change of the settings couldn't be saved: what they were before it. */
+  lastSavedSettings: ProjectSettings | undefined
   /** The last save that had to succeed at once didn't; the person knows. */
   saveFailed = false
   /** The steps that `soonOnce` is about to run. */

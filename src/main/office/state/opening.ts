@@ -161,6 +161,7 @@ export const openingMethods = {
       this.handoffs = readHandoffs(folder)
       this.emit({ type: 'handoffs', handoffs: this.handoffs })
     }
+    if (changed.has('settings.json')) this.takeInSettings()
     if (changed.has('agents')) this.takeInTeam()
   },
 }

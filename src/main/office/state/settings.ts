@@ -1,5 +1,6 @@
 /** The project's settings and the team's rules, and what the two let an agent do. */
 import { existsSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings, ResolvedProjectSettings } from '../../../shared/app/projectSettings'
 import { toPeople } from '../../../shared/board/people'
@@ -8,10 +9,18 @@ import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { loadTeam } from '../../agents/loadTeam'
-import { setTrusted, settingsToSave, trustQuestion } from '../../files/folderTrust'
-import { readOwnSettings, readSettings, writeSettings } from '../../files/projectSettings'
+import { setTrusted, trustQuestion } from '../../files/folderTrust'
+import {
+  readChangedSettings,
+  readOwnSettings,
+  readSettings,
+  saveChangedSettings,
+  settingsFile,
+} from '../../files/projectSettings'
+import { fileMark } from '../../files/replaceFile'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { MODE_RANK, withoutLooser } from './stricterSettings'
 
 export const settingsMethods = {
   /** The settings with what follows from the project's team. */
@@ -28,18 +37,49 @@ export const settingsMethods = {
   /** Puts other settings in force and saves them; those that can't be saved are in force all the same. */
   setSettings(this: Office, changed: ProjectSettings & Partial<ResolvedProjectSettings>): void {
     const { landingResolved: _, peopleResolved: __, myUserId: ___, ...settings } = changed
-    this.settings = { ...settings, people: toPeople(settings.people) }
-    this.settingsRev += 1
+    const before = this.lastSavedSettings ?? this.settings
+    const after = { ...settings, people: toPeople(settings.people) }
     try {
       if (this.disposed) return
-      const onDisk = readOwnSettings(this.folder)
-      writeSettings(this.folder, settingsToSave(this.folder, this.settings, onDisk))
+      const isKnown = this.settingsMark === fileMark(settingsFile(this.folder))
+      this.lastSavedSettings = before
+      saveChangedSettings(this.folder, before, after)
+      this.lastSavedSettings = undefined
+      // What others changed in the file is still to be taken in.
+      if (isKnown) this.settingsMark = fileMark(settingsFile(this.folder))
     } finally {
-      this.applyRules()
-      this.resumeAfterBudget()
-      this.freeWaiting()
-      this.pumpSprints()
+      this.applySettings(after)
     }
+  },
+
+  applySettings(this: Office, settings: ProjectSettings): void {
+    this.settings = settings
+    this.settingsRev += 1
+    this.applyRules()
+    this.resumeAfterBudget()
+    this.freeWaiting()
+    this.pumpSprints()
+  },
+
+  /** The settings as the project's folder has them now, with all that the person trusts it with. */
+  loadSettings(this: Office): ProjectSettings {
+    this.settingsMark = fileMark(settingsFile(this.folder))
+    return readSettings(this.folder)
+  },
+
+  /** Takes over what a pull or an editor changed in the settings, as far as that allows nothing new. */
+  takeInSettings(this: Office): void {
+    const mark = fileMark(settingsFile(this.folder))
+    if (mark === this.settingsMark) return
+    this.settingsMark = mark
+    const found = readChangedSettings(this.folder)
+    if (found) this.applySettings(withoutLooser(found, this.settings))
+  },
+
+  /** The person has the project's files read again: now what waited for them counts too. */
+  reloadSettings(this: Office): void {
+    const found = this.lastSavedSettings ? undefined : readChangedSettings(this.folder)
+    if (found && !isDeepStrictEqual(found, this.settings)) this.applySettings(found)
   },
 
   /**
@@ -58,7 +98,7 @@ export const settingsMethods = {
   trustFolder(this: Office, trusted: boolean): void {
     setTrusted(this.folder, trusted)
     this.askForTrust()
-    this.settings = readSettings(this.folder)
+    this.settings = this.loadSettings()
     this.settingsRev += 1
     this.setTeam(this.loadRoster())
   },
@@ -89,7 +129,7 @@ export const settingsMethods = {
   /** A mode, held to the loosest one that the team allows. */
   capMode(this: Office, mode: PermissionMode): PermissionMode {
     const cap = this.workspace?.maxPermissionMode ?? 'bypassPermissions'
-    return RANK[mode] > RANK[cap] ? cap : mode
+    return MODE_RANK[mode] > MODE_RANK[cap] ? cap : mode
   },
 
   /** The mode that an agent runs in now. */
@@ -125,14 +165,4 @@ export const settingsMethods = {
       else if (allowed) this.decidePermission(id, { allow: true })
     }
   },
-}
-
-/** How much each mode lets an agent do. */
-const RANK: Readonly<Record<PermissionMode, number>> = {
-  bypassPermissions: 4,
-  auto: 3,
-  acceptEdits: 2,
-  default: 1,
-  dontAsk: 1,
-  plan: 0,
 }

@@ -1,0 +1,64 @@
+/** The settings, which the person changes here and a pull changes on disk. */
+import { writeFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { setTrusted } from '../../../src/main/files/folderTrust'
+import { settingsFile, settingsFrom } from '../../../src/main/files/projectSettings'
+import { withoutLooser } from '../../../src/main/office/state/stricterSettings'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const FILE = '.halvo/settings.json'
+
+test('a save changes only what changed here, and of a pull only the stricter part counts at once', async () => {
+  const before = { browserAllowedDomains: ['old.example'], budget: { dailyUsd: 10 } }
+  const project = await temporaryProject({ files: { [FILE]: JSON.stringify(before) } })
+  setTrusted(project.folder, true)
+  const { office } = await openOffice(project)
+  const pulled = {
+    denyRules: ['Bash(rm:*)'],
+    allowRules: ['Bash'],
+    instructions: 'Be brief.',
+    browserAllowedDomains: ['pulled.example'],
+    budget: { dailyUsd: 3, weeklyUsd: 9 },
+    ofTomorrow: true,
+  }
+  writeFileSync(settingsFile(project.folder), JSON.stringify(pulled))
+  office.allowDomain('mine.example')
+  office.setSettings({ ...office.settings, budget: { ...office.settings.budget, perTaskUsd: 2 } })
+  expect(JSON.parse(await project.read(FILE))).toEqual({
+    ...pulled,
+    browserAllowedDomains: ['mine.example', 'pulled.example'],
+    budget: { ...pulled.budget, perTaskUsd: 2 },
+  })
+
+  await vi.waitFor(() => expect(office.settings.denyRules).toEqual(pulled.denyRules), 5000)
+  expect(office.settings).toMatchObject({
+    instructions: 'Be brief.',
+    allowRules: [],
+    browserAllowedDomains: ['mine.example'],
+    budget: { dailyUsd: 3, perTaskUsd: 2 },
+  })
+  office.reloadSettings()
+  expect(office.settings.allowRules).toEqual(['Bash'])
+})
+
+type Saved = Record<string, unknown>
+
+test.each<[strict: Saved, loose: Saved]>([
+  [{ denyRules: ['Bash'] }, {}],
+  [{}, { allowRules: ['Bash'] }],
+  [{}, { readFolders: ['/etc'] }],
+  [{}, { browserUnrestricted: true }],
+  [{}, { autoApproveTasks: true }],
+  [{}, { worktreeSetup: 'make' }],
+  [{}, { dev: { command: 'serve' } }],
+  [{}, { checks: { auto: false } }],
+  [{}, { defaults: { permissionMode: 'auto' } }],
+  [{ defaults: { permissionMode: 'plan' } }, {}],
+  [{ reviewMode: 'agent+human' }, { reviewMode: 'agent' }],
+  [{ budget: { dailyUsd: 5 } }, { budget: { perTaskUsd: 0 } }],
+  [{}, { autopilotNeeds: 'decide', autopilotCheckpoints: 'none' }],
+])('from disk %j counts at once, and %j waits', (strict, loose) => {
+  const [a, b] = [settingsFrom(strict), settingsFrom(loose)]
+  expect([withoutLooser(a, b), withoutLooser(b, a)]).toEqual([a, a])
+})
