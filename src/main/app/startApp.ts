@@ -28,7 +28,7 @@ import { loadProjects } from './projects/projects'
 import { isQuitting, quit } from './quit'
 import { send } from './send'
 import { beginFirstRunIfNew, loadSettings } from './settings'
-import { app, offices } from './state'
+import { app, offices, unopened } from './state'
 import { tellOfDamagedFiles } from './tellDamage'
 import { createWindow, hiddenWindow, showWindow } from './window'
 
@@ -122,6 +122,7 @@ const openProjects = (): void => {
       openOffice(project)
     } catch (error) {
       console.error(`Couldn't open project ${project.name}`, error)
+      unopened.set(project.id, error)
     }
   }
 }

@@ -44,6 +44,9 @@ export const officeOf = (projectId: string): Office => {
   return office
 }
 
+/** Why each listed project that has no office couldn't be opened, by the project's id. */
+export const unopened = new Map<string, unknown>()
+
 /** The team-chat channels that the window shows right now. */
 export const viewingChannels = new Set<string>()
 

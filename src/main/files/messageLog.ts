@@ -5,9 +5,10 @@
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord, isText } from '../../shared/basics/shapes'
-import type { ChatMessage } from '../../shared/chat/chat'
+import { isRecord, withTexts } from '../../shared/basics/shapes'
+import type { ChatMessage, MessageKind } from '../../shared/chat/chat'
 import { appendRecords, recordsFromEnd } from './jsonLines'
+import { keepAsDamaged } from './readFile'
 import { errorCode, replaceFile } from './replaceFile'
 
 /** Some of a chat's messages, oldest first, and whether there are older ones. */
@@ -61,8 +62,8 @@ export class MessageLog {
 
   /** A chat's newest messages. */
   load(agentId: string): ChatPage {
-    const { messages, more, outdated } = this.#page(agentId)
-    if (outdated && !more) this.#compact(agentId)
+    const { messages, more, outdated, damaged } = this.#page(agentId)
+    if (damaged || (outdated && !more)) this.#compact(agentId)
     return { messages, more }
   }
 
@@ -127,10 +128,12 @@ export class MessageLog {
     }
   }
 
-  /** Rewrites a log without outdated versions. When that fails, the log is as good as before, only longer. */
+  /** Rewrites a log without outdated versions and damaged messages. When that fails, the log is as good as before, only longer. */
   #compact(agentId: string): void {
     try {
-      this.write(agentId, this.#read(agentId, undefined, Infinity).messages)
+      const { messages, damaged } = this.#read(agentId, undefined, Infinity)
+      if (damaged) keepAsDamaged(this.file(agentId))
+      this.write(agentId, messages)
     } catch (error) {
       console.error(`Couldn't shorten ${this.file(agentId)}`, error)
     }
@@ -142,7 +145,7 @@ export class MessageLog {
       return this.#read(agentId, beforeId, limit)
     } catch (error) {
       console.error(`Couldn't read ${this.file(agentId)}`, error)
-      return { messages: [], more: false, outdated: false }
+      return { messages: [], more: false, outdated: false, damaged: false }
     }
   }
 
@@ -155,10 +158,14 @@ export class MessageLog {
     let start = 0
     let more = false
     let outdated = false
+    let damaged = false
     /** Newest first. */
     const page = new Map<string, ChatMessage>()
     for (const line of recordsFromEnd(this.file(agentId), { before: reached?.start })) {
-      if (!isLogRecord(line.record)) continue
+      if (!isLogRecord(line.record)) {
+        damaged = true
+        continue
+      }
       const { t, m: message } = line.record
       if (t === 'update') {
         outdated = true
@@ -178,19 +185,40 @@ export class MessageLog {
     }
     const messages = [...page.values()].toReversed()
     if (messages[0]) this.#reached.set(agentId, { oldestId: messages[0].id, start, versions })
-    return { messages, more, outdated }
+    return { messages, more, outdated, damaged }
   }
 }
 
 type ReadPage = ChatPage & {
   /** Some message stood there in several versions. */
   readonly outdated: boolean
+  /** Some whole line held no message that can be shown. */
+  readonly damaged: boolean
 }
 
 type LogRecord = { readonly t: 'add' | 'update'; readonly m: ChatMessage }
 
-const isLogRecord = (record: unknown): record is LogRecord =>
-  isRecord(record) && isRecord(record.m) && isText(record.m.id)
+const isLogRecord = (record: unknown): record is LogRecord => isRecord(record) && isChatMessage(record.m)
+
+/** Whether a message has what its readers need. One of a kind that only a newer version knows needs nothing. */
+export const isChatMessage = (message: unknown): boolean =>
+  isRecord(message) && withTexts('id', 'kind', ...(TEXTS.get(message.kind) ?? []))(message)
+
+const TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map(
+  Object.entries({
+    user: ['text'],
+    assistant: ['text'],
+    note: ['text'],
+    tool: ['name', 'summary'],
+    task: ['taskId'],
+    proposal: ['proposalId'],
+    changes: ['turnId'],
+    card: ['cardId'],
+    sprint: ['sprintId'],
+    retro: ['sprintId'],
+    profile_offer: ['field', 'value'],
+  } satisfies Record<MessageKind, readonly string[]>),
+)
 
 const taskOf = (message: ChatMessage): string | undefined => {
   if (message.kind === 'task') return message.taskId

@@ -5,7 +5,7 @@ import type { About, AppSnapshot } from '../../shared/channels/app'
 import { WrittenJson, writeRecord } from '../../shared/channels/wire'
 import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
-import { app, offices } from '../app/state'
+import { app, offices, unopened } from '../app/state'
 import { readProfile, writeProfile } from '../files/profile'
 import { readJson } from '../files/store'
 import { logFailedAction } from '../office/actions/act'
@@ -39,17 +39,26 @@ export const registerApp = (): void => {
  * pinned project asks for all of it again, so each office keeps what it wrote before.
  */
 const snapshot = (): WrittenJson<AppSnapshot> => {
+  const failed = new Map(unopened)
   const shown = [...offices].flatMap(([id, office]) => {
     try {
       return [[id, new WrittenJson(office.snapshotJson())] as const]
     } catch (error) {
       console.error(`Couldn't show ${office.projectName}`, error)
+      failed.set(id, error)
       return []
     }
+  })
+  const problems = app.projects.flatMap(({ id, name }) => {
+    const error = failed.get(id)
+    return error
+      ? `“${name}” couldn't be opened. Start the app again once this is put right: ${error instanceof Error ? error.message : 'an unknown error'}`
+      : []
   })
   const answer: { readonly [Field in keyof AppSnapshot]: unknown } = {
     projects: app.projects,
     offices: new WrittenJson(writeRecord(Object.fromEntries(shown))),
+    ...(problems.length && { problems }),
     version: appVersionLabel(),
     ...(devMetering() && { dev: true }),
     ...(app.selfUpdater && { selfUpdate: true }),

@@ -8,6 +8,8 @@ import type { Snapshot, WindowEvent } from './officeEvents'
 export type AppSnapshot = {
   readonly projects: readonly Project[]
   readonly offices: Readonly<Record<string, Snapshot>>
+  /** For each project that has no office, a sentence that says why. */
+  readonly problems?: readonly string[]
   readonly version: string
   /** This build meters costs. */
   readonly dev?: true

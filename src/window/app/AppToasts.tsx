@@ -6,14 +6,16 @@ import { api } from './api'
 import type { Frame } from './useFrame'
 import { useAttention } from './useAttention'
 
-/** What the App says in the corner of the window: who wants attention, and a sign-in that failed. */
+/** What the App says in the corner of the window: who wants attention, and what failed. */
 export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
   const { held, fading, openHeld, dropHeld } = useAttention(frame)
   const [signInError, closeSignInError] = useSignInError()
-  const { projects, offices } = frame.state
+  const [seen, setSeen] = useState<readonly string[]>([])
+  const { projects, offices, problems = [] } = frame.state
+  const unseen = problems.filter(problem => !seen.includes(problem))
   const project = projects.find(({ id }) => id === held?.projectId)
   const agent = project && offices[project.id]?.agents.find(({ id }) => id === held?.agentId)
-  if (!agent && !signInError) return null
+  if (!agent && !signInError && !unseen.length) return null
   return (
     <Toasts>
       {agent && (
@@ -38,6 +40,14 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
           </Button>
         </Toast>
       )}
+      {unseen.map(problem => (
+        <Toast key={problem} alert icon="error">
+          <span>{problem}</span>
+          <Button size="small" onClick={() => setSeen([...seen, problem])}>
+            OK
+          </Button>
+        </Toast>
+      ))}
     </Toasts>
   )
 }

@@ -66,8 +66,8 @@ export const followEngine = (
   }
 }
 
-const loadedFrom = ({ projects, offices, ...build }: AppSnapshot): AppState => {
+const loadedFrom = ({ projects, offices, problems, ...build }: AppSnapshot): AppState => {
   const opened = idRecord<OfficeState>()
   for (const [projectId, snapshot] of Object.entries(offices)) opened[projectId] = officeFrom(snapshot)
-  return { loaded: true, projects, offices: opened, build }
+  return { loaded: true, projects, offices: opened, problems, build }
 }

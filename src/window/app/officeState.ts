@@ -48,6 +48,7 @@ export type AppState = {
   readonly loaded: boolean
   readonly projects: readonly Project[]
   readonly offices: IdRecord<OfficeState>
+  readonly problems?: AppSnapshot['problems']
   readonly build?: AppBuild
 }
 

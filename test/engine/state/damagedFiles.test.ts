@@ -7,6 +7,7 @@ import { tellOfDamagedFiles } from '../../../src/main/app/tellDamage'
 import { stateFile } from '../../../src/main/files/dataDir'
 import { setUserDataFolder } from '../../../src/shell/folders'
 import { atEnd } from '../../kit/cleanup'
+import { openOffice as openAlone } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 
 test('a project opens whatever became of its files, keeps what they held, and says so', async () => {
@@ -54,3 +55,47 @@ test('a project opens whatever became of its files, keeps what they held, and sa
   expect(await copyOf(join(folder, '.halvo/settings.json'))).toBe(conflict)
   expect(await copyOf(join(folder, '.halvo/board.json'))).toBe(conflict)
 })
+
+test.each([null, 7, {}])(
+  'entries such as %j are left out of the state and the chats, and copies are kept',
+  async odd => {
+    vi.spyOn(console, 'error').mockReturnValue()
+    const userData = await temporaryFolder()
+    const task = {
+      id: 't',
+      agentId: 'lead',
+      title: 'Menu',
+      brief: '',
+      status: 'done',
+      createdAt: 1,
+      updatedAt: Date.now(),
+    }
+    const lists =
+      'areas taskInbox outcomes inFlight turns commands outputs proposals suggestions lessons waiting edits'
+    const saved = JSON.stringify({
+      ...Object.fromEntries(lists.split(' ').map(key => [key, [odd]])),
+      ...Object.fromEntries(
+        ['agents', 'worktrees', 'inbox', 'sessionUsage'].map(key => [key, { lead: odd }]),
+      ),
+      autopilot: odd,
+      tasks: [odd, task],
+    })
+    const lines = [odd, { id: 'a', at: 1, kind: 'note' }, { id: 'b', at: 2, kind: 'note', text: 'Sound' }]
+    await mkdir(join(userData, 'messages'))
+    await writeFile(
+      join(userData, 'messages/lead.jsonl'),
+      lines.map(m => `${JSON.stringify({ t: 'add', m })}\n`),
+    )
+    for (const name of ['state.json', 'state.live.json']) await writeFile(join(userData, name), saved)
+
+    const opened = await openAlone(await temporaryProject(), { stateFile: join(userData, 'state.json') })
+    expect(opened.office.snapshot()).toMatchObject({
+      tasks: [task],
+      areas: [],
+      messages: { lead: [{ id: 'b' }] },
+    })
+    await opened.reopen()
+    const files = await readdir(userData, { recursive: true })
+    expect(files.filter(name => name.includes('.damaged'))).toHaveLength(3)
+  },
+)

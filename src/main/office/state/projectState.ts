@@ -25,10 +25,11 @@ import { idleRun } from '../../../shared/planning/run/runRules'
 import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
 import type { SessionTotals } from '../../accounts/sessionTotals'
 import { listJson } from '../../files/recordJson'
-import { liveFile, readJson } from '../../files/store'
+import { liveFile } from '../../files/store'
 import type { QueueItem, TurnSource } from '../agents/liveAgent'
 import type { DriveState, Learning } from '../drive/driveState'
 import { Records } from './records'
+import { readSound } from './soundState'
 
 /**
  * One project's engine state. A change puts a new value in the place of the old one and is followed by
@@ -155,8 +156,8 @@ export const LIVE_TASK_MS = 60_000
 
 /** A project's state as it was saved, with what is missing filled in. */
 export const readState = (stateFile: string): OpenedState => {
-  const { messages, ...saved } = readJson<SavedState>(stateFile, {})
-  const live = readJson<Partial<LiveState>>(liveFile(stateFile), {})
+  const { messages, ...saved } = readSound<SavedState>(stateFile)
+  const live = readSound<LiveState>(liveFile(stateFile))
   const latest = Object.keys(live).length ? live : saved
   const state: ProjectState = {
     // What a newer version saved stays in the file.

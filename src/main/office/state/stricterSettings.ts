@@ -18,8 +18,10 @@ export const MODE_RANK: Readonly<Record<PermissionMode, number>> = {
  * project. So does the way in which work lands, on which cards under way rely.
  */
 export const withoutLooser = (found: ProjectSettings, now: ProjectSettings): ProjectSettings => {
-  const stricter = <Value>(of: (settings: ProjectSettings) => Value, looseness: (value: Value) => number): Value =>
-    looseness(of(found)) > looseness(of(now)) ? of(now) : of(found)
+  const stricter = <Value>(
+    of: (settings: ProjectSettings) => Value,
+    looseness: (value: Value) => number,
+  ): Value => (looseness(of(found)) > looseness(of(now)) ? of(now) : of(found))
   const onlyIfBoth = (of: (settings: ProjectSettings) => boolean): boolean => of(found) && of(now)
   const inBoth = (of: (settings: ProjectSettings) => readonly string[] | undefined): readonly string[] =>
     of(found)?.filter(entry => of(now)?.includes(entry)) ?? []
@@ -29,7 +31,10 @@ export const withoutLooser = (found: ProjectSettings, now: ProjectSettings): Pro
     autoApproveTasks: onlyIfBoth(it => it.autoApproveTasks),
     defaults: {
       ...found.defaults,
-      permissionMode: stricter(it => it.defaults.permissionMode, mode => MODE_RANK[mode ?? 'acceptEdits']),
+      permissionMode: stricter(
+        it => it.defaults.permissionMode,
+        mode => MODE_RANK[mode ?? 'acceptEdits'],
+      ),
     },
     docSharing: stricter(it => it.docSharing, placeIn('private', 'workspace')),
 
