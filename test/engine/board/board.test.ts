@@ -3,7 +3,7 @@ import { closeSync, existsSync, openSync, readdirSync, writeFileSync, writeSync 
 import { open, readFile, rename, rm, type writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { boardPath } from '../../../src/main/files/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
 import { isLost } from '../../../src/main/office/board/board'
@@ -171,6 +171,7 @@ test('what can’t be saved is told once, and is saved when that works again', a
   vi.spyOn(console, 'error').mockReturnValue()
   const opened = await openWith(card('a'))
   disk.isFull = true
+  onTestFinished(() => void (disk.isFull = false))
   opened.office.saveCard({ id: 'new' })
   await vi.waitFor(() => expect(leadNotes(opened)).toHaveLength(1), 5000)
   const { refused } = disk
