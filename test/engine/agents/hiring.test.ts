@@ -1,0 +1,193 @@
+import { rmSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { agentPaths } from '../../../src/main/agents/agentFiles'
+import { setAppView } from '../../../src/main/basics/appView'
+import type { Proposal } from '../../../src/shared/agents/proposals'
+import type { FieldsOf } from '../../../src/shared/channels/actions'
+import { type Business, openBusiness } from '../../kit/business'
+import { atEnd } from '../../kit/cleanup'
+
+const person = (name: string, more: object = {}) => ({
+  name,
+  role: 'Cook',
+  instructions: 'Cook.',
+  why: 'Food',
+  ...more,
+})
+const hire = (name: string) => ({
+  name,
+  role: 'Cook',
+  why: '',
+  responsibilities: 'Lunch.',
+  scope: 'Money.',
+  check: 'Sam.',
+})
+
+/** A business whose manager is in a turn, with its tools and the owner's decision on the latest proposal. */
+async function open(options: { readonly isNew?: boolean } = {}) {
+  const shop = await openBusiness({ held: true, ...options })
+  await shop.beginTurn('lead')
+  const latest = (): Proposal => shop.office.state.proposals.at(-1) ?? expect.unreachable()
+  const decide = (decision: Partial<FieldsOf<'proposal_decision'>> = {}): void =>
+    shop.office.act({ type: 'proposal_decision', proposalId: latest().id, approve: true, ...decision })
+  return { ...shop, ...(await shop.toolsOf('lead', 'office')), latest, decide }
+}
+
+const inAdvancedView = (): void => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+}
+
+const files = ({ office }: Business): readonly string[] =>
+  agentPaths(office.folder)
+    .map(path => basename(path, '.md'))
+    .toSorted()
+const heard = ({ office }: Business): string | undefined => office.state.inbox.get('lead')?.at(-1)
+
+test('a later recommendation replaces the one that waits, and only those picked are hired, once', async () => {
+  inAdvancedView()
+  const shop = await open({ isNew: true })
+  const { office, call, latest, decide } = shop
+  expect((await shop.list()).map(({ name }) => name)).not.toContain('propose_setup')
+  await call('recommend_team', { members: [person('Writer')], reasoning: '' })
+  const first = latest().id
+  const members = [person('Researcher'), person('Writer'), person(' writer ')]
+  expect(await call('recommend_team', { members, reasoning: 'Why' })).toContain(
+    `replaces the earlier card (${first})`,
+  )
+  expect(await call('propose_specialist', person('writer', { role: 'Words' }))).toContain(
+    'holds Researcher, writer and',
+  )
+  expect(office.state.proposals.map(({ status }) => status)).toEqual(['superseded', 'superseded', 'proposed'])
+  expect(shop.openNotices()).toEqual([`proposal:${latest().id}`])
+
+  decide({ proposalId: first })
+  decide({ selected: [1, 1, 7, 0.5], modes: { 1: 'plan' } })
+  decide()
+  expect(files(shop)).toEqual(['lead', 'writer'])
+  expect(latest()).toMatchObject({
+    status: 'approved',
+    picked: [1],
+    createdIds: ['writer'],
+    reasoning: 'Why',
+  })
+  expect(office.mustGet('writer').config).toMatchObject({ role: 'Words', permissionMode: 'plan' })
+  expect(office.mustGet('writer').info.start).toBeUndefined()
+  expect([shop.notesOf('lead').at(-1), shop.openNotices()]).toEqual(['Added writer to the team.', []])
+  expect(await readFile(office.stateFile, 'utf8')).toContain('"status":"approved"')
+
+  await call('recommend_team', { members, reasoning: '' })
+  decide({ selected: [] })
+  expect(heard(shop)).toBe(`The user declined proposal ${latest().id} (the recommended team).`)
+})
+
+test('a sub-lead gets its people, and the brief as the person left it', async () => {
+  const { office, call, latest, decide, queueOf } = await open()
+  await call('propose_team', { lead: person('Chef'), members: [person('Baker')], brief: 'Open on Monday.' })
+  office.act({ type: 'proposal_brief', proposalId: latest().id, brief: ' Open on Friday. ' })
+  decide()
+  expect(office.mustGet('baker').config.reportsTo).toBe('chef')
+  expect(queueOf('chef')).toEqual([expect.stringContaining('Your brief:\n\nOpen on Friday.\n\n')])
+  expect(['chef', 'baker'].map(id => office.startHolds(office.mustGet(id)))).toEqual([false, true])
+})
+
+test('hires get first names of their own, and nothing of one who was let go', async () => {
+  const { office, call, latest, decide } = await open()
+  office.act({ type: 'set_permission_mode', agentId: 'maya', mode: 'acceptEdits' })
+  rmSync(office.mustGet('maya').config.file)
+  office.setTeam(office.loadRoster())
+  const members = [
+    person('Content writer', { area: ' SALES ', leadsTeam: true, scope: 'Prices.' }),
+    person('Data analyst'),
+  ]
+  expect(await call('recommend_team', { members, reasoning: '' })).toMatch(/^Recommended Maya, Priya /)
+  decide({ modes: { 0: 'bypassPermissions' } })
+  expect(latest().createdIds).toEqual(['maya-2', 'priya'])
+  const { config, info } = office.mustGet('maya-2')
+  expect([config.permissionMode, info.permissionMode, info.start?.preparing]).toEqual([
+    undefined,
+    undefined,
+    true,
+  ])
+  expect(config.prompt).toContain("You don't touch: Prices. If a job")
+  expect(office.leadOfArea('sales')?.info.id).toBe('maya-2')
+})
+
+test('an approval that fails halfway changes nothing, and can be tried again', async () => {
+  const shop = await open()
+  const { office, call, latest, decide } = shop
+  const areas = [
+    { name: 'Kitchen', covers: '', hire: hire('Omar') },
+    { name: 'Bar', covers: '', hire: hire('Lena') },
+  ]
+  await call('propose_setup', { areas, reasoning: '' })
+  const [before, teams] = [files(shop), office.state.areas]
+  const write = office.writeHire.bind(office)
+  vi.spyOn(console, 'error').mockImplementationOnce(() => undefined)
+  vi.spyOn(office, 'writeHire')
+    .mockImplementationOnce(write)
+    .mockImplementationOnce(() => {
+      throw new Error('The disk is full.')
+    })
+  decide()
+  expect([files(shop), office.state.areas]).toEqual([before, teams])
+  expect(shop.notesOf('lead').at(-1)).toBe("Couldn't add them: The disk is full.")
+  expect(shop.openNotices()).toEqual([`proposal:${latest().id}`])
+  decide()
+  expect(latest().createdIds).toEqual(['omar', 'lena'])
+})
+
+test('a setup without hires has the manager welcome the owner and plan for itself', async () => {
+  const shop = await open({ isNew: true })
+  const { office, call, latest, decide } = shop
+  const areas = [
+    { name: ' Kitchen ', covers: 'Food', items: [' '], hire: hire('Omar') },
+    { name: 'Bar', covers: 'Drinks' },
+  ]
+  expect(await call('propose_setup', { areas, options: [{ label: 'Other', areas }], reasoning: '' })).toMatch(
+    /: Kitchen, Bar, with Omar to hire\. Offered 2 setups/,
+  )
+  expect(latest().options?.[0]?.label).toBe('Suggested')
+  decide({ option: -1 })
+  expect(office.state.areas[0]).toEqual({ id: 'kitchen', name: 'Kitchen', covers: 'Food' })
+  expect(heard(shop)).toContain('areas Kitchen, Bar; no hires, you handle')
+  expect(office.state.welcome?.text).toMatch(/^I set up two teams\. Until/)
+  await vi.waitFor(() => expect(shop.queueOf('lead').join()).toContain('- lead: you, covering Bar (Drinks)'))
+  await call('propose_week', { rows: [{ hire: 'Sam', team: 'bar', title: 'List', brief: 'Drinks.' }] })
+  expect(office.state.week?.rows).toMatchObject([{ hireId: 'lead', areaId: 'bar', quick: true }])
+})
+
+test('a suggested team is put off by Not now, and takes nothing from the others when it is set up', async () => {
+  const shop = await open()
+  const { office, call, decide } = shop
+  const suggest = (name: string, more = {}) => call('suggest_team', { name, covers: '', why: '', ...more })
+  expect(await suggest('sales')).toMatch(/^✗ There's already a sales team/)
+  await suggest('Marketing team')
+  decide({ approve: false })
+  expect(await suggest('marketing')).toMatch(/^✗ The owner said Not now/)
+  await suggest('Research')
+  await suggest('constructor', { firstHire: hire('Theo') })
+  expect(shop.openNotices()).toHaveLength(1)
+
+  office.addLessonAt('team', 'Be brief.', '', { areaId: 'sales' })
+  office.addRoutine('sales', { title: 'Post', brief: '', hireId: 'maya', every: 'day' })
+  office.act({ type: 'area_lead', agentId: 'theo' })
+  const sales = office.areaById('sales')
+  decide()
+  expect(office.areaById('sales')).toEqual(sales)
+  expect(shop.notesOf('lead').at(-1)).toBe('Set up the constructor team, and added Priya.')
+  expect(office.leadOfArea('constructor')?.info.name).toBe('Priya')
+})
+
+test('the sidebar asks for one recommendation at a time, and the chat shows what it asked', async () => {
+  const { office, queueOf } = await openBusiness({ held: true, isNew: true })
+  await office.askForRecommendations('lead', { sidebar: false })
+  await Promise.all([1, 2].map(() => office.askForRecommendations('lead', { sidebar: true })))
+  expect(queueOf('lead')).toEqual([
+    expect.stringMatching(/a few lines\.$/),
+    expect.stringMatching(/one short line\.$/),
+  ])
+  expect(office.chatOf('lead').list).toMatchObject([{ text: 'Explore this folder and recommend a team.' }])
+})

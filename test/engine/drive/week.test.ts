@@ -1,0 +1,156 @@
+import { readFile } from 'node:fs/promises'
+import { expect, test, vi } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
+import { MINUTE } from '../../../src/shared/basics/durations'
+import { type Business, openBusiness } from '../../kit/business'
+import { atEnd } from '../../kit/cleanup'
+
+const row = (hire: string, title: string, more: object = {}) => ({
+  hire,
+  title,
+  brief: `Do ${title}.`,
+  ...more,
+})
+
+const jobs = ({ office }: Business): readonly string[] => office.state.tasks.list.map(({ title }) => title)
+
+test('a plan waits for Start, which starts the rows left on and keeps their rhythms', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  expect(await call('propose_week', { rows: [row('lead', 'Alone')] })).toMatch(/^✗ No hire with id lead\./)
+  await call('propose_week', { rows: [row('maya', 'Old')] })
+  const replaced = office.state.week?.id
+
+  const rows = [
+    row('nobody', 'Lost'),
+    row('MAYA', 'Post', { repeatAs: 'Weekly post' }),
+    row('theo', 'List', { size: 'small' }),
+    row('theo', 'Off'),
+  ]
+  const options = [{ label: 'Never' }, { label: 'Twice', rhythm: { every: 'week', times: 2 } }]
+  const choices = [2, 1].map(n => ({ text: 'How often?', options, recommended: ' twice', row: n }))
+  expect(await call('propose_week', { rows, choices })).toContain('(left out nobody: not on the team)')
+  const { week } = office.state
+  expect(week?.rows.map(({ id, quick }) => [id, quick])).toEqual([
+    ['r2', true],
+    ['r1', undefined],
+    ['r3', undefined],
+  ])
+  expect(week?.choices.map(({ rowId }) => rowId)).toEqual(['r1', undefined])
+  expect(shop.openNotices()).toEqual([`week:${week?.id}`])
+
+  for (const planId of [replaced, week?.id, week?.id]) {
+    expect(jobs(shop)).toHaveLength(office.state.week?.status === 'open' ? 0 : 2)
+    office.act({ type: 'week_start', planId, rows: ['r1', 'r2'], choices: { c2: 'Never' } })
+  }
+  expect(office.state.tasks.list).toMatchObject([
+    { title: 'List', status: 'queued', startedBy: 'plan', stakes: 'low' },
+    { title: 'Post', brief: 'Do Post.\n\nThe owner chose:\n- How often? Twice\n- How often? Never' },
+  ])
+  expect(office.areaById('sales')?.routines).toMatchObject([
+    {
+      title: 'Weekly post',
+      hireId: 'maya',
+      times: 2,
+      brief: expect.stringContaining('comes back mondays and thursdays'),
+    },
+  ])
+  expect(shop.openNotices()).toEqual([])
+  expect(await readFile(office.stateFile, 'utf8')).toContain('"status":"started"')
+  await call('propose_week', { rows: [row('maya', 'Later', { quick: true })] })
+  expect(office.state.week?.rows[0]?.quick).toBeUndefined()
+})
+
+test('a standing job never piles up, and a team keeps its latest four', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  for (const title of ['A', 'B', 'C', 'D', 'E', 'b'])
+    office.addRoutine('sales', { title, brief: '', hireId: 'gone', every: 'day' })
+  const routines = () => office.areaById('sales')?.routines ?? []
+  expect(routines().map(({ title }) => title)).toEqual(['C', 'D', 'E', 'b'])
+  const { id = '' } = routines()[0] ?? {}
+  const comeDue = (): void => {
+    office.changeRoutine('sales', id, { nextAt: 0 })
+    office.checkRoutines()
+  }
+  office.routinePause('sales', id, true)
+  comeDue()
+  office.routinePause('sales', id, false)
+  office.checkRoutines()
+  expect(jobs(shop)).toEqual([])
+  comeDue()
+  comeDue()
+  expect(office.state.tasks.list).toMatchObject([{ title: 'C', agentId: 'maya', startedBy: 'rhythm' }])
+  expect(routines()[0]?.nextAt).toBeGreaterThan(Date.now())
+})
+
+test('the tick comes after 15 seconds and every five minutes, and follows a change of the view', async () => {
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  const { office, queueOf } = await openBusiness({ held: true })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  atEnd(() => vi.useRealTimers())
+  const tick = vi.spyOn(office, 'driveTick')
+  office.startDrive()
+  await vi.advanceTimersByTimeAsync(5 * MINUTE)
+  expect([tick.mock.calls.length, office.state.learning, queueOf('lead')]).toEqual([2, {}, []])
+  setAppView('simple')
+  await vi.advanceTimersByTimeAsync(5 * MINUTE)
+  expect(office.state.learning.since).toBeDefined()
+  expect(queueOf('lead')).toEqual([expect.stringContaining('Everyone has been idle')])
+})
+
+test('only the turn after a finished job may start a next step, once, and none that is the owner’s', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  const manager = office.mustGet('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  const next = (brief: string) => call('start_next', { title: 'More', brief })
+  const finish = (cardId: string): void => {
+    office.updateTask(shop.taskOf(cardId), { status: 'done' })
+    office.moveCard(cardId, 'done')
+    office.afterJobDone(shop.cardOf(cardId))
+    office.afterJobDone(shop.cardOf(cardId))
+  }
+  await shop.beginTurn('lead')
+  shop.start('menu', { assignee: 'maya' })
+  finish('menu')
+  expect(await next('Write on.')).toMatch(/^✗ Not now/)
+  expect(shop.queueOf('lead')).toEqual([expect.stringContaining('If the plan for the Sales team has')])
+  await shop.beginTurn('lead', manager.queue.shift())
+  expect(await next('Set the price.')).toMatch(/^✗ That touches money/)
+  expect([await next('Write on.'), await next('Again.')]).toEqual([
+    'Started “More”.',
+    expect.stringMatching(/^✗ Not now/),
+  ])
+
+  finish(office.cardForTask(office.state.tasks.list.at(-1)?.id)?.id ?? '')
+  expect(manager.queue).toMatchObject([
+    { prompt: expect.stringContaining("Don't start anything."), nextStep: undefined },
+  ])
+  for (const id of ['a', 'b', 'c']) {
+    shop.start(id, { assignee: 'theo' })
+    finish(id)
+  }
+  expect(manager.queue).toHaveLength(3)
+})
+
+test('a tapped suggestion starts for its team’s lead, or else is a request to the manager and no answer', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  shop.start('menu', { assignee: 'lead' })
+  await vi.waitFor(() => expect(shop.queueOf('lead')).toHaveLength(1))
+  office.dropTurns(shop.taskOf('menu'))
+  office.parkInput(shop.taskOf('menu').id, { reason: 'asked', question: 'Which soup?' })
+  office.suggestNext(['Sales', 'Finance', 'Other'].map(area => ({ title: area, brief: 'Do it.', area })))
+  const [sales, finance] = office.state.suggestions
+  for (const tapped of [sales, sales, finance]) office.act({ type: 'suggestion_start', id: tapped?.id ?? '' })
+  expect(office.state.tasks.list).toMatchObject([
+    { status: 'input' },
+    { agentId: 'maya', startedBy: 'suggestion' },
+  ])
+  expect(shop.queueOf('lead')).toEqual(['Please start this now: Finance. Do it.'])
+  expect(office.state.suggestions).toMatchObject([{ title: 'Other' }])
+})
