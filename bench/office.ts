@@ -1,5 +1,6 @@
 /** A project's office without the rest of the app. */
 import { join } from 'node:path'
+import type { Plans } from '../src/main/accounts/plans'
 import { loadTeam } from '../src/main/agents/loadTeam'
 import { Office } from '../src/main/office/office'
 import { AgentBrowser } from '../src/main/office/pending'
@@ -10,6 +11,7 @@ export const openOffice = (
   folder: string,
   userData: string,
   emit: (event: OfficeEvent) => void = () => undefined,
+  plans?: Plans,
 ): Office =>
   new Office({
     projectId: 'bench',
@@ -20,4 +22,5 @@ export const openOffice = (
     emit,
     browser: new AgentBrowser(() => undefined),
     mcpHost: new McpHost(),
+    plans,
   })

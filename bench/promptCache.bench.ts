@@ -2,7 +2,13 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { plans } from '../src/main/accounts/plans'
+import { setAppView } from '../src/main/basics/appView'
 import { setContextStore, writeProfile } from '../src/main/files/profile'
+import type { Office } from '../src/main/office/office'
+import type { View } from '../src/shared/app/view'
+import { sum } from '../src/shared/basics/lists'
+import type { OfficeEvent } from '../src/shared/channels/officeEvents'
 import { setUserDataFolder } from '../src/shell/folders'
 import type { MessagesRequest } from '../test/kit/modelRequest'
 import { startModel } from './model'
@@ -13,50 +19,69 @@ const TURNS = 10
 const REPLY = 'The menu has forty dishes, and most guests order one of the first ten. '.repeat(5)
 
 const root = mkdtempSync(join(tmpdir(), 'halvo-bench-'))
-const folder = join(root, 'project')
 const data = join(root, 'data')
-mkdirSync(join(folder, '.halvo', 'agents'), { recursive: true })
-for (const name of ['Lead', 'Maya', 'Omar']) {
-  const file = join(folder, '.halvo', 'agents', `${name.toLowerCase()}.md`)
-  writeFileSync(file, `---\nname: ${name}\n${name === 'Lead' ? 'orchestrator: true\n' : ''}---\nBe kind.\n`)
-}
 setUserDataFolder(data)
 setContextStore(data)
 writeProfile({ role: 'Owns a restaurant', preferences: ['short answers'] })
 
-const prompts: string[] = []
+let prompts: string[] = []
 const stopModel = await startModel(root, REPLY, ({ body, tools }) => {
   // Claude Code also asks on its own account, without tools.
   if (tools.length) prompts.push(promptOf(body))
 })
 
-let onIdle = (): void => undefined
-const office = openOffice(folder, data, event => {
-  if (event.type === 'busy' && !event.busy) onIdle()
-})
-for (let turn = 1; turn <= TURNS; turn++) {
-  const idle = new Promise<void>(resolve => {
-    onIdle = resolve
-  })
-  // What changes meanwhile must not change what was said before.
+// What changes meanwhile must not change what was said before.
+await measure('Prompt that repeats from turn to turn in a chat', 'developer', (office, turn) => {
   if (turn === TURNS / 2) office.setSettings({ ...office.settings, instructions: 'Prices are in euros.' })
-  office.act({ type: 'send', agentId: 'lead', text: `What do guests order on day ${turn}?` })
-  await idle
-}
-
-let repeated = 0
-let all = 0
-for (const [at, prompt] of prompts.entries()) {
-  const before = prompts[at - 1]
-  if (before === undefined) continue
-  repeated += sharedStart(before, prompt)
-  all += prompt.length
-}
-if (prompts.length < TURNS) throw new Error(`The model was asked only ${prompts.length} times.`)
-print('Prompt that repeats from turn to turn in a chat', `${((repeated / all) * 100).toFixed(1)} %`, '95 %')
-office.dispose()
+})
+await measure('The same in the Focused view, with automatic turns', 'simple', (office, turn) => {
+  if (turn === TURNS / 2) office.addLessonAt('business', 'Name each dish as the menu does.', 'The owner')
+  if (turn % 2)
+    office.noteCorrection({ agentId: 'maya', said: `Not dish ${turn}.`, what: 'The owner sent back “Menu”' })
+  else office.maybeLookBack({ asked: true })
+})
 stopModel()
 rmSync(root, { recursive: true, force: true, maxRetries: 10 })
+
+/** A new project's chat with its lead, where something happens before each message. */
+async function measure(
+  name: string,
+  view: View,
+  before: (office: Office, turn: number) => void,
+): Promise<void> {
+  const folder = join(root, view)
+  mkdirSync(join(folder, '.halvo', 'agents'), { recursive: true })
+  for (const agent of ['Lead', 'Maya', 'Omar']) {
+    const file = join(folder, '.halvo', 'agents', `${agent.toLowerCase()}.md`)
+    writeFileSync(
+      file,
+      `---\nname: ${agent}\n${agent === 'Lead' ? 'orchestrator: true\n' : ''}---\nBe kind.\n`,
+    )
+  }
+  setAppView(view)
+  prompts = []
+  let onIdle = (): void => undefined
+  const hear = (event: OfficeEvent): void => {
+    if (event.type === 'busy' && !event.busy) onIdle()
+  }
+  const office = openOffice(folder, join(data, view), hear, view === 'simple' ? plans : undefined)
+  for (let turn = 1; turn <= TURNS; turn++) {
+    const idle = new Promise<void>(resolve => {
+      onIdle = resolve
+    })
+    before(office, turn)
+    office.act({ type: 'send', agentId: 'lead', text: `What do guests order on day ${turn}?` })
+    await idle
+  }
+  const turns = TURNS + office.autoToday()
+  office.dispose()
+
+  if (prompts.length < turns) throw new Error(`The model was asked only ${prompts.length} times.`)
+  const later = prompts.slice(1)
+  const repeated = sum(later.map((prompt, at) => sharedStart(prompts[at] ?? '', prompt)))
+  const share = repeated / sum(later.map(({ length }) => length))
+  print(`${name} (${turns} turns)`, `${(share * 100).toFixed(1)} %`, '95 %')
+}
 
 /** What the service compares, in its order. A text counts the same whether it is sent as a block or not. */
 function promptOf({ tools, system, messages }: MessagesRequest): string {
