@@ -15,10 +15,12 @@ import type { Project } from '../shared/app/projects'
 import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { BoardCard } from '../shared/board/board'
+import type { RequestName } from '../shared/channels'
 import type { OfficeAction } from '../shared/channels/actions'
 import type { CardMessage, ProfileOfferMessage } from '../shared/chat/chat'
 import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
+import type { Sprint } from '../shared/planning/sprints'
 import type { TeamState } from '../shared/server/teamServer'
 import type { Task } from '../shared/tasks/tasks'
 import type { AppState, OfficeState } from './app/officeState'
@@ -29,6 +31,10 @@ import type { DotTone } from './ui/Dot'
 const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set(['card_check', 'card_review', 'handoff_pickup'])
 /** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
 export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
+
+const UNANSWERED_CHANNELS: ReadonlySet<RequestName> = new Set(['board:export', 'cloud:launch'])
+/** The same for a request. */
+export const engineAnswers = (channel: RequestName): boolean => !UNANSWERED_CHANNELS.has(channel)
 
 // Files and code in texts
 
@@ -58,33 +64,60 @@ export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pr
 
 // Cards
 
-/** Shows a card over the current page. */
-export const openCard: ((cardId: string, projectId?: string) => void) | undefined = undefined
+export type JobPageProps = OnOffice &
+  Closes & {
+    readonly card: BoardCard
+    readonly act: Act
+    /** To the card that it was opened from. */
+    readonly onBack: (() => void) | undefined
+    readonly onOpenAgent: Open
+    readonly onOpenNote: Open
+  }
+/** A card as the Focused view shows it over the page. With it, `useOpensCards` can go. */
+export const JobPage: FunctionComponent<JobPageProps> | undefined = undefined
 
-export type BriefFieldProps = {
-  /** Names the edit that isn't saved yet. */
-  readonly draftKey: string
-  /** Of a structured brief, its sections as JSON. */
-  readonly text: string
-  readonly structured?: boolean
-  readonly editable: boolean
-  readonly editing: boolean
-  readonly onEditingChange: (editing: boolean) => void
-  readonly onSave: (text: string) => void
-  readonly onChange?: (text: string) => void
-}
-/** A brief that is edited where it stands. */
-export const BriefField: FunctionComponent<BriefFieldProps> | undefined = undefined
-/** The edits of briefs that weren't saved, by their keys. */
-export const readDrafts = (): Readonly<Record<string, string>> => ({})
+/** One field's edit, as a diff. */
+export const FieldChange = ({ after }: { readonly before: string; readonly after: string }): ReactNode => after
 
-export type SimilarPromptProps = {
-  readonly title: string
-  readonly onUpdate: () => void
-  readonly onKeepBoth: () => void
+/** New work that was found in an edit of a finished card. */
+export const RevisionPanel = (_props: OnOffice & { readonly card: BoardCard; readonly act: Act }): ReactNode =>
+  null
+
+export type PrFeedbackPanelProps = {
+  readonly projectId: string
+  /** The pull request's address. */
+  readonly prRef: string
+  /** Who gets the feedback unless the person picks another. */
+  readonly agentId: string | undefined
 }
-/** Offers to put a new card's text into one that looks like it. */
-export const SimilarPrompt: FunctionComponent<SimilarPromptProps> | undefined = undefined
+export const PrFeedbackPanel = (_props: PrFeedbackPanelProps): ReactNode => null
+
+// Around the board
+
+export const SprintBar = (_props: OnOffice & { readonly sprint: Sprint; readonly act: Act }): ReactNode => null
+
+export type OptimizePanelProps = Closes & {
+  readonly projectId: string
+  readonly board: readonly BoardCard[]
+  readonly agents: readonly AgentInfo[]
+  readonly act: Act
+  readonly onOpenCard: Open
+}
+export const OptimizePanel: FunctionComponent<OptimizePanelProps> | undefined = undefined
+
+export const CostReportDialog:
+  FunctionComponent<OnProject & Closes & { readonly sprintId: string | undefined }> | undefined = undefined
+
+/** The way to the Autopilot tab while a run is going. */
+export const AutopilotLink = (_props: OnOffice): ReactNode => null
+
+export type IssuesDialogProps = Closes & {
+  readonly projectId: string
+  readonly act: Act
+  /** The addresses of the issues that have a card already. */
+  readonly known: readonly string[]
+}
+export const IssuesDialog: FunctionComponent<IssuesDialogProps> | undefined = undefined
 
 // Messages of a chat
 
@@ -175,12 +208,6 @@ export type DocBesideProps = {
   readonly onOpenCard: Open
 }
 export const DocBeside: FunctionComponent<DocBesideProps> | undefined = undefined
-
-export type PlanDialogProps = {
-  readonly onClose: () => void
-  readonly onPlan: (goal?: string) => void
-}
-export const PlanDialog: FunctionComponent<PlanDialogProps> | undefined = undefined
 
 /** An agent's record of sprints and cards, in a line. */
 export const TeamHistory = (_props: { readonly agentId: string; readonly office: OfficeState }): ReactNode =>
@@ -299,17 +326,6 @@ export const KnowsSheet: FunctionComponent<KnowsSheetProps> | undefined = undefi
 /** Keeps track of when the owner was away. */
 export const Presence: FunctionComponent<OnProject & { readonly act: Act }> | undefined = undefined
 
-export type CardOverlayProps = {
-  readonly projectId: string | undefined
-  readonly offices: AppState['offices']
-  readonly projectName: (id: string) => string
-  readonly act: ActOn
-  readonly onOpenAgent: (projectId: string, agentId: string) => void
-  readonly onOpenNote: (projectId: string, noteId: string) => void
-  readonly onCloud: (projectId: string, prompt: string) => void
-}
-export const CardOverlay: FunctionComponent<CardOverlayProps> | undefined = undefined
-
 // The places of a project
 
 export type SimpleHomeProps = OnOffice & {
@@ -332,23 +348,6 @@ export type AutopilotViewProps = OnProject & {
   readonly onPreview: (url: string) => void
 }
 export const AutopilotView: FunctionComponent<AutopilotViewProps> | undefined = undefined
-
-export type OtherProject = {
-  readonly id: string
-  readonly name: string
-  readonly board: readonly BoardCard[]
-}
-export type BoardViewProps = OnOffice & {
-  readonly act: Act
-  readonly focusCardId: string | undefined
-  readonly focusSprintId: string | undefined
-  readonly otherProjects: readonly OtherProject[]
-  readonly onOpenNote: Open
-  readonly onOpenAgent: Open
-  readonly onCloud: (prompt: string) => void
-  readonly onOpenOtherCard: (projectId: string, cardId: string) => void
-}
-export const BoardView: FunctionComponent<BoardViewProps> | undefined = undefined
 
 export type TeamChatViewProps = OnOffice & {
   readonly project: Project
@@ -399,12 +398,10 @@ export const FilePreview:
 
 export type DiffViewerProps = Closes & {
   readonly projectId: string
-  /** Changes that aren't committed yet, of these files only. */
-  readonly source: {
-    readonly kind: 'working'
-    readonly only: readonly string[]
-    readonly title: string
-  }
+  /** Changes that aren't committed yet, of these files only; or those of a branch against its base. */
+  readonly source:
+    | { readonly kind: 'working'; readonly only: readonly string[]; readonly title: string }
+    | { readonly kind: 'branch'; readonly base: string; readonly head: string; readonly title: string }
 }
 export const DiffViewer: FunctionComponent<DiffViewerProps> | undefined = undefined
 /** Make a file, or its changes, the tab on top in the project's editor. */

@@ -5,6 +5,8 @@ import type { TaskStatus } from './tasks'
 import type { Tasks } from './taskStates'
 import { findTask } from './taskStates'
 
+export const ALREADY_STARTED = "It's already started."
+
 /** The lead's proposal, and one that was put on the board. Either runs with its card's brief of that moment. */
 export const DRAFT_STATUSES: ReadonlySet<TaskStatus> = new Set(['proposed', 'carded'])
 

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react'
 import type { Project } from '../../shared/app/projects'
+import type { OtherProject } from '../../shared/board/search'
+import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
-import type { OtherProject } from '../pending'
 import {
   AgentsView,
   AutopilotView,
-  BoardView,
   ChangelogView,
   CheckerView,
   DocumentsView,
@@ -49,7 +49,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
         )
       )
     case 'board':
-      if (view === 'developer') return <Board {...{ frame, project, office }} />
+      if (view === 'developer') return <Board key={projectId} {...{ frame, project, office }} />
       return SimpleBoard && <SimpleBoard {...{ office, act }} onHome={() => openPlace('home')} />
     case 'autopilot': {
       const preview = (url: string): void => {
@@ -150,8 +150,11 @@ const Board = ({ frame, project, office }: MainScreenProps) => {
   const openOtherCard = useStable((projectId: string, cardId: string) => openCard(cardId, projectId))
   const launch = useStable((prompt: string) => launchCloud(project.id, prompt))
   return (
-    BoardView && (
+    (
       <BoardView
+ projectId={project.id}
+ folder={project.folder}
+ onFocused={frame.boardFocused}
         office={office}
         act={here}
         focusCardId={focus.cardId}

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
 import { readyToRun } from '../../shared/accounts/connection'
+import { CardOverlay } from '../board/card/CardOverlay'
 import type { FileLinks } from '../pending'
-import { CardOverlay, NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, trackUnread } from '../pending'
+import { NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, trackUnread } from '../pending'
 import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
 import { ApiKeyGate } from '../settings/ApiKeyGate'
@@ -77,17 +78,21 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
         )}
         <PaneArea frame={frame} />
       </div>
-      {CardOverlay && (
         <CardOverlay
           projectId={project?.id}
           offices={state.offices}
           projectName={id => state.projects.find(other => other.id === id)?.name ?? 'Another project'}
           act={frame.act}
-          onOpenAgent={frame.selectAgent}
-          onOpenNote={(id, noteId) => frame.openNote(noteId, id)}
+          onOpenAgent={(id, agentId) => {
+frame.openProject(id)
+frame.selectAgent(id, agentId)
+}}
+          onOpenNote={(id, noteId) => {
+frame.openProject(id)
+frame.openNote(noteId, id)
+}}
           onCloud={frame.launchCloud}
         />
-      )}
     </div>
   )
 }

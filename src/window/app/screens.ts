@@ -3,7 +3,6 @@ import type { View } from '../../shared/app/view'
 import {
   AgentsView,
   AutopilotView,
-  BoardView,
   ChangelogView,
   CheckerView,
   DocumentsView,
@@ -28,7 +27,7 @@ const IN_BOTH: Screens = {
 
 const SCREENS: Readonly<Record<View, Screens>> = {
   simple: { ...IN_BOTH, home: SimpleHome, board: SimpleBoard, checker: CheckerView, tools: ToolsView },
-  developer: { ...IN_BOTH, board: BoardView, autopilot: AutopilotView },
+  developer: { ...IN_BOTH, board: true, autopilot: AutopilotView },
 }
 
 export const hasScreen = (view: View, place: Place): boolean => Boolean(SCREENS[view][place])

@@ -4,7 +4,7 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { hasTeammates } from '../../shared/board/people'
 import type { OfficeAction } from '../../shared/channels/actions'
-import { openCard } from '../pending'
+import { openCard } from '../board/cardOpen'
 import { api } from './api'
 import type { Place } from './places'
 import { useStable } from './stable'
@@ -31,6 +31,8 @@ export type Openers = {
   /** The same by the person's hand: a note or card that was asked for earlier is forgotten. */
   readonly pickPlace: (place: Place) => void
   readonly openBoard: (at?: { readonly cardId?: string; readonly sprintId?: string }) => void
+  /** The board has followed that, so that the same can be asked again. */
+  readonly boardFocused: () => void
   /** Shows a card over the page; without a project's id it is one of the open project. */
   readonly openCard: (cardId: string, projectId?: string) => void
   readonly openDoc: (docId: string) => void
@@ -84,7 +86,8 @@ export const useOpeners = (frame: OpenersOf): Openers => {
       aim({ cardId, ...(sprintId && { sprintId }) })
       openPlace('board')
     }),
-    openCard: useStable((cardId: string, projectId?: string) => openCard?.(cardId, projectId)),
+    boardFocused: useStable(() => aim({ cardId: undefined, sprintId: undefined })),
+    openCard: useStable((cardId: string, projectId?: string) => openCard(cardId, projectId)),
     openDoc: useStable((docId: string) => {
       aim({ docId })
       openPlace('docs')

@@ -1,21 +1,15 @@
 import type { BoardCard } from '../../shared/board/board'
 import { Markdown } from '../markdown/Markdown'
 import { TextArea } from '../ui/TextField'
+import { SECTION_HEADS } from './brief/sections'
 import type { Sections } from './touches'
 import { sectionsOf } from './touches'
 import './CardSections.css'
-
-const HEADINGS = [
-  ['problem', 'Problem'],
-  ['solution', 'Solution'],
-  ['doneWhen', 'Done when'],
-] as const satisfies readonly (readonly [keyof Sections, string])[]
 
 type SectionsEdit = {
   /** How tall each section was when it was read, in pixels. */
   readonly heights: readonly number[]
   readonly onChange: (key: keyof Sections, text: string) => void
-  readonly onEscape: () => void
 }
 
 type CardSectionsProps = {
@@ -33,7 +27,7 @@ export const CardSections = ({ card, edit }: CardSectionsProps) => {
   if (!sections) return null
   return (
     <div className="card-sections">
-      {HEADINGS.map(([key, heading], at) => {
+      {SECTION_HEADS.map(([key, heading], at) => {
         const text = sections[key] ?? ''
         const height = edit?.heights[at]
         return (
@@ -45,12 +39,6 @@ export const CardSections = ({ card, edit }: CardSectionsProps) => {
                 value={text}
                 style={{ minHeight: height && Math.max(LEAST_HEIGHT, height - HEADING_HEIGHT) }}
                 onChange={changed => edit.onChange(key, changed)}
-                onKeyDown={press => {
-                  if (press.key !== 'Escape') return
-                  press.preventDefault()
-                  press.stopPropagation()
-                  edit.onEscape()
-                }}
               />
             ) : (
               <div className="read">

@@ -1,7 +1,7 @@
 import { useContext } from 'react'
 import type { BoardCard } from '../../shared/board/board'
 import { findTask } from '../../shared/tasks/taskStates'
-import { OfficeContext } from '../app/officeContext'
+import type { OfficeState } from '../app/officeState'
 import { tasksById } from '../app/taskList'
 import { visibleText } from '../markdown/visibleText'
 import { FileLinkContext } from '../pending'
@@ -16,15 +16,17 @@ const SHOWN = 4
 
 type TouchesLineProps = {
   readonly card?: BoardCard
+  readonly office: Pick<OfficeState, 'tasks' | 'turns' | 'worktrees'>
+  /** The project's own. */
+  readonly folder: string | undefined
   /** Nearer to what stands above it, for the board's tiles. */
   readonly compact?: boolean
 }
 
 /** The files a card plans to change, or has changed, and where the change ends up. */
-export const TouchesLine = ({ card, compact = false }: TouchesLineProps) => {
-  const { office, folder: projectFolder = '' } = useContext(OfficeContext)
+export const TouchesLine = ({ card, office, folder: projectFolder = '', compact = false }: TouchesLineProps) => {
   const { openDiff } = useContext(FileLinkContext)
-  if (!card || !office) return null
+  if (!card) return null
   const folder = office.worktrees[card.parentId ?? card.id]?.path ?? projectFolder
   const value = touches(card, findTask(tasksById(office.tasks), card.taskId), office.turns, folder)
   if (!value) return null

@@ -56,7 +56,7 @@ export const touches = (
   return { chips: files.map(chip), changed: changed.length > 0, ...(scope && { scope }) }
 }
 
-const isScope = (scope: string | undefined): scope is Scope =>
+export const isScope = (scope: string | undefined): scope is Scope =>
   scope !== undefined && Object.hasOwn(SCOPE_LABEL, scope)
 
 const chip = (path: string): TouchChip => {

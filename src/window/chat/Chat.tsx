@@ -6,7 +6,8 @@ import type { OfficeState } from '../app/officeState'
 import { memoOnOffice, useStable } from '../app/stable'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
-import { ComposerControls, DocBeside, GettingStarted, PlanDialog } from '../pending'
+import { PlanDialog } from '../board/screen/PlanDialog'
+import { ComposerControls, DocBeside, GettingStarted } from '../pending'
 import { useAccount } from '../settings/useAccount'
 import { Button } from '../ui/Button'
 import { SideButton, SidePanel, useOpenedDocument, useSideContent } from './BesideChat'
@@ -98,9 +99,9 @@ const ChatView = (props: ChatProps) => {
         {...{ chatKey, messages, typing, busy, onOpenAgent, onOpenHome }}
         sideButton={side && <SideButton {...side} />}
         onRecall={recall}
-        onPlan={PlanDialog && (() => setPlanning(true))}
+        onPlan={() => setPlanning(true)}
       />
-      {planning && PlanDialog && (
+      {planning && (
         <PlanDialog
           onClose={() => setPlanning(false)}
           onPlan={goal => {

@@ -3,8 +3,9 @@ import { personName } from '../../shared/board/people'
 import { findTask } from '../../shared/tasks/taskStates'
 import { OfficeContext } from '../app/officeContext'
 import { tasksById } from '../app/taskList'
+import { openCard } from '../board/cardOpen'
 import { cardAgent, cardOwner } from '../board/cardPeople'
-import { openCard } from '../pending'
+import { useOpensCards } from '../board/useOpensCards'
 import type { LinkableCard } from './cardLinks'
 import { cardLinkStatus, linkable, STATUS_TEXT } from './cardLinks'
 import { visibleText } from './visibleText'
@@ -18,7 +19,8 @@ type CardLinkProps = {
 
 /** A card in the middle of a text: how it stands and its title. A click opens it over the page. */
 export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
-  const { office } = useContext(OfficeContext)
+  const { office, projectId } = useContext(OfficeContext)
+  const opensCards = useOpensCards()
   const onBoard = office?.board.find(({ id }) => id === cardId)
   const card: LinkableCard | undefined =
     onBoard ?? (office && linkable([], office.tasks).find(({ id }) => id === cardId))
@@ -43,7 +45,7 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
       {!compact && <span className="card-link-title">{title}</span>}
     </>
   )
-  if (!openCard) {
+  if (!opensCards) {
     return (
       <span {...look}>
         {face}
@@ -58,7 +60,7 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
       aria-label={`Open card: ${title} (${STATUS_TEXT[status]})`}
       onClick={click => {
         click.stopPropagation()
-        if (onBoard) openCard?.(cardId)
+        if (onBoard) openCard(cardId, projectId)
       }}
     >
       {face}

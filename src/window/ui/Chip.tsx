@@ -15,6 +15,8 @@ type ChipProps = ComponentProps<'button'> & {
   readonly busy?: boolean
   /** A word beside a name. */
   readonly small?: boolean
+  /** Only its words, without a ground, where many stand together. */
+  readonly plain?: boolean
 }
 
 /** One fact about a thing, in a word or two. With `onClick` it is a button. */
@@ -23,11 +25,12 @@ export const Chip = ({
   icon,
   busy = false,
   small = false,
+  plain = false,
   className,
   children,
   ...rest
 }: ChipProps) => {
-  const look = classes('chip', tone && `chip-${tone}`, small && 'chip-small', className)
+  const look = classes('chip', tone && `chip-${tone}`, small && 'chip-small', plain && 'chip-plain', className)
   const face = (
     <>
       {busy ? <Spinner /> : icon && <Icon name={icon} size={12} />}

@@ -1,4 +1,5 @@
 import type { ComponentProps, KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import type { Option } from './option'
 import { classes } from './classes'
 import type { FieldWords } from './Field'
@@ -12,6 +13,10 @@ type SelectProps<Value extends string> = Omit<ComponentProps<'select'>, 'value' 
     readonly onChange: (value: Value) => void
     /** Without a frame, for the filters of a bar. */
     readonly quiet?: boolean
+    /** A choice does something at once. So a letter typed on the closed list only opens it. */
+    readonly acts?: boolean
+    /** It is about to open: the moment to give it options that are too many to carry all the time. */
+    readonly onOpen?: () => void
   }
 
 /** One of many values. Without a `label` it needs an `aria-label`. */
@@ -23,6 +28,8 @@ export const Select = <Value extends string>({
   options,
   onChange,
   quiet = false,
+  acts = false,
+  onOpen,
   ...rest
 }: SelectProps<Value>) => (
   <Field {...{ label, hint, problem, className }}>
@@ -31,7 +38,10 @@ export const Select = <Value extends string>({
         {...ties}
         {...rest}
         className={classes('select', quiet && 'select-quiet')}
-        onKeyDown={leaveEscape}
+        onPointerDown={({ currentTarget }) => {
+          if (onOpen && !currentTarget.matches(':open')) flushSync(onOpen)
+        }}
+        onKeyDown={press => pressKey(press, acts, onOpen)}
         onChange={event => {
           const picked = options[event.target.selectedIndex]
           if (picked) onChange(picked.value)
@@ -47,7 +57,17 @@ export const Select = <Value extends string>({
   </Field>
 )
 
-/** While its list is open, Esc closes the list and nothing else. */
-const leaveEscape = (press: KeyboardEvent<HTMLSelectElement>): void => {
-  if (press.key === 'Escape' && press.currentTarget.matches(':open')) press.stopPropagation()
+const pressKey = (press: KeyboardEvent<HTMLSelectElement>, acts: boolean, onOpen: (() => void) | undefined): void => {
+  const { key, currentTarget: list } = press
+  if (list.matches(':open')) {
+    // Esc closes the list and nothing else.
+    if (key === 'Escape') press.stopPropagation()
+    return
+  }
+  if (press.ctrlKey || press.metaKey) return
+  const chooses = /^(?:\S|Home|End|Page\w+)$/u.test(key)
+  if (onOpen && (chooses || /^(?: |Enter|Arrow\w+|F4)$/.test(key))) flushSync(onOpen)
+  if (!acts || !chooses) return
+  press.preventDefault()
+  list.showPicker()
 }

@@ -7,6 +7,7 @@ import { fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import { isPerson } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
+import { ALREADY_STARTED } from '../../../shared/tasks/startable'
 import { isFinished, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import { readIfThere } from '../../files/readFile'
 import { refusal, type ToolReply } from '../../tools/toolReply'
@@ -22,7 +23,7 @@ export const startButtonMethods = {
     const card = this.board.get(cardId)
     if (!card) return { error: NO_CARD }
     const task = this.taskById(card.taskId)
-    if (isUnderWay(task) && task?.status !== 'waiting') return { error: "It's already started." }
+    if (isUnderWay(task) && task?.status !== 'waiting') return { error: ALREADY_STARTED }
     if (isFinished(card, this.state.tasks)) {
       return { error: "It's finished. Send it back with a note to run it again." }
     }

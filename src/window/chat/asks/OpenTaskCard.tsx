@@ -1,22 +1,26 @@
+import { useContext } from 'react'
 import type { BoardCard } from '../../../shared/board/board'
 import { uncheckedDone } from '../../../shared/board/reviewMarks'
 import type { Task } from '../../../shared/tasks/tasks'
+import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/officeState'
 import { tasksById } from '../../app/taskList'
 import { useView } from '../../app/view'
+import { BriefField } from '../../board/brief/BriefField'
+import { packSections, unpackSections } from '../../board/brief/sections'
 import { useTaskBody } from '../../board/cardMemory'
+import { openCard } from '../../board/cardOpen'
 import { CardFold, CardToggle } from '../../board/CardRow'
-import { CardSections } from '../../board/CardSections'
 import { DraftActions } from '../../board/DraftActions'
 import { STATUS_TONE } from '../../board/draftCard'
 import { FinishedActions } from '../../board/ReviewActions'
-import type { Sections } from '../../board/touches'
 import { sectionsOf } from '../../board/touches'
 import { TouchesEdit } from '../../board/TouchesEdit'
 import { TouchesLine } from '../../board/TouchesLine'
+import { useOpensCards } from '../../board/useOpensCards'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
-import { BriefField, engineDoes, openCard } from '../../pending'
+import { engineDoes } from '../../pending'
 import { AgentLink } from '../../agents/AgentLink'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
@@ -39,6 +43,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
   const focused = useView() === 'simple'
   const isDraft = task.status === 'proposed'
   const [bodyOpen, setBodyOpen] = useTaskBody(task.id, isDraft, true)
+  const { folder } = useContext(OfficeContext)
   const { editing } = decision
   const hasMore = Boolean(task.brief || task.result || sectionsOf(facts.shown))
   return (
@@ -49,7 +54,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
           {facts.title}
         </button>
       </h3>
-      <TouchesLine card={facts.shown} />
+      <TouchesLine card={facts.shown} {...{ office, folder }} />
       {(bodyOpen || editing) && <TaskBody {...props} />}
       {isDraft && editing && facts.shown && <TouchesEdit card={facts.shown} act={act} draft={!facts.own} />}
       {isDraft && sprint && (
@@ -66,7 +71,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
         {isDraft ? (
           <>
             <DraftActions suggest={task.suggest} onChoose={decision.choose} onDismiss={decision.dismiss} />
-            {BriefField && !editing && (
+            {!editing && (
               <Button
                 kind="quiet"
                 onClick={() => {
@@ -96,6 +101,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
 const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardProps) => {
   const focused = useView() === 'simple'
   const { own, linked, checked, plan, outcome } = facts
+  const opensCards = useOpensCards()
   const what = focused ? 'job' : 'card'
   return (
     <header>
@@ -114,11 +120,11 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
           Have it checked
         </Button>
       )}
-      {linked && openCard && (
+      {linked && opensCards && (
         <Button
           kind="link"
           tip={`Open ${focused ? 'the job' : 'its card'} here, without leaving this page`}
-          onClick={() => openCard?.(linked.id)}
+          onClick={() => openCard(linked.id)}
         >
           Open {what}
         </Button>
@@ -136,10 +142,9 @@ const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardPr
   return (
     <div className="task-body">
       {focused && (brief || sections) && <h4>What was asked</h4>}
-      {BriefField ? (
         <BriefField
           draftKey={`task:${task.id}`}
-          text={sections ? JSON.stringify(sections) : brief}
+          text={sections ? packSections(sections) : brief}
           structured={sections !== undefined}
           editable={task.status === 'proposed'}
           editing={decision.editing}
@@ -147,13 +152,6 @@ const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardPr
           onSave={text => saveBrief(text, { task, own, structured: sections !== undefined, act })}
           onChange={sections ? undefined : decision.setTyped}
         />
-      ) : sections && shown ? (
-        <CardSections card={shown} />
-      ) : (
-        <div className="read">
-          <Markdown text={brief} />
-        </div>
-      )}
       {result && (
         <>
           <h4>
@@ -191,8 +189,7 @@ type BriefOwner = {
 /** Saves a draft's brief where it lives: with the task, or on the card that it has already. */
 const saveBrief = (text: string, { task, own, structured, act }: BriefOwner): void => {
   if (!structured) return act({ type: 'task_brief', taskId: task.id, brief: text })
-  const sections: Partial<Sections> = JSON.parse(text)
-  const draft = sectionsOf(sections)
+  const draft = sectionsOf(unpackSections(text))
   if (!draft) return undefined
   return act(
     own

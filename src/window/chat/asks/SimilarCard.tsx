@@ -1,4 +1,4 @@
-import { SimilarPrompt } from '../../pending'
+import { SimilarPrompt } from '../../board/brief/SimilarPrompt'
 import type { DraftDecision } from './useDraftDecision'
 
 /** Asks whether a draft is the same work as a card on the board. */
@@ -8,4 +8,4 @@ export const SimilarCard = ({
   readonly decision: DraftDecision
 }) =>
   similar &&
-  SimilarPrompt && <SimilarPrompt title={similar.title} onUpdate={mergeInto} onKeepBoth={keepBoth} />
+  <SimilarPrompt title={similar.title} onUpdate={mergeInto} onKeepBoth={keepBoth} />

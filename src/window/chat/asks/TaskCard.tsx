@@ -6,12 +6,15 @@ import type { Task } from '../../../shared/tasks/tasks'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/officeState'
 import { useView } from '../../app/view'
+import { readDrafts } from '../../board/brief/drafts'
+import { openCard } from '../../board/cardOpen'
+import { useOpensCards } from '../../board/useOpensCards'
 import { useCardOpen } from '../../board/cardMemory'
 import { CardRow } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
 import { estimateText, STATUS_TONE } from '../../board/draftCard'
 import { visibleText } from '../../markdown/visibleText'
-import { FocusedJobCard, openCard, readDrafts } from '../../pending'
+import { FocusedJobCard } from '../../pending'
 import { Avatar } from '../../agents/Avatar'
 import { classes } from '../../ui/classes'
 import { OpenTaskCard } from './OpenTaskCard'
@@ -49,6 +52,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
   const { open: isOpen, toggle } = useCardOpen(task.id)
   // An edit that a reload cut off goes on by itself.
   const [resumed] = useState(() => isDraft && `task:${task.id}` in readDrafts())
+  const opensCards = useOpensCards()
   const [folded, setFolded] = useState(false)
   const open = isOpen || (resumed && !folded)
   const decision = useDraftDecision({ task, linked: facts.linked, board: office.board, act })
@@ -85,7 +89,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
               estimateText(facts.own?.estimate?.usd)
             }
             onOpen={() => {
-              if (task.status === 'carded' && facts.linked && openCard) openCard(facts.linked.id)
+              if (task.status === 'carded' && facts.linked && opensCards) openCard(facts.linked.id)
               else toggle()
             }}
             actions={

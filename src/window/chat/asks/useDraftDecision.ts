@@ -5,8 +5,8 @@ import { findSimilarCard } from '../../../shared/board/similarity'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
 import { useTaskChoice } from '../../board/cardMemory'
+import { openCard } from '../../board/cardOpen'
 import type { DraftChoice } from '../../board/DraftActions'
-import { openCard, SimilarPrompt } from '../../pending'
 
 type Column = Exclude<DraftChoice, 'run'>
 
@@ -39,7 +39,7 @@ export const useDraftDecision = ({ task, linked, board, act }: Draft): DraftDeci
   const [similar, setSimilar] = useState<Pick<BoardCard, 'id' | 'title'> & { readonly column: Column }>()
   const [joinSprint, setJoinSprint, readJoinSprint] = useTaskChoice(`${task.id}:joinSprint`, true)
   const taskId = task.id
-  const brief = typed === undefined ? {} : { brief: typed }
+  const brief = typed?.trim() ? { brief: typed } : {}
 
   const decided = (): void => {
     setSimilar(undefined)
@@ -57,7 +57,7 @@ export const useDraftDecision = ({ task, linked, board, act }: Draft): DraftDeci
   return {
     choose: choice => {
       if (choice === 'run') return decide(true)
-      const same = SimilarPrompt && findSimilarCard(task, board, linked?.id)
+      const same = findSimilarCard(task, board, linked?.id)
       if (same) setSimilar({ id: same.id, title: same.title, column: choice })
       else putOnBoard(choice)
     },
@@ -68,11 +68,15 @@ export const useDraftDecision = ({ task, linked, board, act }: Draft): DraftDeci
       const description = typed ?? task.brief
       act({ type: 'card_merge', targetId: similar.id, title: task.title, description, taskId })
       setSimilar(undefined)
-      openCard?.(similar.id)
+      openCard(similar.id)
     },
     keepBoth: () => similar && putOnBoard(similar.column),
     editing,
-    setEditing,
+    setEditing: on => {
+      setEditing(on)
+      // What was typed is saved by now, and the lead may change it from here on.
+      if (!on) setTyped(undefined)
+    },
     setTyped,
     joinSprint,
     setJoinSprint,

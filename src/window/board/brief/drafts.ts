@@ -1,0 +1,39 @@
+/** What was typed and not saved yet, kept in local storage key by key, so that even a reload loses nothing. */
+import { useState } from 'react'
+import { isText } from '../../../shared/basics/shapes'
+import type { IdRecord } from '../../app/idRecord'
+import { withEntry, withoutEntry } from '../../app/idRecord'
+import { recallJson, remember, storageKey } from '../../app/local'
+import { readMap } from '../../app/storedMap'
+
+const DRAFTS = storageKey('briefDrafts')
+
+export const readDrafts = (): IdRecord<string> => readMap(recallJson(DRAFTS), isText)
+
+/** Stores a text under a key; without a text the key goes. */
+export const writeDraft = (key: string, text: string | undefined): void => {
+  const drafts = readDrafts()
+  if (drafts[key] === text) return
+  remember(DRAFTS, JSON.stringify(text === undefined ? withoutEntry(drafts, key) : withEntry(drafts, key, text)))
+}
+
+/** One draft, as it was stored when its field first showed, and what changes it on screen and in storage. */
+export const useBriefDraft = (
+  key: string,
+): readonly [draft: string | undefined, set: (text: string | undefined) => void] => {
+  const [draft, setDraft] = useState(() => readDrafts()[key])
+  return [
+    draft,
+    text => {
+      writeDraft(key, text)
+      setDraft(text)
+    },
+  ]
+}
+
+/** Forgets all that was typed about something that is gone: its own key, and those that go on after a colon. */
+export const dropDrafts = (key: string): void => {
+  for (const stored of Object.keys(readDrafts())) {
+    if (stored === key || stored.startsWith(`${key}:`)) writeDraft(stored, undefined)
+  }
+}

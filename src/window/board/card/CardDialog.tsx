@@ -1,0 +1,148 @@
+import type { FocusEvent, KeyboardEvent, ReactNode } from 'react'
+import type { CardPatch } from '../../../shared/board/board'
+import { findTask } from '../../../shared/tasks/taskStates'
+import { tasksById } from '../../app/taskList'
+import { visibleText } from '../../markdown/visibleText'
+import { RevisionPanel, TeamChatView } from '../../pending'
+import { askFirst } from '../../ui/askFirst'
+import { Button } from '../../ui/Button'
+import { Modal } from '../../ui/Dialog'
+import { TextField } from '../../ui/TextField'
+import { CardPlanLine, planShown } from '../start/CardPlanLine'
+import { DraftReview } from '../start/DraftReview'
+import { AssigningLine, StartButton, StartError } from '../start/StartButton'
+import { CardWaitLine } from '../status/lines'
+import { MergeErrorPanel, NeedsInputPanel } from '../status/needsYou'
+import { CardCostLine, CardTaskActions, TaskResult } from '../status/taskOutcome'
+import { TouchesLine } from '../TouchesLine'
+import { CardBrief } from './CardBrief'
+import { BlockedBanner, CostFields, PeopleFields } from './CardFields'
+import { CardInChat } from './CardInChat'
+import { Lineage, OriginalNote, WorkNotes } from './CardOrigins'
+import { Relations, Scratchpads } from './CardRelations'
+import type { CardHost, CardScene } from './cardScene'
+import { AgentWork, Branch, Checks, PullRequest, ReviewResult, UndoCard } from './CardWork'
+import { Sheet } from './Sheet'
+import { useCardEdits } from './useCardEdits'
+import './card.css'
+
+type CardDialogProps = CardHost & {
+  /** As the host knows it now, which may be after the dialog has gone. */
+  readonly isOnBoard: (cardId: string) => boolean
+  /** A sheet stands beside the page and has a head row; otherwise it is a dialog over it. */
+  readonly variant?: 'sheet'
+  readonly header?: ReactNode
+  /** The brief opens in its box. */
+  readonly startEditing?: boolean | undefined
+  readonly onClose: () => void
+}
+
+/** One card, to read and to change. There is no Save: a list saves with its choice, a box when it is left. */
+export const CardDialog = ({ isOnBoard, variant, header, startEditing = false, onClose, ...host }: CardDialogProps) => {
+  const { card, office, act } = host
+  const save = (patch: CardPatch): void => act({ type: 'card_save', card: { id: card.id, ...patch } })
+  const edits = useCardEdits(card, save, isOnBoard)
+  const scene = { ...host, task: findTask(tasksById(office.tasks), card.taskId), save, edits }
+  const title = visibleText(card.title)
+
+  const close = (): void => {
+    edits.saveAll()
+    onClose()
+  }
+  const deleteCard = async (): Promise<void> => {
+    if (!(await askFirst({ question: `Delete “${title}”?`, deed: 'Delete', danger: true }))) return
+    edits.dropAll()
+    act({ type: 'card_delete', id: card.id })
+    onClose()
+  }
+  // A box can hold text without having been left, as after a reload. Whatever acts on the card must find it saved.
+  const saveBeforeActing = ({ target }: FocusEvent): void => {
+    if (target.matches('button, select') && !target.closest('.card-brief')) edits.saveAll()
+  }
+
+  const contents = (
+    <>
+      {header}
+      <div className="card-detail-body" onFocus={saveBeforeActing}>
+        <TextField
+          className="card-title"
+          aria-label="Title"
+          placeholder="What needs doing?"
+          {...edits.bind('title')}
+          onKeyDown={leaveTitle}
+        />
+        <Sections scene={scene} startEditing={startEditing} />
+      </div>
+      <footer className="dialog-foot card-detail-foot">
+        <Button kind="quiet" className="card-delete" onClick={() => void deleteCard()}>
+          Delete card
+        </Button>
+        <Button onClick={close}>Done</Button>
+      </footer>
+    </>
+  )
+  return variant === 'sheet' ? (
+    <Sheet label={title} className="card-detail" onClose={close}>
+      {contents}
+    </Sheet>
+  ) : (
+    <Modal label={title} width={760} className="card-detail" onClose={close}>
+      {contents}
+    </Modal>
+  )
+}
+
+/** Enter goes on to the brief, or to Done when. */
+const leaveTitle = (press: KeyboardEvent<HTMLElement>): void => {
+  if (press.key !== 'Enter' || press.nativeEvent.isComposing) return
+  press.preventDefault()
+  const dialog = press.currentTarget.closest('dialog')
+  const next = dialog?.querySelector<HTMLElement>('.card-brief textarea, .card-done-when textarea') ?? dialog
+  next?.focus()
+}
+
+const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly startEditing: boolean }) => {
+  const { card, task, office, folder, act, save, starter, onOpenCard, onOpenAgent } = scene
+  const { board, agents } = office
+  const tasks = tasksById(office.tasks)
+  const offersStart = !card.draftBrief && !planShown(card, tasks) && (card.column === 'todo' || card.assigning)
+  return (
+    <>
+      <NeedsInputPanel {...{ card, office, act }} />
+      <MergeErrorPanel {...{ card, act }} />
+      {card.revision && <RevisionPanel {...{ card, office, act }} />}
+      <DraftReview {...{ card, starter, save }} />
+      <CardPlanLine {...{ card, board, tasks, act, onOpenCard }} />
+      {offersStart && (
+        <div className="card-inline">
+          <StartButton {...{ card, starter, board, tasks }} />
+          <AssigningLine card={card} />
+          <StartError {...{ card, starter }} />
+        </div>
+      )}
+      <OriginalNote card={card} />
+      <Lineage {...{ card, board, onOpenCard }} />
+      <TaskResult task={task} />
+      <WorkNotes {...{ card, agents }} />
+      <TouchesLine {...{ card, office, folder }} />
+      <CardBrief {...scene} startEditing={startEditing} />
+      <div className="card-decide">
+        <CardCostLine {...{ card, task }} />
+        <CardTaskActions {...{ card, task, tasks, act, onOpenAgent }} />
+      </div>
+      <PeopleFields {...scene} />
+      {card.waiting && card.column !== 'done' && <CardWaitLine cardId={card.id} wait={card.waiting} {...{ office, act }} />}
+      <BlockedBanner {...scene} />
+      <CostFields {...scene} />
+      <ReviewResult {...scene} />
+      <Relations {...scene} />
+      <Scratchpads {...scene} />
+      <Branch {...scene} />
+      <UndoCard {...scene} />
+      <Checks {...scene} />
+      <PullRequest {...scene} />
+      <AgentWork {...scene} />
+      {TeamChatView && <CardInChat cardId={card.id} title={card.title} />}
+    </>
+  )
+}

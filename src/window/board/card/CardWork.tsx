@@ -1,0 +1,221 @@
+/** The work on a card: its review, its branch, its checks, its pull request, and who does it. */
+import { useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import { cardsById } from '../../../shared/board/cardIndex'
+import type { FieldsOf } from '../../../shared/channels/actions'
+import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
+import { AgentLink } from '../../agents/AgentLink'
+import { raise } from '../../app/appEvents'
+import { visibleText } from '../../markdown/visibleText'
+import { DiffViewer, engineAnswers, PrFeedbackPanel, ProjectSettingsDialog } from '../../pending'
+import { askFirst } from '../../ui/askFirst'
+import { Button } from '../../ui/Button'
+import { Chip } from '../../ui/Chip'
+import { STATUS_LABEL, timeAgo } from '../../ui/format'
+import { Icon } from '../../ui/Icon'
+import { Select } from '../../ui/Select'
+import { agentChoices } from '../cardChoices'
+import { money, tokens } from '../status/figures'
+import { WebLink } from './CardOrigins'
+import type { CardScene } from './cardScene'
+
+export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene) => {
+  if (!review || review.verdict === 'running') return null
+  const by = agents.find(({ id }) => id === review.by)?.name ?? review.by
+  return (
+    <section>
+      <header>
+        <h3>{`Review: ${review.verdict === 'pass' ? 'passed' : 'sent back'}`}</h3>
+        <span className="muted small">{` by ${by}, ${timeAgo(review.at)}`}</span>
+      </header>
+      {review.notes && <p className="read card-question">{visibleText(review.notes)}</p>}
+    </section>
+  )
+}
+
+export const Branch = ({ card, projectId, office, settings, act }: CardScene) => {
+  const [isReviewing, setReviewing] = useState(false)
+  const { id, title, prUrl } = card
+  const worktree = office.worktrees[id]
+  if (!worktree) {
+    const parent = cardsById(office.board).get(card.parentId)
+    return (
+      parent && (
+        <section>
+          <h3>Branch</h3>
+          <p className="muted">{`Shares “${visibleText(parent.title)}”'s branch and lands with it.`}</p>
+        </section>
+      )
+    )
+  }
+
+  const { branch, base, path, setup } = worktree
+  const byPr = (settings?.landingResolved ?? settings?.landing) === 'pr'
+  const land = (how: FieldsOf<'card_land'>['how']): void => act({ type: 'card_land', id, how })
+  const discard = async (): Promise<void> => {
+    const question = `Throw away all work on “${visibleText(title)}”?`
+    if (await askFirst({ question, text: 'This deletes its branch.', deed: 'Discard', danger: true })) land('discard')
+  }
+  const merge = (
+    <Button key="merge" kind={byPr ? 'secondary' : 'soft'} onClick={() => land('merge')}>
+      {`Merge into ${base}`}
+    </Button>
+  )
+  const openPr = (
+    <Button key="pr" kind={byPr ? 'soft' : 'secondary'} disabled={Boolean(prUrl)} onClick={() => land('pr')}>
+      {prUrl ? 'PR opened' : 'Open pull request'}
+    </Button>
+  )
+  return (
+    <section>
+      <h3>Branch</h3>
+      <div className="card-inline">
+        <code data-tip={path}>{branch}</code>
+        <span className="muted small">{`from ${base}${setup && ` · ${setup}`}`}</span>
+        {DiffViewer && (
+          <Button kind="link" onClick={() => setReviewing(true)}>
+            Review changes
+          </Button>
+        )}
+      </div>
+      <div className="card-inline">
+        {byPr ? [openPr, merge] : [merge, openPr]}
+        <Button kind="danger" className="card-far" onClick={() => void discard()}>
+          Discard
+        </Button>
+      </div>
+      {isReviewing && DiffViewer && (
+        <DiffViewer projectId={projectId} source={{ kind: 'branch', base, head: branch, title }} onClose={() => setReviewing(false)} />
+      )}
+    </section>
+  )
+}
+
+/** For work that was done in the project's own folder. */
+export const UndoCard = ({ card: { id, title, parentId, taskId }, office: { worktrees, turns }, act }: CardScene) => {
+  if (id in worktrees || parentId || !taskId || !turns.some(turn => turn.taskId === taskId && !turn.undone)) return null
+  const undo = async (): Promise<void> => {
+    const question = `Undo “${visibleText(title)}”?`
+    const text = 'Every file it changed goes back to how it was, and the card returns to To do.'
+    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act({ type: 'card_undo', id })
+  }
+  return (
+    <div>
+      <Button kind="danger" onClick={() => void undo()}>
+        Undo this card
+      </Button>
+    </div>
+  )
+}
+
+export const Checks = ({ card, task, settings, act }: CardScene) => {
+  const [showsOutput, setShowsOutput] = useState(false)
+  if (!task) return null
+  const { checks } = task
+  const hasCommand = !settings || settings.checks.command.trim() !== ''
+  return (
+    <section>
+      <h3>Checks</h3>
+      <div className="card-inline">
+        {checks ? <LastChecks {...checks} /> : <span className="muted">Not run yet.</span>}
+        {checks?.output && (
+          <Button kind="link" aria-expanded={showsOutput} onClick={() => setShowsOutput(!showsOutput)}>
+            {showsOutput ? 'Hide output' : 'Output'}
+          </Button>
+        )}
+        <Button
+          className="card-far"
+          disabled={checks?.running || !hasCommand}
+          tip={hasCommand ? "Run the project's check command on this card's work" : 'No check command yet'}
+          onClick={() => act({ type: 'card_checks', id: card.id })}
+        >
+          Run checks
+        </Button>
+      </div>
+      {showsOutput && checks?.output && <pre className="card-log">{checks.output}</pre>}
+      {!hasCommand && ProjectSettingsDialog && (
+        <div>
+          <Button kind="link" onClick={() => raise('app:project-settings', { section: 'checks' })}>
+            No check command. Set one in Project settings → Checks
+          </Button>
+        </div>
+      )}
+    </section>
+  )
+}
+
+const LastChecks = ({ running, ok, command, at, attempt }: TaskChecks) => (
+  <>
+    <Chip busy={running} tone={running ? 'info' : ok ? 'ok' : 'danger'}>
+      {running ? 'Running…' : ok ? 'Passed' : 'Failed'}
+    </Chip>
+    <code>{command}</code>
+    <span className="muted small">
+      {[!running && timeAgo(at), attempt > 1 && `after ${plural(attempt - 1, 'fix-up')}`].filter(Boolean).join(', ')}
+    </span>
+  </>
+)
+
+export const PullRequest = ({ card: { prUrl }, task, projectId }: CardScene) =>
+  prUrl && (
+    <section>
+      <header>
+        <h3>Pull request</h3>
+        <WebLink url={prUrl}>{/\/pull\/(\d+)/.exec(prUrl)?.[1]?.replace(/^/, '#') ?? 'Open'}</WebLink>
+      </header>
+      <PrFeedbackPanel projectId={projectId} prRef={prUrl} agentId={task?.agentId} />
+    </section>
+  )
+
+export const AgentWork = (scene: CardScene) => {
+  const { task, office, onOpenAgent } = scene
+  const agent = office.agents.find(({ id }) => id === task?.agentId)
+  return (
+    <section>
+      <h3>Agent work</h3>
+      {task ? (
+        <div className="card-inline">
+          {agent ? <AgentLink agent={agent} size={18} onOpen={onOpenAgent} /> : <span>{task.agentId}</span>}
+          <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : STATUS_LABEL[task.status]}`}</span>
+          <Spent task={task} />
+        </div>
+      ) : (
+        <StartWith {...scene} />
+      )}
+    </section>
+  )
+}
+
+const Spent = ({ task }: { readonly task: Task }) =>
+  money(task.costUsd) && (
+    <span className="muted small num">{`· ${[money(task.costUsd), tokens(task.tokens)].filter(Boolean).join(', ')}`}</span>
+  )
+
+const StartWith = ({ card, office: { agents }, act, edits, onCloud }: CardScene) => (
+  <>
+    <div className="card-inline">
+      <Select
+        acts
+        aria-label="Start it with"
+        value=""
+        options={[{ value: '', label: 'Start it with…' }, ...agentChoices(agents.filter(({ orchestrator }) => !orchestrator))]}
+        onChange={agentId => {
+          if (!agentId) return
+          edits.saveAll()
+          act({ type: 'card_delegate', id: card.id, agentId })
+        }}
+      />
+      <span className="muted small">The agent gets the description and linked shared scratchpads as its brief.</span>
+    </div>
+    {engineAnswers('cloud:launch') && (
+      <div>
+        <Button
+          tip="Opens Terminal with `claude --cloud` and this card as the task. Cloud sessions run on Anthropic's servers against your GitHub repo."
+          onClick={() => onCloud(`${edits.textOf('title')}\n\n${edits.textOf('description')}`)}
+        >
+          Run in Claude cloud <Icon name="arrow-out" size={12} />
+        </Button>
+      </div>
+    )}
+  </>
+)

@@ -1,0 +1,106 @@
+import { useState } from 'react'
+import { pickableSprints, runningSprint } from '../../../shared/board/sprintChoices'
+import type { TodoTarget } from '../../../shared/channels/board'
+import type { Sprint } from '../../../shared/planning/sprints'
+import { api } from '../../app/api'
+import { useTerm } from '../../app/view'
+import { useAttempt } from '../../settings/useAttempt'
+import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
+import { Icon } from '../../ui/Icon'
+import { takeLostFocus, useFocusBack } from '../../ui/lostFocus'
+import { Select } from '../../ui/Select'
+import { TextField } from '../../ui/TextField'
+import { useBriefDraft } from '../brief/drafts'
+
+type QuickTodoProps = { readonly projectId: string; readonly sprints: readonly Sprint[] }
+
+const SUMMARIZED = "What you type is summarized into a card's title and description, which may assume some details."
+
+/** A to-do in the person's own words, of which a model makes a card. */
+export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {
+  const sprintWord = useTerm()('sprint')
+  const word = sprintWord.toLowerCase()
+  const [text = '', setText] = useBriefDraft(`todo:${projectId}`)
+  /** Unset until the person touches it. */
+  const [thisSprint, setThisSprint] = useState<boolean>()
+  const [pickedId, setPickedId] = useState('')
+  const { running: busy, note, attempt } = useAttempt()
+  const field = useFocusBack<HTMLInputElement>(Boolean(busy))
+  const running = runningSprint(sprints)
+  const inRunning = running !== undefined && thisSprint !== false
+  const pickable = pickableSprints(sprints)
+  const picked = pickable.find(({ id }) => id === pickedId)?.id
+
+  const add = (): void => {
+    if (busy || !text.trim()) return
+    const target: TodoTarget = inRunning ? { thisSprint: true } : { thisSprint: false, sprintId: picked }
+    void attempt('Adding…', async () => {
+      await api.createTodo(projectId, text, await api.generateBrief(text), target)
+      setText(undefined)
+      return 'Added to To do.'
+    })
+  }
+  const pick = (id: string): void => {
+    setPickedId(id === running?.id ? '' : id)
+    setThisSprint(id === running?.id ? true : running && false)
+  }
+  // Each of the two controls takes the other's place.
+  const follow = thisSprint === undefined ? undefined : takeLostFocus
+
+  return (
+    <form
+      className="quick-todo"
+      onSubmit={event => {
+        event.preventDefault()
+        add()
+      }}
+    >
+      <div className="quick-todo-note">
+        {/* oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- the picture is drawn, not loaded */}
+        <span role="img" aria-label={SUMMARIZED} data-tip={SUMMARIZED}>
+          <Icon name="spark" />
+        </span>
+        <TextField
+          ref={field}
+          aria-label="New to-do"
+          placeholder="Add a to-do in your own words"
+          disabled={Boolean(busy)}
+          value={text}
+          onChange={typed => setText(typed || undefined)}
+        />
+      </div>
+      {inRunning ? (
+        <span data-tip={`Files it in “${running.goal}”`}>
+          <Checkbox ref={follow} className="board-only" checked onChange={setThisSprint}>
+            {`This ${word}`}
+          </Checkbox>
+        </span>
+      ) : (
+        <Select
+          ref={follow}
+          quiet
+          className="board-filter"
+          aria-label={`${sprintWord} for the new to-do`}
+          value={picked ?? ''}
+          options={[
+            { value: '', label: 'General board' },
+            ...pickable.map(sprint => ({
+              value: sprint.id,
+              label: `${sprint.goal || `Untitled ${word}`}${sprint === running ? ` (this ${word})` : ''}`,
+            })),
+          ]}
+          onChange={pick}
+        />
+      )}
+      <Button type="submit" busy={Boolean(busy)} disabled={!text.trim()}>
+        {busy ?? 'Add'}
+      </Button>
+      {note && (
+        <p role={note.failed ? 'alert' : 'status'} className="quick-todo-status">
+          {note.failed ? `Couldn't add it: ${note.text}` : note.text}
+        </p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,69 @@
+import { isAre } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import { openBlockers } from '../../../shared/board/waitStatus'
+import { canStart } from '../../../shared/tasks/startable'
+import type { Tasks } from '../../../shared/tasks/taskStates'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { CardLine } from '../status/CardLine'
+import type { Starter } from './useStarter'
+import './start.css'
+
+type StartButtonProps = {
+  readonly card: BoardCard
+  readonly starter: Starter
+  /** For a card on the board, where it shows under the pointer and with the focus. */
+  readonly compact?: boolean
+  readonly board: readonly BoardCard[]
+  readonly tasks: Tasks
+}
+
+/** Starts a card, or says what it waits for. */
+export const StartButton = ({ card, starter, compact = false, board, tasks }: StartButtonProps) => {
+  const busy = starter.busy[card.id]
+  if (!busy && !canStart(card, tasks)) return null
+  const blockers = busy ? [] : openBlockers(card, board)
+  if (blockers.length) {
+    const titles = blockers.map(({ title }) => `“${visibleText(title)}”`).join(', ')
+    return (
+      <CardLine tip={`Starts once ${titles} ${isAre(blockers)} done. Start anyway is in the ⋮ menu.`}>
+        <span className="card-line-text">Waiting on {titles}</span>
+      </CardLine>
+    )
+  }
+  return (
+    <Button
+      kind={compact ? 'secondary' : 'primary'}
+      size={compact ? 'small' : undefined}
+      className={classes('start-button', compact && !busy && 'start-button-resting')}
+      icon="play"
+      busy={Boolean(busy)}
+      tip={card.assignee ? 'Start this card now' : 'Start: the lead picks who works it'}
+      onClick={click => {
+        click.stopPropagation()
+        void starter.start(card, false, tasks)
+      }}
+    >
+      {busy ? BUSY_WORDS[busy] : 'Start'}
+    </Button>
+  )
+}
+
+const BUSY_WORDS = { drafting: 'Fleshing out…', starting: 'Starting…' } as const
+
+/** How a card's last start failed. */
+export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 'starter'>) => {
+  const error = starter.errors[card.id]
+  return (
+    error && (
+      <CardLine role="alert" tone="danger" wraps>
+        {error}
+      </CardLine>
+    )
+  )
+}
+
+/** The person started a card with nobody on it. */
+export const AssigningLine = ({ card }: Pick<StartButtonProps, 'card'>) =>
+  card.assigning && <CardLine busy>Lead is assigning…</CardLine>

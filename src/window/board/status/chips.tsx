@@ -1,0 +1,110 @@
+/** The short labels on a card. Each says nothing where there is nothing to say. */
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { startRung } from '../../../shared/accounts/ladder'
+import type { BoardCard } from '../../../shared/board/board'
+import { isPerson } from '../../../shared/board/people'
+import type { Task } from '../../../shared/tasks/tasks'
+import { Chip } from '../../ui/Chip'
+import { minutes } from '../sprintFormats'
+import { money } from './figures'
+
+type OfTask = { readonly task: Task | undefined }
+type OfCard = { readonly card: BoardCard }
+
+export const TaskChip = ({ task, agent }: OfTask & { readonly agent?: string | undefined }) => {
+  switch (task?.status) {
+    case 'proposed':
+      return <Chip tone="warn">Draft</Chip>
+    case 'queued': {
+      // The task that runs is the first.
+      const place = task.queuePos ? ` · #${task.queuePos + 1}` : ''
+      return <Chip tone="warn">{`${task.paused ? 'Paused' : 'Queued'}${place}${agent ? ` for ${agent}` : ''}`}</Chip>
+    }
+    case 'running':
+      return (
+        <Chip tone="info" busy>
+          Working
+        </Chip>
+      )
+    case 'failed':
+      return <Chip tone="danger">Failed</Chip>
+    default:
+      return null
+  }
+}
+
+export const ChecksChip = ({ task }: OfTask) => {
+  if (!task?.checks) return null
+  const { running, ok, command, attempt } = task.checks
+  return running ? (
+    <Chip tone="info" busy>
+      Checking
+    </Chip>
+  ) : (
+    <Chip tone={ok ? 'ok' : 'danger'} icon={ok ? 'check' : 'close'} data-tip={`${command}, attempt ${attempt}`}>
+      Checks<span className="spoken">{ok ? ' passed' : ' failed'}</span>
+    </Chip>
+  )
+}
+
+export const ReviewChip = ({ card: { merging, review, reviewCycles, column } }: OfCard) => {
+  if (merging || review?.verdict === 'running') {
+    return (
+      <Chip tone="info" busy>
+        {merging ? 'Merging…' : 'Reviewing'}
+      </Chip>
+    )
+  }
+  if (review?.verdict === 'pass' && column === 'review') {
+    return (
+      <Chip tone="ok" icon="check" data-tip={review.notes}>
+        Reviewed
+      </Chip>
+    )
+  }
+  if (review?.verdict !== 'fail' || column === 'done') return null
+  return (
+    <Chip tone="danger" data-tip={review.notes}>
+      {reviewCycles ? `Sent back ×${reviewCycles}` : 'Sent back'}
+    </Chip>
+  )
+}
+
+/** A card may cost this many times its estimate before that stands out. */
+const OVER_ESTIMATE = 1.25
+
+export const CostChip = ({ card: { estimate, actual } }: OfCard) => {
+  const [spentUsd = 0, estimatedUsd = 0] = [actual?.usd, estimate?.usd]
+  if (!spentUsd && !estimatedUsd) return null
+  const spent = money(spentUsd) || '$0'
+  const estimated = money(estimatedUsd)
+  const time = actual?.minutes ? `, ${minutes(actual.minutes)}` : ''
+  return (
+    <Chip
+      plain
+      className="num"
+      tone={estimatedUsd && spentUsd > estimatedUsd * OVER_ESTIMATE ? 'warn' : undefined}
+      data-tip={`Spent ${spent}${estimated && ` of an estimated ${estimated}`}${time}`}
+    >
+      {estimated ? `${spent} / ${estimated}` : spent}
+    </Chip>
+  )
+}
+
+export const ModelChip = ({ label }: { readonly label: string | undefined }) =>
+  label && (
+    <Chip plain data-tip="The model this card starts on (from its difficulty)">
+      {label}
+    </Chip>
+  )
+
+/** The model that a card runs on, where the app has a say in that or knows it. */
+export const startModelLabel = (
+  card: BoardCard,
+  task: Task | undefined,
+  agent: AgentInfo | undefined,
+): string | undefined => {
+  if (task?.escalation) return task.escalation.label
+  if (!agent || agent.runtime || isPerson(card.assignee)) return undefined
+  return (agent.model || agent.fileModel)?.replace(/^claude-/, '') ?? startRung(card, {})?.label
+}

@@ -1,0 +1,93 @@
+/** What came of a card's task: its report, what it cost, and the ways on. */
+import { useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import { reportSummary } from '../../../shared/tasks/reports'
+import type { Task, TaskStatus } from '../../../shared/tasks/tasks'
+import { isActiveTask } from '../../../shared/tasks/tasks'
+import type { Tasks } from '../../../shared/tasks/taskStates'
+import { isFinished } from '../../../shared/tasks/taskStates'
+import { Markdown } from '../../markdown/Markdown'
+import { Button } from '../../ui/Button'
+import { cardAgent } from '../cardPeople'
+import { FinishedActions } from '../ReviewActions'
+import { minutes } from '../sprintFormats'
+import { money } from './figures'
+import './status.css'
+
+type OfTask = { readonly task: Task | undefined }
+
+export const TaskResult = ({ task }: OfTask) => {
+  const [isWhole, setWhole] = useState(false)
+  const { summary, more } = reportSummary(task?.result)
+  if (!task?.result || !summary) return null
+  return (
+    <section className="card-panel card-result">
+      <header>
+        <h3>{task.status === 'failed' ? 'What went wrong' : 'Result'}</h3>
+        {more && (
+          <Button kind="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+            {isWhole ? 'Show summary' : 'Show full report'}
+          </Button>
+        )}
+      </header>
+      <div className="read">
+        <Markdown text={isWhole ? task.result : summary} />
+      </div>
+    </section>
+  )
+}
+
+export const CardCostLine = ({ card: { actual }, task }: OfTask & { readonly card: BoardCard }) => {
+  const usd = actual?.usd || task?.costUsd
+  const turns = task?.turnsUsed
+  if (!usd && !turns) return null
+  const time = actual?.minutes ?? 0
+  return (
+    <p className="card-spent muted num">
+      {[money(usd) || '$0', turns && plural(turns, 'turn'), time >= 1 && minutes(time)].filter(Boolean).join(' · ')}
+    </p>
+  )
+}
+
+type CardTaskActionsProps = OfTask & {
+  readonly card: BoardCard
+  readonly tasks: Tasks
+  readonly act: (action: OfficeAction) => void
+  readonly onOpenAgent: (agentId: string) => void
+}
+
+/** Finished work runs again only by being sent back. */
+export const CardTaskActions = ({ card, task, tasks, act, onOpenAgent }: CardTaskActionsProps) => {
+  if (!task) return null
+  const isOpen = !isFinished(card, tasks)
+  return (
+    <div className="card-buttons">
+      <FinishedActions small {...{ card, tasks, act }} />
+      <Button kind="quiet" size="small" onClick={() => onOpenAgent(cardAgent(card) ?? task.agentId)}>
+        Open chat
+      </Button>
+      {isOpen && (ENDED.has(task.status) || card.needsInput) && (
+        <Button
+          size="small"
+          tip="The same agent works it again"
+          onClick={() => act({ type: 'blocker_retry', cardId: card.id })}
+        >
+          Retry
+        </Button>
+      )}
+      {isOpen && card.column !== 'todo' && !isActiveTask(task.status) && (
+        <Button
+          size="small"
+          tip="Return it to To do; changes so far stay"
+          onClick={() => act({ type: 'card_move', id: card.id, column: 'todo' })}
+        >
+          Back to To do
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const ENDED: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'declined'])
