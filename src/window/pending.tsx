@@ -77,11 +77,13 @@ export type JobPageProps = OnOffice &
 export const JobPage: FunctionComponent<JobPageProps> | undefined = undefined
 
 /** One field's edit, as a diff. */
-export const FieldChange = ({ after }: { readonly before: string; readonly after: string }): ReactNode => after
+export const FieldChange = ({ after }: { readonly before: string; readonly after: string }): ReactNode =>
+  after
 
 /** New work that was found in an edit of a finished card. */
-export const RevisionPanel = (_props: OnOffice & { readonly card: BoardCard; readonly act: Act }): ReactNode =>
-  null
+export const RevisionPanel = (
+  _props: OnOffice & { readonly card: BoardCard; readonly act: Act },
+): ReactNode => null
 
 export type PrFeedbackPanelProps = {
   readonly projectId: string
@@ -94,7 +96,8 @@ export const PrFeedbackPanel = (_props: PrFeedbackPanelProps): ReactNode => null
 
 // Around the board
 
-export const SprintBar = (_props: OnOffice & { readonly sprint: Sprint; readonly act: Act }): ReactNode => null
+export const SprintBar = (_props: OnOffice & { readonly sprint: Sprint; readonly act: Act }): ReactNode =>
+  null
 
 export type OptimizePanelProps = Closes & {
   readonly projectId: string

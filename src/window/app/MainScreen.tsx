@@ -150,22 +150,20 @@ const Board = ({ frame, project, office }: MainScreenProps) => {
   const openOtherCard = useStable((projectId: string, cardId: string) => openCard(cardId, projectId))
   const launch = useStable((prompt: string) => launchCloud(project.id, prompt))
   return (
-    (
-      <BoardView
- projectId={project.id}
- folder={project.folder}
- onFocused={frame.boardFocused}
-        office={office}
-        act={here}
-        focusCardId={focus.cardId}
-        focusSprintId={focus.sprintId}
-        otherProjects={otherProjects}
-        onOpenNote={openNote}
-        onOpenAgent={openAgent}
-        onCloud={launch}
-        onOpenOtherCard={openOtherCard}
-      />
-    )
+    <BoardView
+      projectId={project.id}
+      folder={project.folder}
+      onFocused={frame.boardFocused}
+      office={office}
+      act={here}
+      focusCardId={focus.cardId}
+      focusSprintId={focus.sprintId}
+      otherProjects={otherProjects}
+      onOpenNote={openNote}
+      onOpenAgent={openAgent}
+      onCloud={launch}
+      onOpenOtherCard={openOtherCard}
+    />
   )
 }
 

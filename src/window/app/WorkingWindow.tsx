@@ -78,21 +78,21 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
         )}
         <PaneArea frame={frame} />
       </div>
-        <CardOverlay
-          projectId={project?.id}
-          offices={state.offices}
-          projectName={id => state.projects.find(other => other.id === id)?.name ?? 'Another project'}
-          act={frame.act}
-          onOpenAgent={(id, agentId) => {
-frame.openProject(id)
-frame.selectAgent(id, agentId)
-}}
-          onOpenNote={(id, noteId) => {
-frame.openProject(id)
-frame.openNote(noteId, id)
-}}
-          onCloud={frame.launchCloud}
-        />
+      <CardOverlay
+        projectId={project?.id}
+        offices={state.offices}
+        projectName={id => state.projects.find(other => other.id === id)?.name ?? 'Another project'}
+        act={frame.act}
+        onOpenAgent={(id, agentId) => {
+          frame.openProject(id)
+          frame.selectAgent(id, agentId)
+        }}
+        onOpenNote={(id, noteId) => {
+          frame.openProject(id)
+          frame.openNote(noteId, id)
+        }}
+        onCloud={frame.launchCloud}
+      />
     </div>
   )
 }

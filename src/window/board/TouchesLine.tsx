@@ -24,7 +24,12 @@ type TouchesLineProps = {
 }
 
 /** The files a card plans to change, or has changed, and where the change ends up. */
-export const TouchesLine = ({ card, office, folder: projectFolder = '', compact = false }: TouchesLineProps) => {
+export const TouchesLine = ({
+  card,
+  office,
+  folder: projectFolder = '',
+  compact = false,
+}: TouchesLineProps) => {
   const { openDiff } = useContext(FileLinkContext)
   if (!card) return null
   const folder = office.worktrees[card.parentId ?? card.id]?.path ?? projectFolder

@@ -30,7 +30,13 @@ export const Chip = ({
   children,
   ...rest
 }: ChipProps) => {
-  const look = classes('chip', tone && `chip-${tone}`, small && 'chip-small', plain && 'chip-plain', className)
+  const look = classes(
+    'chip',
+    tone && `chip-${tone}`,
+    small && 'chip-small',
+    plain && 'chip-plain',
+    className,
+  )
   const face = (
     <>
       {busy ? <Spinner /> : icon && <Icon name={icon} size={12} />}

@@ -57,7 +57,11 @@ export const Select = <Value extends string>({
   </Field>
 )
 
-const pressKey = (press: KeyboardEvent<HTMLSelectElement>, acts: boolean, onOpen: (() => void) | undefined): void => {
+const pressKey = (
+  press: KeyboardEvent<HTMLSelectElement>,
+  acts: boolean,
+  onOpen: (() => void) | undefined,
+): void => {
   const { key, currentTarget: list } = press
   if (list.matches(':open')) {
     // Esc closes the list and nothing else.

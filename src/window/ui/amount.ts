@@ -5,5 +5,7 @@
 export const readAmount = (text: string): { readonly amount: number | undefined } | undefined => {
   const typed = text.trim()
   if (!typed) return { amount: undefined }
-  return /^(?:\d+\.?\d*|\.\d+)$/.test(typed) && Number.isFinite(Number(typed)) ? { amount: Number(typed) } : undefined
+  return /^(?:\d+\.?\d*|\.\d+)$/.test(typed) && Number.isFinite(Number(typed))
+    ? { amount: Number(typed) }
+    : undefined
 }

@@ -70,7 +70,9 @@ export const BriefField = (props: BriefFieldProps) => {
       ) : (
         <BriefText
           {...{ text, structured }}
-          onMeasured={editable ? now => setHeights(before => (sameValue(before, now) ? before : now)) : undefined}
+          onMeasured={
+            editable ? now => setHeights(before => (sameValue(before, now) ? before : now)) : undefined
+          }
         />
       )}
     </LeftWhole>
@@ -155,7 +157,9 @@ const SECTION_LOST =
 
 const LostEdit = ({ text, onDiscard }: { readonly text: string; readonly onDiscard: () => void }) => (
   <div className="brief-editor">
-    <p className="muted">This edit wasn't saved before the card was decided. It's kept here so you can copy it.</p>
+    <p className="muted">
+      This edit wasn't saved before the card was decided. It's kept here so you can copy it.
+    </p>
     <pre className="brief-lost">{text}</pre>
     <div className="brief-buttons">
       <Button size="small" onClick={() => void navigator.clipboard.writeText(text)}>

@@ -56,7 +56,11 @@ export const ChangeWithAI = ({ text, onText, check }: ChangeWithAIProps) => {
             if (press.key === 'Enter' && !press.nativeEvent.isComposing) rewrite()
           }}
         />
-        <Button busy={Boolean(running)} className={canSend ? undefined : 'brief-change-idle'} onClick={rewrite}>
+        <Button
+          busy={Boolean(running)}
+          className={canSend ? undefined : 'brief-change-idle'}
+          onClick={rewrite}
+        >
           Send
         </Button>
         {earlier.length > 0 && !running && (

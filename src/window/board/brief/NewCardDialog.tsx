@@ -1,10 +1,10 @@
 import type { KeyboardEvent } from 'react'
 import { useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { comboText } from '../../../shared/app/keyActions'
 import type { BoardCard } from '../../../shared/board/board'
 import { findSimilarCard } from '../../../shared/board/similarity'
 import { api } from '../../app/api'
-import { comboText } from '../../settings/keys'
 import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
@@ -33,7 +33,16 @@ type NewCardDialogProps = {
 
 /** A new card, from a rough description that a model turns into its fields, or typed into them by hand. */
 export const NewCardDialog = (props: NewCardDialogProps) => {
-  const { columnTitle, projectId, agents, board = [], onAdd, onAddAndStart, onUpdateExisting, onClose } = props
+  const {
+    columnTitle,
+    projectId,
+    agents,
+    board = [],
+    onAdd,
+    onAddAndStart,
+    onUpdateExisting,
+    onClose,
+  } = props
   const [description, setDescription] = useState('')
   const [form, setForm] = useState(() => emptyForm(props.defaultAgent))
   const [filled, setFilled] = useState(false)
@@ -76,7 +85,9 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
 
   const foot = (
     <>
-      {!form.agent && <p className="new-card-hint muted small">The lead picks who does it and asks you to approve.</p>}
+      {!form.agent && (
+        <p className="new-card-hint muted small">The lead picks who does it and asks you to approve.</p>
+      )}
       <Button kind="quiet" onClick={onClose}>
         Cancel
       </Button>
@@ -162,4 +173,4 @@ const fillHint = (isFilling: boolean, isFilled: boolean): string => {
 }
 
 /** In a low window the question would come up below the fold, and Add card would seem to do nothing. */
-const bringIntoView = (element: HTMLElement | null): void => void element?.scrollIntoView({ block: 'nearest' })
+const bringIntoView = (element: HTMLElement | null): void => element?.scrollIntoView({ block: 'nearest' })

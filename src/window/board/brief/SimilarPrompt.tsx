@@ -12,7 +12,8 @@ type SimilarPromptProps = {
 export const SimilarPrompt = ({ title, onUpdate, onKeepBoth }: SimilarPromptProps) => (
   <div role="alert" className="brief-similar">
     <p>
-      Looks like “<strong data-tip={visibleText(title)}>{visibleText(title)}</strong>”: update that card instead?
+      Looks like “<strong data-tip={visibleText(title)}>{visibleText(title)}</strong>”: update that card
+      instead?
     </p>
     <div className="brief-buttons">
       <Button kind="primary" size="small" onClick={onUpdate}>

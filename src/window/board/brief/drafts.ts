@@ -14,7 +14,10 @@ export const readDrafts = (): IdRecord<string> => readMap(recallJson(DRAFTS), is
 export const writeDraft = (key: string, text: string | undefined): void => {
   const drafts = readDrafts()
   if (drafts[key] === text) return
-  remember(DRAFTS, JSON.stringify(text === undefined ? withoutEntry(drafts, key) : withEntry(drafts, key, text)))
+  remember(
+    DRAFTS,
+    JSON.stringify(text === undefined ? withoutEntry(drafts, key) : withEntry(drafts, key, text)),
+  )
 }
 
 /** One draft, as it was stored when its field first showed, and what changes it on screen and in storage. */

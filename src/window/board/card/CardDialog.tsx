@@ -38,7 +38,14 @@ type CardDialogProps = CardHost & {
 }
 
 /** One card, to read and to change. There is no Save: a list saves with its choice, a box when it is left. */
-export const CardDialog = ({ isOnBoard, variant, header, startEditing = false, onClose, ...host }: CardDialogProps) => {
+export const CardDialog = ({
+  isOnBoard,
+  variant,
+  header,
+  startEditing = false,
+  onClose,
+  ...host
+}: CardDialogProps) => {
   const { card, office, act } = host
   const save = (patch: CardPatch): void => act({ type: 'card_save', card: { id: card.id, ...patch } })
   const edits = useCardEdits(card, save, isOnBoard)
@@ -105,7 +112,8 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
   const { card, task, office, folder, act, save, starter, onOpenCard, onOpenAgent } = scene
   const { board, agents } = office
   const tasks = tasksById(office.tasks)
-  const offersStart = !card.draftBrief && !planShown(card, tasks) && (card.column === 'todo' || card.assigning)
+  const offersStart =
+    !card.draftBrief && !planShown(card, tasks) && (card.column === 'todo' || card.assigning)
   return (
     <>
       <NeedsInputPanel {...{ card, office, act }} />
@@ -131,7 +139,9 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
         <CardTaskActions {...{ card, task, tasks, act, onOpenAgent }} />
       </div>
       <PeopleFields {...scene} />
-      {card.waiting && card.column !== 'done' && <CardWaitLine cardId={card.id} wait={card.waiting} {...{ office, act }} />}
+      {card.waiting && card.column !== 'done' && (
+        <CardWaitLine cardId={card.id} wait={card.waiting} {...{ office, act }} />
+      )}
       <BlockedBanner {...scene} />
       <CostFields {...scene} />
       <ReviewResult {...scene} />

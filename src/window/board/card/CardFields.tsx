@@ -14,19 +14,33 @@ import { minutes } from '../sprintFormats'
 import { money } from '../status/figures'
 import type { CardScene } from './cardScene'
 
-export const PeopleFields = ({ card, office: { board, agents, sprints }, settings, act, save }: CardScene) => {
+export const PeopleFields = ({
+  card,
+  office: { board, agents, sprints },
+  settings,
+  act,
+  save,
+}: CardScene) => {
   const people = peopleOf(settings)
   const withReview = showsReview(settings, board)
   const owner = cardOwner(card) ?? ''
   const reviewers = [
     { value: '', label: 'Project default' },
     { value: 'agent', label: 'Reviewer agent' },
-    ...people.map(({ name, role }) => ({ value: `person:${name}`, label: role ? `${name} (${role})` : name })),
+    ...people.map(({ name, role }) => ({
+      value: `person:${name}`,
+      label: role ? `${name} (${role})` : name,
+    })),
   ]
   /** Someone who has left, or whom only an agent could choose, still shows by name. */
   const including = (options: readonly Option<string>[], value = '') => {
-    const label = isPerson(value) ? personName(value) : (agents.find(({ id }) => `agent:${id}` === value)?.name ?? value)
-    return { value, options: options.some(option => option.value === value) ? options : [...options, { value, label }] }
+    const label = isPerson(value)
+      ? personName(value)
+      : (agents.find(({ id }) => `agent:${id}` === value)?.name ?? value)
+    return {
+      value,
+      options: options.some(option => option.value === value) ? options : [...options, { value, label }],
+    }
   }
   const sprint = sprints.find(({ id }) => id === card.sprintId)
   return (
@@ -35,7 +49,10 @@ export const PeopleFields = ({ card, office: { board, agents, sprints }, setting
         acts
         label="Column"
         value={card.column}
-        options={BOARD_COLUMNS.filter(({ id }) => withReview || id !== 'review').map(({ id, title }) => ({ value: id, label: title }))}
+        options={BOARD_COLUMNS.filter(({ id }) => withReview || id !== 'review').map(({ id, title }) => ({
+          value: id,
+          label: title,
+        }))}
         onChange={column => act({ type: 'card_move', id: card.id, column })}
       />
       <Select
@@ -73,7 +90,9 @@ export const PeopleFields = ({ card, office: { board, agents, sprints }, setting
         value={sprint?.id ?? ''}
         options={[
           { value: '', label: 'None' },
-          ...sprints.filter(each => each === sprint || each.status !== 'closed').map(({ id, goal }) => ({ value: id, label: goal })),
+          ...sprints
+            .filter(each => each === sprint || each.status !== 'closed')
+            .map(({ id, goal }) => ({ value: id, label: goal })),
         ]}
         onChange={value => save({ sprintId: value || undefined })}
       />

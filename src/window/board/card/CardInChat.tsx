@@ -33,21 +33,25 @@ export const CardInChat = ({ cardId, title }: { readonly cardId: string; readonl
           Share in chat
         </Button>
       </header>
-      {mentions?.length === 0 && <p className="muted">Not mentioned yet. Link it with # in chat so the team can pick it up.</p>}
-      {mentions?.slice(0, SHOWN).map(({ id, teamId, channelId, channelKind, channelName, attachments, authorName, body, at }) => (
-        <button
-          key={id}
-          type="button"
-          className="card-mention"
-          data-tip="Open in chat"
-          onClick={() => raise('app:open-chat', { teamId, channelId, messageId: id })}
-        >
-          <span className="muted small">
-            {`${attachments.find(({ kind }) => kind === 'agent')?.label ?? authorName} in ${channelKind === 'dm' ? 'a DM' : `#${channelName}`}, ${timeAgo(at)}`}
-          </span>
-          <span className="card-line-text">{visibleText(plainMessage(body))}</span>
-        </button>
-      ))}
+      {mentions?.length === 0 && (
+        <p className="muted">Not mentioned yet. Link it with # in chat so the team can pick it up.</p>
+      )}
+      {mentions
+        ?.slice(0, SHOWN)
+        .map(({ id, teamId, channelId, channelKind, channelName, attachments, authorName, body, at }) => (
+          <button
+            key={id}
+            type="button"
+            className="card-mention"
+            data-tip="Open in chat"
+            onClick={() => raise('app:open-chat', { teamId, channelId, messageId: id })}
+          >
+            <span className="muted small">
+              {`${attachments.find(({ kind }) => kind === 'agent')?.label ?? authorName} in ${channelKind === 'dm' ? 'a DM' : `#${channelName}`}, ${timeAgo(at)}`}
+            </span>
+            <span className="card-line-text">{visibleText(plainMessage(body))}</span>
+          </button>
+        ))}
     </section>
   )
 }

@@ -22,7 +22,10 @@ export const OriginalNote = ({ card: { originalNote } }: OfCard) =>
     </div>
   )
 
-export const WorkNotes = ({ card: { workNotes = [] }, agents }: OfCard & { readonly agents: readonly AgentInfo[] }) =>
+export const WorkNotes = ({
+  card: { workNotes = [] },
+  agents,
+}: OfCard & { readonly agents: readonly AgentInfo[] }) =>
   workNotes.length > 0 && (
     <div className="card-fold-row">
       <Section title={`Work notes (${workNotes.length})`} defaultOpen={false}>

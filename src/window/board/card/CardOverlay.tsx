@@ -58,14 +58,21 @@ export const CardOverlay = (props: CardOverlayProps): ReactNode => {
   if (open && (!opensCards || (office && !card))) close()
   const shownId = card?.id
   useEffect(() => raise(CARD_SHOWN_EVENT, { cardId: shownId }), [shownId])
-  useArrowKeys(open?.sequence !== undefined && topModal === host, by => setOpen(before => before && stepped(before, by)))
+  useArrowKeys(open?.sequence !== undefined && topModal === host, by =>
+    setOpen(before => before && stepped(before, by)),
+  )
   const isOnBoard = useStable(
     (project: string, cardId: string) => cardsById(offices[project]?.board ?? []).get(cardId) !== undefined,
   )
 
   if (!open || !office || !card) return null
   return createPortal(
-    <ProjectSheet key={open.projectId} {...props} {...{ open, office, card, isOnBoard }} onChange={setOpen} />,
+    <ProjectSheet
+      key={open.projectId}
+      {...props}
+      {...{ open, office, card, isOnBoard }}
+      onChange={setOpen}
+    />,
     host?.open ? host : document.body,
   )
 }
@@ -79,7 +86,13 @@ type ProjectSheetProps = CardOverlayProps & {
 }
 
 /** All that is inside works on the sheet's project, which needn't be the open one. */
-const ProjectSheet = ({ open: { projectId, stack }, office, card, onChange, ...frame }: ProjectSheetProps) => {
+const ProjectSheet = ({
+  open: { projectId, stack },
+  office,
+  card,
+  onChange,
+  ...frame
+}: ProjectSheetProps) => {
   const isHere = projectId === frame.projectId
   const view = useView()
   const page = useContext(OfficeContext)
@@ -88,10 +101,13 @@ const ProjectSheet = ({ open: { projectId, stack }, office, card, onChange, ...f
   const act = useStable((action: OfficeAction) => frame.act(projectId, action))
   const context = useMemo(() => ({ projectId, folder, office, act }), [projectId, folder, office, act])
   const settings = useProjectSettings(projectId, office.settingsRev)
-  const starter = useStarter(projectId, cardId => onChange(open => (open?.projectId === projectId ? onTop(open, cardId) : open)))
+  const starter = useStarter(projectId, cardId =>
+    onChange(open => (open?.projectId === projectId ? onTop(open, cardId) : open)),
+  )
 
   const onClose = (): void => onChange(() => undefined)
-  const onBack = stack.length > 1 ? () => onChange(open => open && { ...open, stack: open.stack.slice(0, -1) }) : undefined
+  const onBack =
+    stack.length > 1 ? () => onChange(open => open && { ...open, stack: open.stack.slice(0, -1) }) : undefined
   const leaveFor = (go: (projectId: string, id: string) => void) => (id: string) => {
     onClose()
     go(projectId, id)
@@ -108,7 +124,11 @@ const ProjectSheet = ({ open: { projectId, stack }, office, card, onChange, ...f
       )}
       {isHere ? (
         <>
-          <Button kind="quiet" size="small" onClick={() => leaveFor((_, cardId) => openBoard({ cardId }))(card.id)}>
+          <Button
+            kind="quiet"
+            size="small"
+            onClick={() => leaveFor((_, cardId) => openBoard({ cardId }))(card.id)}
+          >
             Open in Board
           </Button>
           {agent && (

@@ -15,8 +15,15 @@ import { CardTitleLink } from '../status/CardLine'
 import type { CardScene } from './cardScene'
 
 export const Relations = (scene: CardScene) => {
-  const { card, office: { board }, onOpenCard } = scene
-  const blocking = useMemo(() => board.filter(({ blockedBy }) => blockedBy?.includes(card.id)), [board, card.id])
+  const {
+    card,
+    office: { board },
+    onOpenCard,
+  } = scene
+  const blocking = useMemo(
+    () => board.filter(({ blockedBy }) => blockedBy?.includes(card.id)),
+    [board, card.id],
+  )
   return (
     <section>
       <h3>Relations</h3>
@@ -48,10 +55,18 @@ const Blockers = ({ card: { id, blockedBy = [] }, office: { board }, save, onOpe
         const blocker = cardsById(board).named(named)
         return (
           blocker && (
-            <span key={named} className={classes('card-blocker', blocker.column === 'done' && 'card-blocker-done')}>
+            <span
+              key={named}
+              className={classes('card-blocker', blocker.column === 'done' && 'card-blocker-done')}
+            >
               {blocker.column === 'done' && <Icon name="check" size={12} />}
               <CardTitleLink card={blocker} onOpen={onOpenCard} />
-              <Button icon="close" size="small" label="Remove" onClick={() => save({ blockedBy: blockedBy.filter(other => other !== named) })} />
+              <Button
+                icon="close"
+                size="small"
+                label="Remove"
+                onClick={() => save({ blockedBy: blockedBy.filter(other => other !== named) })}
+              />
             </span>
           )
         )
@@ -74,20 +89,33 @@ const Blockers = ({ card: { id, blockedBy = [] }, office: { board }, save, onOpe
 const Parent = ({ card, task, office: { board, worktrees }, save }: CardScene) => {
   const parent = cardsById(board).get(card.parentId)
   const [options, onOpen] = useOnOpening(() =>
-    board.filter(other => other === parent || (other.id !== card.id && !other.parentId && other.column !== 'done')),
+    board.filter(
+      other => other === parent || (other.id !== card.id && !other.parentId && other.column !== 'done'),
+    ),
   )
   // Its agent would find itself in another checkout than its work, or in the person's own folder.
-  const isFixed = card.id in worktrees || isUnderWay(task) || board.some(({ parentId }) => parentId === card.id)
+  const isFixed =
+    card.id in worktrees || isUnderWay(task) || board.some(({ parentId }) => parentId === card.id)
   const isListed = options.some(({ value }) => value === parent?.id)
   return (
-    <dd data-tip={isFixed ? "It can't change its parent now." : 'Cards under a parent share its branch and land together, as one PR'}>
+    <dd
+      data-tip={
+        isFixed
+          ? "It can't change its parent now."
+          : 'Cards under a parent share its branch and land together, as one PR'
+      }
+    >
       <Select
         acts
         className="card-parent"
         aria-label="Parent card"
         disabled={isFixed}
         value={parent?.id ?? ''}
-        options={[{ value: '', label: 'None' }, ...(parent && !isListed ? [asOption(parent)] : []), ...options]}
+        options={[
+          { value: '', label: 'None' },
+          ...(parent && !isListed ? [asOption(parent)] : []),
+          ...options,
+        ]}
         onOpen={onOpen}
         onChange={parentId => save({ parentId: parentId || undefined })}
       />
@@ -96,14 +124,24 @@ const Parent = ({ card, task, office: { board, worktrees }, save }: CardScene) =
 }
 
 /** The options of a list that may have thousands, which it gets each time it opens. */
-const useOnOpening = (cards: () => readonly BoardCard[]): readonly [readonly Option<string>[], () => void] => {
+const useOnOpening = (
+  cards: () => readonly BoardCard[],
+): readonly [readonly Option<string>[], () => void] => {
   const [options, setOptions] = useState<readonly Option<string>[]>([])
   return [options, () => setOptions(cards().map(asOption))]
 }
 
-const asOption = ({ id, title }: Pick<BoardCard, 'id' | 'title'>): Option<string> => ({ value: id, label: title })
+const asOption = ({ id, title }: Pick<BoardCard, 'id' | 'title'>): Option<string> => ({
+  value: id,
+  label: title,
+})
 
-export const Scratchpads = ({ card: { id, title, noteIds }, office: { notes }, act, onOpenNote }: CardScene) => {
+export const Scratchpads = ({
+  card: { id, title, noteIds },
+  office: { notes },
+  act,
+  onOpenNote,
+}: CardScene) => {
   const linked = noteIds.flatMap(noteId => notes.find(note => note.id === noteId) ?? [])
   const others = notes.filter(note => !noteIds.includes(note.id))
   const link = (note: Note, isLinked: boolean): void => {
@@ -124,7 +162,10 @@ export const Scratchpads = ({ card: { id, title, noteIds }, office: { notes }, a
             <span className="clip">{visibleText(note.title)}</span>
           )}
           {note.individual && (
-            <span className="muted small" data-tip="Individual: the agent on this card doesn't get it. Share it from Scratchpads.">
+            <span
+              className="muted small"
+              data-tip="Individual: the agent on this card doesn't get it. Share it from Scratchpads."
+            >
               only you
             </span>
           )}
@@ -142,7 +183,12 @@ export const Scratchpads = ({ card: { id, title, noteIds }, office: { notes }, a
             if (note) link(note, true)
           }}
         />
-        <Button kind="quiet" onClick={() => act({ type: 'note_save', note: { title, body: `Notes for “${title}”.\n`, cardIds: [id] } })}>
+        <Button
+          kind="quiet"
+          onClick={() =>
+            act({ type: 'note_save', note: { title, body: `Notes for “${title}”.\n`, cardIds: [id] } })
+          }
+        >
           New scratchpad for this card
         </Button>
       </div>

@@ -54,7 +54,8 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
   const land = (how: FieldsOf<'card_land'>['how']): void => act({ type: 'card_land', id, how })
   const discard = async (): Promise<void> => {
     const question = `Throw away all work on “${visibleText(title)}”?`
-    if (await askFirst({ question, text: 'This deletes its branch.', deed: 'Discard', danger: true })) land('discard')
+    if (await askFirst({ question, text: 'This deletes its branch.', deed: 'Discard', danger: true }))
+      land('discard')
   }
   const merge = (
     <Button key="merge" kind={byPr ? 'secondary' : 'soft'} onClick={() => land('merge')}>
@@ -85,15 +86,24 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
         </Button>
       </div>
       {isReviewing && DiffViewer && (
-        <DiffViewer projectId={projectId} source={{ kind: 'branch', base, head: branch, title }} onClose={() => setReviewing(false)} />
+        <DiffViewer
+          projectId={projectId}
+          source={{ kind: 'branch', base, head: branch, title }}
+          onClose={() => setReviewing(false)}
+        />
       )}
     </section>
   )
 }
 
 /** For work that was done in the project's own folder. */
-export const UndoCard = ({ card: { id, title, parentId, taskId }, office: { worktrees, turns }, act }: CardScene) => {
-  if (id in worktrees || parentId || !taskId || !turns.some(turn => turn.taskId === taskId && !turn.undone)) return null
+export const UndoCard = ({
+  card: { id, title, parentId, taskId },
+  office: { worktrees, turns },
+  act,
+}: CardScene) => {
+  if (id in worktrees || parentId || !taskId || !turns.some(turn => turn.taskId === taskId && !turn.undone))
+    return null
   const undo = async (): Promise<void> => {
     const question = `Undo “${visibleText(title)}”?`
     const text = 'Every file it changed goes back to how it was, and the card returns to To do.'
@@ -151,7 +161,9 @@ const LastChecks = ({ running, ok, command, at, attempt }: TaskChecks) => (
     </Chip>
     <code>{command}</code>
     <span className="muted small">
-      {[!running && timeAgo(at), attempt > 1 && `after ${plural(attempt - 1, 'fix-up')}`].filter(Boolean).join(', ')}
+      {[!running && timeAgo(at), attempt > 1 && `after ${plural(attempt - 1, 'fix-up')}`]
+        .filter(Boolean)
+        .join(', ')}
     </span>
   </>
 )
@@ -198,14 +210,19 @@ const StartWith = ({ card, office: { agents }, act, edits, onCloud }: CardScene)
         acts
         aria-label="Start it with"
         value=""
-        options={[{ value: '', label: 'Start it with…' }, ...agentChoices(agents.filter(({ orchestrator }) => !orchestrator))]}
+        options={[
+          { value: '', label: 'Start it with…' },
+          ...agentChoices(agents.filter(({ orchestrator }) => !orchestrator)),
+        ]}
         onChange={agentId => {
           if (!agentId) return
           edits.saveAll()
           act({ type: 'card_delegate', id: card.id, agentId })
         }}
       />
-      <span className="muted small">The agent gets the description and linked shared scratchpads as its brief.</span>
+      <span className="muted small">
+        The agent gets the description and linked shared scratchpads as its brief.
+      </span>
     </div>
     {engineAnswers('cloud:launch') && (
       <div>

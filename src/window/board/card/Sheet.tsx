@@ -37,7 +37,8 @@ export const Sheet = ({ label, className, onClose, children }: SheetProps) => {
     const first = sheet?.querySelector<HTMLElement>('[data-autofocus]') ?? sheet
     first?.focus({ preventScroll: true })
     return () => {
-      if (sheet?.contains(document.activeElement) && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      if (sheet?.contains(document.activeElement) && opener instanceof HTMLElement)
+        opener.focus({ preventScroll: true })
     }
   }, [])
 

@@ -11,7 +11,10 @@ export type OpenCards = {
 type CardRequest = Omit<OpenCards, 'stack'> & { readonly cardId: string }
 
 /** A card that is opened from within another lies on top of it. Any other begins anew. */
-export const opened = (before: OpenCards | undefined, { projectId, cardId, sequence }: CardRequest): OpenCards =>
+export const opened = (
+  before: OpenCards | undefined,
+  { projectId, cardId, sequence }: CardRequest,
+): OpenCards =>
   !sequence && before?.projectId === projectId && before.stack.at(-1) !== cardId
     ? { ...before, stack: [...before.stack, cardId] }
     : { projectId, stack: [cardId], sequence }

@@ -26,8 +26,11 @@ export const savesFor = (card: BoardCard, typed: Typed): readonly CardPatch[] =>
     ...(estimate && { estimate }),
   }
   const doneWhen = typed.doneWhen?.trim()
-  const setsDoneWhen = doneWhen !== undefined && (doneWhen !== (card.doneWhen ?? '') || 'description' in first)
-  return [first, setsDoneWhen ? { doneWhen: doneWhen || undefined } : {}].filter(patch => Object.keys(patch).length > 0)
+  const setsDoneWhen =
+    doneWhen !== undefined && (doneWhen !== (card.doneWhen ?? '') || 'description' in first)
+  return [first, setsDoneWhen ? { doneWhen: doneWhen || undefined } : {}].filter(
+    patch => Object.keys(patch).length > 0,
+  )
 }
 
 /** The estimate with the typed figures; nothing when they change none. A slip of the finger changes none. */

@@ -46,7 +46,12 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
   return (
     <div
       role="presentation"
-      className={classes('card', 'board-card', wait && 'board-card-waits', card.column === 'done' && 'board-card-done')}
+      className={classes(
+        'card',
+        'board-card',
+        wait && 'board-card-waits',
+        card.column === 'done' && 'board-card-done',
+      )}
       data-card={card.id}
       draggable
       onClick={({ target }) => {
@@ -73,7 +78,11 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
       {!card.draftBrief && <StartError {...{ card, starter }} />}
       <CardPlanLine compact {...{ card, board, tasks, act }} onOpenCard={onOpen} />
       {!planShown(card, tasks) && <StartButton compact {...{ card, starter, board, tasks }} />}
-      {wait ? <CardWaitLine cardId={card.id} {...{ wait, office, act, onShow }} /> : <LiveLine {...{ card, task, office }} />}
+      {wait ? (
+        <CardWaitLine cardId={card.id} {...{ wait, office, act, onShow }} />
+      ) : (
+        <LiveLine {...{ card, task, office }} />
+      )}
       <EscalationLine task={task} />
       <TouchesLine compact {...{ card, office, folder }} />
       <NeedsYouBadge {...{ card, office }} />
@@ -82,13 +91,18 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
   )
 })
 
-type LiveLineProps = { readonly card: BoardCard; readonly task: Task | undefined; readonly office: OfficeState }
+type LiveLineProps = {
+  readonly card: BoardCard
+  readonly task: Task | undefined
+  readonly office: OfficeState
+}
 
 /** What the card's agent is doing at this moment. */
 const LiveLine = ({ card, task, office }: LiveLineProps) => {
   if (card.column !== 'doing' || task?.status !== 'running') return null
   const activity = office.agents.find(({ id }) => id === card.assignee)?.activity
-  const line = task.step || (activity && (activity.label || (activity.kind === 'writing' ? 'Writing' : 'Thinking')))
+  const line =
+    task.step || (activity && (activity.label || (activity.kind === 'writing' ? 'Writing' : 'Thinking')))
   return (
     line && (
       <CardLine busy tone="ok">

@@ -40,14 +40,18 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
       <ReviewChip card={card} />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
       {runsWith.length > 0 && (
-        <Fact tip={`Runs in one task with ${runsWith.map(id => `“${cardsById(board).get(id)?.title ?? id}”`).join(', ')}`}>
+        <Fact
+          tip={`Runs in one task with ${runsWith.map(id => `“${cardsById(board).get(id)?.title ?? id}”`).join(', ')}`}
+        >
           {`Runs with ${runsWith.length} more`}
         </Fact>
       )}
       {column === 'done' && card.doneNote && <Fact>{card.doneNote}</Fact>}
       {column === 'todo' && card.overlapWait && <Fact tip={card.overlapWait}>{card.overlapWait}</Fact>}
       {pulledForward && (
-        <Fact tip={`Its agent had nothing else to start, so it began early, from ${origin(pulledForward.fromSprint, office)}`}>
+        <Fact
+          tip={`Its agent had nothing else to start, so it began early, from ${origin(pulledForward.fromSprint, office)}`}
+        >
           Pulled forward
         </Fact>
       )}
@@ -56,7 +60,11 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
         <Fact tip="Cards that pick up by themselves once this one is done">{`${waiters} waiting on this`}</Fact>
       )}
       {isBlocked(card, wait, board) && (
-        <Chip tone="danger" icon="blocked" data-tip={card.blocked || `Blocked by ${blockerTitles(card, board)}`}>
+        <Chip
+          tone="danger"
+          icon="blocked"
+          data-tip={card.blocked || `Blocked by ${blockerTitles(card, board)}`}
+        >
           Blocked
         </Chip>
       )}
@@ -88,7 +96,10 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
 }
 
 /** A plain fact is only words; a ground is kept for what has a meaning. */
-const Fact = ({ tip, ...rest }: Pick<ComponentProps<typeof Chip>, 'icon' | 'children'> & { readonly tip?: string }) => (
+const Fact = ({
+  tip,
+  ...rest
+}: Pick<ComponentProps<typeof Chip>, 'icon' | 'children'> & { readonly tip?: string }) => (
   <Chip plain data-tip={tip} {...rest} />
 )
 

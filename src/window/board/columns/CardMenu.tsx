@@ -49,7 +49,11 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
   const [page, setPage] = useState<Page>('main')
   const { id } = card
   const save = (patch: CardPatch): void => act({ type: 'card_save', card: { id, ...patch } })
-  const list = <Value extends string>(options: readonly Option<Value>[], now: string, pick: (value: Value) => void) => (
+  const list = <Value extends string>(
+    options: readonly Option<Value>[],
+    now: string,
+    pick: (value: Value) => void,
+  ) => (
     <>
       <MenuItem stay icon="arrow-left" onClick={() => setPage('main')}>
         {page}
@@ -66,7 +70,8 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
     const columns = MOVE_TO.map(column => ({ value: column, label: columnTitle(column) ?? column }))
     return list(columns, card.column, column => act({ type: 'card_move', id, column }))
   }
-  if (page === 'Owner') return list(ownerChoices(people), cardOwner(card) ?? '', owner => save(ownerPatch(card, owner)))
+  if (page === 'Owner')
+    return list(ownerChoices(people), cardOwner(card) ?? '', owner => save(ownerPatch(card, owner)))
   if (page === 'Agent') {
     return list(workerChoices(office.agents), cardAgent(card) ?? '', agent => save(agentPatch(card, agent)))
   }
@@ -97,7 +102,10 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
         </MenuItem>
       )}
       {card.waiting && card.column !== 'done' && (
-        <MenuItem tip="Go on now, without the cards it's waiting on" onClick={() => act({ type: 'wait_stop', id })}>
+        <MenuItem
+          tip="Go on now, without the cards it's waiting on"
+          onClick={() => act({ type: 'wait_stop', id })}
+        >
           Stop waiting
         </MenuItem>
       )}
@@ -131,7 +139,8 @@ const Entries = ({ card, office, people, act, onOpen, onEdit, onStartAnyway }: C
 
 /** The saves that make a card's copy. A new card takes no owner, so that comes in a second one. */
 const copiesOf = (card: BoardCard): readonly CardPatch[] => {
-  const { description, assignee, sprintId, problem, solution, doneWhen, files, scope, reviewer, estimate } = card
+  const { description, assignee, sprintId, problem, solution, doneWhen, files, scope, reviewer, estimate } =
+    card
   const id = newId()
   const owner = cardOwner(card)
   const copy: CardPatch = {

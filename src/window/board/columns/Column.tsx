@@ -36,6 +36,7 @@ export const Column = ({ lane: { id, title, cards }, scene, held, focusedId, fla
   const targetAt = usePlace(cards, target?.beforeId)
   const flashAt = usePlace(cards, flash?.id)
 
+  // oxlint-disable-next-line react/incompatible-library -- nothing that it gives is kept from one draw to the next
   const rows = useVirtualizer({
     count: cards.length,
     getScrollElement: () => scroller.current,
@@ -86,7 +87,10 @@ export const Column = ({ lane: { id, title, cards }, scene, held, focusedId, fla
         <Button icon="plus" size="small" label={`Add a card to ${title}`} onClick={() => onAdd(id)} />
       </header>
       <div ref={scroller} role="presentation" className="board-cards" tabIndex={-1} onKeyDown={tabPastCards}>
-        <ul className={classes(target && targetAt < 0 && 'board-drop-end')} style={{ height: rows.getTotalSize() }}>
+        <ul
+          className={classes(target && targetAt < 0 && 'board-drop-end')}
+          style={{ height: rows.getTotalSize() }}
+        >
           {rows.getVirtualItems().map(({ key, index, start }) => {
             const card = cards[index]
             return (

@@ -15,7 +15,11 @@ export type DropTarget = { readonly column: BoardColumn; readonly beforeId?: str
  * A held card stays where it was lifted, whatever happens to it meanwhile: the browser never ends a drag whose
  * element is gone.
  */
-export const lanesOf = (cards: readonly BoardCard[], withReview: boolean, held?: BoardCard): readonly Lane[] => {
+export const lanesOf = (
+  cards: readonly BoardCard[],
+  withReview: boolean,
+  held?: BoardCard,
+): readonly Lane[] => {
   let all = cards
   if (held) {
     const at = cards.findIndex(({ id }) => id === held.id)

@@ -17,7 +17,11 @@ export type Held = {
 }
 
 /** Gives the lanes to draw, and the handlers for the element around them all. */
-export const useCardMoves = (cards: readonly BoardCard[], withReview: boolean, { office, act }: BoardScene) => {
+export const useCardMoves = (
+  cards: readonly BoardCard[],
+  withReview: boolean,
+  { office, act }: BoardScene,
+) => {
   const [held, setHeld] = useState<Held>()
   const [focusedId, setFocusedId] = useState<string>()
   const [spoken, setSpoken] = useState('')
@@ -42,7 +46,9 @@ export const useCardMoves = (cards: readonly BoardCard[], withReview: boolean, {
     return lane && meantTarget(lanes, card, { column: lane.id, beforeId: rowAt(target) })
   }
   const mark = (target: DropTarget | undefined): void =>
-    setHeld(before => (before?.by === 'pointer' && !sameValue(before.target, target) ? { ...before, target } : before))
+    setHeld(before =>
+      before?.by === 'pointer' && !sameValue(before.target, target) ? { ...before, target } : before,
+    )
   const dragOver = (drag: DragEvent): void => {
     if (!dragged) return
     drag.preventDefault()

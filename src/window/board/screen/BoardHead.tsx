@@ -53,13 +53,30 @@ export const BoardHead = (props: BoardHeadProps) => {
       />
       {sprint && (
         <span data-tip={`Hide cards that aren't in this ${word} (Backlog still shows everything)`}>
-          <Checkbox className="board-only" checked={filters.onlySprint} onChange={onlySprint => filter({ onlySprint })}>
+          <Checkbox
+            className="board-only"
+            checked={filters.onlySprint}
+            onChange={onlySprint => filter({ onlySprint })}
+          >
             {`Only this ${word}`}
           </Checkbox>
         </span>
       )}
-      <Select quiet className="board-filter" aria-label="Assignee" options={choices.who} value={filters.who} onChange={who => filter({ who })} />
-      <Select quiet aria-label="Status" options={choices.status} value={filters.status} onChange={status => filter({ status })} />
+      <Select
+        quiet
+        className="board-filter"
+        aria-label="Assignee"
+        options={choices.who}
+        value={filters.who}
+        onChange={who => filter({ who })}
+      />
+      <Select
+        quiet
+        aria-label="Status"
+        options={choices.status}
+        value={filters.status}
+        onChange={status => filter({ status })}
+      />
       <div className="board-actions">
         <Button
           kind="quiet"
@@ -95,11 +112,19 @@ export const BoardHead = (props: BoardHeadProps) => {
 
       {tool === 'plan' && <PlanDialog onClose={onClose} onPlan={plan} />}
       {tool === 'optimize' && OptimizePanel && (
-        <OptimizePanel {...{ projectId, board, agents, act, onClose }} onOpenCard={id => openCard(id, projectId)} />
+        <OptimizePanel
+          {...{ projectId, board, agents, act, onClose }}
+          onOpenCard={id => openCard(id, projectId)}
+        />
       )}
-      {tool === 'costs' && CostReportDialog && <CostReportDialog {...{ projectId, office, onClose }} sprintId={sprint?.id} />}
+      {tool === 'costs' && CostReportDialog && (
+        <CostReportDialog {...{ projectId, office, onClose }} sprintId={sprint?.id} />
+      )}
       {tool === 'issues' && IssuesDialog && (
-        <IssuesDialog {...{ projectId, act, onClose }} known={board.flatMap(({ issueUrl }) => issueUrl ?? [])} />
+        <IssuesDialog
+          {...{ projectId, act, onClose }}
+          known={board.flatMap(({ issueUrl }) => issueUrl ?? [])}
+        />
       )}
     </header>
   )

@@ -47,22 +47,26 @@ const FLASH_MS = 1800
 
 /** One project's board. It changes nothing itself, and draws only what the engine says. */
 const BoardScreen = (props: BoardScreenProps) => {
-  const { projectId, folder, office, act, otherProjects, onOpenOtherCard, onOpenNote, onOpenAgent, onCloud } = props
+  const { projectId, folder, office, act, otherProjects, onOpenOtherCard, onOpenNote, onOpenAgent, onCloud } =
+    props
   const { board, tasks, agents, sprints } = office
   const settings = useProjectSettings(projectId, `${office.settingsRev}:${useOwners(board)}`)
   const withReview = showsReview(settings, board)
 
-  const [chosen, setFilters] = useState(() => ({ ...NO_FILTERS, sprint: currentSprint(sprints)?.id ?? 'all' }))
+  const [chosen, setFilters] = useState(() => ({
+    ...NO_FILTERS,
+    sprint: currentSprint(sprints)?.id ?? 'all',
+  }))
   const choices = filterChoices(office, settings, withReview)
   const filters = filtersInForce(chosen, choices)
   if (filters.status !== chosen.status) setFilters({ ...chosen, status: filters.status })
   const sprint = sprints.find(({ id }) => id === filters.sprint)
   const cards = useSame(shownCards(office, filters, settings), sameItems)
 
-  const [open, setOpen] = useState<{ readonly id: string; readonly editing: boolean }>()
+  const [open, setOpen] = useState<{ readonly id: string; readonly editing: boolean | undefined }>()
   const [adding, setAdding] = useState<BoardColumn>()
   const [flash, setFlash] = useState<Flash>()
-  const onOpen = useStable((id: string, editing = false) => setOpen({ id, editing }))
+  const onOpen = useStable((id: string, editing?: boolean) => setOpen({ id, editing }))
   const onShow = useStable((id: string) => {
     setFilters({ ...NO_FILTERS, onlySprint: chosen.onlySprint })
     setFlash({ id })
@@ -85,7 +89,10 @@ const BoardScreen = (props: BoardScreenProps) => {
 
   const addCard = (column: BoardColumn, card: NewCard, start = false): void => {
     const id = newId()
-    act({ type: 'card_save', card: { ...card, id, column, sprintId: sprint?.status === 'closed' ? undefined : sprint?.id } })
+    act({
+      type: 'card_save',
+      card: { ...card, id, column, sprintId: sprint?.status === 'closed' ? undefined : sprint?.id },
+    })
     if (start) void starter.startAdded({ ...card, id })
     else if (!card.assignee) act({ type: 'card_plan', id })
     setAdding(undefined)
@@ -98,7 +105,11 @@ const BoardScreen = (props: BoardScreenProps) => {
 
   return (
     <main className="board">
-      <BoardHead {...{ projectId, office, act, filters, choices, sprint, onOpenAgent }} onFilters={setFilters} onAdd={() => setAdding('todo')} />
+      <BoardHead
+        {...{ projectId, office, act, filters, choices, sprint, onOpenAgent }}
+        onFilters={setFilters}
+        onAdd={() => setAdding('todo')}
+      />
       {office.git && <BranchOffer {...{ projectId, settings }} />}
       <div className="board-tools">
         <QuickTodo {...{ projectId, sprints }} />
@@ -148,7 +159,10 @@ export const BoardView = memoOnOffice(BoardScreen, ['messages', 'olderMessages',
 
 /** A text that changes when cards come or go, or get an owner: a teammate may have joined with them. */
 const useOwners = (board: readonly BoardCard[]): string =>
-  useMemo(() => `${board.length}:${[...new Set(board.map(card => cardOwner(card) ?? ''))].toSorted().join()}`, [board])
+  useMemo(
+    () => `${board.length}:${[...new Set(board.map(card => cardOwner(card) ?? ''))].toSorted().join()}`,
+    [board],
+  )
 
 /** Follows each request for a card or a sprint once. */
 const useFocusRequest = (

@@ -1,3 +1,4 @@
+/* oxlint-disable jsx-a11y/prefer-tag-over-role -- a field with a list of groups under it has no tags of its own */
 import type { KeyboardEvent } from 'react'
 import { useId, useMemo, useState } from 'react'
 import type { BoardCard } from '../../../shared/board/board'
@@ -23,7 +24,14 @@ type BoardSearchProps = {
 const SHOWN = 6
 
 /** Finds cards as the person types, here and in their other projects. */
-export const BoardSearch = ({ board, sprintId, tasks, otherProjects, onOpen, onOpenOther }: BoardSearchProps) => {
+export const BoardSearch = ({
+  board,
+  sprintId,
+  tasks,
+  otherProjects,
+  onOpen,
+  onOpenOther,
+}: BoardSearchProps) => {
   const id = useId()
   const word = useTerm()('sprint').toLowerCase()
   const [query, setQuery] = useState('')
@@ -51,7 +59,8 @@ export const BoardSearch = ({ board, sprintId, tasks, otherProjects, onOpen, onO
   }
   const pressKey = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
-    if (press.key === 'ArrowDown' || press.key === 'ArrowUp') light(lit + (press.key === 'ArrowDown' ? 1 : -1))
+    if (press.key === 'ArrowDown' || press.key === 'ArrowUp')
+      light(lit + (press.key === 'ArrowDown' ? 1 : -1))
     else if (press.key === 'Enter') choose(lit)
     else if (press.key === 'Escape' && query) setQuery('')
     else return
@@ -77,10 +86,19 @@ export const BoardSearch = ({ board, sprintId, tasks, otherProjects, onOpen, onO
         onFocus={() => setHasFocus(true)}
         onBlur={() => setHasFocus(false)}
       />
-      {isOpen && !rows.length && <p role="status" className="board-results muted">{`No cards match “${query.trim()}”.`}</p>}
+      {isOpen && !rows.length && (
+        <p role="status" className="board-results muted">{`No cards match “${query.trim()}”.`}</p>
+      )}
       {rows.length > 0 && (
         // The focus stays in the field, whose keys move through the list.
-        <div id={id} role="listbox" aria-label="Cards found" tabIndex={-1} className="board-results" onMouseDown={press => press.preventDefault()}>
+        <div
+          id={id}
+          role="listbox"
+          aria-label="Cards found"
+          tabIndex={-1}
+          className="board-results"
+          onMouseDown={press => press.preventDefault()}
+        >
           {groups.map(group => (
             <div key={group.key} role="group" aria-label={group.label}>
               <p aria-hidden className="board-results-label">

@@ -43,7 +43,8 @@ export const BranchOffer = ({ projectId, settings }: BranchOfferProps) => {
           </>
         }
       >
-        Cards here all edit the same files, so cards running at once can break each other. Give each card its own branch? It lands when it's approved.
+        Cards here all edit the same files, so cards running at once can break each other. Give each card its
+        own branch? It lands when it's approved.
       </Banner>
       {problem && <Banner tone="danger">{problem}</Banner>}
     </div>

@@ -15,7 +15,8 @@ import { useBriefDraft } from '../brief/drafts'
 
 type QuickTodoProps = { readonly projectId: string; readonly sprints: readonly Sprint[] }
 
-const SUMMARIZED = "What you type is summarized into a card's title and description, which may assume some details."
+const SUMMARIZED =
+  "What you type is summarized into a card's title and description, which may assume some details."
 
 /** A to-do in the person's own words, of which a model makes a card. */
 export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {

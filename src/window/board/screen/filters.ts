@@ -55,7 +55,9 @@ export const filterChoices = (
       label: `${SPRINT_MARK[status]}${goal.length > LONGEST_GOAL ? `${cutText(goal, LONGEST_GOAL)}…` : goal}`,
     })),
   ],
-  status: STATUSES.filter(({ value }) => (value === 'review' ? withReview : value !== 'mine' || settings?.myUserId)),
+  status: STATUSES.filter(({ value }) =>
+    value === 'review' ? withReview : value !== 'mine' || settings?.myUserId,
+  ),
 })
 
 const STATUSES: FilterChoices['status'] = [
@@ -82,7 +84,10 @@ export const shownCards = (
   settings: KnownSettings | undefined,
 ): readonly BoardCard[] =>
   office.board.filter(
-    card => matchesWho(card, filters.who) && inSprint(card, filters) && hasStatus(card, filters.status, office, settings),
+    card =>
+      matchesWho(card, filters.who) &&
+      inSprint(card, filters) &&
+      hasStatus(card, filters.status, office, settings),
   )
 
 /** Every sprint shows all of Backlog, to pull from. */
@@ -101,7 +106,8 @@ const hasStatus = (
   if (status === 'all') return true
   if (status === 'review') return card.column === 'review'
   if (status === 'input') return needsYou(card, office.autopilot) !== undefined
-  if (status === 'mine') return settings !== undefined && needsMyReview(card, settings, peopleOf(settings), settings.myUserId)
+  if (status === 'mine')
+    return settings !== undefined && needsMyReview(card, settings, peopleOf(settings), settings.myUserId)
   const tasks = tasksById(office.tasks)
   if (status === 'running') {
     const task = findTask(tasks, card.taskId)

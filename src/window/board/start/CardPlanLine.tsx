@@ -86,7 +86,9 @@ const Finding = (props: CardPlanLineProps & { readonly plan: CardPlan }): ReactN
   const link = (id: string) => (
     <CardTitleLink card={cardsById(board).get(id)} gone="a card no longer on the board" onOpen={onOpenCard} />
   )
-  const reason = !compact && 'reason' in plan && plan.reason && <p className="read muted">{visibleText(plan.reason)}</p>
+  const reason = !compact && 'reason' in plan && plan.reason && (
+    <p className="read muted">{visibleText(plan.reason)}</p>
+  )
 
   switch (plan.status) {
     case 'failed':

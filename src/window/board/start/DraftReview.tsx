@@ -31,7 +31,7 @@ export const DraftReview = ({ card, starter, save }: DraftReviewProps) => {
   if (!draft) {
     return (
       busy === 'drafting' && (
-        <CardLine busy role="status">
+        <CardLine busy announced="status">
           Writing a fuller brief from your note…
         </CardLine>
       )
@@ -113,7 +113,11 @@ export const DraftDiff = ({ card, draft }: DraftDiffProps) => (
 )
 
 /** A card's three sections, each as it would change. */
-export const SectionChanges = ({ card, draft, children }: DraftDiffProps & { readonly children?: ReactNode }) => (
+export const SectionChanges = ({
+  card,
+  draft,
+  children,
+}: DraftDiffProps & { readonly children?: ReactNode }) => (
   <div className="card-sections">
     {SECTION_HEADS.map(([key, label]) => (
       <section key={key}>

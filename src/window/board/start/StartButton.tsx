@@ -57,7 +57,7 @@ export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 's
   const error = starter.errors[card.id]
   return (
     error && (
-      <CardLine role="alert" tone="danger" wraps>
+      <CardLine announced="alert" tone="danger" wraps>
         {error}
       </CardLine>
     )

@@ -30,7 +30,10 @@ export type Starter = {
   readonly discard: (cardId: string) => Promise<void>
 }
 
-export const useStarter = (projectId: string | undefined, onNeedsReview: (cardId: string) => void): Starter => {
+export const useStarter = (
+  projectId: string | undefined,
+  onNeedsReview: (cardId: string) => void,
+): Starter => {
   const [busy, setBusy] = useState(() => idRecord<Busy>())
   const [errors, setErrors] = useState(() => idRecord<string>())
   const review = useStable(onNeedsReview)

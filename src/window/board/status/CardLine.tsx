@@ -13,13 +13,13 @@ type CardLineProps = {
   /** A sentence that is read whole. Otherwise it is one line, and what is of the class "clip" in it is cut. */
   readonly wraps?: boolean
   readonly tip?: string
-  readonly role?: 'alert' | 'status'
+  readonly announced?: 'alert' | 'status'
 }
 
 /** A quiet line about how a card stands. */
-export const CardLine = ({ children, tone, busy = false, wraps = false, tip, role }: CardLineProps) => (
+export const CardLine = ({ children, tone, busy = false, wraps = false, tip, announced }: CardLineProps) => (
   <p
-    role={role}
+    role={announced}
     className={classes('card-line', tone && `card-line-${tone}`, wraps && 'card-line-wraps')}
     data-tip={tip}
   >

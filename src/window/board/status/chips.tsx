@@ -18,7 +18,9 @@ export const TaskChip = ({ task, agent }: OfTask & { readonly agent?: string | u
     case 'queued': {
       // The task that runs is the first.
       const place = task.queuePos ? ` · #${task.queuePos + 1}` : ''
-      return <Chip tone="warn">{`${task.paused ? 'Paused' : 'Queued'}${place}${agent ? ` for ${agent}` : ''}`}</Chip>
+      return (
+        <Chip tone="warn">{`${task.paused ? 'Paused' : 'Queued'}${place}${agent ? ` for ${agent}` : ''}`}</Chip>
+      )
     }
     case 'running':
       return (
@@ -41,7 +43,11 @@ export const ChecksChip = ({ task }: OfTask) => {
       Checking
     </Chip>
   ) : (
-    <Chip tone={ok ? 'ok' : 'danger'} icon={ok ? 'check' : 'close'} data-tip={`${command}, attempt ${attempt}`}>
+    <Chip
+      tone={ok ? 'ok' : 'danger'}
+      icon={ok ? 'check' : 'close'}
+      data-tip={`${command}, attempt ${attempt}`}
+    >
       Checks<span className="spoken">{ok ? ' passed' : ' failed'}</span>
     </Chip>
   )

@@ -28,7 +28,9 @@ type NeedProps = {
 export const NeedsYouBadge = ({ card, office: { autopilot } }: Omit<NeedProps, 'act'>) => {
   const view = useView()
   const blocker = blockerFor(autopilot, card.id)
-  const why = blocker ? blockerText(blocker, view).reason : (mergeError(card)?.reason ?? needsYou(card, autopilot)?.text)
+  const why = blocker
+    ? blockerText(blocker, view).reason
+    : (mergeError(card)?.reason ?? needsYou(card, autopilot)?.text)
   if (!why) return null
   return (
     <p className="card-needs" data-tip={visibleText(why)}>
@@ -48,11 +50,17 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   const plain = blocker && blocker.kind !== 'question' ? blockerText(blocker, view).reason : undefined
   return (
     <NeedPanel reason={plain ?? (who ? `${who} has a question` : PARK_LABEL[park.reason])}>
-      {(view === 'developer' || !plain) && <p className="read card-question">{visibleText(parkText(park))}</p>}
+      {(view === 'developer' || !plain) && (
+        <p className="read card-question">{visibleText(parkText(park))}</p>
+      )}
       {park.reason === 'destructive' && task?.blockedCall && (
         <pre className="card-log">{visibleText(blockedCallText(task.blockedCall))}</pre>
       )}
-      <Answers cardId={card.id} park={park} onAnswer={answer => act({ type: 'card_answer', id: card.id, answer })} />
+      <Answers
+        cardId={card.id}
+        park={park}
+        onAnswer={answer => act({ type: 'card_answer', id: card.id, answer })}
+      />
     </NeedPanel>
   )
 }

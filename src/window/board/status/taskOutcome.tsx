@@ -46,7 +46,9 @@ export const CardCostLine = ({ card: { actual }, task }: OfTask & { readonly car
   const time = actual?.minutes ?? 0
   return (
     <p className="card-spent muted num">
-      {[money(usd) || '$0', turns && plural(turns, 'turn'), time >= 1 && minutes(time)].filter(Boolean).join(' · ')}
+      {[money(usd) || '$0', turns && plural(turns, 'turn'), time >= 1 && minutes(time)]
+        .filter(Boolean)
+        .join(' · ')}
     </p>
   )
 }

@@ -142,16 +142,16 @@ const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardPr
   return (
     <div className="task-body">
       {focused && (brief || sections) && <h4>What was asked</h4>}
-        <BriefField
-          draftKey={`task:${task.id}`}
-          text={sections ? packSections(sections) : brief}
-          structured={sections !== undefined}
-          editable={task.status === 'proposed'}
-          editing={decision.editing}
-          onEditingChange={decision.setEditing}
-          onSave={text => saveBrief(text, { task, own, structured: sections !== undefined, act })}
-          onChange={sections ? undefined : decision.setTyped}
-        />
+      <BriefField
+        draftKey={`task:${task.id}`}
+        text={sections ? packSections(sections) : brief}
+        structured={sections !== undefined}
+        editable={task.status === 'proposed'}
+        editing={decision.editing}
+        onEditingChange={decision.setEditing}
+        onSave={text => saveBrief(text, { task, own, structured: sections !== undefined, act })}
+        onChange={sections ? undefined : decision.setTyped}
+      />
       {result && (
         <>
           <h4>

@@ -6,6 +6,4 @@ export const SimilarCard = ({
   decision: { similar, mergeInto, keepBoth },
 }: {
   readonly decision: DraftDecision
-}) =>
-  similar &&
-  <SimilarPrompt title={similar.title} onUpdate={mergeInto} onKeepBoth={keepBoth} />
+}) => similar && <SimilarPrompt title={similar.title} onUpdate={mergeInto} onKeepBoth={keepBoth} />
