@@ -47,6 +47,12 @@ export const Select = <Value extends string>({
           if (picked) onChange(picked.value)
         }}
       >
+        {/* The browser's own face for the value can't be cut short. */}
+        <button type="button">
+          <span className="select-value">
+            {(options.find(({ value }) => value === rest.value) ?? options[0])?.label}
+          </span>
+        </button>
         {options.map(option => (
           <option key={option.value} value={option.value} disabled={option.disabled}>
             {option.label}
