@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Plans } from '../src/main/accounts/plans'
 import { loadTeam } from '../src/main/agents/loadTeam'
 import { Office } from '../src/main/office/office'
-import { AgentBrowser } from '../src/main/office/pending'
+import { AgentBrowser } from '../src/main/browser/agentBrowser'
 import { McpHost } from '../src/main/tools/mcpHost'
 import type { OfficeEvent } from '../src/shared/channels/officeEvents'
 

@@ -95,7 +95,7 @@ export class EmbeddedPages {
     page.once('closed', () => this.#closed(page))
     await page.prepare()
     if (window !== this.#window) await page.close()
-    else this.#pass(id, { type: 'load', address })
+    else void page.begin(address).catch(ignoreClosed)
     return id
   }
 

@@ -39,8 +39,12 @@ export type ScriptedModel = {
 
 type Rule = { readonly answers: (request: ModelRequest) => boolean; readonly script: Script }
 
-/** What Claude Code asks on its own account, unless the test has a rule for it. */
+/** What Claude Code and the app ask on their own account, unless the test has a rule for it. */
 const ASIDES: readonly Rule[] = [
+  {
+    answers: ({ system }) => system.includes('notes on how a codebase is put together'),
+    script: ['## Structure\n\nNot known yet.'],
+  },
   {
     answers: ({ system }) => system.includes('You are naming a coding session'),
     script: ['{"title":"A session"}'],

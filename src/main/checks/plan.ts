@@ -1,7 +1,7 @@
 /** What a run of the quick checks is to do: for a change, or again for what failed. */
 import { plural } from '../../shared/basics/words'
 import { changedFiles } from './changedFiles'
-import { e2e } from './e2e'
+import { e2e, LIST_SPECS, listSpecs } from './e2e'
 import { isSourceFile, isTestFile, siftFiles } from './filePaths'
 import type { Failures } from './lastFailures'
 import { isInSpecFolder, type CheckedProject } from './project'
@@ -30,11 +30,15 @@ export type Plan = {
 }
 
 export const planChecks = async (
-  project: CheckedProject,
+  read: CheckedProject,
   { only = [], files = [], specs = [], base }: CheckChoice,
+  signal?: AbortSignal,
 ): Promise<Plan> => {
   const plan: Plan = { notes: [], steps: [] }
   const wanted = only.length ? only : CHECK_STEPS
+  const { project, failure } = wanted.every(step => step === 'typecheck')
+    ? { project: read }
+    : await withSpecs(read, signal)
   const changed = files.length
     ? await takeFiles(plan, project, files)
     : await takeChanges(plan, project, base)
@@ -46,13 +50,19 @@ export const planChecks = async (
     if (related.length) planUnit(plan, project, related)
     else if (project.unit === 'vitest') plan.notes.push('No unit tests relate to the changed files.')
   }
-  if (wanted.includes('e2e')) {
+  if (wanted.includes('e2e') && failure) {
+    plan.steps.push(async () => failure)
+  } else if (wanted.includes('e2e')) {
     await planE2e(plan, project, specs.length ? specs : await pickSpecs(plan, project, changed))
   }
   return plan
 }
 
-export const planRerun = async (project: CheckedProject, failures: Failures): Promise<Plan> => {
+export const planRerun = async (
+  project: CheckedProject,
+  failures: Failures,
+  signal?: AbortSignal,
+): Promise<Plan> => {
   const plan: Plan = { notes: [], steps: [] }
   if (failures.typecheck.length) planTypecheck(plan, project)
   if (failures.unit.includes(TEST_SCRIPT)) {
@@ -61,8 +71,26 @@ export const planRerun = async (project: CheckedProject, failures: Failures): Pr
     const files = await takeFiles(plan, project, failures.unit)
     if (files.length) planUnit(plan, project, files)
   }
-  await planE2e(plan, project, failures.e2e)
+  if (failures.e2e.includes(LIST_SPECS)) {
+    const { steps, notes } = await planChecks(project, { only: ['e2e'] }, signal)
+    plan.steps.push(...steps)
+    plan.notes.push(...notes)
+  } else {
+    await planE2e(plan, project, failures.e2e)
+  }
   return plan
+}
+
+/** The project with its specs, where its configuration doesn't say where they lie. */
+const withSpecs = async (
+  project: CheckedProject,
+  signal: AbortSignal | undefined,
+): Promise<{ readonly project: CheckedProject; readonly failure?: StepResult }> => {
+  if (!project.e2e || project.e2e.specFolder !== undefined) return { project }
+  const found = await listSpecs(project.folder, signal)
+  return 'listed' in found
+    ? { project: { ...project, e2e: { ...project.e2e, ...found } } }
+    : { project, failure: found }
 }
 
 const planTypecheck = ({ steps, notes }: Plan, project: CheckedProject): void => {

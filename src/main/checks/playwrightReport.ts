@@ -30,7 +30,7 @@ export const PLAYWRIGHT_REPORT = z.object({
   suites: z.array(SUITE),
   /** What went wrong outside of any test. */
   errors: z.array(ERROR).default([]),
-  stats: z.object({ expected: z.number() }).default({ expected: 0 }),
+  stats: z.object({ expected: z.number(), flaky: z.number().default(0) }).default({ expected: 0, flaky: 0 }),
 })
 
 export type PlaywrightReport = z.infer<typeof PLAYWRIGHT_REPORT>
@@ -38,7 +38,8 @@ export type PlaywrightReport = z.infer<typeof PLAYWRIGHT_REPORT>
 export type SpecFailure = {
   readonly file: string
   readonly title: string
-  readonly error: string
+  /** After a time-out, the second says which call hung. */
+  readonly errors: readonly string[]
   /** Screenshots and the like. */
   readonly saved: readonly string[]
 }
@@ -61,12 +62,13 @@ const failuresIn = (
   return [...own, ...(suite.suites ?? []).flatMap(inner => failuresIn(inner, suiteFile, titles))]
 }
 
-const failureOf = (test: z.infer<typeof TEST>): readonly Pick<SpecFailure, 'error' | 'saved'>[] => {
+const failureOf = (test: z.infer<typeof TEST>): readonly Pick<SpecFailure, 'errors' | 'saved'>[] => {
   const last = test.results.at(-1)
   // A test may be marked as one that has to fail.
   if (!last?.status || ['passed', 'skipped'].includes(last.status) || test.status === 'expected') return []
-  const error = last.error?.message || last.errors.map(({ message }) => message).join('\n') || last.status
+  const said = (last.errors.length ? last.errors : [last.error]).flatMap(error => error?.message || [])
+  const errors = said.length ? said : [last.status]
   return [
-    { error, saved: last.attachments.flatMap(({ name, path }) => (path && name !== 'trace' ? path : [])) },
+    { errors, saved: last.attachments.flatMap(({ name, path }) => (path && name !== 'trace' ? path : [])) },
   ]
 }

@@ -20,7 +20,7 @@ test.each<[Record<string, string>, Partial<CheckedProject>]>([
   ],
   [{ 'package.json': '{"scripts":{"typecheck":"x","test":"x"}}' }, { typecheck: 'script', unit: 'script' }],
   [{ 'package.json': '{"scripts":{"test":"x"},"dependencies":{"vitest":"4"}}' }, { unit: 'vitest' }],
-  [{ 'playwright.config.mjs': '' }, { e2e: { specFolder: 'tests', build: undefined } }],
+  [{ 'playwright.config.mjs': '' }, { e2e: { specFolder: undefined, build: undefined } }],
   [{ 'playwright.config.ts': 'testDir: "./e2e/"' }, { e2e: { specFolder: 'e2e', build: undefined } }],
 ])('%j', async (files, expected) => {
   const { folder } = await temporaryProject({ files, git: false })

@@ -16,8 +16,10 @@ export type CheckedProject = {
 }
 
 export type E2eSetup = {
-  /** Within the project's folder; empty when it is that folder. */
-  readonly specFolder: string
+  /** Within the project's folder; empty when it is that folder. Unknown unless the configuration spells it out. */
+  readonly specFolder: string | undefined
+  /** Where it is unknown: the specs as Playwright lists them, once it has been asked. */
+  readonly listed?: readonly string[]
   /** The command line that has to run before the specs. */
   readonly build: string | undefined
 }
@@ -40,7 +42,7 @@ export const readProject = async (cwd: string): Promise<CheckedProject> => {
       playwrightConfig === undefined
         ? undefined
         : {
-            specFolder: relativePath(folder, testDirOf(playwrightConfig)),
+            specFolder: specFolderOf(folder, playwrightConfig),
             build: buildOf(script('test:e2e')),
           },
   }
@@ -48,7 +50,9 @@ export const readProject = async (cwd: string): Promise<CheckedProject> => {
 
 /** Whether a file lies with the end-to-end specs. */
 export const isInSpecFolder = ({ folder, e2e }: CheckedProject, file: string): boolean =>
-  e2e !== undefined && isWithin(join(folder, e2e.specFolder), join(folder, file))
+  e2e?.specFolder === undefined
+    ? Boolean(e2e?.listed?.includes(file))
+    : isWithin(join(folder, e2e.specFolder), join(folder, file))
 
 /** The commands of a script before the one that starts Playwright; all of them when none does. */
 export const buildOf = (script: string): string | undefined => {
@@ -60,7 +64,10 @@ export const buildOf = (script: string): string | undefined => {
 
 const PLAYWRIGHT_CONFIGS = ['ts', 'mts', 'js', 'mjs'].map(ending => `playwright.config.${ending}`)
 
-const testDirOf = (config: string): string => /testDir:\s*['"`]([^'"`]+)['"`]/.exec(config)?.[1] ?? 'tests'
+const specFolderOf = (folder: string, config: string): string | undefined => {
+  const named = /testDir:\s*['"`]([^'"`$]+)['"`]/.exec(config)?.[1]
+  return named && relativePath(folder, named)
+}
 
 /** The text of the first of these files that the folder has. */
 const readFirst = async (folder: string, names: readonly string[]): Promise<string | undefined> => {

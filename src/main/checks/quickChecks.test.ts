@@ -52,7 +52,7 @@ const FAILING = {
 const CART = 'tests/shop/cart.spec.ts'
 
 const e2eProject = (files: Files): Promise<TemporaryProject> =>
-  temporaryProject({ files: { 'playwright.config.ts': '', [CART]: '', ...files } })
+  temporaryProject({ files: { 'playwright.config.ts': "testDir: 'tests'", [CART]: '', ...files } })
 
 const manifest = (scripts: Files): Files => ({ 'package.json': JSON.stringify({ scripts }) })
 

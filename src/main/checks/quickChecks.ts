@@ -25,7 +25,9 @@ export const runQuickChecks = async (
   const project = await readProject(cwd)
   const failures = options.failed ? lastFailures(project.folder) : undefined
   if (options.failed && !failures) return { ok: false, text: NOTHING_FAILED }
-  const plan = failures ? await planRerun(project, failures) : await planChecks(project, options)
+  const plan = failures
+    ? await planRerun(project, failures, signal)
+    : await planChecks(project, options, signal)
 
   const results: StepResult[] = []
   for (const step of plan.steps) {

@@ -4,7 +4,7 @@ import { readProject } from './project'
 import { specsFor } from './specsFor'
 
 const files = {
-  'playwright.config.ts': '',
+  'playwright.config.ts': "testDir: 'tests'",
   'tests/a.spec.ts': 'Button Cart index Nav',
   'tests/b.spec.ts': 'Button Cart Price [slug]',
   'tests/deep/cart.spec.ts': 'Button',

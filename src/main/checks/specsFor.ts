@@ -27,11 +27,12 @@ export const specsFor = async (
 
 /** In the order of their paths. */
 const allSpecs = async ({ folder, e2e }: CheckedProject): Promise<readonly string[]> => {
-  if (!e2e) return []
-  const files = await walkFiles(join(folder, e2e.specFolder), { isSkipped: name => name === 'node_modules' })
+  const specFolder = e2e?.specFolder
+  if (specFolder === undefined) return e2e?.listed ?? []
+  const files = await walkFiles(join(folder, specFolder), { isSkipped: name => name === 'node_modules' })
   return files
     .filter(isTestFile)
-    .map(file => posix.join(e2e.specFolder, file))
+    .map(file => posix.join(specFolder, file))
     .toSorted()
 }
 

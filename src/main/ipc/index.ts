@@ -3,6 +3,7 @@ import { registerWindow } from '../app/window'
 import { registerAgentFiles } from './agentFiles'
 import { registerApp } from './app'
 import { registerBoard } from './board'
+import { registerBrowser } from './browser'
 import { registerConnection } from './connection'
 import { registerDev } from './dev'
 import { registerFiles } from './files'
@@ -18,6 +19,7 @@ export const registerIpc = (): void => {
   registerSettings()
   registerConnection()
   registerServices()
+  registerBrowser()
   registerDev()
   registerFiles()
   registerWindow()

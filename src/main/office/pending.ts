@@ -30,7 +30,7 @@ import type { Task } from '../../shared/tasks/tasks'
 import type { LiveAgent, Park, QueueItem, TurnResult } from './agents/liveAgent'
 import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
-import type { Tool, ToolServer } from './tools/tool'
+import type { Tool } from './tools/tool'
 import type { Content } from './turns/claude/turnInput'
 
 const nothing = (): void => undefined
@@ -91,23 +91,6 @@ export const autopilotTools: readonly Tool[] = []
 
 /** Starts Claude Code on another computer. */
 export const sshSpawner = (_runner: Runner): Options['spawnClaudeCodeProcess'] => undefined
-/** A project's own browser, which its agents and the person share. */
-export class AgentBrowser {
-  readonly requestShow: () => void
-  constructor(requestShow: () => void) {
-    this.requestShow = requestShow
-  }
-  /** The sites that the person opened in it. */
-  readonly userHosts: ReadonlySet<string> = new Set()
-  /** An agent no longer uses the browser, nor waits for it. */
-  release(_owner: string): void {}
-  /** The page it shows, and whether that takes payment cards; nothing while it is closed. */
-  pageFacts(): { readonly url: string; readonly title: string; readonly cardFields: boolean } | undefined {
-    return undefined
-  }
-  /** Looks again whether the page takes payment cards. */
-  readonly refreshPage = soon
-}
 
 // The app's own updates
 
@@ -264,13 +247,6 @@ export const pendingMethods = {
 
   // What agents use
 
-  createBrowserServer(this: Office, _agent: LiveAgent): ToolServer | undefined {
-    return undefined
-  },
-  /** The name under which an agent holds the project's browser. */
-  browserOwner(this: Office, { config }: LiveAgent): string {
-    return `${this.folder}#${config.id}`
-  },
   /** Runs a turn on another program than Claude Code. */
   async runAcpTurn(this: Office, agent: LiveAgent, _prompt: Content, _item: QueueItem): Promise<TurnResult> {
     throw new Error(`${agent.info.name} runs on a program that this version can't start yet.`)

@@ -2,15 +2,24 @@
 import { spawn, type ChildProcess, type ChildProcessByStdio } from 'node:child_process'
 import type { Readable } from 'node:stream'
 import type { Environment } from './installFolders'
-import { endGroup, groupRuns, inOwnGroup, type ProgramStart } from './platform'
+import { endGroup, groupRuns, inOwnGroup, interruptGroup, type ProgramStart } from './platform'
 
 export type Command = ChildProcessByStdio<null, Readable, Readable>
 
 const groups = new Set<ChildProcess>()
+const toInterrupt = new WeakSet<ChildProcess>()
 let quitting = false
 
-/** Starts a command in a group of its own. It gets no input. */
-export const startCommand = (folder: string, start: ProgramStart, env: Environment): Command => {
+/**
+ * Starts a command in a group of its own. It gets no input. `interruptFirst` is for a program that ends what
+ * it started in other groups only when it is interrupted.
+ */
+export const startCommand = (
+  folder: string,
+  start: ProgramStart,
+  env: Environment,
+  { interruptFirst = false } = {},
+): Command => {
   // Whoever waited for a command that the quit ended would go on with the next one.
   if (quitting) throw new Error('The app is quitting.')
   const child = spawn(start.file, start.args, {
@@ -20,12 +29,14 @@ export const startCommand = (folder: string, start: ProgramStart, env: Environme
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   groups.add(child)
+  if (interruptFirst) toInterrupt.add(child)
   child.once('error', () => forgetOnceEmpty(child)).once('exit', () => forgetOnceEmpty(child))
   return child
 }
 
 /** Ends a command and all it started, also when only the latter is left. */
 export const endCommand = async (child: ChildProcess): Promise<void> => {
+  if (toInterrupt.delete(child)) await interruptGroup(child)
   if (!groups.has(child) || !groupRuns(child)) return
   await endGroup({ pid: child.pid, exitCode: null, signalCode: null, kill: signal => child.kill(signal) })
 }

@@ -8,7 +8,7 @@ import { isRecord, isText } from '../../shared/basics/shapes'
 import { findInDirs } from './findProgram'
 import { pathFolders, withFoldersFirst, type Environment } from './installFolders'
 import { quoteArg } from './platform'
-import { runCommand, type CommandResult } from './runShell'
+import { runCommand, type CommandResult, type RunOptions } from './runShell'
 
 export type PackageProgram = {
   readonly name: string
@@ -21,7 +21,7 @@ export const runPackageProgram = async (
   folder: string,
   program: PackageProgram,
   args: readonly string[],
-  { signal, variables }: { readonly signal: AbortSignal | undefined; readonly variables?: Environment },
+  { variables, ...options }: Omit<RunOptions, 'env'> & { readonly variables?: Environment },
 ): Promise<CommandResult> => {
   const script = await findScript(folder, program)
   if (!script) {
@@ -31,7 +31,7 @@ export const runPackageProgram = async (
     }
   }
   const env = withFoldersFirst({ ...process.env, ...variables }, moduleFolders(folder).map(programFolder))
-  return runCommand(folder, { file: personsNode(), args: [script, ...args] }, { signal, env })
+  return runCommand(folder, { file: personsNode(), args: [script, ...args] }, { ...options, env })
 }
 
 /** A command line that finds the project's programs as a package script does. A login shell may have reset the PATH. */

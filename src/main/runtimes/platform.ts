@@ -106,6 +106,14 @@ export const endGroup = async (
   }
 }
 
+/** Interrupts a group as Ctrl+C would, and waits a moment for its leader to tidy up. Windows has no such signal. */
+export const interruptGroup = async (child: Ending, platform: Platform = process.platform): Promise<void> => {
+  if (platform === 'win32' || !isRunning(child)) return
+  signalGroup(child, 'SIGINT')
+  for (let waited = 0; isRunning(child) && waited < GRACE_MS; waited += LOOK_EVERY_MS)
+    await pause(LOOK_EVERY_MS)
+}
+
 /** Whether a child that was started with `inOwnGroup`, or anything it started, runs. Windows knows only of the child. */
 export const groupRuns = (child: Ending, platform: Platform = process.platform): boolean =>
   isRunning(child) || (platform !== 'win32' && child.pid !== undefined && signalGroup(child, 0))

@@ -1,4 +1,5 @@
 /** Runs a project's own commands to their end: its checks, its build, the set-up of a checkout. */
+import { createInterface } from 'node:readline'
 import { stripVTControlCharacters } from 'node:util'
 import { endOfText } from '../../shared/basics/cutText'
 import { endCommand, startCommand, type Command } from './commandGroups'
@@ -12,11 +13,15 @@ export type CommandResult = {
   readonly output: string
 }
 
-type RunOptions = {
+export type RunOptions = {
   readonly timeoutMs?: number | undefined
   /** Ends the command and all it started, as the time-out does. */
   readonly signal?: AbortSignal | undefined
   readonly env?: Environment
+  /** See `startCommand`. */
+  readonly interruptFirst?: boolean
+  /** Gets every line that it prints, while the result has only the last ones. */
+  readonly onLine?: (line: string) => void
 }
 
 /** Runs a command line through the person's login shell, in a folder. The signal ends it and all it started. */
@@ -34,16 +39,16 @@ const STOPPED = '[Stopped.]'
 export const runCommand = async (
   folder: string,
   start: ProgramStart,
-  { timeoutMs = 10 * MINUTE_MS, signal, env = process.env }: RunOptions,
+  { timeoutMs = 10 * MINUTE_MS, signal, env = process.env, interruptFirst, onLine }: RunOptions,
 ): Promise<CommandResult> => {
   if (signal?.aborted) return { ok: false, output: STOPPED }
   try {
     // The variables ask tools for plain output and no questions.
-    return await resultOf(
-      startCommand(folder, start, { ...env, CI: '1', FORCE_COLOR: '0' }),
-      timeoutMs,
-      signal,
-    )
+    const child = startCommand(folder, start, { ...env, CI: '1', FORCE_COLOR: '0' }, { interruptFirst })
+    for (const input of onLine ? [child.stdout, child.stderr] : []) {
+      createInterface({ input }).on('line', line => onLine?.(stripVTControlCharacters(line)))
+    }
+    return await resultOf(child, timeoutMs, signal)
   } catch (error) {
     return { ok: false, output: error instanceof Error ? error.message : String(error) }
   }

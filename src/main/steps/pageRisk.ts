@@ -18,14 +18,20 @@ export const typingRisk = (
   return isSearch && !submit ? undefined : { risk: 'form' }
 }
 
-/** Judges a click on what a text or a selector names. */
-export const clickRisk = ({ target, page }: StepInput, allowance: Allowance): RiskFinding | undefined => {
+/** Judges a click on what a text or a selector names. The caller adds the words on what it `hits`. */
+export const clickRisk = (
+  { target, hits, page }: StepInput,
+  allowance: Allowance,
+): RiskFinding | undefined => {
   const button = textOf(target)
   allowance.spend('programCharacter', button.length)
   const site = checkoutSite(page)
   if (site) return { risk: 'spend', ...(button && { target: button }), page: site }
-  const risk = BUTTONS.find(([, words]) => words.test(button))?.[0]
-  return risk && { risk, target: button }
+  for (const [risk, words] of BUTTONS) {
+    const target = [button, textOf(hits)].find(text => words.test(text))
+    if (target) return { risk, target }
+  }
+  return undefined
 }
 
 const BUTTONS: readonly (readonly [risk: RiskFinding['risk'], words: RegExp])[] = [

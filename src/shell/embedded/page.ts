@@ -2,15 +2,23 @@
 import { EventEmitter, once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPSession, Protocol } from 'puppeteer-core'
-import type { PageCommand, PageInput, PageNews, PageState } from '../../shared/channels/embeddedPages'
+import type {
+  PageCommand,
+  PageInput,
+  PageNews,
+  PageQuestion,
+  PageState,
+} from '../../shared/channels/embeddedPages'
 import { type HiddenBrowser, ignoreClosed } from './hiddenBrowser'
 import { type DirectInput, PASTE, sendInput } from './input'
 import { listenInside, type Told } from './inside'
 import { onceActive } from './onceActive'
 import { PagePicture } from './picture'
 
-/** A page that loads for longer counts as loaded: it shows what it has. */
+/** A site has so long to answer. A page that then loads for as long again counts as loaded: it shows what it has. */
 const LOAD_MS = 30_000
+
+const SETTLE_MS = 5000
 
 const SCRIPT_MS = 30_000
 
@@ -18,6 +26,9 @@ const CAPTURE_MS = 10_000
 
 /** How long a page that isn't shown stays awake after the engine used it. */
 const AWAKE_MS = 30_000
+
+/** How long after the person's press or address the page's going somewhere counts as their doing. */
+const PERSONS_MS = 10_000
 
 type Events = {
   /** It went to another document. */
@@ -27,6 +38,8 @@ type Events = {
   /** It finished loading. */
   loaded: []
   titled: []
+  /** It asked something that nobody could answer, and was told no. */
+  refused: [question: PageQuestion]
   closed: []
 }
 
@@ -61,7 +74,9 @@ export class EmbeddedPage extends EventEmitter<Events> {
   /** Another text for each document. */
   #document = ''
   #cursor = ''
-  #asks = false
+  #question: PageQuestion | undefined
+  /** When the person last acted on the page, unless the engine has since. */
+  #personActedAt: number | undefined
   /** How many things are being done that no question of the page may hold up. */
   #unaskable = 0
   #awake = false
@@ -96,6 +111,11 @@ export class EmbeddedPage extends EventEmitter<Events> {
     return this.#closing.signal.aborted
   }
 
+  /** Whether what the page does now follows from the person: they acted on it last, and just now. */
+  get isPersonsDoing(): boolean {
+    return this.#personActedAt !== undefined && Date.now() - this.#personActedAt <= PERSONS_MS
+  }
+
   /** Called once, before anything loads. */
   async prepare(): Promise<void> {
     const session = this.#session
@@ -115,14 +135,37 @@ export class EmbeddedPage extends EventEmitter<Events> {
     await Promise.all([listenInside(session, told => this.#told(told)), this.#picture.resize()])
   }
 
+  /** Goes to its first address, which is nobody's choice. */
+  async begin(address: string): Promise<void> {
+    await this.#unasked(() => this.#go(address))
+  }
+
   /** Resolves when the page has loaded, and fails with the browser's own words when it can't be reached. */
-  async load(address: string): Promise<void> {
-    await this.#unasked(async () => {
-      const isDocument = await this.#go(address)
-      if (!isDocument) return
-      const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(LOAD_MS)])
-      await once(this, 'loaded', { signal }).catch(ignoreClosed)
-    })
+  async load(address: string, stopped?: AbortSignal): Promise<void> {
+    const stop = (): void => void this.stop().catch(ignoreClosed)
+    const until = (): AbortSignal =>
+      AbortSignal.any([this.#closing.signal, AbortSignal.timeout(LOAD_MS), ...(stopped ? [stopped] : [])])
+    stopped?.addEventListener('abort', stop)
+    try {
+      stopped?.throwIfAborted()
+      await this.#driven(async () => {
+        const isDocument = await within(LOAD_MS, this.#go(address), stop)
+        if (isDocument) await once(this, 'loaded', { signal: until() }).catch(ignoreClosed)
+      })
+    } catch (error) {
+      if (!stopped?.aborted) throw error
+    } finally {
+      stopped?.removeEventListener('abort', stop)
+    }
+    if (stopped?.aborted) throw new Error('Stopped while the page loaded.')
+  }
+
+  /** Gives the page a moment for what it was just made to do, and a little longer while it is loading. */
+  async settle(ms: number): Promise<void> {
+    await wait(ms)
+    if (!ms || !this.#state.loading) return
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(SETTLE_MS)])
+    await once(this, 'loaded', { signal }).catch(ignoreClosed)
   }
 
   /** Goes to the page before, if there is one, without waiting until it has loaded. */
@@ -144,12 +187,13 @@ export class EmbeddedPage extends EventEmitter<Events> {
 
   /** Runs a script as if the person had just clicked, and gives its plain result; a promise is waited for. */
   async run(script: string, limitMs = SCRIPT_MS): Promise<unknown> {
-    const order = { expression: script, awaitPromise: true, returnByValue: true, userGesture: true }
-    const { result, exceptionDetails: failure } = await this.#unasked(() =>
-      within(limitMs, this.#session.send('Runtime.evaluate', { ...order, timeout: limitMs })),
-    )
-    if (failure) throw new Error(failure.exception?.description?.split('\n')[0] ?? failure.text)
-    return result.value as unknown
+    return this.#driven(() => this.#evaluate(script, limitMs, { userGesture: true }))
+  }
+
+  /** Runs a script that only looks. It doesn't wake the page, count as a click, or answer what the page asks. */
+  async peek(script: string, limitMs: number): Promise<unknown> {
+    if (this.#question) throw new Error('The page waits for an answer.')
+    return this.#evaluate(script, limitMs, { userGesture: false })
   }
 
   /** A JPEG of what is visible of the page, in the screen's pixels, and no wider than `maxWidth`. */
@@ -170,7 +214,9 @@ export class EmbeddedPage extends EventEmitter<Events> {
 
   /** Goes where a script of the page wanted to open a window, with no more rights than that script had. */
   async follow(address: string): Promise<void> {
-    if (mayOpen(address)) await this.run(`location.assign(${JSON.stringify(address)})`)
+    if (!mayOpen(address)) return
+    const script = `location.assign(${JSON.stringify(address)})`
+    await this.#unasked(() => this.#evaluate(script, SCRIPT_MS, { userGesture: true }))
   }
 
   /** Forgets everything that this page and the others of its browser session have stored. */
@@ -196,6 +242,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   async heed(command: PageCommand): Promise<void> {
     switch (command.type) {
       case 'load':
+        this.#personActedAt = Date.now()
         await this.#unasked(() => this.#go(command.address))
         return
       case 'back':
@@ -222,6 +269,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
     // Any press may copy something, so the clipboard is watched from the first one on.
     const presses = input.type === 'key' || (input.type === 'mouse' && input.action === 'press')
     if (presses) void this.#browser.clipboard()
+    if (presses && (input.type !== 'key' || input.down)) this.#personActedAt = Date.now()
     this.#input = this.#input
       .then(async () => {
         if (input.type !== 'paste') return send(input)
@@ -230,6 +278,16 @@ export class EmbeddedPage extends EventEmitter<Events> {
         for (const press of PASTE) send(press)
       })
       .catch(ignoreClosed)
+  }
+
+  async #evaluate(expression: string, limitMs: number, how: { userGesture: boolean }): Promise<unknown> {
+    const order = { expression, awaitPromise: true, returnByValue: true, timeout: limitMs, ...how }
+    const { result, exceptionDetails: failure } = await within(
+      limitMs,
+      this.#session.send('Runtime.evaluate', order),
+    )
+    if (failure) throw new Error(failure.exception?.description?.split('\n')[0] ?? failure.text)
+    return result.value as unknown
   }
 
   /** Leaves for another address. Gives false when it only was a place on the same page. */
@@ -241,7 +299,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   }
 
   async #step(by: 1 | -1): Promise<void> {
-    await this.#unasked(async () => {
+    await this.#driven(async () => {
       const { entries, currentIndex } = await this.#history()
       const entry = entries[currentIndex + by]
       if (!entry || currentIndex + by < FIRST_ENTRY) return
@@ -300,14 +358,24 @@ export class EmbeddedPage extends EventEmitter<Events> {
    * could, the answer is no. A page that asks whether to leave it is left.
    */
   #ask({ type, message, defaultPrompt: suggestion = '' }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    this.#asks = true
-    if (type === 'beforeunload') void this.#answer(true)
-    else if (!this.#picture.shown || this.#unaskable) this.#refuse()
-    else this.#tell({ type: 'question', question: { kind: type, message, suggestion } })
+    if (type === 'beforeunload') return void this.#answer(true)
+    this.#question = { kind: type, message, suggestion }
+    if (!this.#picture.shown || this.#unaskable) this.#refuse()
+    else this.#tell({ type: 'question', question: this.#question })
   }
 
   #refuse(): void {
-    if (this.#asks) void this.#answer(false)
+    const question = this.#question
+    if (!question) return
+    this.#question = undefined
+    this.emit('refused', question)
+    void this.#answer(false)
+  }
+
+  /** Does something after which the page's course is no longer the person's choice. */
+  #driven<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#personActedAt = undefined
+    return this.#unasked(work)
   }
 
   /** Does something that mustn't wait for an answer to what the page asks: that is refused meanwhile. */
@@ -327,7 +395,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   }
 
   #answered(): void {
-    this.#asks = false
+    this.#question = undefined
     this.#tell({ type: 'question', question: undefined })
   }
 
@@ -355,9 +423,14 @@ export class EmbeddedPage extends EventEmitter<Events> {
 /** Every page starts blank, and there is no way back to that. */
 const FIRST_ENTRY = 1
 
-const within = async <Result>(limitMs: number, work: Promise<Result>): Promise<Result> => {
+const within = async <Result>(
+  limitMs: number,
+  work: Promise<Result>,
+  onLate?: () => void,
+): Promise<Result> => {
   const done = new AbortController()
   const late = wait(limitMs, undefined, { signal: done.signal }).then(() => {
+    onLate?.()
     throw new Error("The page didn't answer in time.")
   })
   try {

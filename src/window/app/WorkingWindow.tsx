@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { readyToRun } from '../../shared/accounts/connection'
 import { CardOverlay } from '../board/card/CardOverlay'
+import { BrowserHost } from '../code/browser/BrowserHost'
 import type { FileLinks } from '../pending'
 import { NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, trackUnread } from '../pending'
 import { TabBar } from '../projects/TabBar'
@@ -53,6 +54,7 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
       <Gate frame={frame} />
       {Tour && <Tour />}
       <ImageViewer />
+      <BrowserHost projects={state.projects} />
       <TabBar
         projects={state.projects}
         offices={state.offices}

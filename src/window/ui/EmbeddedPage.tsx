@@ -21,6 +21,8 @@ export type EmbeddedPageProps = {
   readonly onReady?: (id: string) => void
   /** Whenever its address, title or history may have changed, even if they didn't. */
   readonly onChange?: (state: PageState) => void
+  /** It ended by itself, or couldn't be opened. */
+  readonly onEnd?: () => void
   /** The key presses that the app keeps for itself. All others go to the page, Tab too. */
   readonly keepsKey?: (press: KeyboardEvent) => boolean
 }
@@ -44,6 +46,7 @@ export const EmbeddedPage = ({
   ref,
   onReady,
   onChange,
+  onEnd,
   keepsKey = () => false,
 }: EmbeddedPageProps) => {
   const canvas = useRef<HTMLCanvasElement>(null)
@@ -53,6 +56,11 @@ export const EmbeddedPage = ({
   const [problem, setProblem] = useState<string>()
   const [state, setState] = useState<PageState>()
   const [question, setQuestion] = useState<PageQuestion>()
+
+  const end = (why: string): void => {
+    setProblem(why)
+    onEnd?.()
+  }
 
   const hear = useEffectEvent((news: PageNews, id: string): void => {
     switch (news.type) {
@@ -72,11 +80,11 @@ export const EmbeddedPage = ({
       case 'question':
         return setQuestion(news.question)
       case 'closed':
-        return setProblem('The page ended unexpectedly.')
+        return end('The page ended unexpectedly.')
     }
   })
 
-  const open = useEffectEvent(() => link.open(partition, state?.address ?? start, hear, setProblem))
+  const open = useEffectEvent(() => link.open(partition, state?.address ?? start, hear, end))
 
   useEffect(() => {
     if (!surface.current) return
@@ -86,7 +94,7 @@ export const EmbeddedPage = ({
       listenToWheel(surface.current, link.tell),
     ]
     return () => {
-      for (const end of ends) end()
+      for (const stop of ends) stop()
     }
   }, [link])
 

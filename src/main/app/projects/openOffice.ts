@@ -5,12 +5,13 @@ import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
 import { accountFile, stateFile } from '../../files/dataDir'
 import { writeJson } from '../../files/store'
 import { Office } from '../../office/office'
-import { AgentBrowser, forwardOfficeEvent, postMessage, recordUsage } from '../../office/pending'
+import { forwardOfficeEvent, postMessage, recordUsage } from '../../office/pending'
 import { refreshTeamSpend, requestReview } from '../../server/teamSync'
 import { attentionGate, handleAttention } from '../attention/attention'
 import { migrateDataFolder } from '../formerNames'
 import { send } from '../send'
 import { app, mcpHost, offices } from '../state'
+import { browserFor } from './browsers'
 import { teamOf } from './roster'
 
 /** Opens a project: from now on its agents can work, and the window hears of it. */
@@ -25,7 +26,7 @@ export const openOffice = (project: Project): void => {
     stateFile: stateFile(id),
     loadRoster: options => teamOf(listed(), options),
     emit: event => announce(id, event),
-    browser: new AgentBrowser(() => send('browser:show', id)),
+    browser: browserFor(id),
     mcpHost,
     plans,
     runner: () => listed().runner,

@@ -1,12 +1,33 @@
 /** The sites that agents may open, and those they may send something to, without asking. */
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
-import { webAddress } from '../../../shared/permissions/webHosts'
+import { isText } from '../../../shared/basics/shapes'
+import type { PageStep } from '../../browser/agentBrowser'
+import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 export const sitesMethods = {
+  /** The name under which an agent holds the project's browser. */
+  browserOwner(this: Office, { config }: LiveAgent): string {
+    return `${this.folder}#${config.id}`
+  },
+
+  /** A call as the browser knows it, if it clicks or types. Whoever judges one has `refreshPage` look first. */
+  pageStep(
+    this: Office,
+    agent: LiveAgent,
+    tool: string,
+    { target }: Readonly<Record<string, unknown>>,
+  ): PageStep | undefined {
+    const owner = this.browserOwner(agent)
+    if (tool === 'mcp__browser__browser_type') return { owner }
+    return tool === 'mcp__browser__browser_click'
+      ? { owner, target: isText(target) ? target : '' }
+      : undefined
+  },
+
   /** Whether an agent may open a site: the business uses it, or its browser shows it now. */
   trustsHost(this: Office, host: string): boolean {
-    const shown = webAddress(this.browser.pageFacts()?.url ?? '')?.hostname
+    const shown = this.browser.currentHost()
     return this.usesSite(host) || (!!shown && registrableDomain(shown) === registrableDomain(host))
   },
 

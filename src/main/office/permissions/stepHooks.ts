@@ -189,7 +189,8 @@ const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
 /** Claude Code doesn't ask about every step that needs the person; told to, it does. */
 const risks: Check = async (office, agent, { tool, input }, { scene }) => {
   // A form may have got fields for a payment card since the page was loaded.
-  if (/^mcp__browser__browser_(?:click|type)$/.test(tool)) await office.browser.refreshPage()
+  const onPage = office.pageStep(agent, tool, input)
+  if (onPage) await office.browser.refreshPage(onPage)
   return office.mustAsk(agent, tool, input, scene) ? { permissionDecision: 'ask' } : undefined
 }
 

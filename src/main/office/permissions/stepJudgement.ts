@@ -46,11 +46,11 @@ export const stepJudgementMethods = {
     input: Input,
     scene: StepScene = this.sceneOf(agent),
   ): RiskFinding | undefined {
-    const { page: _, ...own } = input
-    const isOnPage = /^mcp__browser__browser_(?:click|type)$/.test(toolName)
-    const page = isOnPage ? this.browser.pageFacts() : undefined
+    const onPage = this.pageStep(agent, toolName, input)
     // What an agent says of the page doesn't count.
-    const judged = isOnPage ? { ...own, ...(page && { page }) } : input
+    const judged = onPage
+      ? { ...input, page: this.browser.pageFacts(), hits: this.browser.buttonText(onPage) }
+      : input
     return mostSerious(judgedAs(toolName, judged).map(call => stepRisk(...call, scene)))
   },
 

@@ -16,7 +16,7 @@ export type ToolServer = ReturnType<typeof createSdkMcpServer>
 export type Caller = { readonly office: Office; readonly agent: LiveAgent }
 
 /** Words, or words with pictures. */
-type Answer = ToolReply | Pick<CallToolResult, 'content'>
+export type Answer = ToolReply | Pick<CallToolResult, 'content'>
 
 type Definition<Shape extends z.ZodRawShape> = {
   readonly name: string

@@ -12,7 +12,7 @@ export const toolServersMethods = {
     { driver }: QueueItem,
   ): Promise<Record<string, ToolServer>> {
     const servers = {
-      browser: driver ? undefined : this.createBrowserServer(agent),
+      browser: driver ? undefined : await this.createBrowserServer(agent),
       workspace: await this.createWorkspaceServer(agent),
       codenav: await this.createCodenavServer(agent, () => cwd),
       office: this.isLead(agent) ? await this.createOfficeServer(agent) : undefined,
@@ -20,6 +20,11 @@ export const toolServersMethods = {
     return Object.fromEntries(
       Object.entries(servers).flatMap(([name, server]) => (server ? [[name, server]] : [])),
     )
+  },
+
+  async createBrowserServer(this: Office, agent: LiveAgent): Promise<ToolServer> {
+    const { browserServer } = await import('./browserServer')
+    return browserServer({ office: this, agent })
   },
 
   async createWorkspaceServer(this: Office, agent: LiveAgent): Promise<ToolServer> {

@@ -218,8 +218,8 @@ export const claudeTurnMethods = {
     } finally {
       agent.turn = undefined
       this.dropPermissions(agent.info.id)
+      this.browser.release(this.browserOwner(agent))
     }
-    this.browser.release(this.browserOwner(agent))
     this.recordTurn(agent, turn)
   },
 
