@@ -1,6 +1,7 @@
 /** How each part is bundled. */
 import react from '@vitejs/plugin-react'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { contentPolicy } from './contentPolicy.js'
 import { leanPackages } from './leanPackages.js'
 import { PROJECT } from './parts.js'
@@ -58,6 +59,8 @@ export const nodeBundle = (input, folder) => ({
 
 export const engineBundle = nodeBundle({ index: join(PROJECT, 'src/main/index.ts') }, 'out/main')
 
+const ENTITIES = 'decode-named-character-reference'
+
 /** Fonts come from this computer within moments: no other face should flash up meanwhile. */
 const waitForFonts = {
   postcssPlugin: 'halvo:wait-for-fonts',
@@ -74,6 +77,9 @@ export const windowBundle = {
   ...common,
   root: join(PROJECT, 'src/window'),
   plugins: [react(), contentPolicy()],
+  // Its version for browsers needs a page, and the parser also runs in a worker.
+  resolve: { alias: { [ENTITIES]: fileURLToPath(import.meta.resolve(ENTITIES)) } },
+  worker: { format: 'es' },
   css: { postcss: { plugins: [waitForFonts] } },
   build: {
     ...commonBuild,

@@ -71,11 +71,16 @@ const keepKeysFromBrowser = (): void => {
   addLast('keydown', event => {
     if (opensWindow(event)) event.preventDefault()
   })
-  addLast('contextmenu', event => {
-    const editable =
-      event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]')
-    if (!editable && getSelection()?.isCollapsed !== false) event.preventDefault()
-  })
+  // Heard first, since dialogs and menus keep the event to themselves.
+  addEventListener(
+    'contextmenu',
+    event => {
+      const editable =
+        event.target instanceof Element && event.target.closest(':read-write, input[readonly], textarea')
+      if (!editable && getSelection()?.isCollapsed !== false) event.preventDefault()
+    },
+    { capture: true },
+  )
 }
 
 /** Listens on the window behind every other listener, whenever those were added. */

@@ -47,6 +47,7 @@ it('answers only its own page, by HTTP and by web socket', async () => {
   const strangers = {
     'no secret': { host, origin },
     'a wrong secret': { host, origin, cookie: cookie.replace(/.$/, end => (end === '0' ? '1' : '0')) },
+    'a secret of as many letters, but more bytes': { host, origin, cookie: cookie.replace(/.$/, 'é') },
     'half a secret': { host, origin, cookie: cookie.slice(0, -32) },
     'another host': { ...own, host: '127.0.0.1' },
     'another origin': { ...own, origin: 'https://example.com' },

@@ -8,6 +8,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, request, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join, normalize } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decode, encode } from '../shared/channels/wire'
 import { contentType } from './contentType'
@@ -54,27 +55,34 @@ export const startWindowServer = async (
     return own
   }
 
-  const server = createServer((caller, answer) => {
-    if (!knows(caller)) return void caller.socket.destroy()
-    if (page.developmentUrl && caller.url !== '/bridge.js') passOn(page.developmentUrl, caller, answer)
-    else void serve(page.folder, caller, answer)
-  })
+  const server = createServer(
+    guarded((caller, answer: ServerResponse) => {
+      if (!knows(caller)) return void caller.socket.destroy()
+      if (page.developmentUrl && caller.url !== '/bridge.js') passOn(page.developmentUrl, caller, answer)
+      else void serve(page.folder, caller, answer)
+    }),
+  )
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE })
   let current: WebSocket | undefined
 
-  server.on('upgrade', (caller, socket, head) => {
-    if (!knows(caller) || !caller.headers.origin || caller.url !== '/socket') return void socket.destroy()
-    sockets.handleUpgrade(caller, socket, head, opened => {
-      // A page that loads again opens a new socket, maybe before the old one is known to be gone.
-      current?.terminate()
-      current = opened
-      serveSocket(opened, handlers)
-    })
-  })
+  server.on(
+    'upgrade',
+    guarded((caller, socket: Duplex, head: Buffer) => {
+      if (!knows(caller) || !caller.headers.origin || caller.url !== '/socket') return void socket.destroy()
+      sockets.handleUpgrade(caller, socket, head, opened => {
+        // A page that loads again opens a new socket, maybe before the old one is known to be gone.
+        current?.terminate()
+        current = opened
+        serveSocket(opened, handlers)
+      })
+    }),
+  )
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(0, '127.0.0.1', resolve)
   })
+  // Such as when callers have used up the files that a process may have open.
+  server.on('error', error => console.error("The window's server turned a caller away", error))
   return {
     port: (server.address() as AddressInfo).port,
     cookie: { name: COOKIE, value: secret },
@@ -130,8 +138,22 @@ const cookieOf = (caller: IncomingMessage): string =>
     .find(cookie => cookie.startsWith(`${COOKIE}=`))
     ?.slice(COOKIE.length + 1) ?? ''
 
-const sameText = (given: string, secret: string): boolean =>
-  given.length === secret.length && timingSafeEqual(Buffer.from(given), Buffer.from(secret))
+const sameText = (given: string, secret: string): boolean => {
+  const [one, other] = [Buffer.from(given), Buffer.from(secret)]
+  return one.length === other.length && timingSafeEqual(one, other)
+}
+
+/** Whatever goes wrong with one caller ends its connection, never the engine. */
+const guarded =
+  <Rest extends unknown[]>(take: (caller: IncomingMessage, ...rest: Rest) => void) =>
+  (caller: IncomingMessage, ...rest: Rest): void => {
+    try {
+      take(caller, ...rest)
+    } catch (error) {
+      console.error("A request to the window's server failed", error)
+      caller.socket.destroy()
+    }
+  }
 
 /** Built files under assets/ carry a fingerprint in their names, so the browser may keep them for good. */
 const serve = async (folder: string, caller: IncomingMessage, answer: ServerResponse): Promise<void> => {
@@ -160,6 +182,8 @@ const passOn = (developmentUrl: string, caller: IncomingMessage, answer: ServerR
       result.pipe(answer)
     },
   )
-  onward.once('error', () => answer.writeHead(502).end('The development server is gone.'))
+  onward.once('error', () =>
+    answer.headersSent ? answer.destroy() : answer.writeHead(502).end('The development server is gone.'),
+  )
   caller.pipe(onward)
 }

@@ -61,6 +61,7 @@ describe('at the start', () => {
       label: 'API key',
       detail: MASKED,
       apiKeyHint: MASKED,
+      apiKeyFromEnvironment: true,
     })
     expect(connectionProblem()).toBeUndefined()
   })

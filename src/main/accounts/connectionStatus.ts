@@ -20,6 +20,7 @@ export const connectionStatus = async (): Promise<ConnectionStatus> => {
     method,
     billedPerToken: method !== 'claude',
     apiKeyHint: key && mask(key),
+    ...(key !== storedApiKey() && { apiKeyFromEnvironment: true }),
     keyRequired: requiresApiKey(),
     subscription: isSubscription(config.defaultRuntime) ? config.defaultRuntime : undefined,
     ...(method === 'claude' ? await ofPlan() : method === 'apiKey' ? ofKey(key) : ofCloud(method, config)),

@@ -114,6 +114,7 @@ export class McpHost {
     const server = createServer((request, response) => void this.handle(request, response))
     server.listen(0, '127.0.0.1')
     await once(server, 'listening')
+    server.on('error', error => console.error('The tool endpoint turned a caller away', error))
     const address = server.address()
     if (!address || typeof address === 'string') throw new Error('The tool endpoint has no port.')
     return { server, port: address.port }

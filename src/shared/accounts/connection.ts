@@ -81,6 +81,8 @@ export type ConnectionStatus = {
   readonly billedPerToken: boolean
   /** The key with all but its ends masked. */
   readonly apiKeyHint?: string
+  /** That key isn't saved: the app was started with it in ANTHROPIC_API_KEY. */
+  readonly apiKeyFromEnvironment?: true
   /** This build runs on the person's own API key only. */
   readonly keyRequired: boolean
   /** What agents without a runtime of their own run on, when that isn't Claude. */

@@ -124,6 +124,8 @@ export type StartItem = {
 export type AgentInfo = Identity & {
   readonly status: AgentStatus
   readonly activity?: AgentActivity
+  /** When the run began that it is in. */
+  readonly runStart?: Timestamp
   /** The ids of its cards that wait on other work. */
   readonly waiting?: readonly string[]
   readonly lastActiveAt?: Timestamp

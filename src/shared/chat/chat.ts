@@ -29,6 +29,12 @@ type MessageOf<Kind extends string> = {
   readonly kind: Kind
 }
 
+/** What an agent itself says and does. */
+type OfRun = {
+  /** When the run began that it came from. Not every run has a message that starts it. */
+  readonly runStart?: Timestamp
+}
+
 /** What the person, or a teammate driving the agent, wrote. */
 export type UserMessage = MessageOf<'user'> & {
   readonly text: string
@@ -38,26 +44,28 @@ export type UserMessage = MessageOf<'user'> & {
 }
 
 /** What the agent answered. */
-export type AssistantMessage = MessageOf<'assistant'> & {
-  readonly text: string
-  /** The text is the model's thinking, kept because it wrote nothing else. */
-  readonly thought?: true
-}
+export type AssistantMessage = MessageOf<'assistant'> &
+  OfRun & {
+    readonly text: string
+    /** The text is the model's thinking, kept because it wrote nothing else. */
+    readonly thought?: true
+  }
 
 /** One tool the agent used, and its result once there is one. */
-export type ToolMessage = MessageOf<'tool'> & {
-  /** As the runtime names it; a tool server's tool begins "mcp__<server>__". */
-  readonly name: string
-  /** One line for people. */
-  readonly summary: string
-  readonly toolUseId: string
-  /** Shortened for display. */
-  readonly input: string
-  /** Shortened for display. */
-  readonly output?: string
-  readonly isError?: boolean
-  readonly done?: boolean
-}
+export type ToolMessage = MessageOf<'tool'> &
+  OfRun & {
+    /** As the runtime names it; a tool server's tool begins "mcp__<server>__". */
+    readonly name: string
+    /** One line for people. */
+    readonly summary: string
+    readonly toolUseId: string
+    /** Shortened for display. */
+    readonly input: string
+    /** Shortened for display. */
+    readonly output?: string
+    readonly isError?: boolean
+    readonly done?: boolean
+  }
 
 /** A line from the app itself. */
 export type NoteMessage = MessageOf<'note'> & {
@@ -139,3 +147,9 @@ export type MessageKind = ChatMessage['kind']
 export type NewMessage = WithoutIdentity<ChatMessage>
 
 type WithoutIdentity<Message> = Message extends ChatMessage ? Omit<Message, 'id' | 'at'> : never
+
+/** Whether the agent itself said or did it. */
+export const isOwn = <Message extends NewMessage>(
+  message: Message,
+): message is Extract<Message, { kind: 'assistant' | 'tool' }> =>
+  message.kind === 'assistant' || message.kind === 'tool'

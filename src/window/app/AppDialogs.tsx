@@ -1,3 +1,4 @@
+import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import { CommandLog, DiffViewer, FilePreview, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
 import type { FileLinks } from '../pending'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
@@ -40,6 +41,7 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
         <NewProjectDialog
           onClose={() => closeDialog('newProject')}
           onCreated={({ id }) => {
+            focusComposerOnceThere(id)
             closeDialog('newProject')
             frame.openProject(id)
           }}

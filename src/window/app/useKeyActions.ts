@@ -137,7 +137,8 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
       return
     }
     const [action] = [...bindings(settings?.keys)].find(([, bound]) => bound === combo) ?? []
-    if (action && run(action)) event.preventDefault()
+    // The browser needs this one as well: nothing else sets its zoom back.
+    if (action && run(action) && combo !== 'Mod+0') event.preventDefault()
   })
   useEffect(() => {
     const heard = (event: KeyboardEvent): void => press(event)

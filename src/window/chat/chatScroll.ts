@@ -19,6 +19,8 @@ const ASK_AGAIN_MS = 5000
 /** The saved place of a list that was left at its end, however long it has grown since. */
 export const AT_END = Number.MAX_SAFE_INTEGER
 
+const UNDRAWN_TOP = '.turn-group:first-child:empty'
+
 /** What unfolds in the list carries this mark. Its own controls unfold it. */
 const UNFOLDING = '[data-unfolds]'
 const CONTROLS = 'button, summary, [role="button"]'
@@ -52,6 +54,8 @@ export class ChatScroll {
   #asked: ReturnType<typeof setTimeout> | undefined
   /** The first message in view and where it stands, while older ones are on their way. */
   #reading: { readonly id: string | undefined; readonly top: number } | undefined
+  /** That message after they have come, and how far down the contents it lies. They get their heights bit by bit. */
+  #held: { readonly message: Element; readonly depth: number } | undefined
 
   /** Opens the list at the place it was left at, or at its end. */
   constructor(list: HTMLElement, place: number | undefined, host: Host) {
@@ -125,10 +129,12 @@ export class ChatScroll {
 
   /** The contents changed their size, or what floats over their end did. */
   readonly resized = (): void => {
+    this.#holdPlace()
     if (this.#pinned) return this.#toEnd()
     this.#note()
     this.#host.onAway(this.#gap > AWAY_PX)
     this.#showRevealed()
+    this.#askForOlder()
   }
 
   /** How far the end is, in pixels. */
@@ -163,10 +169,31 @@ export class ChatScroll {
     const moved =
       message && top !== undefined ? message.getBoundingClientRect().top - top : list.scrollHeight - height
     list.scrollTop += moved
-    list.style.removeProperty('overflow-anchor')
+    this.#hold(message)
     this.#note()
     // A page of nothing but folded steps adds no height that could be scrolled.
     this.#askForOlder()
+  }
+
+  /** Without a message, keeping the place is the browser's work again. */
+  #hold(message: Element | undefined): void {
+    this.#held = message && { message, depth: this.#depthOf(message) }
+    if (!message) this.#list.style.removeProperty('overflow-anchor')
+  }
+
+  /** Follows the held message for as long as it is in view. */
+  #holdPlace(): void {
+    if (!this.#held) return
+    const { message, depth } = this.#held
+    if (!message.isConnected || this.#pinned) return this.#hold(undefined)
+    const moved = this.#depthOf(message) - depth
+    if (Math.abs(moved) >= 1) this.#list.scrollTop += moved
+    const [box, view] = [message.getBoundingClientRect(), this.#list.getBoundingClientRect()]
+    this.#hold(box.bottom > view.top && box.top < view.bottom ? message : undefined)
+  }
+
+  #depthOf(message: Element): number {
+    return message.getBoundingClientRect().top - this.#list.getBoundingClientRect().top + this.#list.scrollTop
   }
 
   #messages(): readonly HTMLElement[] {
@@ -175,6 +202,7 @@ export class ChatScroll {
 
   #scrolled(): void {
     const before = this.#last
+    this.#holdPlace()
     this.#note()
     // An offset also shrinks when the contents do.
     const up = this.#last.offset < before.offset && this.#last.height >= before.height
@@ -189,7 +217,8 @@ export class ChatScroll {
 
   #askForOlder(): void {
     const wanted = this.#drawn.hasOlder && this.#list.scrollTop < NEAR_TOP_PX
-    if (!wanted || this.#asked !== undefined) return
+    // While an empty box still stands for the top, there is nothing whose place could be kept.
+    if (!wanted || this.#asked !== undefined || this.#list.querySelector(UNDRAWN_TOP)) return
     this.#host.onLoadOlder()
     this.#asked = setTimeout(() => {
       this.#asked = undefined
@@ -204,6 +233,7 @@ export class ChatScroll {
   }
 
   #clicked(target: EventTarget | null): void {
+    this.#hold(undefined)
     const block = target instanceof Element ? target.closest(CONTROLS)?.closest(UNFOLDING) : undefined
     this.#reveal = block ? { block, until: Date.now() + REVEAL_MS } : undefined
   }

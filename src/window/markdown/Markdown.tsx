@@ -1,5 +1,5 @@
 import type { Root, RootContent } from 'mdast'
-import { memo, useMemo, useState } from 'react'
+import { memo } from 'react'
 import { CodeBlock, looksLikePath, MaybeFileCode, MaybeFileLink } from '../pending'
 import { Guard } from '../ui/Guard'
 import '../ui/Checkbox.css'
@@ -7,10 +7,10 @@ import { CardLink } from './CardLink'
 import type { MarkdownComponents } from './draw'
 import { drawNode } from './draw'
 import type { Definitions, Parsed } from './parse'
-import { parseMarkdown, parseMore } from './parse'
 import { Picture } from './Picture'
 import type { TreeTransform } from './useCardLinks'
 import { useCardLinkPlugins } from './useCardLinks'
+import { useFinishedText, useGrowingText } from './useParsed'
 import { visibleText } from './visibleText'
 import './Markdown.css'
 
@@ -54,18 +54,15 @@ export const Markdown = ({ text: written, growing = false }: MarkdownProps) => {
 const PlainText = ({ text }: { readonly text: string }) => <div className="md md-source">{text}</div>
 
 const FinishedText = memo(({ text }: { readonly text: string }) => {
-  const parsed = useMemo(() => parseMarkdown(text), [text])
+  const parsed = useFinishedText(text)
   return parsed ? <Blocks {...parsed} /> : <PlainText text={text} />
 })
 
-/** Parses only the end of its text again, and draws only the blocks that changed. */
+/** Draws only the blocks that changed. */
 const GrowingText = ({ text }: { readonly text: string }) => {
-  const [latest, setLatest] = useState<Growth>(() => ({ text, parsed: parseMore(undefined, text) }))
-  if (latest.text !== text) setLatest({ text, parsed: parseMore(latest.parsed, text) })
-  return latest.parsed ? <Blocks {...latest.parsed} /> : <PlainText text={text} />
+  const parsed = useGrowingText(text)
+  return parsed ? <Blocks {...parsed} /> : <PlainText text={text} />
 }
-
-type Growth = { readonly text: string; readonly parsed: Parsed | undefined }
 
 const Blocks = ({ blocks, definitions }: Parsed) => {
   const { plugins, on } = useCardLinkPlugins()

@@ -76,6 +76,8 @@ test.each([
   ['- '.repeat(3000)],
   ['*a_ '.repeat(20_000)],
   ['*_'.repeat(2000)],
+  [`\`\`\` \`\n${'- '.repeat(1000)}a\n\`\`\``],
+  [`http://a.b/${')'.repeat(60_000)}x`],
   ['[a]'.repeat(10_000)],
   [Array.from({ length: 200 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n')],
   ['x '.repeat(300_000)],

@@ -1,9 +1,8 @@
 /** Markdown as a list of blocks. A text that is still being written keeps the blocks that are finished. */
 import type { Code, Definition, Root, RootContent } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { gfmFromMarkdown } from 'mdast-util-gfm'
-import { gfm } from 'micromark-extension-gfm'
-import { tooHard } from './tooHard'
+import { blocksOf } from './blocks'
+import { blocksApart } from './blocksApart'
+import { isQuick } from './tooHard'
 
 export type Parsed = {
   readonly text: string
@@ -14,29 +13,31 @@ export type Parsed = {
 
 export type Definitions = ReadonlyMap<string, Definition>
 
-const OPTIONS = {
-  extensions: [gfm()],
-  // Without the second search for addresses, which costs more than all the rest and finds hardly any.
-  mdastExtensions: gfmFromMarkdown().map(extension => ({ ...extension, transforms: [] })),
-}
-
 const NO_DEFINITIONS: Definitions = new Map()
 
-/** The blocks of a text; nothing when it is too hard to parse. */
+/** The blocks of a text; nothing when it is too hard, or may be and has to go by `parseApart`. */
 export const parseMarkdown = (text: string): Parsed | undefined => {
-  const known = recent.get(text)
-  if (known) return known
-  if (tooHard(text)) return undefined
-  const { children: blocks } = fromMarkdown(text, OPTIONS)
-  const parsed = { text, blocks, definitions: definitionsIn(blocks) }
+  if (recent.has(text) || !isQuick(text)) return recent.get(text)
+  return keep(text, blocksOf(text))
+}
+
+/** The blocks of any text, without holding the window; nothing when it is too hard. */
+export const parseApart = async (text: string): Promise<Parsed | undefined> =>
+  recent.has(text) || isQuick(text) ? parseMarkdown(text) : keep(text, await blocksApart(text))
+
+const keep = (text: string, blocks: Parsed['blocks'] | undefined): Parsed | undefined => {
+  const parsed = parsedOf(text, blocks)
   recent.set(text, parsed)
   const [oldest] = recent.keys()
   if (recent.size > KEPT && oldest !== undefined) recent.delete(oldest)
   return parsed
 }
 
+const parsedOf = (text: string, blocks: Parsed['blocks'] | undefined): Parsed | undefined =>
+  blocks && { text, blocks, definitions: definitionsIn(blocks) }
+
 /** The latest texts, so that a chat the person comes back to is there at once. */
-const recent = new Map<string, Parsed>()
+const recent = new Map<string, Parsed | undefined>()
 const KEPT = 500
 
 /** The blocks of a text that has grown since it was last parsed: only its end is parsed again. */
@@ -59,9 +60,7 @@ export const parseMore = (before: Parsed | undefined, text: string): Parsed | un
 const parsePiece = (text: string): Parsed | undefined => {
   const code = openCode(text)
   if (code) return { text, blocks: [code], definitions: NO_DEFINITIONS }
-  if (tooHard(text)) return undefined
-  const { children: blocks } = fromMarkdown(text, OPTIONS)
-  return { text, blocks, definitions: definitionsIn(blocks) }
+  return isQuick(text) ? parsedOf(text, blocksOf(text)) : undefined
 }
 
 /** A long code block that isn't closed yet needs no parser. */

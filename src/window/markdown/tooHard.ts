@@ -39,4 +39,16 @@ export const tooHard = (text: string): boolean => {
   )
 }
 
+/**
+ * Whether a text may be parsed while the window waits. At worst the parser goes through all of it again for each sign
+ * in it; words, and single blanks between them, never set that off. Deep lists cost more than that.
+ */
+export const isQuick = (text: string): boolean =>
+  text.length <= LONGEST_QUICK && text.length * count(text, SIGNS) <= MOST_WORK && !DEEP.test(text)
+
+const SIGNS = /[^\p{L}\p{N} ]| (?= )/gu
+const LONGEST_QUICK = 30_000
+/** Some tenths of a second for the worst texts known. */
+const MOST_WORK = 5_000_000
+
 const count = (text: string, sign: RegExp): number => text.match(sign)?.length ?? 0

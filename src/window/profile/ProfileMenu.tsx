@@ -65,7 +65,7 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
             {view === 'simple' ? (
               <CalmPlan connected={connection?.connected ?? true} />
             ) : (
-              <PlanAndSpend {...{ connection, plan, projectSpend, unlimited }} />
+              <PlanAndSpend {...{ plan, projectSpend, unlimited }} />
             )}
           </span>
         )}
@@ -107,14 +107,13 @@ const CalmPlan = ({ connected }: { readonly connected: boolean }) => {
   )
 }
 
-type PlanAndSpendProps = Pick<ProfileMenuProps, 'connection' | 'projectSpend'> & {
+type PlanAndSpendProps = Pick<ProfileMenuProps, 'projectSpend'> & {
   readonly plan: string
   readonly unlimited: boolean
 }
 
-const PlanAndSpend = ({ connection, plan, projectSpend, unlimited }: PlanAndSpendProps) => (
+const PlanAndSpend = ({ plan, projectSpend, unlimited }: PlanAndSpendProps) => (
   <span className="profile-plan num">
-    {connection && <Dot tone={connection.connected ? 'ready' : 'free'} />}
     <span className="clip">
       {[plan, projectSpend !== undefined && `$${projectSpend.toFixed(2)}`].filter(Boolean).join(' · ')}
     </span>

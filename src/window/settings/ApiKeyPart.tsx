@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
@@ -8,7 +9,9 @@ import { KEYS_PAGE } from './connectionMethods'
 import { KeyField } from './KeyField'
 
 /** Saving and removing the person's own API key. */
-export const ApiKeyPart = ({ status: { apiKeyHint }, busy, change }: ConnectionPartProps) => {
+export const ApiKeyPart = ({ status, busy, change }: ConnectionPartProps) => {
+  const { apiKeyHint, apiKeyFromEnvironment } = status
+  const isSaved = apiKeyHint && !apiKeyFromEnvironment
   const [key, setKey] = useState('')
   const save = async (): Promise<void> => {
     await change('Checking the key with Anthropic…', () => api.setApiKey(key), 'Key saved and verified.')
@@ -20,15 +23,17 @@ export const ApiKeyPart = ({ status: { apiKeyHint }, busy, change }: ConnectionP
         <p className="connection-line">
           <Dot tone="ready" />
           <span>
-            Key saved: <code>{apiKeyHint}</code>
+            {isSaved ? 'Key saved' : 'Key from ANTHROPIC_API_KEY'}: <code>{apiKeyHint}</code>
           </span>
-          <Button
-            kind="link"
-            className="connection-end"
-            onClick={() => void change('Removing…', () => api.setApiKey(null), 'Key removed.')}
-          >
-            Remove
-          </Button>
+          {isSaved && (
+            <Button
+              kind="link"
+              className="connection-end"
+              onClick={() => void change('Removing…', () => api.setApiKey(null), 'Key removed.')}
+            >
+              Remove
+            </Button>
+          )}
         </p>
       )}
       <form
@@ -40,11 +45,13 @@ export const ApiKeyPart = ({ status: { apiKeyHint }, busy, change }: ConnectionP
       >
         <KeyField value={key} onChange={setKey} />
         <Button type="submit" kind="primary" disabled={!key.trim() || busy}>
-          {apiKeyHint ? 'Replace' : 'Save key'}
+          {isSaved ? 'Replace' : 'Save key'}
         </Button>
       </form>
       <p className="connection-hint">
-        Stored encrypted in your {SYSTEM.keychain}, never in a project.{' '}
+        {apiKeyFromEnvironment
+          ? `${PRODUCT_NAME} was started with this key and hasn't saved it. One that you save here is used instead.`
+          : `Stored encrypted in your ${SYSTEM.keychain}, never in a project.`}{' '}
         <a className="link" href={KEYS_PAGE} target="_blank" rel="noreferrer">
           Get a key
         </a>

@@ -15,7 +15,8 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
   const { running, note, attempt } = useAttempt()
   if (!connection || (connection.method !== 'apiKey' && !connection.keyRequired)) return null
 
-  const { apiKeyHint } = connection
+  const { apiKeyHint, apiKeyFromEnvironment } = connection
+  const isSaved = apiKeyHint && !apiKeyFromEnvironment
   const busy = running !== undefined
   const save = async (): Promise<void> => {
     if (!key.trim() || busy) return
@@ -54,8 +55,9 @@ export const ApiKeyRow = ({ connection }: { readonly connection: ConnectionStatu
       ) : (
         <span className="connection-line">
           {apiKeyHint ? <code>{apiKeyHint}</code> : <span className="muted">None saved</span>}
-          <Button onClick={() => setEditing(true)}>{apiKeyHint ? 'Replace' : 'Add'}</Button>
-          {apiKeyHint && (
+          {apiKeyFromEnvironment && <span className="muted">from ANTHROPIC_API_KEY</span>}
+          <Button onClick={() => setEditing(true)}>{isSaved ? 'Replace' : 'Add'}</Button>
+          {isSaved && (
             <Button kind="danger" disabled={busy} onClick={() => void remove()}>
               Remove
             </Button>

@@ -61,6 +61,8 @@ const turnWheel = async (deltaY: number): Promise<void> => {
   await window.page.mouse.wheel({ deltaY })
 }
 
+const DAY_LINE_PX = 33
+
 const toEnd = '::-p-aria(Go to the bottom)'
 
 test('the end stays in view until the person reads back, and comes back when they send', async () => {
@@ -114,6 +116,42 @@ test('older messages come as the person nears the top, above what they read', as
   await page.locator('::-p-text(Opening hours 0?)').wait()
   expect(asked()).toHaveLength(2)
 })
+
+test.each([
+  ['with a turn', 0, 'developer'],
+  ['in the middle of a turn', 1, 'developer'],
+  ['with the day', 0, 'simple'],
+] as const)(
+  'after one jump to the top of a chat that begins %s, older messages leave it in place',
+  async (_, cut, view) => {
+    const menu = talk('Menu', 100)
+    const { page, send, actions } = await openWindow(
+      { messages: { lead: menu.slice(cut) }, olderMessages: { lead: true } },
+      { view },
+    )
+    const boxOf = (selector: string) =>
+      page.$eval(selector, element => element.getBoundingClientRect().toJSON())
+    await page.waitForSelector('#intro', { hidden: true })
+    // A hidden window has no scroll bars. This takes the room of one.
+    await page.addStyleTag({ content: '.chat-list { border-right: 10px solid }' })
+    expect((await boxOf('.chat-column')).left).toBe((await boxOf('.composer')).left)
+    const dayLine = view === 'simple' ? DAY_LINE_PX : 0
+    const belongs =
+      (await boxOf('.turn-group')).top + (await page.$eval('.chat-list', list => list.scrollTop)) + dayLine
+    await page.mouse.move(700, 300)
+    const jump = page.mouse.wheel({ deltaY: -100_000 })
+    await expect.poll(() => actions.some(({ type }) => type === 'load_older'), { interval: 1 }).toBe(true)
+    send({
+      type: 'messages_older',
+      agentId: 'lead',
+      messages: [...talk('Tables', 100), ...menu.slice(0, cut)],
+      more: false,
+    })
+    await jump
+    for (const words of ['Tables 99?', 'Menu 1?']) await page.locator(`::-p-text(${words})`).wait()
+    expect(Math.abs((await boxOf(`[data-msg="${menu[cut]?.id}"]`)).top - belongs)).toBeLessThan(2)
+  },
+)
 
 test('a page of folded steps only is followed by the next, and unfolding them shows them', async () => {
   const { page, send, actions } = window

@@ -9,6 +9,12 @@ test('a new person adds a folder, writes to the lead and reads the answer as it 
   const { page } = await startApp()
 
   await page.locator('::-p-aria(New business)').click()
+  const opensMenu = (selector: string): Promise<boolean> =>
+    page.$eval(selector, element =>
+      element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
+    )
+  await page.locator('dialog input[type=text]').wait()
+  expect([await opensMenu('dialog h2'), await opensMenu('dialog input[type=text]')]).toEqual([false, true])
   await page.locator('::-p-aria(Choose folder…)').click()
   await page.locator('::-p-aria(Folder)').fill(project.folder)
   await page.keyboard.press('Enter') // shows the folder
@@ -16,7 +22,8 @@ test('a new person adds a folder, writes to the lead and reads the answer as it 
   await page.locator('::-p-aria(Create project)').click()
 
   model.replies(slowly('Hello. I read the menu.', { every: 100 }))
-  await page.locator('.composer textarea').fill('What do we sell?')
+  await page.locator('.composer textarea:focus').wait()
+  await page.keyboard.type('What do we sell?')
   await page.keyboard.press('Enter')
   await page.locator('::-p-text(What do we sell?)').wait()
   await page.locator('::-p-text(Hello)').wait()

@@ -1,6 +1,6 @@
 /** The agents' chats: what is loaded of them, and how messages come and change. */
 import { randomUUID } from 'node:crypto'
-import type { ChatMessage, NewMessage } from '../../../shared/chat/chat'
+import { type ChatMessage, isOwn, type NewMessage } from '../../../shared/chat/chat'
 import { withClarifyHeader } from '../../../shared/chat/clarify'
 import type { Office } from '../office'
 import { Records } from './records'
@@ -19,7 +19,13 @@ export const chatMethods = {
 
   /** Adds a message to an agent's chat, shows it and keeps it. */
   addMessage(this: Office, agentId: string, message: NewMessage): ChatMessage {
-    const added: ChatMessage = { ...this.clarified(agentId, message), id: randomUUID(), at: Date.now() }
+    const runStart = isOwn(message) && this.agents.get(agentId)?.info.runStart
+    const added: ChatMessage = {
+      ...this.clarified(agentId, message),
+      ...(runStart && { runStart }),
+      id: randomUUID(),
+      at: Date.now(),
+    }
     this.chatOf(agentId).put(added)
     this.emit({ type: 'message', agentId, message: added })
     if (!this.disposed) this.log.add(agentId, added)

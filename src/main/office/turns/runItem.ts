@@ -85,7 +85,7 @@ export const runItemMethods = {
     agent.isCleared = undefined
     agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
     if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
-    agent.info = { ...agent.info, status: 'working' }
+    agent.info = { ...agent.info, status: 'working', runStart: Date.now() }
     this.emitAgent(agent)
     if (isResumable(item)) this.markInFlight(agentId, item)
   },
@@ -94,6 +94,7 @@ export const runItemMethods = {
     agent.clarifying = undefined
     agent.isCleared = undefined
     agent.quiet = undefined
+    agent.info = { ...agent.info, runStart: undefined }
     agent.routed = undefined
     agent.refusedPlan = undefined
     agent.pendingPark = undefined

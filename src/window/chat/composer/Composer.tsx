@@ -14,6 +14,7 @@ import { CompletionList, optionId } from './CompletionList'
 import type { Completion } from './completions'
 import { Notice, TeamOffer } from './ComposerNotices'
 import { useDraft } from './drafts'
+import { takeFocusWish } from './focusWish'
 import { ReplyChip } from '../Reply'
 import type { ReplyRef } from '../reply'
 import { withReply } from '../reply'
@@ -90,6 +91,9 @@ export const Composer = (props: ComposerProps) => {
     tellUnsent(!empty)
     return () => tellUnsent(false)
   }, [empty])
+  useEffect(() => {
+    if (takeFocusWish(projectId)) box.current?.focus()
+  }, [projectId])
   useEffect(() => drafts.showing(chatKey, newestId), [drafts, chatKey, newestId])
 
   const run = (line: string): boolean =>

@@ -7,11 +7,12 @@ import { useNow } from '../../ui/useNow'
 import type { ChatPrefs, Drawing, MessageRules } from './drawing'
 import { addTranscript } from './messagePlaces'
 import type { Now } from './Turn'
+import { Turn } from './Turn'
 import type { TurnGroup } from './turnGroups'
-import { groupTurns } from './turnGroups'
+import { groupTurns, turnKey } from './turnGroups'
 import { TurnGroupView } from './TurnGroupView'
 import type { StartsTurn } from './turns'
-import { startOf } from './turns'
+import { isOver, startOf } from './turns'
 import './Transcript.css'
 
 type TranscriptProps = MessageRules & {
@@ -53,6 +54,10 @@ export const Transcript = ({
   const today = new Date(useNow()).setHours(0, 0, 0, 0)
   const sought = useSoughtGroup(groups)
   const now: Now = { agent, typing, streaming }
+  // A run that no message started has a turn of its own before it has said anything.
+  const last = groups.at(-1)?.turns.at(-1)
+  const { runStart, status } = agent
+  const begun = last && status !== 'idle' && isOver(last, runStart) ? { runStart, items: [] } : undefined
   return (
     <div className="transcript">
       {groups.map((group, at) => {
@@ -64,11 +69,16 @@ export const Transcript = ({
             drawing={drawing}
             before={earlier && startOf(earlier)}
             today={today}
-            now={at === groups.length - 1 ? now : undefined}
+            now={at === groups.length - 1 && !begun ? now : undefined}
             always={always.has(group) || group.key === sought}
           />
         )
       })}
+      {begun && (
+        <div className="turn-group">
+          <Turn turn={begun} name={turnKey(begun, agent.id)} {...{ drawing, now }} />
+        </div>
+      )}
     </div>
   )
 }

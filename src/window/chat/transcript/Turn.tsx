@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { memo, useMemo, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { isOwn } from '../../../shared/chat/chat'
 import { Avatar } from '../../agents/Avatar'
 import { StatusBadge } from '../../agents/StatusBadge'
 import { clockTime, duration, timeAgo } from '../../ui/format'
@@ -144,7 +145,7 @@ const TurnFoot = ({ turn, drawing, now }: PartProps & { readonly now: Now | unde
   const { agent, view } = drawing
   const { items } = turn
   const end = items.at(-1)?.at
-  if (end === undefined || !items.some(item => item.kind === 'assistant' || isTool(item))) return null
+  if (end === undefined || !items.some(isOwn)) return null
   const took = end - startOf(turn)
   return (
     <footer className="turn-foot">

@@ -16,8 +16,9 @@ export type Grouping = {
 /** How many turns a group holds at most. */
 const SIZE = 6
 
-/** A turn's name among the turns of a chat. Only the first can be without a head. */
-export const turnKey = ({ head }: TranscriptTurn, agentId: string): string => head?.id ?? `${agentId}:t0`
+/** A turn's name among the turns of a chat. Only the first can have neither a head nor a run. */
+export const turnKey = ({ head, runStart }: TranscriptTurn, agentId: string): string =>
+  head?.id ?? `${agentId}:t${runStart ?? 0}`
 
 /** Groups that have the same turns as before stay the same objects; a turn never moves to another group. */
 export const groupTurns = (
@@ -30,11 +31,16 @@ export const groupTurns = (
     before && before.startsTurn === startsTurn ? unchanged(before, messages) : { kept: 0, from: 0 }
   const known = old.slice(kept).flatMap(({ turns }) => turns)
   const groupOf = new Map(
-    old.slice(kept).flatMap(group => group.turns.map(turn => [firstId(turn), group] as const)),
+    old
+      .slice(kept)
+      .flatMap(group => group.turns.flatMap(turn => endsOf(turn).map(id => [id, group] as const))),
   )
   const groups: { key: string; turns: TranscriptTurn[] }[] = []
   for (const turn of toTurns(messages.slice(from), startsTurn, known)) {
-    const key = groupOf.get(firstId(turn))?.key
+    // Older messages may give the first turn another beginning. It stays where it is drawn.
+    const key = endsOf(turn)
+      .map(id => groupOf.get(id))
+      .find(Boolean)?.key
     const last = groups.at(-1)
     if (last && (key === undefined ? last.turns.length < SIZE : key === last.key)) last.turns.push(turn)
     else groups.push({ key: key ?? firstId(turn), turns: [turn] })
@@ -48,6 +54,11 @@ export const groupTurns = (
 }
 
 const firstId = ({ head, items }: TranscriptTurn): string => (head ?? items[0])?.id ?? ''
+
+const endsOf = (turn: TranscriptTurn): readonly string[] => [
+  firstId(turn),
+  turn.items.at(-1)?.id ?? firstId(turn),
+]
 
 /** How many groups no change has reached, and the message at which the next one begins. */
 const unchanged = (

@@ -38,6 +38,18 @@ test('a message of the person, or the start of a run, opens a turn', () => {
   ])
 })
 
+test('a run that no message started leaves the earlier answer in its turn, and the wait out of its time', () => {
+  const inRun = (runStart: number, ...own: readonly ChatMessage[]) => own.map(each => ({ ...each, runStart }))
+  const turns = toTurns([
+    user('u'),
+    ...inRun(1, reply('answer', SECOND)),
+    task('drafted'),
+    ...inRun(170 * SECOND, tool('look'), reply('news', 190 * SECOND)),
+  ])
+  expect(turns.map(({ items }) => ids(items))).toEqual(['answer drafted', 'look news'])
+  expect(turns.map(turn => foldTurn(turn)?.durationMs)).toEqual([undefined, 20 * SECOND])
+})
+
 test('a finished turn folds its work away and leaves the answer and what can be acted on', () => {
   const fold = foldTurn({
     head: user('u', 10 * SECOND),
@@ -106,6 +118,6 @@ test('a change touches only its own group of turns, and no turn ever moves to an
   const page = [user('o1'), reply('o2'), user('o3')]
   const headless = groupTurns([reply('r'), ...chat])
   const older = groupTurns([...page, reply('r'), ...chat], undefined, headless)
-  expect(older.groups.map(({ turns }) => turns.length)).toEqual([2, 5, 6, 6, 6, 6, 1])
+  expect(older.groups.map(({ turns }) => turns.length)).toEqual([1, 6, 6, 6, 6, 6, 1])
   expect(older.groups.slice(2)).toEqual(headless.groups.slice(1))
 })

@@ -2,11 +2,14 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { plural } from '../../../shared/basics/words'
 import type { AssistantMessage, ChangesMessage, ChatMessage, ToolMessage } from '../../../shared/chat/chat'
+import { isOwn } from '../../../shared/chat/chat'
 
 /** A message of the person, or the start of a run, and all that follows until the next. */
 export type TranscriptTurn = {
-  /** Absent when the chat begins in the middle of a turn. */
+  /** Absent when the chat begins in the middle of a turn, and when no message started the run. */
   readonly head?: ChatMessage
+  /** When the agent began on it, where that is known. */
+  readonly runStart?: Timestamp | undefined
   readonly items: readonly ChatMessage[]
 }
 
@@ -21,12 +24,16 @@ export const toTurns = (
   startsTurn: StartsTurn = () => false,
   before: readonly TranscriptTurn[] = [],
 ): readonly TranscriptTurn[] => {
-  const turns: { head?: ChatMessage; items: ChatMessage[] }[] = []
+  const turns: { head?: ChatMessage; runStart?: Timestamp | undefined; items: ChatMessage[] }[] = []
   for (const message of messages) {
     const turn = turns.at(-1)
+    const runStart = isOwn(message) ? message.runStart : undefined
     if (message.kind === 'user' || startsTurn(message)) turns.push({ head: message, items: [] })
-    else if (turn) turn.items.push(message)
-    else turns.push({ items: [message] })
+    else if (!turn || isOver(turn, runStart)) turns.push({ runStart, items: [message] })
+    else {
+      turn.runStart ??= runStart
+      turn.items.push(message)
+    }
   }
   const known = new Map(before.map(turn => [firstOf(turn), turn]))
   return turns.map(turn => {
@@ -35,12 +42,18 @@ export const toTurns = (
   })
 }
 
+/** Whether a turn holds an earlier run than this one. Its answer would fold away with the new run's work. */
+export const isOver = (turn: TranscriptTurn, runStart: Timestamp | undefined): boolean =>
+  runStart !== undefined && runStart !== turn.runStart && turn.items.some(isOwn)
+
 const firstOf = ({ head, items }: TranscriptTurn): ChatMessage | undefined => head ?? items[0]
 
 const sameTurn = (a: TranscriptTurn, b: TranscriptTurn): boolean =>
   a.head === b.head && a.items.length === b.items.length && a.items.every((item, at) => item === b.items[at])
 
-export const startOf = (turn: TranscriptTurn): Timestamp => firstOf(turn)?.at ?? 0
+/** The wait for its run isn't part of a turn. */
+export const startOf = ({ head, runStart, items }: TranscriptTurn): Timestamp =>
+  Math.max(head?.at ?? 0, runStart ?? 0) || (items[0]?.at ?? 0)
 
 /** What a person may still have to act on. */
 const ACTIONABLE: ReadonlySet<ChatMessage['kind']> = new Set(['task', 'proposal', 'sprint', 'retro', 'card'])

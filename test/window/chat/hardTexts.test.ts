@@ -1,0 +1,28 @@
+/** Replies that are long, or made to keep the parser busy, never hold the window. */
+import { expect, test } from 'vitest'
+import { lead, message, openWindow } from '../../kit/window'
+
+const HARD = [
+  `\`\`\` \`\n${'*a_ '.repeat(20_000)}\n\`\`\``,
+  `http://a.b/${')'.repeat(60_000)}x`,
+  `www.a${'.'.repeat(30_000)}x`,
+]
+const list = (name: string): string =>
+  `- **${name}**: see [the page](https://a.example/b) &amp; more.\n`.repeat(250)
+
+test('what is too hard shows as it was written, and what is only long is drawn', async () => {
+  const replies = [...HARD, list('Old')].map(text => message({ kind: 'assistant', text }))
+  const { page, send } = await openWindow({
+    agents: [{ ...lead, status: 'working' }],
+    messages: { lead: [message({ kind: 'user', text: 'Go' }), ...replies] },
+  })
+  const count = (selector: string) => () => page.$$eval(selector, all => all.length)
+  await expect.poll(count('.md li')).toBe(250)
+  expect(await count('.md-source')()).toBe(HARD.length)
+
+  for (const piece of ['Then:\n\n', list('New'), list('Newer')])
+    send({ type: 'delta', agentId: 'lead', text: piece })
+  await expect.poll(count('.md li')).toBe(750)
+  send({ type: 'delta', agentId: 'lead', text: `\n${HARD[1]}` })
+  await expect.poll(count('.md-source')).toBe(HARD.length + 1)
+})
