@@ -38,6 +38,7 @@ import { furnish, install, type Methods, type Rooms } from './methods'
 import { pendingMethods, readHandoffs } from './pending'
 import { permissionsRoom } from './permissions'
 import { planningRoom } from './planning'
+import { autopilotRoom } from './planning/autopilot'
 import { promptsRoom } from './prompts'
 import { spendRoom } from './spend'
 import type { TeamSpend } from './spend/spend'
@@ -51,7 +52,14 @@ import { waitingRoom } from './waiting'
 
 /** What waits for its time: each at most once. */
 export type TimerName =
-  `start ${string}` | 'plan back' | 'limit reset' | 'landing' | 'first drive' | 'drive' | 'team push'
+  | `start ${string}`
+  | 'plan back'
+  | 'limit reset'
+  | 'run retry'
+  | 'landing'
+  | 'first drive'
+  | 'drive'
+  | 'team push'
 
 /** What an office is opened with. */
 export type OfficeOptions = {
@@ -90,6 +98,7 @@ const ROOMS = [
   spendRoom,
   landingRoom,
   planningRoom,
+  autopilotRoom,
   driveRoom,
   toolsRoom,
   actionsRoom,

@@ -5,10 +5,8 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
 import type { Handoff } from '../../shared/agents/handoffs'
 import type { ProjectProfile } from '../../shared/agents/projectProfile'
-import type { Proposal } from '../../shared/agents/proposals'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
-import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard, CardPatch } from '../../shared/board/board'
 import type { Person } from '../../shared/board/people'
 import type { FieldsOf } from '../../shared/channels/actions'
@@ -17,8 +15,6 @@ import type { DetectedPart } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { NewAgent } from '../../shared/channels/team'
 import type { BranchChoice } from '../../shared/git/workBranch'
-import type { AutopilotRun } from '../../shared/planning/autopilot'
-import type { MergeDraft, SplitChild } from '../../shared/planning/consolidation'
 import type {
   InboxMessage,
   MonthSpend,
@@ -27,10 +23,9 @@ import type {
   WorkspaceRules,
 } from '../../shared/server/teamServer'
 import type { Task } from '../../shared/tasks/tasks'
-import type { LiveAgent, Park, QueueItem, TurnResult } from './agents/liveAgent'
+import type { LiveAgent, QueueItem, TurnResult } from './agents/liveAgent'
 import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
-import type { Tool } from './tools/tool'
 import type { Content } from './turns/claude/turnInput'
 
 const nothing = (): void => undefined
@@ -72,22 +67,12 @@ export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefi
 /** Commits everything in a checkout. */
 export const commitAll = async (_checkout: string, _message: string): Promise<void> => undefined
 
-// One-shot model calls
-
-const noAnswer = async (_prompt: string): Promise<string> => ''
-export const askDecide = noAnswer
-
 // AI accounts
 
 /** Ends the sign-in to ChatGPT or Google that runs, if any. */
 export const cancelServiceSignIn = soon
 
-// Autopilot and sprints
-
 // What agents may see and use
-
-/** The tools by which the project's lead plans a run. */
-export const autopilotTools: readonly Tool[] = []
 
 /** Starts Claude Code on another computer. */
 export const sshSpawner = (_runner: Runner): Options['spawnClaudeCodeProcess'] => undefined
@@ -150,11 +135,6 @@ export const recordUsage = (_event: {
 
 /** Operations of the Office; those built since replace them. */
 export const pendingMethods = {
-  // The board
-
-  /** Keeps the list of To do cards that the Autopilot run doesn't cover. */
-  refreshNewCards(this: Office): void {},
-
   // Tasks
 
   /** Puts the project on its work branch; false when the card has to ask the person about it first. */
@@ -165,50 +145,8 @@ export const pendingMethods = {
   async ensureWorktree(this: Office, _taskId: string): Promise<string | undefined> {
     return undefined
   },
-  /** Takes in that a card of an Autopilot run failed: the run tries it once more, or waits for the person. */
-  runCardFailed(this: Office, _card: BoardCard, _text: string): void {},
-  /** Holds back later cards of a run when one ended another way than planned; gives what the lead is to do about it. */
-  holdForReplan(this: Office, _card: BoardCard, _report: string): string {
-    return ''
-  },
-  /** Gives a card of an Autopilot run one more go by itself, or marks it failed there. */
-  retryInRun(this: Office, _card: BoardCard, _task: Task, _park: Park): 'retried' | 'failed' | undefined {
-    return undefined
-  },
-  /** Decides for the person where they want that; "quiet" when an answer follows shortly. */
-  decideOnPark(this: Office, _card: BoardCard, _task: Task, _park: Park): 'park' | 'done' | 'quiet' {
-    return 'park'
-  },
   /** Brings the project to its work branch as the person chose, and starts the task. */
   answerBranchPark(this: Office, _card: BoardCard, _task: Task, _choice: BranchChoice): void {},
-
-  // Waiting cards
-
-  // Sprints, Autopilot and planning
-
-  pumpAutopilot(this: Office): void {},
-  /** Stops the Autopilot run, or a card's sprint, when it has spent what it may. */
-  checkAutopilotCap(this: Office): void {},
-  /** Holds a run that is under way until a usage limit resets, and lets it go on. */
-  pauseForAccount(this: Office, _reason: string, _resumeAt: Timestamp): void {},
-  clearAccount(this: Office): void {},
-  /** Goes on with a run that paused because the person was signed out. */
-  signedInAgain(this: Office): void {},
-  /** Ties cards that a run skipped because of another card to that card, */
-  linkSkips(this: Office): void {},
-  /** and lets them go again once it is done. */
-  recoverSkipped(this: Office): void {},
-  stopPlanner(this: Office): void {},
-  /** Changes the Autopilot run, and tells the window. */
-  saveRun(this: Office, patch: Partial<AutopilotRun>): void {
-    this.state.autopilot = { ...this.state.autopilot, ...patch }
-    this.saveLive()
-    this.emit({ type: 'autopilot', autopilot: this.state.autopilot })
-  },
-  /** Works out what follows from another choice of cards in a run that wasn't started yet. */
-  reselect(this: Office): void {
-    this.saveRun({})
-  },
 
   // Reviews and landing
 
@@ -275,23 +213,7 @@ export const pendingMethods = {
   undoCard(this: Office, _cardId: string): void {},
   revertCard(this: Office, _cardId: string): void {},
   saveEditsAndMerge(this: Office, _cardId: string): void {},
-  mergeCards(this: Office, _cardIds: readonly string[], _draft: MergeDraft): void {},
-  splitCard(this: Office, _cardId: string, _children: readonly SplitChild[]): void {},
-  bundleCards(this: Office, _cardIds: readonly string[]): void {},
 
-  startAutopilot(this: Office, _include: readonly string[], _run: boolean): void {},
-  runAutopilot(this: Office): void {},
-  updateAutopilot(this: Office): void {},
-  pauseAutopilot(this: Office, _paused: boolean): void {},
-  continueAutopilot(this: Office): void {},
-  undoCheckpoint(this: Office): void {},
-  finishAutopilot(this: Office, _why: 'cap' | 'person' | undefined): void {},
-  undoDecision(this: Office, _decisionId: string, _answer: string): void {},
-  keepDecision(this: Office, _decisionId: string): void {},
-  fixBlocker(this: Office, _fix: FieldsOf<'autopilot_fix'>): void {},
-
-  /** Carries out the person's decision on a plan that Autopilot made anew, and gives the proposal its status. */
-  decideAutopilot(this: Office, _proposal: Proposal, _approve: boolean): void {},
   kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
 
   createHandoff(this: Office, _handoff: FieldsOf<'handoff_create'>): void {},

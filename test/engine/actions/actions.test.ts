@@ -153,7 +153,7 @@ const MERGE = { keepId: 'c1', dropId: 'c2', reason: '', by: 'code' } as const
 const PLAN: AutopilotRun = {
   status: 'awaiting',
   plan: [{ cardId: 'c1', sprintId: 's1', tag: 'auto' }],
-  sprints: [{ id: 's1', goal: '', estimateUsd: 1, selected: true, cardIds: ['c1'] }],
+  sprints: [{ id: 's1', goal: '', estimateUsd: 1, budgetUsd: 5, selected: true, cardIds: ['c1'] }],
   merges: [{ ...MERGE, selected: false }],
   bundles: [{ id: 'b1', cardIds: ['c1'] }],
   budgetUsd: 5,
@@ -165,11 +165,7 @@ test.each<[OfficeAction, Partial<AutopilotRun>, Partial<AutopilotRun>]>([
   [{ type: 'autopilot_cap', usd: 9 }, { status: 'finished' }, {}],
   [{ type: 'autopilot_discard' }, {}, { status: 'idle', plan: [], sprints: undefined, budgetUsd: undefined }],
   [{ type: 'autopilot_discard' }, { status: 'running' }, {}],
-  [
-    { type: 'autopilot_merge', dropId: 'c2', selected: true },
-    {},
-    { merges: [{ ...MERGE, selected: undefined }] },
-  ],
+  [{ type: 'autopilot_merge', dropId: 'c2', selected: true }, {}, { merges: [MERGE], bundles: [] }],
   [{ type: 'autopilot_merge', dropId: 'c2', selected: true }, { status: 'paused' }, {}],
   [
     { type: 'autopilot_split', bundleId: 'b1' },
@@ -184,7 +180,9 @@ test.each<[OfficeAction, Partial<AutopilotRun>, Partial<AutopilotRun>]>([
   const office = await open()
   office.state.autopilot = { ...PLAN, ...run }
   office.act(action)
-  expect(office.state.autopilot).toMatchObject({ ...PLAN, ...run, ...changed })
+  const expected = { ...PLAN, ...run, ...changed }
+  const fields = Object.keys(expected).map(name => [name, Reflect.get(office.state.autopilot, name)])
+  expect(Object.fromEntries(fields)).toEqual(expected)
 })
 
 test('Autopilot decides for the person only where their team allows it', async () => {

@@ -2,7 +2,7 @@
 import type { AutopilotAction } from '../../../shared/channels/actions'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
 import { runLive } from '../../../shared/planning/run/runRules'
-import { recomputeExclusions, select } from '../../../shared/planning/run/selection'
+import { select } from '../../../shared/planning/run/selection'
 import type { Office } from '../office'
 import type { Handlers } from './handlers'
 
@@ -25,9 +25,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     const changed = select(run, action)
     if (run.status === 'awaiting') return changePlan(office, changed)
     if (run.status !== 'checkpoint' || !changed) return
-    const done = new Set(office.board.list.flatMap(({ id, column }) => (column === 'done' ? id : [])))
-    const titleOf = (cardId: string): string => office.board.get(cardId)?.title ?? cardId
-    office.saveRun(recomputeExclusions(changed, { done, titleOf, keepCap: true }))
+    office.saveRun(office.withExclusions(changed, { keepCap: true }))
   },
   autopilot_merge: (office, { dropId, selected }) => {
     const { autopilot: run } = office.state
@@ -50,7 +48,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     if (sprints) office.saveRun({ sprints })
   },
   autopilot_discard: office => {
-    if (office.state.autopilot.status === 'awaiting') office.saveRun(DISCARDED)
+    if (office.state.autopilot.status === 'awaiting') office.dropPlan(DISCARDED)
   },
 
   // What it may do
@@ -69,18 +67,12 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     const { status } = office.state.autopilot
     if (status !== 'finished' && status !== 'idle') office.saveRun({ checkpointMode: mode })
   },
-  autopilot_stop: office => {
-    const { autopilot: run } = office.state
-    if (runLive(run)) return office.finishAutopilot('person')
-    if (run.status !== 'finished') office.saveRun({ status: 'idle' })
-  },
+  autopilot_stop: office => office.stopAutopilot(),
 }
 
 /** What is left of a plan that the person doesn't want. */
 const DISCARDED: Partial<AutopilotRun> = {
-  status: 'idle',
   plan: [],
-  newCards: [],
   capEdited: false,
   sprints: undefined,
   plannedCardIds: undefined,

@@ -1,13 +1,13 @@
 /** Which cards run, and when: sprints, claims on files, revisions. */
 import type { CardTexts } from '../../../shared/board/cardEdits'
 import type { Room } from '../methods'
-import { askDecide } from '../pending'
 import { askConsolidate, askEditJudge, askOr, askSplit } from '../turns/oneShotCalls'
 import { cardPlansMethods } from './cardPlans'
 import { cardPlanSession, plannerWithoutModel } from './cardPlanSession'
 import { claimsMethods } from './claims'
 import { optimizeMethods } from './optimize'
 import { plannerSessionMethods } from './plannerSession'
+import { regroupingMethods } from './regrouping'
 import { revisionsMethods } from './revisions'
 import { schedulingMethods } from './scheduling'
 import { sprintPlansMethods } from './sprintPlans'
@@ -15,11 +15,8 @@ import { sprintPumpMethods } from './sprintPump'
 import { sprintsMethods } from './sprints'
 
 class PlanningFields {
-  /** Whether cards are being started. */
-  pumping = false
-  /** The cards that seem to stand still for a moment: they are handed to a reviewer, or answered for the person. */
-  readonly settling = new Set<string>()
-  decideAsk = askOr('FAKE_DECIDE', askDecide)
+  /** How many steps are at each card that seems to stand still: it is handed to a reviewer, or answered for the person. */
+  readonly settling = new Map<string, number>()
   splitAsk = askOr('FAKE_SPLIT', askSplit)
   editAsk = askOr('FAKE_EDIT_JUDGE', askEditJudge)
   consolidateAsk = askOr('FAKE_CONSOLIDATE', askConsolidate)
@@ -42,6 +39,7 @@ export const planningRoom = {
     claimsMethods,
     optimizeMethods,
     plannerSessionMethods,
+    regroupingMethods,
     revisionsMethods,
     schedulingMethods,
     sprintPlansMethods,

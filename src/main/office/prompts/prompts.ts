@@ -16,6 +16,7 @@ import { REVIEWER_ID } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import { readCodemap, refreshCodemap } from '../../code/map/codemap'
 import { readAreaNote, writeAreaNote } from '../../files/areaNotes'
+import { textInFolder } from '../../files/inFolder'
 import { readIfThere } from '../../files/readFile'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -79,6 +80,12 @@ export const promptsMethods = {
     const role = roleOf(config)
     const you = role ? `You are ${config.name}, ${role}.` : `You are ${config.name}.`
     return `## Your name\n\n${you} Call your teammates and the manager by their names. The manager is ${this.managerName()}.`
+  },
+
+  /** What the project's own file of instructions says, for the calls that no agent's program makes. */
+  instructionsFile(this: Office): string | undefined {
+    const read = (name: string) => textInFolder(this.folder, name, { first: 4 * MOST_INSTRUCTIONS })
+    return read('AGENTS.md') ?? read('CLAUDE.md')
   },
 
   /** The project's instructions file when it is the one that the agent's own program doesn't read. */

@@ -12,6 +12,8 @@ import type { Office } from '../office'
 
 /** A provider's clock may run a little behind this computer's. */
 const GRACE_MS = 1000
+/** For a limit whose end nobody knows. */
+const LOOK_AGAIN_MS = 600_000
 
 export const usageLimitsMethods = {
   /** A plan is used up until then: the work on it stops, to go on elsewhere or to wait. */
@@ -87,6 +89,9 @@ export const usageLimitsMethods = {
   /** Sets the timer to the limit that resets first. */
   scheduleLimitReset(this: Office): void {
     const times = [...this.limitUntil.values(), ...this.modelLimitUntil.values()]
+    // After a restart, the run may be all that knows of a limit.
+    const { resumeAt } = this.state.autopilot.account ?? {}
+    if (resumeAt) times.push(resumeAt)
     if (!times.length) return
     this.setTimer('limit reset', Math.max(0, Math.min(...times) - Date.now()) + GRACE_MS, () =>
       this.limitReset(),
@@ -98,7 +103,10 @@ export const usageLimitsMethods = {
     const now = Date.now()
     dropPassed(this.limitUntil, now)
     dropPassed(this.modelLimitUntil, now)
-    if (this.state.autopilot.account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
+    const { account } = this.state.autopilot
+    if (account?.resumeAt && !this.allPlansOut(now)) this.clearAccount()
+    else if (account?.resumeAt)
+      this.pauseForAccount(account.reason, this.firstBack(now) || now + LOOK_AGAIN_MS)
     for (const card of this.board.list) {
       if (card.needsInput?.reason !== 'usage-limit') continue
       const { plan = CLAUDE } = card.needsInput

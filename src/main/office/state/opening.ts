@@ -99,6 +99,7 @@ export const openingMethods = {
     }
     this.soon(() => this.resumeReviews())
     this.knowLimits()
+    this.failCutOffPlanning()
     this.linkSkips()
     this.freeWaiting()
     this.soon(() => this.cleanupMergedCards().finally(() => this.retryLandings(true)))

@@ -59,17 +59,17 @@ export const undoMethods = {
     this.persist()
   },
 
-  /** Puts the files of a turn back as they were before it, and tells its agent. */
-  undoTurn(this: Office, turnId: string): void {
+  /** Puts the files of a turn back as they were before it, and tells its agent. Gives the paths of those it could. */
+  undoTurn(this: Office, turnId: string): readonly string[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
-    if (!turn || turn.undone) return
+    if (!turn || turn.undone) return []
     const { agentId } = turn
     const isOnTeam = this.agents.has(agentId)
     const restored = restore(this.checkpointDir, turnId, turn.files)
     if (!restored.length) {
       const text = "Nothing was undone: there are no copies of that turn's files to put back."
       this.addMessage(isOnTeam ? agentId : this.leadId, { kind: 'note', tone: 'error', text })
-      return
+      return []
     }
     this.state.turns = this.state.turns.map(other => (other === turn ? { ...turn, undone: true } : other))
     this.emit({ type: 'work', turns: this.state.turns })
@@ -81,6 +81,7 @@ export const undoMethods = {
       )
     }
     this.persist()
+    return restored
   },
 }
 

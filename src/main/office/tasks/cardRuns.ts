@@ -104,13 +104,7 @@ export const cardRunsMethods = {
 
   /** Ends a run wherever it stands: in a turn, in the queue, or in a wait. */
   endEarly(this: Office, { id }: BoardCard, task: Task, end: Pick<Task, 'status' | 'result'>): void {
-    const agent = this.agents.get(task.agentId)
-    // From before the turn begins until all that follows it has ended.
-    const isAtWork = agent && this.state.inFlight.some(({ taskId }) => taskId === task.id)
-    if (isAtWork) {
-      agent.pendingPark = undefined
-      agent.abort?.abort()
-    }
+    const isAtWork = this.abortTurnOf(task)
     // A turn that is stopped ends its task, unless the task's next one is queued already.
     if (isAtWork && task.status === 'running') return
     const { waiting, needsInput } = this.board.get(id) ?? {}
@@ -120,9 +114,19 @@ export const cardRunsMethods = {
     this.refreshWaiting(task.agentId)
   },
 
+  /** Stops the turn that works on a task; gives whether there is one. */
+  abortTurnOf(this: Office, { id, agentId }: Task): boolean {
+    const agent = this.agents.get(agentId)
+    // From before the turn begins until all that follows it has ended.
+    if (!agent || !this.state.inFlight.some(({ taskId }) => taskId === id)) return false
+    agent.pendingPark = undefined
+    agent.abort?.abort()
+    return true
+  },
+
   /** Counts a run that failed. Where only the person's account can help, the card stops at once. */
   cardRunFailed(this: Office, { id }: BoardCard, task: Pick<Task, 'id'>, text: string): void {
-    if (/^\s*(Stopped|Skipped|Superseded|Sent back)\b/.test(text)) return
+    if (isNoFailure(text)) return
     this.noteBadRun(id, task.id)
     const card = this.board.get(id)
     if (!card || this.isInRun(id) || !accountProblem(text)) return
@@ -157,10 +161,11 @@ export const cardRunsMethods = {
     for (const { id } of riders) {
       this.saveCard({ id, bundledWith: undefined })
       this.moveCard(id, ok ? 'done' : 'todo')
-      if (ok) this.saveCard({ id, doneNote: `Done · ran with “${title}”: ${bundleOutcome(report, id)}` })
+      if (ok) this.saveCard({ id, doneNote: `${RAN_WITH}“${title}”: ${bundleOutcome(report, id)}` })
     }
+    if (ok) return this.waitForHead(headId, riders)
     const { bundles } = this.state.autopilot
-    if (ok || !bundles?.some(({ cardIds, split }) => cardIds[0] === headId && !split)) return
+    if (!bundles?.some(({ cardIds, split }) => cardIds[0] === headId && !split)) return
     this.saveRun({
       bundles: bundles.map(bundle => (bundle.cardIds[0] === headId ? { ...bundle, split: true } : bundle)),
     })
@@ -180,6 +185,13 @@ export const cardRunsMethods = {
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'
+
+/** How the note on a card begins that was done in another's task. */
+export const RAN_WITH = 'Done · ran with '
+
+/** Whether a run that didn't end well was ended on purpose. */
+export const isNoFailure = (text: string): boolean =>
+  /^\s*(Stopped|Skipped|Superseded|Sent back)\b/.test(text)
 
 /** An error in one line, as it stands on a card. */
 export const shortError = (text: string): string => {

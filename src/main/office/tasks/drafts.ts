@@ -47,6 +47,8 @@ export const draftsMethods = {
     if (joinSprint && sprint && !card.sprintId && card.column !== 'backlog') {
       this.saveCard({ id: card.id, sprintId: sprint.id })
     }
+    // The task may be saved at any moment from here. After a kill, a card that doesn't know of it would get another.
+    this.flushBoard()
     if (!blockers.length) return this.startTask(draft)
     this.park(card, draft, blockers, { reason: `Starts after ${this.titles(blockers)}`, kind: 'after' })
   },

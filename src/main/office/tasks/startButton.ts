@@ -1,7 +1,6 @@
 /** The board's Start: a thin card gets a brief first, and for a card with nobody on it the lead picks someone. */
-import { join } from 'node:path'
 import { cutText } from '../../../shared/basics/cutText'
-import type { BoardCard } from '../../../shared/board/board'
+import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom } from '../../../shared/board/briefs'
 import { fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
@@ -9,7 +8,6 @@ import { isPerson } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
 import { ALREADY_STARTED } from '../../../shared/tasks/startable'
 import { isFinished, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
-import { readIfThere } from '../../files/readFile'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -72,8 +70,7 @@ export const startButtonMethods = {
     const card = this.board.get(cardId)
     if (!card) throw new Error(NO_CARD)
     const team = this.reportsOf(this.leadId).map(({ info }) => info)
-    const instructions =
-      readIfThere(join(this.folder, 'AGENTS.md')) ?? readIfThere(join(this.folder, 'CLAUDE.md'))
+    const instructions = this.instructionsFile()
     const draftBrief = await fleshOut({ ...card, team, instructions }, this.fleshOutAsk)
     // Saved under the id of a card that was deleted meanwhile, it would make a new one.
     if (!this.board.get(cardId)) throw new Error(NO_CARD)
@@ -81,14 +78,9 @@ export const startButtonMethods = {
     return draftBrief
   },
 
-  /** Makes a card's drafted brief its own. What the card said before stays, as the brief's context. */
-  applyDraft(this: Office, { id, description, originalNote = description, draftBrief }: BoardCard): void {
-    if (!draftBrief) return
-    const { problem, solution, doneWhen, files, scope } = draftBrief
-    const sections = { problem, solution, doneWhen, files, scope }
-    const context = originalNote.trim() && `From the card: ${originalNote.trim()}`
-    const brief = briefFrom({ ...sections, context })
-    this.saveCard({ id, ...sections, description: brief, originalNote, draftBrief: undefined })
+  /** Makes a card's drafted brief its own. */
+  applyDraft(this: Office, card: BoardCard): void {
+    if (card.draftBrief) this.saveCard({ id: card.id, ...draftFields(card) })
   },
 
   async acceptDraft(this: Office, cardId: string): Promise<StartOutcome> {
@@ -155,6 +147,23 @@ export const startButtonMethods = {
     const outcome = this.startFromBoard(assigned)
     return 'error' in outcome ? refusal(outcome.error) : { text: `Started: ${name} is on it.` }
   },
+}
+
+/** A card as it will be once its drafted brief is its own. */
+export const withDraft = (card: BoardCard): BoardCard =>
+  card.draftBrief ? { ...card, ...draftFields(card) } : card
+
+/** What the card said before stays, as the brief's context. */
+const draftFields = ({ description, originalNote = description, draftBrief = {} }: BoardCard): CardPatch => {
+  const { problem, solution, doneWhen, files, scope } = draftBrief
+  const sections = { problem, solution, doneWhen, files, scope }
+  const context = originalNote.trim() && `From the card: ${originalNote.trim()}`
+  return {
+    ...sections,
+    description: briefFrom({ ...sections, context }),
+    originalNote,
+    draftBrief: undefined,
+  }
 }
 
 const NO_CARD = 'No such card.'

@@ -167,16 +167,13 @@ export const startingMethods = {
     return this.saveCard({ id, files: [...new Set([...files, ...touchMisses])], touchMisses: undefined })
   },
 
-  /** The cards that run in a card's task: those bundled with it that nobody has started. */
-  ridersOf(this: Office, { id, runsWith = [] }: BoardCard): readonly BoardCard[] {
-    const planned = this.isInRun(id)
-      ? this.state.autopilot.bundles?.find(({ cardIds, split }) => !split && cardIds.includes(id))
-      : undefined
-    const [head, ...others] = planned?.cardIds ?? [id, ...runsWith]
+  /** The cards that run in a card's task: those bundled with it that nobody has started, and nothing holds back. */
+  ridersOf(this: Office, { id }: BoardCard): readonly BoardCard[] {
+    const [head, ...others] = this.bundleOf(id)?.cardIds ?? []
     if (head !== id) return []
-    return others.flatMap(other => {
-      const card = this.board.get(other)
-      return card?.column === 'todo' && !card.taskId ? card : []
+    return this.board.withIds(others).filter(card => {
+      const { excluded, skipped, heldBy } = this.autopilotEntry(card.id) ?? {}
+      return card.column === 'todo' && !card.taskId && !(card.blocked || excluded || skipped || heldBy)
     })
   },
 

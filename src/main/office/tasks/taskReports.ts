@@ -3,8 +3,6 @@ import { cutText } from '../../../shared/basics/cutText'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
-import type { PlanEntry } from '../../../shared/planning/autopilot'
-import { runLive } from '../../../shared/planning/run/runRules'
 import { addToInbox, inboxItemFor } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task } from '../../../shared/tasks/tasks'
 import type { TurnResult } from '../agents/liveAgent'
@@ -65,16 +63,6 @@ export const taskReportsMethods = {
     if (ok && isShownLater) return
     const text = `${ok ? 'Finished' : 'Stopped'}: ${title}`
     this.emit({ type: 'attention', agentId, reason: 'finished', text })
-  },
-
-  /** A card's place on the plan of an Autopilot run that is under way. */
-  autopilotEntry(this: Office, cardId: string): PlanEntry | undefined {
-    const { autopilot } = this.state
-    return runLive(autopilot) ? autopilot.plan.find(entry => entry.cardId === cardId) : undefined
-  },
-
-  isInRun(this: Office, cardId: string): boolean {
-    return this.autopilotEntry(cardId) !== undefined
   },
 
   /** Puts a task's end into the inbox, and tells the lead of it. */

@@ -1,7 +1,7 @@
 /** The tools by which a lead runs its team. The project's lead also gets those that plan and hire. */
 import { isAcp } from '../../../shared/accounts/plans'
 import { appView } from '../../basics/appView'
-import { autopilotTools } from '../pending'
+import { autopilotTools } from './autopilotTools'
 import { assignCard, listTasks, listTeam, messageTask, proposeTask, reportToLead } from './delegationTools'
 import { driveTools } from './driveTools'
 import { factsWrite, profileSuggest } from './factTools'

@@ -11,6 +11,11 @@ const asker =
   prompt =>
     sideCall(name, role, prompt)
 
+export const askDecide = asker(
+  'decide',
+  "You answer one question for an unattended software run, following the project's own instructions. You answer with JSON only.",
+)
+
 export const askEnding = asker(
   'ending check',
   "You read an agent's final report on a piece of work and say whether it's done or waiting on the user. You answer with JSON only.",

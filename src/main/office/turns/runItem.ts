@@ -56,6 +56,13 @@ export const runItemMethods = {
     const task = this.taskById(taskId)
     // Stopped, or taken off the queue while it was being prepared.
     if (!task || !isActiveTask(task.status) || this.followAssignee(taskId)) return undefined
+    const atCap = this.capPark(taskId)
+    if (atCap) {
+      this.checkAutopilotCap()
+      this.keepUnheard(taskId, [item])
+      this.parkInput(taskId, atCap, { quiet: true })
+      return undefined
+    }
     if (task.status === 'queued' && !task.escalation) this.startStep(agent, task)
     // What the person answered has to be heard first.
     const park = this.modelLimitOf(agent, item) ?? (item.answersCard ? undefined : this.runaway(taskId))

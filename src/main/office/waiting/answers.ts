@@ -143,7 +143,7 @@ export const answersMethods = {
 }
 
 /** The choice that an answer is. To a question of the agent's, "Close" can be an answer like any other. */
-const choiceOf = (input: CardInput, answer: string): ParkOption | undefined => {
+export const choiceOf = (input: CardInput, answer: string): ParkOption | undefined => {
   if (!isAutomatic(input)) return undefined
   const isOldName = LEGACY_PARK_OPTIONS.has(answer.toLowerCase())
   return isOldName && askedText(input) !== undefined ? undefined : parkChoice(answer)

@@ -37,7 +37,7 @@ export const blockersMethods = {
   blockerStopped(this: Office, id: string, waiterId?: string): BlockerReason | undefined {
     const card = this.board.get(id)
     if (!card) return this.taskById(id)?.status === 'declined' ? 'declined' : undefined
-    if (card.column === 'done') return undefined
+    if (card.column === 'done' || this.settling.has(id)) return undefined
     const { status, result = '' } = this.taskById(card.taskId) ?? {}
     if (card.needsInput || status === 'input') return 'needs input'
     if (status === 'declined') return 'declined'

@@ -2,6 +2,7 @@
  * Cards that can't begin, or go on, before others are done. `waitRequests.ts` has how agents ask for that, and
  * `blockers.ts` what happens when the others don't get done.
  */
+import { unique } from '../../../shared/basics/lists'
 import { isAre, itsTheyre } from '../../../shared/basics/words'
 import type { BoardCard, CardWait } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -162,20 +163,20 @@ export const waitsMethods = {
     this.emitAgent(agent)
   },
 
-  /** What waited on one id waits on another: a draft got its card. */
-  relinkDep(this: Office, from: string, to: string): void {
-    const relinked = (ids: readonly string[]): readonly string[] => [
-      ...new Set(ids.map(id => (id === from ? to : id))),
-    ]
+  /** What waited on one id waits on others: a draft got its card, or a card was merged or split. None waits on itself. */
+  relinkDep(this: Office, from: string, ...to: readonly string[]): void {
+    const relinked = (ids: readonly string[], own: string | undefined): readonly string[] =>
+      unique(ids.flatMap(id => (id === from ? to : id))).filter(id => id !== own)
     for (const task of this.state.tasks.list) {
-      if (task.after?.includes(from)) this.updateTask(task, { after: relinked(task.after) })
+      if (!task.after?.includes(from)) continue
+      this.updateTask(task, { after: relinked(task.after, this.cardForTask(task.id)?.id) })
     }
     for (const { id, blockedBy, waiting } of this.board.list) {
       if (!blockedBy?.includes(from) && !waiting?.on.includes(from)) continue
       this.saveCard({
         id,
-        ...(blockedBy && { blockedBy: relinked(blockedBy) }),
-        ...(waiting && { waiting: this.waitOn(waiting, relinked(waiting.on)) }),
+        ...(blockedBy && { blockedBy: relinked(blockedBy, id) }),
+        ...(waiting && { waiting: this.waitOn(waiting, relinked(waiting.on, id)) }),
       })
     }
   },

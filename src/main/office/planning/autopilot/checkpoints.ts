@@ -1,0 +1,134 @@
+/** A run stops to show its work. The person has it go on, with other cards ticked if they like, or takes the work back. */
+import { plural } from '../../../../shared/basics/words'
+import type { BoardCard } from '../../../../shared/board/board'
+import type { TurnChanges } from '../../../../shared/chat/work'
+import type { CheckpointResult } from '../../../../shared/planning/autopilot'
+import { checkpointResults, type DueCheckpoint } from '../../../../shared/planning/run/checkpoints'
+import { entriesOf } from '../../../../shared/planning/run/runRules'
+import { applySelection } from '../../../../shared/planning/run/selection'
+import type { Office } from '../../office'
+import { RAN_WITH } from '../../tasks/cardRuns'
+
+export const checkpointsMethods = {
+  stopAtCheckpoint(this: Office, due: DueCheckpoint): void {
+    const { autopilot: run } = this.state
+    const checkpoint = checkpointResults(run, due, this.board, ({ taskId }) => this.taskById(taskId))
+    const checked = [...(run.checked ?? []), ...due.cardIds]
+    this.saveRun({ status: 'checkpoint', checkpoint, checked, summary: undefined })
+    const phrase = `${due.kind === 'phase' ? 'Phase ' : ''}“${checkpoint.title}” is done`
+    this.tell(
+      `${phrase}. Autopilot stopped to show you the results: Continue, Undo or Adjust in the Autopilot tab.`,
+    )
+    this.callPerson(`Autopilot checkpoint: ${phrase}`, `autopilot:${Date.now()}`)
+  },
+
+  continueAutopilot(this: Office): void {
+    const { autopilot: before } = this.state
+    if (before.status !== 'checkpoint') return
+    if (this.capReached())
+      return this.tell('Autopilot is at its cap. Raise the cap first, then continue.', 'error')
+    const selected = applySelection(this.withExclusions(before, { keepCap: true }), this.doneInRun())
+    const plan = selected.plan.flatMap(entry => {
+      const isBack = !entry.skipped && entriesOf(before.plan).get(entry.cardId)?.skipped
+      return isBack ? this.adoptEntries([entry]) : entry
+    })
+    const status = before.account ? 'paused' : 'running'
+    this.saveRun({ status, plan, checkpoint: undefined, pausedAtCap: false })
+    this.tell('Autopilot continued.')
+    this.pumpAutopilot()
+  },
+
+  /** Puts back the files of the cards that a checkpoint shows, and has those cards to be done again. */
+  undoCheckpoint(this: Office): void {
+    const { status, checkpoint, checked = [] } = this.state.autopilot
+    if (status !== 'checkpoint' || !checkpoint || checkpoint.undone) return
+    const shown = this.board.withIds(checkpoint.cards.map(({ cardId }) => cardId))
+    const work = undoable(this, shown)
+    const files = new Set<string>()
+    const restored = new Set<string | undefined>()
+    const turns = this.state.turns.filter(turn => work.some(each => each.turns.includes(turn))).toReversed()
+    for (const { id, taskId } of turns) {
+      const paths = this.undoTurn(id)
+      for (const path of paths) files.add(path)
+      if (paths.length) restored.add(taskId)
+    }
+    const reopened = work.flatMap(({ card, riders }) => [card, ...riders]).map(({ id }) => id)
+    for (const id of reopened) {
+      this.saveCard({ id, column: 'todo', doneNote: undefined }, this.leadId)
+      this.refreshOutcome({ id })
+    }
+
+    const changedFiles = (id: string) =>
+      checkpoint.cards.some(card => card.cardId === id && card.files.length)
+    const missing = work.flatMap(({ card: { id, taskId } }) =>
+      changedFiles(id) && !restored.has(taskId) ? id : [],
+    )
+    const kept = shown.flatMap(({ id }) => (reopened.includes(id) ? [] : id))
+    const note = [
+      turns.some(({ ranCommands }) => ranCommands) && "Commands they ran can't be undone from here.",
+      missing.length && `No saved copies for ${this.titles(missing)}.`,
+      kept.length && `Couldn't undo ${this.titles(kept)}: that work has landed, or other work builds on it.`,
+    ]
+      .filter(Boolean)
+      .join(' ')
+    this.flushBoard()
+    this.saveRun({
+      checkpoint: { ...checkpoint, undone: { files: files.size, ...(note && { note }) } },
+      checked: checked.filter(id => !reopened.includes(id)),
+    })
+    this.tell(kept.length && !reopened.length ? note : undoneText(checkpoint, files.size, note))
+  },
+}
+
+/** A card with its sub-cards' turns and its own, and the cards that were done in its task. */
+type Work = {
+  readonly card: BoardCard
+  readonly turns: readonly TurnChanges[]
+  readonly riders: readonly BoardCard[]
+}
+
+/** The work that can be taken back without losing other work, or writing into a checkout that is gone. */
+const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] => {
+  const turns = office.state.turns.filter(({ undone }) => !undone)
+  const done = office.board.withIds(office.doneInRun())
+  const isRider = ({ taskId, doneNote = '' }: BoardCard, title = ''): boolean =>
+    !taskId && doneNote.startsWith(RAN_WITH + title)
+  const ranInCheckout = ({ id, taskId }: BoardCard): boolean =>
+    office.changelogFor(id).some(entry => entry.taskId === taskId && entry.diff)
+  let work = shown
+    .filter(card => card.column === 'done' && !isRider(card) && !ranInCheckout(card))
+    .map((card): Work => {
+      const own = office.board.list.filter(({ id, parentId }) => id === card.id || parentId === card.id)
+      return {
+        card,
+        turns: turns.filter(turn => turn.taskId && own.some(({ taskId }) => taskId === turn.taskId)),
+        riders: done.filter(other => isRider(other, `“${card.title}”`)),
+      }
+    })
+
+  const beingEdited = [...office.agents.values()].flatMap(({ turn }) => [...(turn?.files.keys() ?? [])])
+  // A card that stays is other work too, for those that wrote to its files before it.
+  for (let known = Infinity; work.length < known;) {
+    known = work.length
+    const undone = new Set(work.flatMap(each => each.turns))
+    const isBuiltOn = (turn: TurnChanges): boolean => {
+      const later = turns.slice(turns.indexOf(turn)).filter(other => !undone.has(other))
+      const written = new Set([
+        ...beingEdited,
+        ...later.flatMap(({ files }) => files.map(({ path }) => path)),
+      ])
+      return turn.files.some(({ path }) => written.has(path))
+    }
+    work = work.filter(each => !each.turns.some(isBuiltOn))
+  }
+  return work
+}
+
+const undoneText = ({ kind, title }: CheckpointResult, files: number, note: string): string =>
+  [
+    `Undid ${kind === 'phase' ? 'phase ' : ''}“${title}”: ${plural(files, 'file')} back as they were, and its cards are in To do.`,
+    note,
+    'Continue runs them again unless you uncheck them in Adjust.',
+  ]
+    .filter(Boolean)
+    .join(' ')

@@ -1,0 +1,90 @@
+/** What holds a whole run: the person's pause, its spending cap, and an account that can't be used. */
+import type { Timestamp } from '../../../../shared/basics/timestamp'
+import { capQuestion, isCapPark } from '../../../../shared/planning/run/blockers'
+import { runCost, runLive } from '../../../../shared/planning/run/runRules'
+import { connectionProblem } from '../../../accounts/claudeProgram'
+import { unlimitedUsage } from '../../../accounts/devFlags'
+import type { Park } from '../../agents/liveAgent'
+import type { Office } from '../../office'
+
+export const pausesMethods = {
+  pauseAutopilot(this: Office, paused: boolean): void {
+    const { status } = this.state.autopilot
+    if (paused) {
+      if (status !== 'running' && status !== 'waiting') return
+      this.saveRun({ status: 'paused' })
+      return this.tell('Autopilot paused. Cards already running finish; nothing new starts.')
+    }
+    if (status !== 'paused') return
+    if (this.capReached())
+      return this.tell('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
+    this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
+    this.tell('Autopilot resumed.')
+    this.pumpAutopilot()
+  },
+
+  // The cap
+
+  capReached(this: Office): boolean {
+    const { autopilot: run } = this.state
+    return run.budgetUsd !== undefined && !unlimitedUsage() && runCost(run, this.board) >= run.budgetUsd
+  },
+
+  /** Holds the run once it has spent its cap. A turn under way finishes. */
+  checkAutopilotCap(this: Office): void {
+    const { autopilot: run } = this.state
+    if (!runLive(run) || run.pausedAtCap || !this.capReached()) return
+    const question = capQuestion(run.budgetUsd ?? 0)
+    this.saveRun({ pausedAtCap: true, ...(run.status !== 'checkpoint' && { status: 'paused' }) })
+    this.parkQueued(taskId => this.isInRun(this.cardForTask(taskId)?.id ?? ''), question)
+    const text = `Autopilot paused: ${question} Turns under way finish; nothing new starts. Raise the cap and resume to go on.`
+    this.tell(text, 'error')
+    this.callPerson('Autopilot cap reached')
+  },
+
+  /** The question with which a run's card stops before a turn, however that turn came about. */
+  capPark(this: Office, taskId: string): Park | undefined {
+    if (!this.isInRun(this.cardForTask(taskId)?.id ?? '') || !this.capReached()) return undefined
+    return { reason: 'budget', question: capQuestion(this.state.autopilot.budgetUsd ?? 0) }
+  },
+
+  answerCapParks(this: Office): void {
+    for (const { card } of this.openRunCards())
+      if (isCapPark(card.needsInput)) this.answerCard(card.id, 'Carry on')
+  },
+
+  // The account
+
+  /** Holds the run, once, until the person has signed in, or with `resumeAt` until a usage limit resets. */
+  pauseForAccount(this: Office, reason: string, resumeAt?: Timestamp): void {
+    const { autopilot: run } = this.state
+    if (!runLive(run)) return
+    if (run.account) {
+      if (resumeAt && resumeAt !== run.account.resumeAt)
+        this.saveRun({ account: { ...run.account, resumeAt } })
+      return
+    }
+    const account = { reason, at: Date.now(), ...(resumeAt && { resumeAt }) }
+    this.saveRun({ account, ...(run.status !== 'checkpoint' && { status: 'paused' }) })
+    if (resumeAt) return
+    this.tell(`Autopilot paused: ${reason} Nothing starts until you sign in.`, 'error')
+    this.callPerson('Autopilot paused: sign in to carry on')
+  },
+
+  /** Lets the run go on; with `checked`, only when the connection looks sound. */
+  clearAccount(this: Office, checked = false): void {
+    const { account, status, pausedAtCap } = this.state.autopilot
+    if (!account) return
+    const problem = checked ? connectionProblem() : undefined
+    if (problem) return this.tell(problem, 'error')
+    this.saveRun({ account: undefined, ...(status === 'paused' && !pausedAtCap && { status: 'running' }) })
+    this.tell('Autopilot is going again.')
+    this.pumpAutopilot()
+  },
+
+  /** Goes on with a run that paused because the person was signed out. */
+  signedInAgain(this: Office): void {
+    const { account } = this.state.autopilot
+    if (account && !account.resumeAt) this.clearAccount(true)
+  },
+}

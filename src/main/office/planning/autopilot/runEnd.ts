@@ -1,0 +1,114 @@
+/** Where a run stands still: it waits for the person and says for what, or it ends. */
+import { isDeepStrictEqual } from 'node:util'
+import { newId } from '../../../../shared/basics/newId'
+import type { AutopilotRun } from '../../../../shared/planning/autopilot'
+import { runLive } from '../../../../shared/planning/run/runRules'
+import {
+  summarize,
+  type SummaryContext,
+  summaryLine,
+  toRecord,
+} from '../../../../shared/planning/run/summary'
+import type { Office } from '../../office'
+import type { Hold } from './pump'
+
+const RUNS_KEPT = 50
+
+export const runEndMethods = {
+  /**
+   * While nothing moves: the cards that nothing else accounts for, and why each stands still. With `asks` some card waits
+   * for the person, which is what those in Doing are taken to wait for.
+   */
+  findStalled(this: Office, held: ReadonlyMap<string, Hold>, asks: boolean): ReadonlyMap<string, string> {
+    const stalled = new Map<string, string>()
+    for (const { entry, card } of asks ? [] : this.openRunCards()) {
+      if (entry.skipped || entry.failed || card.column !== 'doing' || card.bundledWith) continue
+      const open = this.unfinished(card.waiting?.on)
+      const why = open.length
+        ? `It waits on ${this.titles(open)}, and nothing else in the run is moving.`
+        : "It's in Doing, but nothing is running it."
+      stalled.set(card.id, why)
+    }
+    if (!held.size) return stalled
+
+    const { autopilot: run } = this.state
+    const plan = run.plan.map(entry => ({ ...entry, stalled: stalled.get(entry.cardId) }))
+    const explained = new Set(
+      this.blockersOf({ ...run, plan }).flatMap(({ cardId, waiting }) => [
+        cardId,
+        ...waiting.map(each => each.cardId),
+      ]),
+    )
+    for (const [cardId, { line, by }] of held) {
+      const holder = this.board.get(by)
+      if (!holder || !explained.has(holder.bundledWith ?? holder.id)) stalled.set(cardId, line)
+    }
+    return stalled
+  },
+
+  /** Marks these cards as stalled, and no others. */
+  markStalled(this: Office, stalled: ReadonlyMap<string, string>): void {
+    this.changeEntries(entry => {
+      const why = stalled.get(entry.cardId)
+      return why === entry.stalled ? undefined : { stalled: why }
+    })
+  },
+
+  waitOnYou(this: Office): void {
+    const { autopilot: run } = this.state
+    const summary = { ...summarize(run, this.board, this.summaryContext(false)), interim: true } as const
+    const wasWaiting = run.status === 'waiting'
+    if (wasWaiting && isDeepStrictEqual(summary, { ...run.summary, at: summary.at })) return
+    this.saveRun({ status: 'waiting', summary })
+    if (wasWaiting) return
+    const news = `Autopilot is waiting on you (${summary.waiting.length})`
+    this.tell(`${news}: ${summary.waiting.map(({ title }) => title).join(', ')}.`)
+    this.callPerson(news, `autopilot:${Date.now()}`)
+  },
+
+  summaryContext(this: Office, capped: boolean): SummaryContext {
+    return {
+      capped,
+      hasAgent: card => this.isAgentCard(card),
+      closed: ({ taskId }) => this.taskById(taskId)?.status === 'declined',
+    }
+  },
+
+  /** The person stops Autopilot, wherever it stands. Cards that run go on. */
+  stopAutopilot(this: Office): void {
+    const { autopilot: run } = this.state
+    if (runLive(run)) this.finishAutopilot('person')
+    else if (run.status !== 'finished') this.dropPlan({})
+  },
+
+  /** Ends a run that never went live. */
+  dropPlan(this: Office, patch: Partial<AutopilotRun>): void {
+    this.stopPlanner()
+    this.saveRun({ ...patch, status: 'idle', updating: undefined, newCards: [] })
+  },
+
+  finishAutopilot(this: Office, why: 'cap' | 'person' | undefined): void {
+    this.stopPlanner()
+    this.declineReplans()
+    for (const { card } of this.openRunCards()) this.setOverlapWait(card, undefined)
+    const { autopilot: run } = this.state
+    const { decisions, history = [] } = run
+    const context = this.summaryContext(why === 'cap' || this.capReached())
+    const summary = { ...summarize(run, this.board, context), ...(decisions?.length && { decisions }) }
+    this.saveRun({
+      status: 'finished',
+      finishedAt: summary.at,
+      summary,
+      checkpoint: undefined,
+      account: undefined,
+      proposalId: undefined,
+      newCards: [],
+      updating: false,
+      history: [toRecord(run, summary, why === 'person', newId()), ...history].slice(0, RUNS_KEPT),
+    })
+    const text = summaryLine(summary)
+    this.tell(text)
+    this.note(this.leadId, text)
+    this.emit({ type: 'attention', agentId: this.leadId, reason: 'finished', text })
+  },
+}

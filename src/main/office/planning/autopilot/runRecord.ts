@@ -1,0 +1,94 @@
+/** Keeping the run's record: saving it, finding a card in it, and the two lists on it that follow the board. */
+import { isDeepStrictEqual } from 'node:util'
+import { withFields } from '../../../../shared/basics/withFields'
+import type { BoardCard } from '../../../../shared/board/board'
+import type { AutopilotRun, Blocker, PlanEntry } from '../../../../shared/planning/autopilot'
+import { blockers } from '../../../../shared/planning/run/blockers'
+import { entriesOf, runLive } from '../../../../shared/planning/run/runRules'
+import type { Office } from '../../office'
+
+/** A card of the plan that is still on the board. */
+export type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
+
+export const runRecordMethods = {
+  /** Changes the run, saves it at once and tells the window. A field given without a value is removed. */
+  saveRun(this: Office, patch: Partial<AutopilotRun>): void {
+    // After a kill, the plan must not be ahead of the cards it names.
+    if (patch.plan) this.flushBoard()
+    const run = withFields(this.state.autopilot, patch)
+    this.state.autopilot = { ...run, blockers: this.blockersOf(run) }
+    this.saveLive()
+    this.emit({ type: 'autopilot', autopilot: this.state.autopilot })
+  },
+
+  /** Changes what can be worked out again after a crash. */
+  showOnRun(this: Office, patch: Partial<AutopilotRun>): void {
+    this.state.autopilot = { ...this.state.autopilot, ...patch }
+    this.persist()
+    this.emit({ type: 'autopilot', autopilot: this.state.autopilot })
+  },
+
+  /** Changes entries of the plan, and saves the run when any differs. Gives whether one did. */
+  changeEntries(this: Office, change: (entry: PlanEntry) => Partial<PlanEntry> | undefined): boolean {
+    const before = this.state.autopilot.plan
+    const plan = before.map(entry => {
+      const patch = change(entry)
+      return patch ? withFields(entry, patch) : entry
+    })
+    const differs = plan.some((entry, at) => entry !== before[at])
+    if (differs) this.saveRun({ plan })
+    return differs
+  },
+
+  changeEntry(this: Office, cardId: string, patch: Partial<PlanEntry>): void {
+    this.changeEntries(entry => (entry.cardId === cardId ? patch : undefined))
+  },
+
+  /** A card's place on the plan of a run that is under way. */
+  autopilotEntry(this: Office, cardId: string): PlanEntry | undefined {
+    const { autopilot } = this.state
+    return runLive(autopilot) ? entriesOf(autopilot.plan).get(cardId) : undefined
+  },
+
+  isInRun(this: Office, cardId: string): boolean {
+    return this.autopilotEntry(cardId) !== undefined
+  },
+
+  /** The plan's cards that aren't done, in its order. */
+  openRunCards(this: Office): readonly RunCard[] {
+    return this.state.autopilot.plan.flatMap(entry => {
+      const card = this.board.get(entry.cardId)
+      return card && card.column !== 'done' ? { entry, card } : []
+    })
+  },
+
+  /** The plan's cards that are. */
+  doneInRun(this: Office): ReadonlySet<string> {
+    const { plan } = this.state.autopilot
+    return new Set(plan.flatMap(({ cardId }) => (this.board.get(cardId)?.column === 'done' ? cardId : [])))
+  },
+
+  blockersOf(this: Office, run: AutopilotRun): readonly Blocker[] {
+    return blockers(run, this.board, { has: cardId => this.isMovingOn(cardId) })
+  },
+
+  refreshBlockers(this: Office): void {
+    const { autopilot } = this.state
+    const now = this.blockersOf(autopilot)
+    // As text, since those that were read from the file have lost their empty fields.
+    if (JSON.stringify(now) !== JSON.stringify(autopilot.blockers ?? [])) this.showOnRun({ blockers: now })
+  },
+
+  /** Keeps the list of To do cards that the plan doesn't cover. This runs at every save of the board. */
+  refreshNewCards(this: Office): void {
+    const { autopilot: run } = this.state
+    const planned = run.status === 'awaiting' || runLive(run) ? run.plannedCardIds : undefined
+    const toDo = planned ? this.board.idsIn('todo') : undefined
+    const isKnown = [planned, toDo, run.newCards].every((part, at) => part === this.newCardsFrom[at])
+    if (isKnown) return
+    const covered = new Set(planned)
+    const newCards = toDo?.filter(id => !covered.has(id)) ?? []
+    if (!isDeepStrictEqual(newCards, run.newCards ?? [])) this.showOnRun({ newCards })
+    this.newCardsFrom = [planned, toDo, this.state.autopilot.newCards]
+  },
+}

@@ -1,0 +1,126 @@
+/** A draft becomes a live run: what the person ticked is carried out on the board, once. */
+import { dollars } from '../../../../shared/basics/dollars'
+import { unique } from '../../../../shared/basics/lists'
+import { roundToCents } from '../../../../shared/basics/roundToCents'
+import { plural } from '../../../../shared/basics/words'
+import type { PlanEntry, PlanSplit } from '../../../../shared/planning/autopilot'
+import { activeMerges, mergedAway, mergedFields } from '../../../../shared/planning/merges'
+import { suggestSplits } from '../../../../shared/planning/optimize'
+import { entriesOf } from '../../../../shared/planning/run/runRules'
+import { applySelection } from '../../../../shared/planning/run/selection'
+import { unlimitedUsage } from '../../../accounts/devFlags'
+import type { Office } from '../../office'
+import { withDraft } from '../../tasks/startButton'
+
+export const runStartMethods = {
+  runAutopilot(this: Office): void {
+    if (this.state.autopilot.status !== 'awaiting') return
+    this.splitting = undefined
+    this.saveRun(applySelection(this.withExclusions(this.state.autopilot), this.doneInRun()))
+    // Before the merges, or a draft would take the place of what its card got from another.
+    for (const { entry, card } of this.openRunCards()) if (!entry.skipped) this.applyDraft(card)
+    this.applyMerges()
+    this.applySplits()
+    const plan = this.adoptEntries(this.state.autopilot.plan)
+    const live = plan.filter(({ skipped }) => !skipped)
+    this.putFirstInToDo(live.map(({ cardId }) => cardId))
+
+    const { budgetUsd } = this.state.autopilot
+    const { bundles, estimateUsd } = this.withBundles({ ...this.state.autopilot, plan, merges: [] })
+    this.saveRun({
+      status: 'running',
+      plan,
+      plannedCardIds: plan.map(({ cardId }) => cardId),
+      bundles,
+      estimateUsd,
+      startedAt: Date.now(),
+      summary: undefined,
+      checkpoint: undefined,
+      checked: [...this.doneInRun()],
+      decisions: [],
+    })
+    this.refreshNewCards()
+
+    const auto = live.filter(({ tag }) => tag === 'auto').length
+    const cap = budgetUsd === undefined ? '' : `, up to ${dollars(budgetUsd)}`
+    this.tell(
+      `Autopilot is running ${plural(auto)}${cap}. It skips the ${plan.length - auto} that need you or are unchecked.`,
+    )
+    if (cap && unlimitedUsage()) this.tell('Unlimited usage is on, so the cap stops nothing.')
+    this.note(
+      this.leadId,
+      'The user started the Autopilot plan. The cards run on their own now; you hear as each finishes.',
+    )
+    this.pumpAutopilot()
+  },
+
+  putFirstInToDo(this: Office, cardIds: readonly string[]): void {
+    const cards = this.board.withIds(unique([...cardIds, ...this.board.idsIn('todo')]))
+    for (const [order, card] of cards.filter(({ column }) => column === 'todo').entries()) {
+      if (card.order !== order) this.board.put({ ...card, order })
+    }
+    this.saveBoard()
+  },
+
+  /** Carries out the ticked merges. Cards that can't be merged any more both run as planned. */
+  applyMerges(this: Office): void {
+    for (const { keepId, dropId, reason } of activeMerges(this.state.autopilot)) {
+      const entries = entriesOf(this.state.autopilot.plan)
+      const [keep, drop] = [keepId, dropId].map(
+        id => entries.has(id) && !entries.get(id)?.skipped && this.board.get(id),
+      )
+      if (!keep || !drop || drop.column === 'done' || drop.taskId) continue
+      // One that was started meanwhile would never hear of the other's work.
+      if ((keep.column !== 'todo' && keep.column !== 'backlog') || this.mergeWouldLoop(keepId, [dropId]))
+        continue
+      this.saveSections(keep, mergedFields(keep, drop))
+      this.closeAsMerged(drop, keep)
+      this.tell(`Merged “${drop.title}” into “${keep.title}”: ${reason}`)
+    }
+  },
+
+  /** Carries out the ticked splits. The smaller cards take the large one's place in the plan. */
+  applySplits(this: Office): void {
+    for (const { cardId, children, selected } of this.state.autopilot.splits ?? []) {
+      const parent = entriesOf(this.state.autopilot.plan).get(cardId)
+      const ids = selected !== false && parent && !parent.skipped && this.splitCard(cardId, children)
+      if (!ids) continue
+      const { after = [], estimateUsd } = parent
+      const parts = ids.map((id, at): PlanEntry => ({
+        ...parent,
+        cardId: id,
+        after: [...after, ...ids.filter((_, other) => other < at && children[at]?.after?.includes(other))],
+        ...(estimateUsd !== undefined && { estimateUsd: roundToCents(estimateUsd / ids.length) }),
+      }))
+      const { plan, sprints } = this.state.autopilot
+      this.saveRun({
+        plan: plan.flatMap(entry => (entry.cardId === cardId ? parts : entry)),
+        sprints: sprints?.map(phase => ({
+          ...phase,
+          cardIds: phase.cardIds.flatMap(id => (id === cardId ? ids : id)),
+        })),
+      })
+    }
+  },
+
+  /** Has the draft's large cards looked at for splits, as they will be once their drafted briefs count. */
+  async planSplits(this: Office): Promise<void> {
+    if (this.state.autopilot.status !== 'awaiting') return
+    const request = (this.splitting = Symbol('splits'))
+    const cards = () => {
+      const dropped = mergedAway(this.state.autopilot)
+      return this.openRunCards().flatMap(({ card }) => (dropped.has(card.id) ? [] : withDraft(card)))
+    }
+    // Without an answer the cards run whole.
+    const found = await suggestSplits(cards, this.splitAsk, this.settings.hotFiles).catch(() => undefined)
+    if (!found || this.splitting !== request) return
+    const { splits = [] } = this.state.autopilot
+    const wasUnticked = (id: string): boolean =>
+      splits.some(split => split.id === id && split.selected === false)
+    this.saveRun({
+      splits: found.map((split): PlanSplit =>
+        wasUnticked(split.id) ? { ...split, selected: false } : split,
+      ),
+    })
+  },
+}

@@ -1,0 +1,168 @@
+/** From the board to a draft, and from the draft to the cards that run. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
+
+let team: HeldTeam
+beforeEach(async () => {
+  team = await openHeldTeam({ autopilotCheckpoints: 'none' })
+})
+
+const run = () => team.office.state.autopilot
+const lastNote = () => team.notesOf('lead').at(-1)
+const draft = (problem: string, files: readonly string[] = []): string =>
+  JSON.stringify({ problem, solution: 'Mend it.', doneWhen: 'Mended', files, scope: 'project' })
+
+test('thin cards are drafted four at a time, and planned with their drafts', async () => {
+  const { office } = team
+  let [going, most] = [0, 0]
+  office.fleshOutAsk = async prompt => {
+    most = Math.max(most, ++going)
+    await team.settle()
+    going -= 1
+    return prompt.includes('title: t0') ? '' : draft('Drafted.')
+  }
+  await team.act({ type: 'autopilot_start' })
+  expect(lastNote()).toBe('Autopilot has nothing to run: To do is empty.')
+  for (let at = 0; at < 7; at++) team.put(`t${at}`, { column: at < 5 ? 'todo' : 'backlog' })
+  await team.act({ type: 'autopilot_start', include: ['t6'] })
+  await vi.waitFor(() => expect(team.planners).toHaveLength(1))
+  expect(run().planning?.steps.map(({ detail }) => detail)).toEqual([
+    '6 cards',
+    'Nothing done twice',
+    'None',
+    '5 of 6 drafted',
+    undefined,
+  ])
+  expect([most, team.planners[0]?.prompt]).toEqual([
+    4,
+    expect.stringContaining('- t6: t6\n  Brief: ## Problem Drafted.'),
+  ])
+  team.planners[0]?.end()
+  await team.settle()
+  expect([team.status(), lastNote()]).toEqual([
+    'idle',
+    'Autopilot planning failed at “Planning”: The planner finished without a plan.',
+  ])
+})
+
+test.each([
+  [[{ a: {}, x: {} }], 'No card with id x. Use the ids from the request.'],
+  [[{ a: {} }, { a: {} }, { a: {} }], 'Card a is in the plan already.'],
+  [[{ a: { after: ['b'] }, b: {} }], 'These cards would wait on each other for ever: a “a”, b “b”.'],
+])('a plan that can’t be run is refused, and changes nothing', async (phases, text) => {
+  team.add({ a: {}, b: { blockedBy: ['a'] } })
+  await team.act({ type: 'autopilot_start' })
+  const before = run()
+  expect(team.office.takePlan(team.office.planner, planOf(phases))).toEqual({
+    isError: true,
+    text: expect.stringContaining(text),
+  })
+  expect(run()).toBe(before)
+})
+
+test('a card needs the person when no agent can work on it', async () => {
+  await team.plan([{ a: { agent: ' BEN ', after: ['a', 'gone'] }, b: { agent: 'lead', assignee: 'me' } }])
+  expect(run().plan).toMatchObject([
+    { tag: 'auto', agentId: 'ben', after: [] },
+    { tag: 'needs-you', need: 'manual', reason: "It's assigned to a person." },
+  ])
+})
+
+test('a planner that was stopped has no say in the next planning', async () => {
+  team.add({ a: {} })
+  await team.act({ type: 'autopilot_start' })
+  await team.act({ type: 'autopilot_stop' }, { type: 'autopilot_start' })
+  const [old] = team.planners
+  expect(old?.planning.stop.signal.aborted).toBe(true)
+  expect(team.office.takePlan(old?.planning, planOf([{ a: {} }])).isError).toBe(true)
+  old?.end()
+  await team.settle()
+  expect(team.status()).toBe('planning')
+
+  team = await restart(team)
+  expect([team.status(), run().planning?.failed]).toEqual(['idle', true])
+  expect(lastNote()).toBe('Autopilot planning failed at “Planning”: The app was closed while it planned.')
+})
+
+test('a lead on another program plans in a turn, and fails the planning when that ends without a plan', async () => {
+  const { office } = team
+  const lead = office.mustGet('lead')
+  lead.config = { ...lead.config, runtime: 'gemini' }
+  Reflect.deleteProperty(office, 'runPlanner')
+  team.add({ a: {} })
+  await team.act({ type: 'autopilot_start' })
+  expect(run().planning?.steps.at(-1)?.error).toBe('The planner finished without a plan.')
+
+  office.held = true
+  await team.act({ type: 'autopilot_start' })
+  expect(team.queueOf('lead')).toEqual([expect.stringMatching(/^\[Autopilot\]/)])
+  await team.act({ type: 'autopilot_stop' })
+  expect(team.queueOf('lead')).toEqual([])
+})
+
+test('an update places new cards in a live run, which doesn’t end meanwhile', async () => {
+  const { office } = team
+  await team.run([{ a: {} }])
+  office.saveCard({ id: 'b', title: 'b', draftBrief: undefined })
+  office.fleshOutAsk = async () => draft('Drafted.', ['guess/'])
+  await team.act({ type: 'autopilot_update' })
+  await team.end('a')
+  expect(run()).toMatchObject({ status: 'running', updating: true })
+  const phaseId = run().sprints?.[0]?.id
+  const cards = [{ cardId: 'b', tag: 'auto', agent: 'ben', estimateUsd: 2, files: ['b.md'] }] as const
+  office.takePlan(office.planner, { phases: [{ phaseId, goal: '', budgetUsd: 5, cards }] })
+  await team.settle()
+  expect(run()).toMatchObject({
+    budgetUsd: 15,
+    newCards: [],
+    sprints: [{ cardIds: ['a', 'b'], estimateUsd: 3 }],
+  })
+  expect(team.cardOf('b')).toMatchObject({ column: 'doing', problem: 'Drafted.', files: ['b.md'] })
+})
+
+test('merges at the start keep what drafts and one-line cards say, and none is made that would wait on itself', async () => {
+  const { office } = team
+  team.put('thin', { description: 'The soup is cold' })
+  office.fleshOutAsk = async () => draft('No heat.')
+  const duplicates = [
+    { keep: 'thin', drop: 'b', reason: 'Same pot.' },
+    { keep: 'e', drop: 'c', reason: 'Same bowl.' },
+  ]
+  team.add({ b: {}, c: {}, d: {}, e: {} })
+  await team.act({ type: 'autopilot_start' })
+  const phases = [{ thin: {}, b: {}, c: { after: ['b'] }, d: { after: ['c'] }, e: { after: ['d'] } }]
+  office.takePlan(office.planner, { ...planOf(phases), duplicates })
+  await team.act({ type: 'autopilot_run' })
+  expect(team.taskOf('thin').brief).toMatch(
+    /No heat\.\n\nFrom “b”: Lacks b\.[^]*b stands[^]*The soup is cold/,
+  )
+  expect(team.cardOf('b')).toMatchObject({ column: 'done', mergedInto: 'thin' })
+  expect(team.cardOf('c')).toMatchObject({ column: 'todo', blockedBy: ['thin'] })
+  expect(run().checked).toEqual(['b'])
+})
+
+test('a split card’s parts take its place in the plan, and its share of the cost', async () => {
+  const child = (title: string, covers: readonly number[], after: readonly number[] = []) => ({
+    title,
+    problem: 'P',
+    solution: 'S',
+    files: [title === 'one' ? 'big.md' : `${title}.md`],
+    covers,
+    after,
+  })
+  const children = [child('one', [1]), child('two', [2]), child('three', [3], [0])]
+  team.office.splitAsk = async () => JSON.stringify({ splits: [{ cardId: 'big', children }] })
+  await team.run([{ big: { doneWhen: '- x\n- y\n- z' }, last: { after: ['big'] } }])
+  const ids = team.cardOf('big').splitInto ?? []
+  expect(run().plan).toMatchObject([
+    { cardId: ids[0], estimateUsd: 0.33, startUsd: 0 },
+    { cardId: ids[1] },
+    { cardId: ids[2], after: [ids[0]] },
+    { cardId: 'last', after: ids },
+  ])
+  expect([run().newCards, run().sprints?.[0]?.cardIds, team.working()]).toEqual([
+    [],
+    [...ids, 'last'],
+    [ids[0]],
+  ])
+})

@@ -1,0 +1,214 @@
+/** Which of a run's cards start when, and how the run knows that it waits or is over. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type HeldTeam, openHeldTeam, restart } from '../../../kit/heldTurns'
+
+let team: HeldTeam
+beforeEach(async () => {
+  team = await openHeldTeam({ autopilotCheckpoints: 'none' })
+})
+
+const summary = () => team.office.state.autopilot.summary
+const lastNote = () => team.notesOf('lead').at(-1)
+
+test('cards run phase by phase, one for each agent, within the limit and apart from each other’s files', async () => {
+  const ben = { agent: 'ben' }
+  await team.run([
+    { a: {}, b: {}, c: { ...ben, files: ['a.md'] }, d: { agent: 'cy' }, e: { agent: 'cy' } },
+    { f: ben },
+  ])
+  expect(team.working()).toEqual(['a', 'd'])
+  await team.end('d')
+  expect(team.working()).toEqual(['a', 'e'])
+  await team.end('e')
+  expect(team.cardOf('c').overlapWait).toBe('Waiting: touches a.md, which “a” is editing')
+  await team.end('a')
+  expect(team.cardOf('c').overlapWait).toBeUndefined()
+  await team.end('c')
+  expect(team.working()).toEqual(['b'])
+  await team.end('b')
+  await team.end('f')
+  expect(lastNote()).toBe('Autopilot finished: 6 done, 0 waiting on you, 0 skipped, $0.00.')
+  expect(team.office.state.autopilot.history).toMatchObject([{ sprints: ['Phase 1', 'Phase 2'], capUsd: 20 }])
+})
+
+test('a card that is still being made ready counts against the limit', async () => {
+  const { office } = team
+  office.ensureWorktree = () => new Promise(() => undefined)
+  await team.plan([{ a: {}, b: { agent: 'ben' }, c: { agent: 'cy' } }])
+  office.act({ type: 'autopilot_run' })
+  office.pumpSprints()
+  expect(office.board.idsIn('doing')).toEqual(['a', 'b'])
+})
+
+test('a card’s task is on the board’s file before anything else could save it', async () => {
+  await team.plan([{ a: {} }])
+  team.office.act({ type: 'autopilot_run' })
+  expect(readFileSync(join(team.office.dataDir, 'board.json'), 'utf8')).toContain(team.taskOf('a').id)
+})
+
+test('a run says once that it waits, opens the next phase meanwhile, and goes again with the answer', async () => {
+  await team.run([{ a: {}, b: { after: ['a'] }, c: { tag: 'needs-you' } }, { d: {} }])
+  await team.park('a')
+  expect(team.working()).toEqual(['d'])
+  await team.end('d')
+  const events = team.events.length
+  team.office.pumpSprints()
+  expect(team.events.slice(events)).toEqual([])
+  expect(team.notices().filter(text => text.includes('waiting on you'))).toEqual([
+    'Autopilot is waiting on you (2)',
+  ])
+  expect(team.office.state.autopilot.blockers).toMatchObject([{ cardId: 'a', kind: 'question', unblocks: 1 }])
+
+  team = await restart(team)
+  expect([team.status(), team.notices()]).toEqual(['waiting', []])
+  await team.fix('a', 'answer', 'Yes')
+  expect([team.working(), lastNote(), summary()]).toEqual([['a'], 'Autopilot is going again.', undefined])
+  await team.end('a')
+  await team.end('b')
+  await team.act({ type: 'card_delete', id: 'c' })
+  expect(team.status()).toBe('finished')
+})
+
+test('what the person stopped stays stopped until they try it again', async () => {
+  await team.run([{ a: {} }])
+  await team.act({ type: 'stop', agentId: 'ada' })
+  expect([team.working(), team.status(), team.entryOf('a')?.failed]).toEqual([
+    [],
+    'waiting',
+    'You stopped it.',
+  ])
+  await team.fix('a', 'try-again')
+  expect([team.working(), team.blockers()]).toEqual([['a'], []])
+})
+
+test('a card doesn’t hold back the one it waits for, and what a parked card holds back waits on the person', async () => {
+  const { office } = team
+  await team.run([{ a: {}, b: { agent: 'ben', files: ['a.md'] }, c: { agent: 'cy', files: ['a.md'] } }])
+  office.park(team.cardOf('a'), team.taskOf('a'), ['b'], { reason: 'Needs it', kind: 'parked' })
+  await team.end('a')
+  expect(team.working()).toEqual(['b'])
+  await team.end('b')
+  await team.park('a')
+  expect([team.status(), team.blockers()]).toEqual(['waiting', ['a question']])
+})
+
+test('a card behind a parked one outside the run shows as stuck, and can be started all the same', async () => {
+  team.start('other', { assignee: 'ben' })
+  await team.settle()
+  await team.park('other')
+  await team.run([{ a: {} }])
+  expect(team.office.state.autopilot.blockers).toMatchObject([
+    { kind: 'stuck', reason: 'Waiting: “other” lists no files, so it runs alone' },
+  ])
+  await team.fix('a', 'carry-on')
+  expect([team.working(), team.status()]).toEqual([['a'], 'running'])
+})
+
+test('cards behind a blocked one, or behind one outside the plan, don’t keep later phases from running', async () => {
+  team.put('outside', { column: 'backlog' })
+  await team.run([{ a: { blocked: 'No key' }, b: { after: ['a'] }, c: { after: ['outside'] } }, { d: {} }])
+  await team.end('d')
+  expect(summary()?.skipped.map(({ why }) => why)).toEqual([
+    'Blocked: No key',
+    'Waits on “a”.',
+    'Waits on “outside”.',
+  ])
+})
+
+test('a card that is handed to its reviewer, or stops for a usage limit, keeps its phase open', async () => {
+  const { office } = team
+  let handOver = (): void => undefined
+  office.reviewCard = ({ id }) =>
+    new Promise(resolve => (handOver = () => resolve(office.moveCard(id, 'done'))))
+  await team.run([{ a: {}, b: { after: ['a'] } }, { c: { agent: 'ben' } }])
+  await team.end('a')
+  expect([team.working(), team.status(), team.blockers()]).toEqual([[], 'running', []])
+  handOver()
+  await team.settle()
+  await team.park('b', { reason: 'usage-limit', question: 'Paused.', resumeAt: Date.now() + 3_600_000 })
+  expect([team.working(), team.status()]).toEqual([[], 'running'])
+})
+
+test('under the day’s budget stop a run starts nothing, says so, and goes on when that lifts', async () => {
+  team.set({ budget: { perTaskUsd: 5, dailyUsd: 1 } })
+  await team.run([{ a: {}, b: {} }, { c: { agent: 'ben' } }])
+  team.spend('a', 1)
+  await team.end('a')
+  expect([team.office.board.idsIn('doing'), team.status()]).toEqual([[], 'running'])
+  expect(team.notices()).toContain('Done for today')
+  team.office.state.spend.clear()
+  team.office.resumeAfterBudget()
+  await team.settle()
+  expect(team.working()).toEqual(['b'])
+})
+
+test('an idle agent takes a card of a later phase, then one of To do that joins the plan', async () => {
+  team.set({ fillIdle: undefined })
+  await team.run([{ a: {} }, { b: { agent: 'ben', after: ['a'] }, c: { agent: 'ben' } }])
+  expect(team.working()).toEqual(['a', 'c'])
+  team.add({
+    thin: { assignee: 'ben', doneWhen: '' },
+    dear: { assignee: 'ben', estimate: { usd: 21 } },
+    d: { assignee: 'ben' },
+  })
+  expect(team.office.state.autopilot.newCards).toEqual(['thin', 'dear', 'd'])
+  await team.end('c')
+  expect(team.working()).toEqual(['a', 'd'])
+  expect(team.notesOf('lead').filter(text => text.startsWith('Pulled'))).toEqual([
+    'Pulled forward “c” from “Phase 2”: Ben had nothing else to start.',
+    'Pulled forward “d” from To do: Ben had nothing else to start.',
+  ])
+  await team.act({ type: 'autopilot_stop' })
+  expect(team.office.state.autopilot).toMatchObject({
+    newCards: [],
+    sprints: [{ cardIds: ['a', 'd'] }, {}],
+    history: [{ stopped: true, pulled: [{ cardId: 'c' }, { cardId: 'd' }] }],
+  })
+})
+
+const SMALL = { difficulty: 'light', files: ['menu/all.md'] } as const
+
+test('a bundle runs as one task, and what comes after any of its cards waits until that has landed', async () => {
+  team.office.reviewCard = async () => undefined
+  await team.run([
+    { a: SMALL, b: SMALL, c: { ...SMALL, blocked: 'Not yet' }, d: { agent: 'ben', after: ['b'] } },
+  ])
+  expect(team.office.board.idsIn('doing').toSorted()).toEqual(['a', 'b'])
+  await team.end('a')
+  expect([team.cardOf('b').column, team.working()]).toEqual(['done', []])
+  expect(team.office.state.autopilot.blockers).toMatchObject([{ reason: 'Approve to let 1 card continue.' }])
+  await team.act(
+    { type: 'card_save', card: { id: 'c', blocked: undefined } },
+    { type: 'card_move', id: 'a', column: 'done' },
+  )
+  expect(team.working()).toEqual(['c', 'd'])
+})
+
+test.each([
+  ['has lost its first card', () => team.office.deleteCard('a'), ['b', 'c']],
+  ['would wait on itself', () => team.office.saveCard({ id: 'b', blockedBy: ['a'] }), ['a']],
+])('a bundle that %s is split', async (_, change, first) => {
+  await team.run([
+    {
+      x: { agent: 'cy' },
+      a: { ...SMALL, after: ['x'] },
+      b: { agent: 'ben', after: ['x'] },
+      c: { ...SMALL, after: ['x'] },
+    },
+  ])
+  if (first.length === 1) team.office.saveCard({ id: 'c', blockedBy: ['b'] })
+  change()
+  await team.end('x')
+  expect([team.office.state.autopilot.bundles, team.working()]).toMatchObject([[{ split: true }], first])
+})
+
+test('a usage limit pauses the run until it resets, also across a restart', async () => {
+  await team.run([{ a: {}, b: {} }])
+  team.office.pauseForAccount('Used up.', Date.now() + 200)
+  await team.end('a')
+  expect([team.status(), team.blockers()]).toEqual(['paused', ['account account']])
+  team = await restart(team)
+  await vi.waitFor(() => expect(team.working()).toEqual(['b']))
+})

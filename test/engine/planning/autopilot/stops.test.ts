@@ -1,0 +1,111 @@
+/** Checkpoints, Undo and the spending cap. */
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { setDevFlags } from '../../../../src/main/accounts/devFlags'
+import { type HeldTeam, openHeldTeam } from '../../../kit/heldTurns'
+
+let team: HeldTeam
+beforeEach(async () => {
+  team = await openHeldTeam()
+})
+
+const run = () => team.office.state.autopilot
+const lastNote = () => team.notesOf('lead').at(-1)
+const pathOf = (file: string): string => join(team.office.folder, file)
+const write = (cardId: string, file: string, text: string): void => {
+  team.office.rememberOriginal(team.agentAt(cardId).turn ?? expect.unreachable(), pathOf(file))
+  writeFileSync(pathOf(file), text)
+}
+const tick = (cardId: string, selected: boolean) => ({ type: 'autopilot_select', cardId, selected }) as const
+
+test('at a checkpoint cards are unticked and ticked again, and one that comes back is readied', async () => {
+  const small = { difficulty: 'light', files: ['menu/all.md'] } as const
+  await team.plan([{ a: {} }, { b: small, c: small, d: { agent: 'ben', after: ['c'] }, e: { agent: 'cy' } }])
+  await team.act(tick('e', false), { type: 'autopilot_run' })
+  await team.end('a', '# Made it\n\n- all of it')
+  expect(run().checkpoint).toMatchObject({ title: 'Phase 1', cards: [{ outcome: 'Made it' }] })
+  expect([team.working(), team.cardOf('e').assignee]).toEqual([[], undefined])
+  await team.act(tick('c', false), tick('e', true), { type: 'autopilot_continue' })
+  expect([team.office.board.idsIn('doing'), run().budgetUsd]).toEqual([['b', 'e'], 20])
+  expect(team.entryOf('d')?.skipped).toBe('After “c”, which is unchecked.')
+})
+
+test('Undo puts files back and reopens their cards, but leaves alone what has landed or was built on', async () => {
+  const { office } = team
+  team.set({ fillIdle: undefined, maxParallel: 1 })
+  await team.run([{ a: {}, b: {}, c: {}, landed: {} }, { later: { agent: 'ben' } }])
+  writeFileSync(pathOf('one.md'), 'old')
+  for (const [id, file] of [
+    ['a', 'one.md'],
+    ['b', 'one.md'],
+    ['c', 'two.md'],
+  ] as const) {
+    write(id, file, id)
+    await team.end(id)
+  }
+  office.logEntry({
+    kind: 'finished',
+    agentId: 'ada',
+    cardId: 'landed',
+    taskId: team.taskOf('landed').id,
+    summary: '',
+    diff: { branch: 'b' },
+  })
+  await team.end('landed')
+  team.start('other', { assignee: 'cy' })
+  await team.settle()
+  write('other', 'two.md', 'other')
+
+  await team.act({ type: 'autopilot_undo' }, { type: 'autopilot_undo' })
+  expect(['one.md', 'two.md'].map(file => readFileSync(pathOf(file), 'utf8'))).toEqual(['old', 'other'])
+  expect(run()).toMatchObject({ checked: ['c', 'landed'], checkpoint: { undone: { files: 1 } } })
+  expect(lastNote()).toMatch(/^Undid phase “Phase 1”: 1 file back .* Couldn't undo “c”, “landed”/)
+  await team.end('other')
+  await team.act({ type: 'autopilot_continue' })
+  expect(team.working()).toEqual(['a'])
+})
+
+test('at the cap no turn begins, however it came about, until the cap is raised', async () => {
+  await team.plan([{ a: {}, b: { agent: 'ben' }, c: {}, old: { actual: { usd: 12 } } }])
+  await team.act(tick('old', false), { type: 'autopilot_run' })
+  await team.park('b')
+  await team.act({ type: 'autopilot_pause' })
+  team.spend('a', 10)
+  expect(team.notices().at(-1)).toBe('Autopilot cap reached')
+  await team.park('a', { reason: 'loop', question: 'In circles.' })
+  await team.act({ type: 'card_answer', id: 'b', answer: 'Leek soup' })
+  await team.fix('a', 'raise-budget')
+  await team.act({ type: 'autopilot_resume' })
+  expect(lastNote()).toBe('Autopilot is at its cap. Raise the cap first, then resume.')
+  expect([team.begun.length, team.blockers()]).toEqual([2, ['budget budget']])
+
+  await team.act({ type: 'autopilot_fix', blockerId: 'budget', fix: 'raise-budget', usd: 11 })
+  expect(team.working()).toEqual(['a', 'b'])
+  expect(team.begun.findLast(({ cardId }) => cardId === 'b')?.prompt).toContain('Leek soup')
+  await team.end('a')
+  await team.end('b')
+  team.spend('c', 2)
+  await team.end('c')
+  expect(lastNote()).toBe('Autopilot finished: 3 done, 0 waiting on you, 1 skipped, $12.00.')
+})
+
+test('a cap of nothing ends a run at its start, unless usage is unlimited, which the run then says', async () => {
+  for (const unlimitedUsage of [false, true]) {
+    setDevFlags({ unlimitedUsage })
+    await team.plan([{ a: {} }])
+    await team.act({ type: 'autopilot_cap', usd: 0 }, { type: 'autopilot_run' })
+  }
+  expect(run().history).toMatchObject([{ skipped: [{ why: "The run's $0.00 budget cap was reached." }] }])
+  expect([team.working(), lastNote()]).toEqual([['a'], 'Unlimited usage is on, so the cap stops nothing.'])
+})
+
+test('Continue leaves a run paused whose account can’t be used', async () => {
+  await team.run([{ a: {} }, { b: {} }])
+  await team.end('a')
+  team.office.pauseForAccount('Not logged in')
+  await team.act({ type: 'autopilot_continue' })
+  expect([team.status(), team.working()]).toEqual(['paused', []])
+  await team.act({ type: 'autopilot_fix', blockerId: 'account', fix: 'sign-in' })
+  expect(team.working()).toEqual(['b'])
+})

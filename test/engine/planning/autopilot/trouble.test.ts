@@ -1,0 +1,195 @@
+/** What a run does about cards that fail or ask, by itself and at the person's word. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type HeldTeam, openHeldTeam } from '../../../kit/heldTurns'
+
+let team: HeldTeam
+beforeEach(async () => {
+  team = await openHeldTeam({
+    autopilotCheckpoints: 'none',
+    escalation: { enabled: false, top: 'opus-high' },
+  })
+})
+
+const run = () => team.office.state.autopilot
+const LOOP = { reason: 'loop', question: 'It goes in circles.' } as const
+
+test('after an error a card gets one more start, a minute later', async () => {
+  await team.run([{ a: {} }])
+  await team.end('a', 'Error: no disk', false)
+  expect([team.working(), team.status(), team.office.timers.has('run retry')]).toEqual([[], 'running', true])
+  team.office.changeEntry('a', { failedAt: Date.now() - 59_990 })
+  team.office.timers.delete('run retry')
+  team.office.pumpAutopilot()
+  await vi.waitFor(() => expect(team.working()).toEqual(['a']))
+  await team.end('a', 'Error: no disk', false)
+  expect(run().blockers).toMatchObject([
+    { reason: 'It stopped with an error, even after one more try: no disk' },
+  ])
+  await team.act({ type: 'task_retry', taskId: team.taskOf('a').id })
+  expect(team.working()).toEqual(['a'])
+})
+
+test('a card that goes in circles gets one fresh session, and then waits for the person', async () => {
+  await team.run([{ a: {} }])
+  await team.park('a', LOOP)
+  expect([team.working(), team.notesOf('ada').at(-1)]).toEqual([
+    ['a'],
+    expect.stringContaining('one more go'),
+  ])
+  await team.park('a', LOOP)
+  expect(team.blockers()).toEqual(['a failed'])
+  await team.act({ type: 'card_answer', id: 'a', answer: 'Carry on' })
+  expect([team.working(), team.blockers()]).toEqual([['a'], []])
+})
+
+test('a sign-in that has expired pauses the run once, and costs no card its retry', async () => {
+  await team.run([{ a: {}, b: { agent: 'ben' } }])
+  for (const id of ['a', 'b']) await team.end(id, 'Not logged in · Please run /login', false)
+  expect(run().blockers).toMatchObject([
+    { reason: 'Not logged in. Nothing starts until you sign in.', unblocks: 2 },
+  ])
+  expect(team.notices()).toEqual(['Autopilot plan ready', 'Autopilot paused: sign in to carry on'])
+  team.office.signedInAgain()
+  expect([team.status(), team.entryOf('a')?.retries]).toEqual(['running', undefined])
+})
+
+test('Skip it stops the card; what the plan puts after it stays out, and what is only linked to it goes on', async () => {
+  const ben = { agent: 'ben' }
+  await team.plan([
+    { a: {}, b: { ...ben, after: ['a'] }, c: { ...ben, blockedBy: ['a'] }, d: { blockedBy: ['a'] } },
+  ])
+  await team.act({ type: 'autopilot_select', cardId: 'd', selected: false }, { type: 'autopilot_run' })
+  await team.fix('a', 'skip')
+  expect(team.working()).toEqual(['c'])
+  expect(team.cardOf('a')).toMatchObject({ column: 'backlog', blocked: 'Skipped by you.' })
+  expect(team.cardOf('b')).toMatchObject({ column: 'backlog', blocked: 'Skipped: needs “a”' })
+  expect(team.entryOf('d')).toMatchObject({ skipped: 'Unchecked.' })
+  await team.end('c')
+  expect(team.status()).toBe('finished')
+})
+
+test('an older run’s skipped cards learn which card they were skipped for', async () => {
+  await team.run([{ b: {}, c: {}, d: { after: ['c', 'b'] } }])
+  team.office.changeEntries(({ cardId }) => ({
+    skipped: cardId === 'd' ? 'Skipped: needs “b”' : 'Skipped: no',
+  }))
+  team.office.linkSkips()
+  expect(run().plan.map(({ skippedBy }) => skippedBy)).toEqual([undefined, undefined, 'b'])
+})
+
+// A changed approach
+
+const changeApproach = async (): Promise<void> => {
+  await team.run([{ a: {}, b: { agent: 'ben' }, c: { after: ['a'] }, d: { agent: 'ben', after: ['b'] } }])
+  for (const id of ['a', 'b']) await team.end(id, 'Approach changed: a list, no table.')
+}
+const recheckOf = (id: string) => team.planners.find(({ prompt }) => prompt.startsWith(`Report on “${id}”`))
+const NEW_BRIEF = { cardId: 'a', changes: [{ cardId: 'c', brief: 'Sort the list.', why: 'No table' }] }
+
+test('each re-check holds its own cards, and answers only for those', async () => {
+  await changeApproach()
+  expect([team.working(), team.status()]).toEqual([[], 'running'])
+  expect(team.office.takeRecheck(recheckOf('b')?.planning, { cardId: 'a' }).isError).toBe(true)
+  recheckOf('b')?.end()
+  await team.settle()
+  expect(team.working()).toEqual(['d'])
+  const reply = team.office.takeRecheck(recheckOf('a')?.planning, {
+    cardId: 'a',
+    changes: [{ cardId: 'c', why: 'Fine' }],
+  })
+  await team.settle()
+  expect([reply.text, team.working()]).toEqual(['They still fit; it runs as planned.', ['c', 'd']])
+})
+
+test.each([true, false, undefined])('a re-plan waits for the person’s word: %s', async approve => {
+  await changeApproach()
+  team.office.takeRecheck(recheckOf('a')?.planning, NEW_BRIEF)
+  recheckOf('a')?.end()
+  await team.settle()
+  expect(team.working()).toEqual([])
+  const proposalId = run().proposalId ?? ''
+  await team.act(
+    approve === undefined ? { type: 'autopilot_stop' } : { type: 'proposal_decision', proposalId, approve },
+  )
+  expect(team.office.state.proposals).toMatchObject([{ status: approve ? 'approved' : 'declined' }])
+  expect([run().proposalId, team.blockers(), team.working()]).toEqual([undefined, [], approve ? ['c'] : []])
+  if (approve) expect(team.taskOf('c').brief).toMatch(/^Sort the list\.\n\n## Done when\n\n- c stands/)
+})
+
+// Decide for me
+
+const decide = (ask: (prompt: string) => Promise<string>): void => {
+  team.office.act({ type: 'autopilot_needs', mode: 'decide' })
+  team.office.decideAsk = ask
+}
+const answered = (): Promise<void> =>
+  vi.waitFor(() => expect(team.working()).toEqual(['a'])).then(team.settle)
+
+test('the recommended option is taken once, without a model and without a notice', async () => {
+  decide(() => expect.unreachable())
+  await team.run([{ a: {} }, { b: { agent: 'ben' } }])
+  for (let asked = 0; asked < 2; asked++) {
+    await team.park('a', { reason: 'asked', question: 'Soup?', options: ['Pea', 'Leek (recommended)'] })
+    await answered()
+    expect(team.begun.at(-1)?.prompt).toContain('Their answer: Leek')
+  }
+  expect(run().decisions).toMatchObject([{ answer: 'Leek', by: 'recommended' }])
+  expect(team.notices()).toEqual(['Autopilot plan ready'])
+})
+
+test.each([
+  ['a permission', 'permission', '', 'it needs a permission only you can give'],
+  ['no usable answer', 'asked', 'I can’t say.', "it asked something that couldn't be decided for you"],
+  [
+    'an answer that closes the card',
+    'unfinished',
+    '{"answer": "Stop, unfinished"}',
+    "it asked something that couldn't be decided for you",
+  ],
+] as const)(
+  '%s sets a card aside with those after it, until it is tried again',
+  async (_, reason, reply, why) => {
+    decide(async () => reply)
+    await team.run([{ a: {}, b: { after: ['a'] }, c: { after: ['b'] } }])
+    await team.park('a', { reason, question: 'May I?' })
+    await vi.waitFor(() => expect(team.status()).toBe('waiting'))
+    expect(run().blockers).toMatchObject([{ reason: `It was set aside: ${why}.`, unblocks: 2 }])
+    await team.fix('a', 'try-again')
+    expect([team.working(), team.office.board.idsIn('todo')]).toEqual([['a'], ['b', 'c']])
+  },
+)
+
+test('the person’s answer counts over one that is still being decided', async () => {
+  let fail = (): void => undefined
+  decide(() => new Promise((_, reject) => (fail = reject)))
+  await team.run([{ a: {} }, { b: { agent: 'ben' } }])
+  await team.park('a')
+  expect([team.status(), team.working(), team.blockers()]).toEqual(['running', [], []])
+  await team.act({ type: 'card_answer', id: 'a', answer: 'Pea' })
+  fail()
+  await team.settle()
+  expect([team.working(), team.entryOf('a')?.skipped]).toEqual([['a'], undefined])
+})
+
+test('a decision that is undone stops its card, which starts anew with the person’s answer; one that is kept is a fact', async () => {
+  decide(async () => 'Well: {"answer": "Pea", "why": "cheap"} it is.')
+  await team.run([{ a: {} }])
+  for (const question of ['Soup?', 'Bread?']) {
+    await team.park('a', { reason: 'asked', question })
+    await answered()
+  }
+  const [soup = '', bread = ''] = run().decisions?.map(({ id }) => id) ?? []
+  const undo = { type: 'autopilot_decision_undo', id: soup, answer: 'Leek' } as const
+  await team.act(undo, undo)
+  const { brief } = team.taskOf('a')
+  expect(brief.match(/## Your answer\n\nSoup\?\n\nLeek \(instead of “Pea”/g)).toHaveLength(1)
+  expect([team.working(), team.cardOf('a').ownerAnswers]).toEqual([
+    ['a'],
+    [{ question: 'Bread?', answer: 'Pea' }],
+  ])
+
+  await team.end('a')
+  await team.act(...[bread, bread, soup].map(id => ({ type: 'autopilot_decision_keep', id }) as const))
+  expect(team.office.projectFacts()).toBe('- Bread? → Pea\n')
+  expect(run().history?.[0]?.decisions).toMatchObject([{ undone: true }, { kept: true }])
+})

@@ -1,0 +1,137 @@
+/** An active sprint works its cards by itself, within its budget. */
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import type { Sprint } from '../../../src/shared/planning/sprints'
+import { type HeldTeam, openHeldTeam, type Planned, planOf } from '../../kit/heldTurns'
+
+let team: HeldTeam
+beforeEach(async () => {
+  team = await openHeldTeam({ autoApproveTasks: true })
+})
+
+const sprint = (): Sprint => team.office.sprints[0] ?? expect.unreachable()
+const planSprint = (id: string, cards: Record<string, Planned>, fields: Partial<Sprint> = {}): void => {
+  const cardIds = Object.keys(cards)
+  team.office.sprints = [
+    ...team.office.sprints,
+    { id, goal: id, status: 'planning', createdAt: 1, cardIds, burndown: [], ...fields },
+  ]
+  for (const cardId of cardIds) team.add({ [cardId]: { assignee: 'ada', sprintId: id, ...cards[cardId] } })
+}
+const START = { type: 'sprint_start', id: 's' } as const
+
+test('a sprint starts each agent’s first card, unless files are in its way, and none that the person stopped', async () => {
+  team.set({ autoApproveTasks: false })
+  planSprint('s', {
+    a: {},
+    b: { assignee: 'ben', files: ['a.md'] },
+    c: { assignee: 'ben' },
+    d: { assignee: 'cy' },
+  })
+  await team.act(START)
+  expect(team.working()).toEqual([])
+  team.set({ autoApproveTasks: true })
+  await team.settle()
+  expect([team.working(), team.cardOf('b').overlapWait]).toEqual([['a', 'd'], expect.stringContaining('“a”')])
+  await team.act({ type: 'stop', agentId: 'ada' })
+  expect(team.working()).toEqual(['b', 'd'])
+  await team.end('d')
+  expect(team.working()).toEqual(['b'])
+})
+
+test('a parked card frees its agent and keeps its files, but not from a card that it waits for', async () => {
+  planSprint('s', { a: {}, b: { assignee: 'ben', files: ['a.md'] }, c: {} })
+  await team.act(START)
+  await team.park('a')
+  expect(team.working()).toEqual(['c'])
+  await team.end('c')
+  await team.act({ type: 'card_answer', id: 'a', answer: 'Yes' })
+  team.office.park(team.cardOf('a'), team.taskOf('a'), ['b'], { reason: 'Needs it', kind: 'parked' })
+  await team.end('a')
+  expect(team.working()).toEqual(['b'])
+})
+
+test('a budget warns once, pauses once whatever the switch says, and does both again when it is raised', async () => {
+  planSprint('s', { a: {}, b: {}, c: { assignee: 'ben', blockedBy: ['a'] } }, { budgetUsd: 10 })
+  await team.act(START, { type: 'card_delegate', id: 'b', agentId: 'ada' })
+  for (const usd of [8, 1, 1, 1]) team.spend('a', usd)
+  expect(sprint().burndown).toMatchObject([{ cards: 3, usd: 0 }])
+  setDevFlags({ unlimitedUsage: true })
+  team.office.resumeAfterBudget()
+  await team.end('a')
+  expect([team.working(), team.cardOf('b').needsInput?.question]).toEqual([
+    [],
+    "The sprint's $10.00 budget is used.",
+  ])
+  await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: 20 } })
+  team.spend('c', 5)
+  expect(team.notices()).toEqual(['Sprint budget at 80%', 'Sprint budget used', 'Sprint budget at 80%'])
+  expect(team.office.standupData('p', 'P', 0)).toMatchObject({
+    done: ['a'],
+    doing: [{ who: 'Ada' }, { who: 'Ben' }],
+    sprint: { spent: 16, left: 2, total: 3 },
+  })
+})
+
+test('an idle agent takes its first card that may start, of the next sprint and then of To do', async () => {
+  team.set({ fillIdle: { sprints: true } })
+  team.add({ loose: { assignee: 'ben' } })
+  planSprint('s', { a: {} })
+  const ben = { assignee: 'ben' }
+  planSprint('next', {
+    b: { ...ben, blocked: 'No' },
+    c: { ...ben, files: ['a.md'] },
+    d: { ...ben, blockedBy: ['a'] },
+    e: ben,
+  })
+  await team.act(START)
+  expect([team.working(), team.cardOf('e').pulledForward?.fromSprint]).toEqual([['a', 'e'], 'next'])
+  await team.end('e')
+  expect(team.working()).toEqual(['a', 'loose'])
+})
+
+test('a sprint leaves the cards of a live run to the run, which keeps to the sprint’s budget too', async () => {
+  planSprint('s', { b: {}, c: {} }, { budgetUsd: 1 })
+  await team.act({ type: 'autopilot_start', run: true })
+  team.office.takePlan(team.office.planner, planOf([{ b: {} }, { c: { agent: 'ben' } }]))
+  await team.act(START)
+  team.spend('b', 1)
+  await team.end('b')
+  expect([team.status(), team.begun.length]).toEqual(['checkpoint', 1])
+  await team.act({ type: 'autopilot_continue' })
+  expect([team.status(), team.blockers()]).toEqual(['waiting', ['c stuck']])
+  await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: undefined } })
+  expect(team.working()).toEqual(['c'])
+})
+
+test('a retro’s edit is written once, and not over instructions that have changed since', async () => {
+  const agentEdits = ['ada', 'ben', 'gone'].map(agentId => ({
+    agentId,
+    rationale: '',
+    oldInstructions: '',
+    newInstructions: 'Be brief.',
+  }))
+  const retro = { status: 'proposed', summary: '', wentWell: [], wentBadly: [], agentEdits, at: 1 } as const
+  planSprint('s', {}, { status: 'closed', retro })
+  const fileOf = (id: string): string => join(team.office.dataDir, 'agents', `${id}.md`)
+  writeFileSync(fileOf('ben'), '---\nname: Ben\n---\nBe kind.\n')
+  for (const accept of [true, false]) {
+    await team.act(
+      ...['ada', ...(accept ? ['ben', 'gone'] : [])].map(
+        agentId => ({ type: 'retro_decide', sprintId: 's', agentId, accept }) as const,
+      ),
+    )
+  }
+  expect(sprint().retro?.agentEdits.map(({ decision }) => decision)).toEqual([
+    'accepted',
+    undefined,
+    undefined,
+  ])
+  expect(['ada', 'ben'].map(id => readFileSync(fileOf(id), 'utf8').trim().split('\n').at(-1))).toEqual([
+    'Be brief.',
+    'Be kind.',
+  ])
+  expect(team.notesOf('lead').at(-1)).toMatch(/^Didn't apply the retro edit: Ben's/)
+})
