@@ -2,12 +2,13 @@
  * A project's agents as plain files: one Markdown file for each, whose frontmatter says who the agent is and
  * whose text is its own instructions. People, git and other programs read and change these files too.
  */
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { AgentFile, AgentPatch } from '../../shared/channels/agents'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { changeFrontmatter, parseFrontmatter, type Frontmatter } from '../files/frontmatter'
+import { readRegular } from '../files/readFile'
 import { writeText } from '../files/store'
 import { iconFor } from './agentIcons'
 import { ownText } from './builtInPrompts'
@@ -46,7 +47,7 @@ const rewrite = (
   changes: Readonly<Record<string, unknown>>,
   textFrom: (body: string) => string,
 ): void => {
-  const file = readFileSync(path, 'utf8')
+  const file = readRegular(path).toString()
   const { body } = parseFrontmatter(file)
   const text = textFrom(body)
   const below = text === body.trim() ? undefined : text && `\n${text}\n`
@@ -79,7 +80,7 @@ export const readTeamDir = (folder: string): TeamDir => {
   const unreadable: UnreadableFile[] = []
   for (const path of paths) {
     try {
-      found.set(path, parseSource(readFileSync(path, 'utf8')))
+      found.set(path, parseSource(readRegular(path).toString()))
     } catch (error) {
       unreadable.push({ path, reason: error instanceof Error ? error.message : String(error) })
       const known = before?.get(path)

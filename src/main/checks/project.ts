@@ -1,7 +1,8 @@
 /** What a project offers to be checked with. */
-import { readFile, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isRecord, isText } from '../../shared/basics/shapes'
+import { ANY_TEXT, textInFolderSoon } from '../files/inFolder'
 import { isWithin } from '../files/isWithin'
 import { readManifest } from '../runtimes/packagePrograms'
 import { relativePath } from './filePaths'
@@ -71,8 +72,6 @@ const specFolderOf = (folder: string, config: string): string | undefined => {
 
 /** The text of the first of these files that the folder has. */
 const readFirst = async (folder: string, names: readonly string[]): Promise<string | undefined> => {
-  const texts = await Promise.all(
-    names.map(name => readFile(join(folder, name), 'utf8').catch(() => undefined)),
-  )
+  const texts = await Promise.all(names.map(name => textInFolderSoon(folder, name, ANY_TEXT)))
   return texts.find(isText)
 }

@@ -1,6 +1,6 @@
 /** Which end-to-end specs a change may touch. */
-import { readFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { ANY_TEXT, textInFolderSoon } from '../files/inFolder'
 import { walkFiles } from '../files/walkFiles'
 import { isSourceFile, isTestFile } from './filePaths'
 import { isInSpecFolder, type CheckedProject } from './project'
@@ -56,7 +56,7 @@ const stemsNamed = async (
   const named: Naming[] = []
   for (const spec of specs) {
     // One that can't be read still has its name.
-    const text = await readFile(join(folder, spec), 'utf8').catch(() => '')
+    const text = (await textInFolderSoon(folder, spec, ANY_TEXT)) ?? ''
     const name = posix.basename(spec)
     const found = words.filter(
       ({ stem, word }) => name.startsWith(`${stem.toLowerCase()}.`) || word.test(text),

@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { wordCount } from '../../shared/basics/words'
 import type { AreaNote } from '../../shared/channels/agents'
-import { readIfThere } from './readFile'
+import { ANY_TEXT, textInFolder } from './inFolder'
 import { writeText } from './store'
 
 const AREA_NOTES_FOLDER = 'area-notes'
@@ -14,7 +14,8 @@ const MOST_WORDS = 600
 const AGENT_ID = /^[\w-]+$/
 
 export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, 'path'> | undefined => {
-  const saved = (AGENT_ID.test(agentId) && readIfThere(areaNoteFile(dataDir, agentId))) || ''
+  const saved =
+    (AGENT_ID.test(agentId) && textInFolder(dataDir, areaNoteFile(dataDir, agentId), ANY_TEXT)) || ''
   const draft = saved.startsWith(DRAFT_MARK)
   const text = saved.slice(draft ? DRAFT_MARK.length : 0).trim()
   return text ? { text, draft } : undefined

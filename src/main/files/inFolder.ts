@@ -13,6 +13,9 @@ import { errorCode, replaceFile, replaceFileSoon } from './replaceFile'
 /** In bytes: a larger file is refused, or with `first` its beginning is given. */
 export type ReadLimit = number | { readonly first: number }
 
+/** More than anyone writes by hand. */
+export const ANY_TEXT = 10_000_000
+
 /** The text of a file that the app does without: nothing when it is missing, refused or can't be read. */
 export const textInFolder = (folder: string, path: string, limit: ReadLimit): string | undefined => {
   try {

@@ -2,14 +2,14 @@
  * Lists that travel with the project's folder, each in one JSON file that people and git can read: the board
  * and the sprints. Other programs change these files too, at any moment.
  */
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { isRecord } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { conflictSides, hasConflictMarks } from './conflictMarks'
-import { PartlyDamaged, readIfThere, readParsed } from './readFile'
+import { PartlyDamaged, readIfThere, readParsed, readRegular } from './readFile'
 import { listFileContent } from './recordJson'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
@@ -77,7 +77,7 @@ export class ListFile<T extends Entry> {
     const changed = statSync(file, { throwIfNoEntry: false })?.mtimeMs
     if (changed === undefined || Date.now() - changed > QUIET_MS || !this.changedOutside(folder)) return false
     try {
-      JSON.parse(readFileSync(file, 'utf8'))
+      JSON.parse(readRegular(file).toString())
       return false
     } catch {
       return true

@@ -1,10 +1,11 @@
 /** A project's notes and documents: a Markdown file each in the data folder, whose name is the note's id. */
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import type { Note } from '../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from './frontmatter'
+import { ANY_TEXT, readInFolder } from './inFolder'
 import { readParsed } from './readFile'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
@@ -82,7 +83,9 @@ const noteFiles = (folder: string): readonly string[] => {
 
 const readNote = (file: string): Note | undefined => {
   try {
-    const { values, text, texts, body } = parseFrontmatter(readFileSync(file, 'utf8'))
+    const { values, text, texts, body } = parseFrontmatter(
+      readInFolder(dirname(file), file, ANY_TEXT).toString(),
+    )
     const updatedAt = timeOf(values.updated) ?? Math.round(statSync(file).mtimeMs)
     return {
       id: basename(file, '.md'),

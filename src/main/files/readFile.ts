@@ -7,10 +7,13 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { errorCode, patiently, placeOf, renameFirst, replaceFile } from './replaceFile'
 
+/** What a file holds. A link may lead anywhere, but not to a device or a pipe: reading those may never end. */
+export const readRegular = (file: string): Buffer => readFileSync(placeOf(file).path)
+
 /** The text of a file that the app does without: nothing when it is missing or can't be read. */
 export const readIfThere = (file: string): string | undefined => {
   try {
-    return readFileSync(file, 'utf8')
+    return readRegular(file).toString()
   } catch {
     return undefined // Mostly there is none.
   }
@@ -20,7 +23,7 @@ export const readIfThere = (file: string): string | undefined => {
 export const readParsed = <T>(file: string, parse: (text: string) => T): T | undefined => {
   let content: Buffer
   try {
-    content = patiently(() => readFileSync(file))
+    content = patiently(() => readRegular(file))
   } catch (error) {
     const code = String(errorCode(error))
     if (!['ENOENT', 'ENOTDIR'].includes(code)) report(file, `it can't be opened (${code})`, keepLater(file))

@@ -66,10 +66,14 @@ export const replaceFileSoon = async (
   }
 }
 
-/** Where a file really lies, past symbolic links that a rename would replace, and its mode when it exists. */
+/** Where a file really lies, past symbolic links that a rename would replace, and its mode when it exists. Throws for a device or a pipe. */
 export const placeOf = (file: string): { readonly path: string; readonly mode?: number } => {
   const found = lstatSync(file, { throwIfNoEntry: false })
+  if (found && !found.isFile() && !found.isDirectory() && !found.isSymbolicLink()) {
+    throw Object.assign(new Error(`${file} isn't a regular file.`), { code: 'EINVAL' })
+  }
   if (!found?.isSymbolicLink()) return { path: file, mode: found && found.mode & 0o777 }
+  statSync(file, { throwIfNoEntry: false }) // Throws for links that lead round in a circle.
   return placeOf(resolve(realpathSync(dirname(file)), readlinkSync(file)))
 }
 

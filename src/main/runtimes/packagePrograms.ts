@@ -2,9 +2,9 @@
  * The programs that a project has installed as packages. They are started as npx would start them, but without it:
  * npx downloads what it doesn't find, and passes the arguments through a shell, on Windows through two.
  */
-import { readFile } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
 import { isRecord, isText } from '../../shared/basics/shapes'
+import { ANY_TEXT, textInFolderSoon } from '../files/inFolder'
 import { findInDirs } from './findProgram'
 import { pathFolders, withFoldersFirst, type Environment } from './installFolders'
 import { quoteArg } from './platform'
@@ -48,10 +48,7 @@ export const withPackagePrograms = (
 /** What a folder's package.json holds. One that can't be read counts as empty. */
 export const readManifest = async (folder: string): Promise<Readonly<Record<string, unknown>>> => {
   try {
-    // The decoder drops the mark that some editors put before the first character.
-    const manifest: unknown = JSON.parse(
-      new TextDecoder().decode(await readFile(join(folder, 'package.json'))),
-    )
+    const manifest: unknown = JSON.parse((await textInFolderSoon(folder, 'package.json', ANY_TEXT)) ?? '{}')
     return isRecord(manifest) ? manifest : {}
   } catch {
     return {}

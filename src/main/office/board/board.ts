@@ -3,11 +3,12 @@
  * and has it written. The board's file lies in the project's folder, where a checkout or a sync can replace it at
  * any moment, so a copy is kept outside.
  */
-import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { BoardCard } from '../../../shared/board/board'
 import { boardFile, boardPath, writeBoard } from '../../files/boardFile'
+import { readRegular } from '../../files/readFile'
 import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/sprintsFile'
@@ -215,7 +216,7 @@ export const isLost = (kept: number, found: number | undefined): boolean =>
 
 const contentOf = (file: string): Buffer | undefined => {
   try {
-    return readFileSync(file)
+    return readRegular(file)
   } catch {
     return undefined // Whoever needs what it holds has told the person already.
   }

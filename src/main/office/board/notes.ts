@@ -7,8 +7,8 @@ import type { Note, SharedDoc } from '../../../shared/documents/notes'
 import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog } from '../../files/changelog'
+import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import { deleteNote, noteFile, writeNote } from '../../files/noteFiles'
-import { readIfThere } from '../../files/readFile'
 import { writeText } from '../../files/store'
 import { difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
@@ -68,7 +68,7 @@ export const notesMethods = {
 
   /** What every agent knows of the project. */
   projectFacts(this: Office): string {
-    return readIfThere(join(this.dataDir, FACTS_FILE)) ?? ''
+    return textInFolder(this.dataDir, FACTS_FILE, ANY_TEXT) ?? ''
   },
 
   /** Fails when they can't be written. */

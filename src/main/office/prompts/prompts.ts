@@ -16,8 +16,7 @@ import { REVIEWER_ID } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import { readCodemap, refreshCodemap } from '../../code/map/codemap'
 import { readAreaNote, writeAreaNote } from '../../files/areaNotes'
-import { textInFolder } from '../../files/inFolder'
-import { readIfThere } from '../../files/readFile'
+import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { appGuide } from './appGuide'
@@ -96,7 +95,7 @@ export const promptsMethods = {
     const [own, name] = isAcp(config)
       ? (['AGENTS.md', 'CLAUDE.md'] as const)
       : (['CLAUDE.md', 'AGENTS.md'] as const)
-    const text = existsSync(join(this.folder, own)) ? undefined : readIfThere(join(this.folder, name))
+    const text = existsSync(join(this.folder, own)) ? undefined : textInFolder(this.folder, name, ANY_TEXT)
     return text === undefined ? undefined : { name, text: cutText(text, MOST_INSTRUCTIONS) }
   },
 
