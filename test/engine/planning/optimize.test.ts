@@ -33,16 +33,28 @@ const SPLITS = JSON.stringify({
   ],
 })
 
-test('it offers a merge, a split and a bundle, and no card twice', async () => {
+test('it offers a merge, a split and a bundle, no card twice, and each can be applied as offered', async () => {
   model.on(/about the same thing/, GROUPS)
   model.on(/too large to run well/, SPLITS)
   const before = team.office.board.list
-  expect(await team.office.optimizeBoard()).toMatchObject({
+  const found = await team.office.optimizeBoard()
+  expect(found).toMatchObject({
     merges: [{ cardIds: ['box', 'hints'] }],
     bundles: [{ cardIds: ['logo', 'footer'], reason: expect.stringContaining('for Ada') }],
     splits: [{ cardId: 'shop' }],
   })
   expect(team.office.board.list).toBe(before)
+
+  for (const merge of found.merges) team.office.act({ type: 'cards_merge', ...merge })
+  for (const split of found.splits) team.office.act({ type: 'cards_split', ...split })
+  for (const bundle of found.bundles) team.office.act({ type: 'cards_bundle', ...bundle })
+  expect(team.office.board.inColumn('todo').map(card => [card.title, card.doneWhen, card.runsWith])).toEqual([
+    ['Search', expect.stringMatching(/Wide[^]*Hints show/), undefined],
+    ['logo', undefined, ['footer']],
+    ['footer', undefined, undefined],
+    ['Sell', '- Sells', undefined],
+    ['Show', '- Shows', undefined],
+  ])
 })
 
 test('an answer that is no JSON offers nothing, nor does one about a card that has started meanwhile', async () => {

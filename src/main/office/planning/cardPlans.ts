@@ -235,8 +235,7 @@ const draftFor = (office: Office, card: BoardCard, answer: CardPlanAnswer): void
 
 /** Deletes a card whose work another has taken. What waited for it waits for that one, unless that makes a loop. */
 const giveWay = (office: Office, card: BoardCard, target: BoardCard): void => {
-  if (target.blockedBy?.includes(card.id)) office.unblockCard(target.id, [card.id])
-  if (!office.waitsOnCard(target.id, card.id)) office.relinkDep(card.id, target.id)
+  if (!office.mergeWouldLoop(target.id, [card.id])) office.relinkDep(card.id, target.id)
   office.deleteCard(card.id)
 }
 
