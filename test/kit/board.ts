@@ -8,6 +8,7 @@
  */
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect } from 'vitest'
+import { openWindow } from './window'
 
 export type Board = ReturnType<typeof boardOn>
 
@@ -16,6 +17,19 @@ export const showBoard = async (page: Page): Promise<Board> => {
   await page.locator('.sidebar ::-p-text(Board)').click()
   await page.waitForSelector('.board-column')
   return boardOn(page)
+}
+
+/** The board in a window whose engine the test plays. */
+export const playBoard = async (...given: Parameters<typeof openWindow>) => {
+  const window = await openWindow(...given)
+  await window.page.setViewport({ width: 1400, height: 800 })
+  /** What was sent since the last look. Actions keep their order, so one more tells that all are here. */
+  const sent = async (): Promise<readonly object[]> => {
+    await window.page.evaluate(() => app.act('p', { type: 'owner_away' }))
+    await expect.poll(() => window.actions.at(-1)?.type).toBe('owner_away')
+    return window.actions.splice(0).slice(0, -1)
+  }
+  return { ...window, sent, board: await showBoard(window.page) }
 }
 
 export const face = (cardId: string): string => `.board-card[data-card="${cardId}"]`

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { card } from '../../../../test/kit/card'
+import { task } from '../../../../test/kit/task'
+import type { CardWait } from '../../../shared/board/board'
+import { emptyOffice } from '../../app/officeState'
+import { showsReview } from '../cardChoices'
+import type { Filters } from './filters'
+import { filterChoices, filtersInForce, NO_FILTERS, shownCards } from './filters'
+
+const waitOn = (id: string): CardWait => ({ on: [id], reason: '', label: '', kind: 'parked', since: 1 })
+
+const office = {
+  ...emptyOffice,
+  sprints: [
+    { id: 's', goal: 'g'.repeat(41), status: 'active', createdAt: 1, cardIds: [], burndown: [] } as const,
+  ],
+  tasks: [task('t', 'queued')],
+  board: [
+    card('later', { column: 'backlog', sprintId: 'other', assignee: 'me' }),
+    card('runs', { sprintId: 's', taskId: 't', assignee: 'ada', owner: 'me' }),
+    card('asks', { sprintId: 'other', needsInput: { reason: 'asked', question: '?', since: 1 } }),
+    card('waits', { waiting: waitOn('runs'), blockedBy: ['runs'] }),
+    card('stuck', { waiting: waitOn('asks') }),
+    card('behind', { blockedBy: ['runs'] }),
+  ],
+}
+
+test.each<[Partial<Filters>, string]>([
+  [{ sprint: 's' }, 'later runs waits stuck behind'],
+  [{ sprint: 's', onlySprint: true }, 'later runs'],
+  [{ sprint: 'none' }, 'waits stuck behind'],
+  [{ who: 'me' }, 'later runs'],
+  [{ who: 'me', status: 'running' }, 'runs'],
+  [{ status: 'input' }, 'asks'],
+  [{ status: 'waiting' }, 'waits'],
+  [{ status: 'blocked' }, 'stuck behind'],
+  [{ status: 'mine' }, ''],
+])('the cards that pass %j', (filters, ids) => {
+  const shown = shownCards(office, { ...NO_FILTERS, ...filters }, undefined)
+  expect(shown.map(({ id }) => id).join(' ')).toBe(ids)
+})
+
+test('a choice that the project lacks counts as all', () => {
+  const choices = filterChoices(office, undefined, false)
+  expect(choices.sprint.at(-1)?.label).toBe(`● ${'g'.repeat(40)}…`)
+  expect(
+    filtersInForce({ who: 'gone', sprint: 'theirs', status: 'review', onlySprint: false }, choices),
+  ).toEqual(NO_FILTERS)
+})
+
+test('to turn reviews off hides no card', () => {
+  const off = { reviewMode: 'off' } as const
+  expect([
+    showsReview(off, []),
+    showsReview(off, [card('a', { column: 'review' })]),
+    showsReview(undefined, []),
+  ]).toEqual([false, true, true])
+})

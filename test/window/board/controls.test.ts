@@ -1,0 +1,155 @@
+import { expect, test } from 'vitest'
+import { settingsFrom } from '../../../src/main/files/projectSettings'
+import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
+import { problemsOf } from '../../kit/accessibility'
+import { face, playBoard } from '../../kit/board'
+import { card } from '../../kit/card'
+import { answerQuestion } from '../../kit/question'
+import { task } from '../../kit/task'
+import { agent, lead } from '../../kit/window'
+
+const agents = [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer' })]
+const saved = (id: string, patch: object) => ({ type: 'card_save', card: { id, ...patch } })
+
+test("a card's lists, buttons and menu send only what the person chose", async () => {
+  const needsInput = {
+    reason: 'unfinished',
+    question: 'Leave the door?',
+    options: ['Close', 'Keep open'],
+    since: 1,
+  } as const
+  const { page, board, sent } = await playBoard({
+    agents,
+    tasks: [task('t', 'input')],
+    board: [
+      card('menu', { description: 'Soup', assignee: 'person:Ana', blockedBy: ['gone'] }),
+      card('door', {
+        description: 'Oak',
+        column: 'doing',
+        assignee: 'ada',
+        owner: 'me',
+        taskId: 't',
+        needsInput,
+      }),
+      card('twin', { order: 1, plan: { status: 'duplicate', of: 'menu', reason: 'The same.', at: 1 } }),
+    ],
+  })
+  expect(await problemsOf(page)).toEqual([])
+  await board.press('Keep anyway')
+  expect([await sent(), await page.$('.card-detail')]).toEqual([
+    [{ type: 'card_plan_decide', id: 'twin', choice: 'keep' }],
+    null,
+  ])
+
+  await board.open('menu')
+  await page.focus('.card-fields select')
+  await board.keys('d', 'd', 'Escape', 'End', 'Escape', 'ArrowDown', 'ArrowDown', 'Escape')
+  expect(await sent()).toEqual([])
+  await board.choose('Agent', 'Ada')
+  await board.choose('Add a blocker', 'door')
+  await board.typeInto('Estimate ($)', '25e')
+  await board.typeInto('Title', '')
+  await board.typeInto('Done when', 'It is hot.')
+  await board.choose('Start it with', 'Ada')
+  expect(await sent()).toEqual([
+    saved('menu', { assignee: 'ada', owner: 'person:Ana' }),
+    saved('menu', { blockedBy: ['gone', 'door'] }),
+    saved('menu', { doneWhen: 'It is hot.' }),
+    { type: 'card_delegate', id: 'menu', agentId: 'ada' },
+  ])
+  expect([await board.valueOf('Title'), await board.valueOf('Estimate ($)')]).toEqual(['menu', ''])
+  await board.press('Delete card')
+  expect(await answerQuestion(page, 'Delete')).toBe('Delete “menu”?')
+  await board.closed()
+  expect(await sent()).toEqual([{ type: 'card_delete', id: 'menu' }])
+
+  await board.open('door')
+  expect(await problemsOf(page)).toEqual([])
+  await page.waitForSelector('[data-tip="It can\'t change its parent now."] select:disabled')
+  await board.press('Close')
+  await board.press('Done')
+  await board.press('Card menu: door')
+  await board.press('Duplicate', 'menuitem')
+  expect(await sent()).toMatchObject([
+    { type: 'card_answer', answer: 'Close' },
+    { card: { title: 'door (copy)', column: 'todo', assignee: 'ada' } },
+    { card: { owner: 'me' } },
+  ])
+})
+
+test('the offer of branches changes only what it asks about, and stays when that fails', async () => {
+  let settings: ProjectSettings = { ...settingsFrom({}), isolation: 'shared' }
+  let fails = true
+  const { page, board } = await playBoard(
+    { git: true },
+    {
+      answers: {
+        'project:settings:get': () => settings,
+        'project:settings:set': (_, next) => {
+          if (fails) throw new Error("That project isn't open.")
+          settings = next
+        },
+      },
+    },
+  )
+  await board.press('Give each card its own branch')
+  await board.sees("That project isn't open.")
+  fails = false
+  settings = { ...settings, denyRules: ['Bash(rm:*)'] }
+  await board.press('Not now')
+  await expect
+    .poll(() => settings)
+    .toMatchObject({ branchOfferSeen: true, isolation: 'shared', denyRules: ['Bash(rm:*)'] })
+  expect(await page.$('.board-offer')).toBeNull()
+})
+
+test('the sheet shows a card over the page, and over a dialog, and leads back', async () => {
+  const cards = [
+    card('a', { description: 'First', blockedBy: ['b'] }),
+    card('b', { description: 'After a1b2c3d4', order: 1 }),
+    card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2 }),
+  ]
+  const { page, board, send, sent } = await playBoard({ board: cards })
+  const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
+  const openCard = (detail: object) =>
+    page.evaluate(
+      request => void dispatchEvent(new CustomEvent('app:open-card', { detail: request })),
+      detail,
+    )
+
+  await openCard({ cardId: 'a', sequence: ['a', 'b'] })
+  await shows('a')
+  await board.keys('ArrowDown', 'ArrowDown')
+  await shows('b')
+  await page.locator('.sheet .card-link').click()
+  await shows('linked')
+  await board.press('Delete card')
+  await answerQuestion(page, 'Cancel')
+  await board.press('Back')
+  await shows('b')
+  await board.typeInto('Done when', 'Kept')
+  await page.click('.board-head h1')
+  await board.closed()
+  expect(await sent()).toEqual([saved('b', { doneWhen: 'Kept' })])
+
+  // The same request works twice.
+  for (const _ of [1, 2]) {
+    await openCard({ cardId: 'b' })
+    await board.press('Open in Board')
+    await page.waitForSelector('.dialog-backdrop[aria-label=b]')
+    await board.keys('Escape')
+    await board.closed()
+  }
+
+  await board.open('b')
+  await page.locator('.card-detail .card-link').click()
+  await shows('linked')
+  await page.locator('.sheet .card-title input').fill('Typed over a dialog')
+  await board.keys('Escape')
+  expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
+  await page.locator('.card-detail .card-link').click()
+  await page.locator('.sheet .card-title input').fill('Too late')
+  send({ type: 'board', cards: cards.slice(0, 2) })
+  await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
+  expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])
+})
