@@ -37,94 +37,98 @@ const start = async () => {
   }
 }
 
-test("nothing typed into a card's dialog is lost, however it is left, and nothing else is sent", { timeout: 120_000 }, async () => {
-  const { model, page, office, otherId, say, toTab } = await start()
-  const save = (card: CardPatch) =>
-    page.evaluate(patch => app.act('project', { type: 'card_save', card: patch }), card)
-  const becomes = (fields: Partial<BoardCard>) =>
-    expect
-      .poll(async () => (await office())?.board.find(({ id }) => id === 'menu'), TURNS)
-      .toMatchObject(fields)
-  await save({ id: 'cook', title: 'Find a cook', description: 'Ask around.' })
-  await save({ id: 'menu', title: 'Menu', blockedBy: ['cook'] })
-  const board = await showBoard(page)
+test(
+  "nothing typed into a card's dialog is lost, however it is left, and nothing else is sent",
+  { timeout: 120_000 },
+  async () => {
+    const { model, page, office, otherId, say, toTab } = await start()
+    const save = (card: CardPatch) =>
+      page.evaluate(patch => app.act('project', { type: 'card_save', card: patch }), card)
+    const becomes = (fields: Partial<BoardCard>) =>
+      expect
+        .poll(async () => (await office())?.board.find(({ id }) => id === 'menu'), TURNS)
+        .toMatchObject(fields)
+    await save({ id: 'cook', title: 'Find a cook', description: 'Ask around.' })
+    await save({ id: 'menu', title: 'Menu', blockedBy: ['cook'] })
+    const board = await showBoard(page)
 
-  await board.open('menu')
-  await page.keyboard.type('Soup first.')
-  await board.keys('Escape')
-  await becomes({ description: 'Soup first.' })
+    await board.open('menu')
+    await page.keyboard.type('Soup first.')
+    await board.keys('Escape')
+    await becomes({ description: 'Soup first.' })
 
-  await board.open('menu')
-  await board.typeInto('Done when', 'It is hot.')
-  await page.mouse.click(8, 300)
-  await board.closed()
-  await becomes({ doneWhen: 'It is hot.' })
+    await board.open('menu')
+    await board.typeInto('Done when', 'It is hot.')
+    await page.mouse.click(8, 300)
+    await board.closed()
+    await becomes({ doneWhen: 'It is hot.' })
 
-  await board.open('menu')
-  await board.typeInto('Estimate ($)', '2.5')
-  await board.typeInto('Estimate (minutes)', '40')
-  await board.press('Find a cook')
-  await board.sees('Ask around.', 'dialog')
-  await becomes({ estimate: { usd: 2.5, minutes: 40 } })
+    await board.open('menu')
+    await board.typeInto('Estimate ($)', '2.5')
+    await board.typeInto('Estimate (minutes)', '40')
+    await board.press('Find a cook')
+    await board.sees('Ask around.', 'dialog')
+    await becomes({ estimate: { usd: 2.5, minutes: 40 } })
 
-  await page.locator('.card-pairs ::-p-text(Menu)').click()
-  await board.typeInto('Title', ' Lunch menu ')
-  await toTab('2')
-  await becomes({ title: 'Lunch menu' })
-  expect((await office(otherId))?.board).toEqual([])
-  await toTab('1')
+    await page.locator('.card-pairs ::-p-text(Menu)').click()
+    await board.typeInto('Title', ' Lunch menu ')
+    await toTab('2')
+    await becomes({ title: 'Lunch menu' })
+    expect((await office(otherId))?.board).toEqual([])
+    await toTab('1')
 
-  await board.open('menu')
-  await board.press('Edit')
-  await board.typeInto('Description', 'Soup, then fish.')
-  await page.reload()
-  await board.open('menu')
-  expect(await board.valueOf('Description')).toBe('Soup, then fish.')
+    await board.open('menu')
+    await board.press('Edit')
+    await board.typeInto('Description', 'Soup, then fish.')
+    await page.reload()
+    await board.open('menu')
+    expect(await board.valueOf('Description')).toBe('Soup, then fish.')
 
-  // The lead edits meanwhile. A box that is only passed through follows, and sends nothing back.
-  model.on(
-    /Rename it/,
-    tool('mcp__workspace__board_update_card', { id: 'menu', title: 'Dinner menu' }),
-    'Renamed.',
-  )
-  await page.focus('.card-title input')
-  await say('Rename it')
-  await save({ id: 'menu', doneWhen: 'It is served.', estimate: { usd: 9 } })
-  await expect.poll(() => board.valueOf('Title'), TURNS).toBe('Dinner menu')
-  for (const box of ['Done when', 'Estimate ($)', 'Estimate (minutes)']) await board.press(box, 'textbox')
-  await board.press('Done')
-  await becomes({
-    title: 'Dinner menu',
-    description: 'Soup, then fish.',
-    doneWhen: 'It is served.',
-    estimate: { usd: 9 },
-  })
+    // The lead edits meanwhile. A box that is only passed through follows, and sends nothing back.
+    model.on(
+      /Rename it/,
+      tool('mcp__workspace__board_update_card', { id: 'menu', title: 'Dinner menu' }),
+      'Renamed.',
+    )
+    await page.focus('.card-title input')
+    await say('Rename it')
+    await save({ id: 'menu', doneWhen: 'It is served.', estimate: { usd: 9 } })
+    await expect.poll(() => board.valueOf('Title'), TURNS).toBe('Dinner menu')
+    for (const box of ['Done when', 'Estimate ($)', 'Estimate (minutes)']) await board.press(box, 'textbox')
+    await board.press('Done')
+    await becomes({
+      title: 'Dinner menu',
+      description: 'Soup, then fish.',
+      doneWhen: 'It is served.',
+      estimate: { usd: 9 },
+    })
 
-  const writes = hold()
-  model.on(/Instruction: Shorter/, writes, 'Soup.')
-  model.on(/Instruction: Longer/, failure(400))
-  await board.open('menu')
-  await board.press('Edit')
-  await board.typeInto('Describe a change', 'Shorter')
-  await board.keys('Enter')
-  await writes.reached
-  await board.typeInto('Description', 'Typed meanwhile.')
-  writes.release()
-  await expect.poll(() => board.valueOf('Description'), TURNS).toBe('Soup.')
-  await board.press('Undo')
-  await page.keyboard.type('Longer')
-  await board.keys('Enter')
-  await board.sees('The request failed')
-  expect([await board.valueOf('Description'), await board.valueOf('Describe a change')]).toEqual([
-    'Typed meanwhile.',
-    'Longer',
-  ])
+    const writes = hold()
+    model.on(/Instruction: Shorter/, writes, 'Soup.')
+    model.on(/Instruction: Longer/, failure(400))
+    await board.open('menu')
+    await board.press('Edit')
+    await board.typeInto('Describe a change', 'Shorter')
+    await board.keys('Enter')
+    await writes.reached
+    await board.typeInto('Description', 'Typed meanwhile.')
+    writes.release()
+    await expect.poll(() => board.valueOf('Description'), TURNS).toBe('Soup.')
+    await board.press('Undo')
+    await page.keyboard.type('Longer')
+    await board.keys('Enter')
+    await board.sees('The request failed')
+    expect([await board.valueOf('Description'), await board.valueOf('Describe a change')]).toEqual([
+      'Typed meanwhile.',
+      'Longer',
+    ])
 
-  await page.evaluate(() => app.act('project', { type: 'card_delete', id: 'menu' }))
-  await board.closed()
-  expect((await office())?.board.map(({ id }) => id)).toEqual(['cook'])
-  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('Typed meanwhile')
-})
+    await page.evaluate(() => app.act('project', { type: 'card_delete', id: 'menu' }))
+    await board.closed()
+    expect((await office())?.board.map(({ id }) => id)).toEqual(['cook'])
+    expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('Typed meanwhile')
+  },
+)
 
 test("a draft's brief is edited in the chat, and its agent gets what was typed last", async () => {
   const { model, page, office, say, toTab } = await start()
