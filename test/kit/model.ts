@@ -57,6 +57,11 @@ const ASIDES: readonly Rule[] = [
     answers: ({ text }) => text.includes('Respond with plain text only — a <summary> block'),
     script: ['<summary>They talked.</summary>'],
   },
+  // A business with hires in which nothing has happened yet is asked this 15 seconds after it opens.
+  {
+    answers: ({ text }) => text.includes('[Plan the week] Everyone has been idle'),
+    script: ['There is nothing to plan.'],
+  },
 ]
 
 /** Starts a model that ends with the test. */

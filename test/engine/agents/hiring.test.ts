@@ -83,6 +83,20 @@ test('a later recommendation replaces the one that waits, and only those picked 
   expect(heard(shop)).toBe(`The user declined proposal ${latest().id} (the recommended team).`)
 })
 
+test.each([
+  [[1], [undefined, 'baker'], /and added Baker \(id `baker`\)\. They're on your team/],
+  [[], [undefined, undefined], /^\[Team update\] The user approved proposal \w+\.$/],
+])('a kickoff with the picks %o makes its sprint', async (selected, assignees, update) => {
+  const shop = await open({ isNew: true })
+  const members = [person('Chef'), person('Baker')]
+  const plan = { goal: 'Open', cards: members.map(({ name }) => ({ title: name, assignee: name })) }
+  shop.office.createProposal({ kind: 'roster', fromId: 'lead', agent: person('Chef'), members, plan })
+  shop.decide({ selected })
+  expect(shop.latest()).toMatchObject({ status: 'approved', sprintId: shop.office.sprints[0]?.id })
+  expect(shop.office.board.list.map(({ assignee }) => assignee)).toEqual(assignees)
+  expect(heard(shop)).toMatch(update)
+})
+
 test('a sub-lead gets its people, and the brief as the person left it', async () => {
   const { office, call, latest, decide, queueOf } = await open()
   await call('propose_team', { lead: person('Chef'), members: [person('Baker')], brief: 'Open on Monday.' })
