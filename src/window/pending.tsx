@@ -28,7 +28,7 @@ import type { DotTone } from './ui/Dot'
 
 // Actions
 
-const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set(['card_check', 'card_review', 'handoff_pickup'])
+const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set(['handoff_pickup'])
 /** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
 export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
 

@@ -21,16 +21,23 @@ export const onBranch = async <Result>(
   return inTemporaryCheckout(top, { branch, detachedAt: detach ? localRef(branch) : undefined }, step)
 }
 
+type TemporaryCheckout = {
+  readonly branch: string
+  readonly detachedAt?: string | undefined
+  /** What its folder is named after. */
+  readonly purpose?: string
+}
+
 /** The names of the temporary checkouts whose steps run. Two projects may share a repository. */
 const inUse = new Set<string>()
 
 /** Runs a step in a checkout that lasts as long as the step: of a branch, or of one of its commits. */
 export const inTemporaryCheckout = async <Result>(
   top: string,
-  { branch, detachedAt }: { readonly branch: string; readonly detachedAt?: string | undefined },
+  { branch, detachedAt, purpose = branch }: TemporaryCheckout,
   step: Step<Result>,
 ): Promise<Result> => {
-  const name = `${PRODUCT_ID}-${branch.replaceAll(/[^\w.-]+/g, '-').slice(0, 60)}-${randomBytes(8).toString('hex')}`
+  const name = `${PRODUCT_ID}-${purpose.replaceAll(/[^\w.-]+/g, '-').slice(0, 60)}-${randomBytes(8).toString('hex')}`
   const checkout = join(tmpdir(), name)
   const what = detachedAt ? ['--detach', checkout, plainName(detachedAt)] : [checkout, plainName(branch)]
   await mkdir(checkout, { mode: 0o700 })

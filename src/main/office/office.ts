@@ -57,6 +57,7 @@ export type TimerName =
   | 'limit reset'
   | 'run retry'
   | 'landing'
+  | 'sweep'
   | 'first drive'
   | 'drive'
   | 'team push'

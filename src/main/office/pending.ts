@@ -7,14 +7,11 @@ import type { Handoff } from '../../shared/agents/handoffs'
 import type { ProjectProfile } from '../../shared/agents/projectProfile'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
-import type { BoardCard, CardPatch } from '../../shared/board/board'
-import type { Person } from '../../shared/board/people'
 import type { FieldsOf } from '../../shared/channels/actions'
 import type { SubscriptionStatus } from '../../shared/channels/app'
 import type { DetectedPart } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { NewAgent } from '../../shared/channels/team'
-import type { BranchChoice } from '../../shared/git/workBranch'
 import type {
   InboxMessage,
   MonthSpend,
@@ -22,7 +19,6 @@ import type {
   TeamState,
   WorkspaceRules,
 } from '../../shared/server/teamServer'
-import type { Task } from '../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem, TurnResult } from './agents/liveAgent'
 import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
@@ -61,11 +57,6 @@ export const profileBrief = (_profile: ProjectProfile, _detected: readonly Detec
 export const gitUser = async (_folder: string): Promise<string> => 'me'
 export const readHandoffs = (_folder: string): readonly Handoff[] => []
 export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefined
-
-// Tasks
-
-/** Commits everything in a checkout. */
-export const commitAll = async (_checkout: string, _message: string): Promise<void> => undefined
 
 // AI accounts
 
@@ -135,54 +126,6 @@ export const recordUsage = (_event: {
 
 /** Operations of the Office; those built since replace them. */
 export const pendingMethods = {
-  // Tasks
-
-  /** Puts the project on its work branch; false when the card has to ask the person about it first. */
-  async toWorkBranch(this: Office, _taskId: string): Promise<boolean> {
-    return true
-  },
-  /** Makes a card's own checkout, where the project has one for each; gives the problem when it can't. */
-  async ensureWorktree(this: Office, _taskId: string): Promise<string | undefined> {
-    return undefined
-  },
-  /** Brings the project to its work branch as the person chose, and starts the task. */
-  answerBranchPark(this: Office, _card: BoardCard, _task: Task, _choice: BranchChoice): void {},
-
-  // Reviews and landing
-
-  /** Lands a card on its own branch that the person drops on Done; gives whether it has one. */
-  doneLands(this: Office, _cardId: string): boolean {
-    return false
-  },
-  /** Messages the person whose review a card waits for. */
-  messageReviewer(this: Office, _cardId: string): void {},
-
-  resumeReviews(this: Office): void {},
-  /** Hands a finished card to its reviewer. */
-  async reviewCard(this: Office, _card: BoardCard, _task: Task): Promise<void> {},
-  /** Takes the verdict of a review, unless that review isn't running any more. */
-  async finishReview(this: Office, _cardId: string, _agent: LiveAgent, _result: TurnResult): Promise<void> {},
-  /** The card in whose checkout a task works. */
-  worktreeCardFor(this: Office, _taskId: string): string | undefined {
-    return undefined
-  },
-  /** Tells the signed-in person of cards that just came to them for review. */
-  notifyMyReviews(this: Office): void {},
-  /** Finishes cards whose pull request was merged elsewhere. */
-  async cleanupMergedCards(this: Office): Promise<void> {},
-  /** Lands a card's branch and moves the card to Done, unless its task is queued or running again. */
-  async land(this: Office, _cardId: string): Promise<void> {},
-  /** What a finished card loses when it runs again: the link to a pull request that was merged. */
-  mergedPrPatch(this: Office, _card: BoardCard): CardPatch {
-    return {}
-  },
-  /** Lands again what couldn't land. */
-  retryLandings(this: Office, _now?: boolean): void {},
-  /** The project's people, with the team's members. */
-  people(this: Office): readonly Person[] {
-    return this.settings.people
-  },
-
   // What agents use
 
   /** Runs a turn on another program than Claude Code. */
@@ -194,25 +137,11 @@ export const pendingMethods = {
 
   // The team
 
-  setTeamMembers(this: Office, _members: readonly TeamMember[]): void {},
-  /** Says in the lead's chat that the reviewer has no account to be messaged at. */
-  reviewerUnreachable(this: Office, _name: string): void {},
   /** Every agent starts a fresh conversation, and its chat says why. */
   resetSessions(this: Office, _reason: string): void {},
 
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
 
-  decideReview(
-    this: Office,
-    _cardId: string,
-    _decision: FieldsOf<'card_review'>['decision'],
-    _note: string | undefined,
-  ): void {},
-  haveItChecked(this: Office, _cardId: string): void {},
-  landCard(this: Office, _cardId: string, _how: FieldsOf<'card_land'>['how']): void {},
-  undoCard(this: Office, _cardId: string): void {},
-  revertCard(this: Office, _cardId: string): void {},
-  saveEditsAndMerge(this: Office, _cardId: string): void {},
 
   kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
 

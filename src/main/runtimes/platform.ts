@@ -145,6 +145,14 @@ export const terminalLaunch = (
 export const openInTerminal = (line: string, platform: Platform = process.platform): void =>
   openFirst(terminalLaunch(line, platform), platform)
 
+/** Copies a folder without using room or time for it, on a system that has a way to. */
+export const cloneCommand = (
+  from: string,
+  to: string,
+  platform: Platform = process.platform,
+): ProgramStart | undefined =>
+  platform === 'darwin' ? { file: 'cp', args: ['-c', '-R', from, to] } : undefined
+
 /** Writes a zip file; run it in the folder that holds the entries. */
 export const zipCommand = (
   zip: string,

@@ -82,7 +82,7 @@ export const requestReview = async ({ id, name, share }: Project, asked: ReviewR
   const sameName = (member: { readonly name: string }): boolean =>
     member.name.toLowerCase() === asked.name.toLowerCase()
   const userId = asked.userId ?? members.find(sameName)?.userId
-  if (!userId) return office.reviewerUnreachable(asked.name)
+  if (!userId) return office.reviewerUnreachable(asked.title, asked.name)
   // Brackets in the title would end the link's text early.
   const title = asked.title.replaceAll(/[[\]]/g, '')
   await postMessage(

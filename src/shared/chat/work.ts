@@ -1,5 +1,6 @@
 /** What agents leave behind: changed files, commands, outputs, checkouts and token counts. */
 import type { Timestamp } from '../basics/timestamp'
+import type { LandingRoute } from '../landing/rules'
 
 /** A finished turn that edited files, which the person can undo. */
 export type TurnChanges = {
@@ -40,8 +41,10 @@ export type OutputEntry = {
 
 /** A card's own checkout. */
 export type WorktreeRecord = {
-  /** Absolute. */
+  /** Where the card works, as an absolute path: the project's folder within the checkout. */
   readonly path: string
+  /** The checkout's own folder, for a project that lies below its repository's top. */
+  readonly top?: string | undefined
   readonly branch: string
   /** The branch it was cut from and lands on. */
   readonly base: string
@@ -49,6 +52,12 @@ export type WorktreeRecord = {
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */
   readonly setup: string
+  /** A conflict came between its work and its review. */
+  readonly unreviewed?: true | undefined
+  /** Since when it is to land, */
+  readonly landAsked?: Timestamp | undefined
+  /** and how it has, while the checkout is still to be removed. */
+  readonly merged?: LandingRoute
 }
 
 /** The tokens used in one day. */

@@ -79,6 +79,8 @@ export type Task = BriefSections &
     readonly unheard?: readonly string[]
     /** Its next turn starts a new agent session. */
     readonly freshSession?: true
+    /** The checkout that it worked in has gone, so its next turn needs a new one. */
+    readonly needsCheckout?: true
     /** The card that a replaced run belonged to. */
     readonly runOf?: string
     /** What started a job that the owner had already agreed to. */

@@ -3,7 +3,6 @@ import type { BoardCard } from '../../shared/board/board'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { Tasks } from '../../shared/tasks/taskStates'
 import { isFinished } from '../../shared/tasks/taskStates'
-import { engineDoes } from '../pending'
 import { Button } from '../ui/Button'
 import { TextArea } from '../ui/TextField'
 import './ReviewActions.css'
@@ -93,6 +92,4 @@ type FinishedActionsProps = Omit<ReviewActionsProps, 'card' | 'hideApprove'> & {
 
 /** The same, where a card may not be finished. */
 export const FinishedActions = ({ card, tasks, ...rest }: FinishedActionsProps) =>
-  card && isFinished(card, tasks) && engineDoes('card_review') ? (
-    <ReviewActions card={card} {...rest} />
-  ) : null
+  card && isFinished(card, tasks) ? <ReviewActions card={card} {...rest} /> : null

@@ -1,10 +1,9 @@
+import { type Place, topOf } from './places'
+
 /** The last step that was queued on each folder. */
 const lastSteps = new Map<string, Promise<unknown>>()
 
-/**
- * Runs a step once all earlier ones on the same folder have ended, however they ended. Whoever needs two locks takes
- * that of the project's folder first.
- */
+/** Runs a step once all earlier ones on the same folder have ended, however they ended. */
 export const lockWorktree = <Result>(
   folder: string,
   step: () => Result | Promise<Result>,
@@ -17,3 +16,14 @@ export const lockWorktree = <Result>(
   lastSteps.set(folder, ended)
   return result
 }
+
+/** The same for a card's checkout. */
+export const lockCheckout = <Result>(place: Place, step: () => Result | Promise<Result>): Promise<Result> =>
+  lockWorktree(topOf(place), step)
+
+/** Landings in one project go one at a time. Nobody takes these two locks in the other order. */
+export const lockForLanding = <Result>(
+  folder: string,
+  place: Place,
+  step: () => Promise<Result>,
+): Promise<Result> => lockWorktree(folder, () => lockCheckout(place, step))

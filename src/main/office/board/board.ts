@@ -32,7 +32,7 @@ export const boardMethods = {
     this.writeClaims()
     if (rearranged) this.emit({ type: 'board', cards: this.board.list })
     else if (cards.length) this.emit({ type: 'cards', cards })
-    this.notifyMyReviews()
+    this.notifyMyReviews(rearranged ? undefined : cards)
     this.sampleBurndowns()
     this.flushSoon()
   },
@@ -111,6 +111,7 @@ export const boardMethods = {
     if (hasConflict) this.settleConflict()
     this.keepGoodBoard()
     this.emit({ type: 'board', cards: this.board.list })
+    this.notifyMyReviews()
     this.flushSoon()
     this.freeWaiting()
     return true

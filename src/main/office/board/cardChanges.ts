@@ -34,6 +34,7 @@ export const cardMethods = {
 
   /** Moves a card before another one of a column, or to its end. */
   moveCard(this: Office, cardId: string, column: BoardColumn, beforeId?: string): void {
+    this.beforeMove(cardId, column)
     const card = this.board.get(cardId)
     if (!card) return
     const others = this.board.inColumn(column).filter(({ id }) => id !== cardId)

@@ -10,7 +10,7 @@ export type CardChanges = {
 
 /**
  * The board's cards, in the order they were added; a card's place in its column is its `order`. They are found
- * by their task, column and sprint too, and it is known which of them wait or changed, so that no step has to look
+ * by their task, column, sprint and parent too, and it is known which of them wait or changed, so that no step has to look
  * through the whole board.
  */
 export class Cards extends Records<BoardCard> {
@@ -18,6 +18,7 @@ export class Cards extends Records<BoardCard> {
   private readonly byTask = new Groups()
   private readonly byColumn = new Groups()
   private readonly bySprint = new Groups()
+  private readonly byParent = new Groups()
   /** Each column's ids in their order, until a card comes, goes or moves there. */
   private readonly ordered = new Map<BoardColumn, readonly string[]>()
   private readonly waitingIds = new Set<string>()
@@ -69,6 +70,10 @@ export class Cards extends Records<BoardCard> {
     return this.withIds(this.bySprint.of(sprintId))
   }
 
+  childrenOf(parentId: string): readonly BoardCard[] {
+    return this.withIds(this.byParent.of(parentId))
+  }
+
   /** Those of some cards that are on the board. */
   withIds(ids: Iterable<string>): readonly BoardCard[] {
     return Array.from(ids, id => this.get(id)).filter(card => card !== undefined)
@@ -118,6 +123,7 @@ export class Cards extends Records<BoardCard> {
     this.byTask.move(id, before?.taskId, card?.taskId)
     this.byColumn.move(id, before?.column, card?.column)
     this.bySprint.move(id, before?.sprintId, card?.sprintId)
+    this.byParent.move(id, before?.parentId, card?.parentId)
     this.waitingIds[card?.waiting ? 'add' : 'delete'](id)
     this.headIds[card?.runsWith?.length ? 'add' : 'delete'](id)
     if (before?.column === card?.column && before?.order === card?.order) return

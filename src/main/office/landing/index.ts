@@ -1,17 +1,58 @@
 /** A card's checkout, its review and its way onto the work branch. What git is asked stands in `src/main/git`. */
+import type { LiveAgent } from '../agents/liveAgent'
 import type { Room } from '../methods'
-import { reviewersMethods } from './reviewers'
+import { checkoutsMethods } from './checkouts'
+import { conflictsMethods } from './conflicts'
+import { landingMethods } from './landing'
+import { pullRequestsMethods } from './pullRequests'
+import { retriesMethods } from './retries'
+import { decisionsMethods } from './reviews/decisions'
+import { peopleMethods } from './reviews/people'
+import { reviewersMethods } from './reviews/reviewers'
+import { reviewsMethods } from './reviews/reviews'
+import { verdictsMethods } from './reviews/verdicts'
+import { sweepMethods } from './sweep'
 import { taskFolderMethods } from './taskFolder'
+import { undoingMethods } from './undoing'
+import { type Visit, visitsMethods } from './visits'
+import { workBranchMethods } from './workBranch'
 
 class LandingFields {
+  /** The turns that run in checkouts. */
+  readonly visits = new Map<LiveAgent, Visit>()
+  /** The checkouts to rebase before their next turn, with the title of the card that has landed. */
+  readonly rebaseDue = new Map<string, string>()
+
+  /** The cards whose branch is being opened for its review. */
+  readonly reviewStarts = new Map<string, symbol>()
+  /** Draws the number by which a job gets a spot check. */
+  spotCheck = Math.random
+
   /** The cards that land now, and those of them to land once more after that. */
   readonly landing = new Set<string>()
   readonly landAgain = new Set<string>()
-  /** Draws the number by which a job gets a spot check. */
-  spotCheck = Math.random
+  /** Whether the project's folder is watched for landings that wait, and its status when it was last read. */
+  landPoll = false
+  landStatus: string | undefined
 }
 
 export const landingRoom = {
-  methods: [taskFolderMethods, reviewersMethods],
+  methods: [
+    workBranchMethods,
+    checkoutsMethods,
+    taskFolderMethods,
+    visitsMethods,
+    reviewersMethods,
+    reviewsMethods,
+    verdictsMethods,
+    decisionsMethods,
+    peopleMethods,
+    pullRequestsMethods,
+    landingMethods,
+    conflictsMethods,
+    retriesMethods,
+    sweepMethods,
+    undoingMethods,
+  ],
   fields: () => new LandingFields(),
 } as const satisfies Room

@@ -102,7 +102,7 @@ export const openingMethods = {
     this.failCutOffPlanning()
     this.linkSkips()
     this.freeWaiting()
-    this.soon(() => this.cleanupMergedCards().finally(() => this.retryLandings(true)))
+    this.resumeLandings()
     this.soon(() => this.pumpAutopilot())
     this.soon(() => this.resumeCardPlans())
     this.soon(() => this.refreshCodemap())

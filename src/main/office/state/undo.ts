@@ -65,9 +65,12 @@ export const undoMethods = {
     if (!turn || turn.undone) return []
     const { agentId } = turn
     const isOnTeam = this.agents.has(agentId)
-    const restored = restore(this.checkpointDir, turnId, turn.files)
+    const isLost = this.isInLostCheckout(turn)
+    const restored = isLost ? [] : restore(this.checkpointDir, turnId, turn.files)
     if (!restored.length) {
-      const text = "Nothing was undone: there are no copies of that turn's files to put back."
+      const text = isLost
+        ? "Nothing was undone: that turn's work was on a branch that has merged or isn't there any more."
+        : "Nothing was undone: there are no copies of that turn's files to put back."
       this.addMessage(isOnTeam ? agentId : this.leadId, { kind: 'note', tone: 'error', text })
       return []
     }

@@ -4,11 +4,11 @@
  */
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { classifyEnding, UNFINISHED_OPTIONS } from '../../../shared/tasks/unfinished'
-import { lockWorktree } from '../../git/checkouts/lock'
+import { lockCheckout } from '../../git/checkouts/lock'
+import { commitAll } from '../../git/checkouts/work'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent, Park, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-import { commitAll } from '../pending'
 import { waitsAlready } from '../waiting/agentAsks'
 
 export const finishingMethods = {
@@ -94,9 +94,9 @@ export const finishingMethods = {
     const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
     if (!checkout) return
     try {
-      await lockWorktree(checkout.path, () => commitAll(checkout.path, title))
-    } catch (error) {
-      console.error(`Couldn't commit “${title}”`, error) // Its landing commits what is left.
+      await lockCheckout(checkout, () => commitAll(checkout, title))
+    } catch {
+      // Its review and its landing commit what is left, and say why they can't.
     }
   },
 

@@ -67,7 +67,7 @@ export const taskMessagesMethods = {
     const { title } = task
     this.endReview(card.id)
     this.addToCard(card, FOLLOW_UP, text, true)
-    this.saveCard({ id: card.id, doneNote: undefined })
+    this.saveCard({ id: card.id, doneNote: undefined, ...this.mergedPrPatch(card) })
     this.updateTask(task, { status: 'queued', finishedAt: undefined, endedDone: undefined })
     this.addMessage(info.id, { kind: 'note', tone: 'info', text: `Reopened “${card.title}”: ${text}` })
     const prompt = `[Follow-up from the lead on “${title}”, which you'd finished]\n\n${text}\n\nCarry on with the card.`
@@ -75,21 +75,6 @@ export const taskMessagesMethods = {
     return {
       ok: true,
       text: `“${title}” had finished; reopened it with your message. ${info.name} picks it up in the same session.`,
-    }
-  },
-
-  /** Stops the review of a card whose work changes again. A verdict that still comes finds none running. */
-  endReview(this: Office, cardId: string): void {
-    if (this.board.get(cardId)?.review?.verdict !== 'running') return
-    this.saveCard({ id: cardId, review: undefined })
-    this.stopReviewers(cardId)
-  },
-
-  /** Ends the turns that review a card, and drops those that were to. */
-  stopReviewers(this: Office, cardId: string): void {
-    for (const agent of this.agents.values()) {
-      agent.queue = agent.queue.filter(({ reviewCardId }) => reviewCardId !== cardId)
-      if (agent.turn?.cardId === cardId) agent.abort?.abort()
     }
   },
 }

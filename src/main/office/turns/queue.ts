@@ -50,7 +50,13 @@ export const queueMethods = {
 
   /** Empties an agent's queue. Whoever waits for one of its turns hears that it won't run. */
   dropQueue(this: Office, agent: LiveAgent): void {
-    for (const item of agent.queue.splice(0)) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
+    const stopped = { ok: false, text: 'Stopped.' }
+    for (const item of agent.queue.splice(0)) {
+      const { reviewCardId } = item
+      this.tellWaiter(item, stopped)
+      // Afterwards, so that a project that closes keeps its reviews for its next opening.
+      if (reviewCardId) this.soon(() => this.finishReview(reviewCardId, agent, stopped))
+    }
   },
 
   /** Changes a queued turn. Whoever waits for its reply gets that of the changed one. */

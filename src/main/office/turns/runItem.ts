@@ -89,6 +89,7 @@ export const runItemMethods = {
     const { id: agentId } = agent.info
     if (item.waitingMessageId) this.sent(agentId, item.waitingMessageId)
     agent.clarifying = item.clarify
+    agent.reviewing = item.reviewCardId
     agent.isCleared = undefined
     agent.quiet = item.quiet || item.silent ? { text: '' } : undefined
     if (item.quiet) agent.info = { ...agent.info, recommending: { draft: [] } }
@@ -99,6 +100,7 @@ export const runItemMethods = {
 
   endTurn(this: Office, agent: LiveAgent, item: QueueItem): void {
     agent.clarifying = undefined
+    agent.reviewing = undefined
     agent.isCleared = undefined
     agent.quiet = undefined
     agent.info = { ...agent.info, runStart: undefined }
@@ -120,7 +122,7 @@ export const runItemMethods = {
       if (!agent.isCleared) this.addMessage(agentId, { kind: 'note', tone: 'error', text })
     }
     const signal = agent.abort?.signal
-    try {
+    const run = async (): Promise<TurnResult> => {
       const lost = this.lostFolder(agent, item)
       if (lost) {
         tell(lost)
@@ -133,6 +135,9 @@ export const runItemMethods = {
       const problem = this.runtimeOf(agent) === CLAUDE ? connectionProblem() : undefined
       if (problem) tell(problem)
       return problem ? { ok: false, text: problem } : await this.runWithContext(agent, item)
+    }
+    try {
+      return await this.inCheckout(agent, item, run)
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
       const text = signal?.aborted ? 'Stopped.' : `Error: ${message}`
@@ -254,7 +259,7 @@ export const runItemMethods = {
     const { id: agentId } = agent.info
     const text = result.ok ? result.text.trim() : ''
     if (item.reviewCardId) {
-      await this.finishReview(item.reviewCardId, agent, result)
+      this.finishReview(item.reviewCardId, agent, result)
       this.soon(() => this.pumpAutopilot())
     }
     if (item.replyTo && text) this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text })

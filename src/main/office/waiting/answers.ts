@@ -32,14 +32,14 @@ export const answersMethods = {
     const card = this.board.get(cardId)
     const input = card?.needsInput
     const task = this.taskById(card?.taskId)
-    if (!card || !input || !task || !answer || (since !== undefined && since !== input.since)) return
-    if (input.reason === 'conflict' && task.status === 'done') return this.answerConflict(card, answer)
-    if (task.status !== 'input' || !this.agents.has(task.agentId)) return
+    if (!card || !input || !answer || (since !== undefined && since !== input.since)) return
+    if (this.isConflictParked(card)) return this.answerConflict(card, answer)
+    if (task?.status !== 'input' || !this.agents.has(task.agentId)) return
     if (input.reason === 'branch') {
       const choice = branchParkChoice(answer)
       if (!choice) return
       this.settlePark(card, task, answer)
-      return this.answerBranchPark(card, task, choice)
+      return void this.answerBranchPark(card, task, choice)
     }
     const choice = choiceOf(input, answer)
     this.settlePark(card, task, answer, choice)
@@ -52,8 +52,8 @@ export const answersMethods = {
   closeParked(this: Office, card: BoardCard): void {
     const { needsInput } = card
     const task = this.taskById(card.taskId)
+    if (needsInput && (!task || task.status === 'done')) return this.answerConflict(card, 'Stop, unfinished')
     if (!needsInput || !task) return
-    if (task.status === 'done') return this.answerConflict(card, 'Stop, unfinished')
     this.settlePark(card, task, 'Stop, unfinished')
     this.closeUnfinished(card, task, needsInput)
   },
@@ -138,7 +138,7 @@ export const answersMethods = {
     } else if (choice === 'Stop, unfinished') {
       this.moveCard(id, 'done')
       this.saveCard({ id, doneNote: 'Closed · not merged' })
-    } else void this.land(id)
+    } else void this.carryOnLanding(id)
   },
 }
 

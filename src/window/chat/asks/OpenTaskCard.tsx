@@ -20,7 +20,6 @@ import { TouchesLine } from '../../board/TouchesLine'
 import { useOpensCards } from '../../board/useOpensCards'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
-import { engineDoes } from '../../pending'
 import { AgentLink } from '../../agents/AgentLink'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
@@ -115,7 +114,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
       </Chip>
       {checked && <span className="muted small">{checked}</span>}
       {plan && <span className="muted small">{plan}</span>}
-      {focused && uncheckedDone(own) && engineDoes('card_check') && (
+      {focused && uncheckedDone(own) && (
         <Button size="small" onClick={() => act({ type: 'card_check', id: own.id })}>
           Have it checked
         </Button>

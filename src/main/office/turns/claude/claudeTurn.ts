@@ -110,14 +110,8 @@ export const claudeTurnMethods = {
     { config }: LiveAgent,
     { taskId, reviewCardId }: QueueItem,
   ): Pick<TurnRecord, 'cwd' | 'wtCard'> {
-    const wtCard = taskId ? this.worktreeCardFor(taskId) : this.reviewedCheckout(reviewCardId)
+    const wtCard = this.checkoutCardOf(this.cardForTask(taskId) ?? this.board.get(reviewCardId))
     return { cwd: this.state.worktrees.get(wtCard ?? '')?.path ?? config.cwd, wtCard }
-  },
-
-  /** The card whose checkout a review looks at, when there is one. */
-  reviewedCheckout(this: Office, cardId: string | undefined): string | undefined {
-    const id = this.board.get(cardId)?.parentId ?? cardId
-    return id !== undefined && this.state.worktrees.has(id) ? id : undefined
   },
 
   modelOf(this: Office, { config, info, routed }: LiveAgent, item: QueueItem): TierModel {

@@ -1,15 +1,15 @@
 /** Who looks at finished work, and in the Focused view whether anyone does. */
-import { teamLead } from '../../../shared/agents/teamOrder'
-import type { ProjectSettings } from '../../../shared/app/projectSettings'
-import type { BoardCard } from '../../../shared/board/board'
-import { sizeOfDifficulty } from '../../../shared/board/jobs'
-import { isPerson, reviewerOf } from '../../../shared/board/people'
-import { needsCheck, stillSettling } from '../../../shared/landing/needsCheck'
-import type { Task } from '../../../shared/tasks/tasks'
-import { REVIEWER_ID } from '../../agents/newAgents'
-import { appView } from '../../basics/appView'
-import type { LiveAgent } from '../agents/liveAgent'
-import type { Office } from '../office'
+import { teamLead } from '../../../../shared/agents/teamOrder'
+import type { ProjectSettings } from '../../../../shared/app/projectSettings'
+import type { BoardCard } from '../../../../shared/board/board'
+import { sizeOfDifficulty } from '../../../../shared/board/jobs'
+import { isPerson, reviewerOf } from '../../../../shared/board/people'
+import { needsCheck, stillSettling } from '../../../../shared/landing/needsCheck'
+import type { Task } from '../../../../shared/tasks/tasks'
+import { REVIEWER_ID } from '../../../agents/newAgents'
+import { appView } from '../../../basics/appView'
+import type { LiveAgent } from '../../agents/liveAgent'
+import type { Office } from '../../office'
 
 export const reviewersMethods = {
   /** Whether jobs are checked the Focused view's way, and not by the project's settings alone. */

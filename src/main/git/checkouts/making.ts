@@ -1,0 +1,95 @@
+/** Giving a card its checkout. */
+import { existsSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { freeId } from '../../../shared/basics/words'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { ensureWorkBranch } from '../branches'
+import { git, tryGit, TWO_MINUTES } from '../git'
+import { localRef, plainName } from '../names'
+import { currentBranch, hasBranch, pathFromRoot } from '../repository'
+import {
+  BRANCH_PREFIX,
+  checkoutName,
+  checkoutsFolder,
+  checkoutsIn,
+  gitDirOf,
+  isIntact,
+  markOwner,
+  placeIn,
+  topOf,
+} from './places'
+import { removeWorktree } from './removing'
+import { setUpCheckout } from './setup'
+
+export type NewCheckout = {
+  readonly projectName: string
+  readonly card: { readonly id: string; readonly title: string }
+  /** The project's set-up command. */
+  readonly command: string
+  readonly workBranch?: string | undefined
+}
+
+/** Makes a card's checkout, or finds the one it has. A branch of its name that outlived a checkout is taken up again. */
+export const createWorktree = async (
+  folder: string,
+  { projectName, card, command, workBranch }: NewCheckout,
+): Promise<WorktreeRecord> => {
+  if (workBranch) await ensureWorkBranch(folder, workBranch)
+  const base = workBranch || (await currentBranch(folder))
+  if (!base) throw new Error('Check out a branch first; the project is on a detached HEAD.')
+  const name = checkoutName(card)
+  const wanted = join(checkoutsFolder(projectName), name)
+  return openCheckout(folder, wanted, { branch: BRANCH_PREFIX + name, base }, command)
+}
+
+/** Gives a record a checkout again, on its branch: its folder was deleted, or the project has moved. */
+export const restoreWorktree = async (
+  folder: string,
+  record: WorktreeRecord,
+  command: string,
+): Promise<WorktreeRecord> => {
+  const top = topOf(record)
+  if (existsSync(top) && !gitDirOf(top)) await tryGit(folder, ['worktree', 'repair', top])
+  if (isIntact(record)) return record
+  const made = await openCheckout(folder, top, record, command)
+  // A session belongs to the folder that it ran in.
+  return {
+    ...record,
+    top: undefined,
+    ...made,
+    ...(made.path === record.path && { sessions: record.sessions }),
+  }
+}
+
+const openCheckout = async (
+  folder: string,
+  wanted: string,
+  { branch, base }: Pick<WorktreeRecord, 'branch' | 'base'>,
+  command: string,
+): Promise<WorktreeRecord> => {
+  const home = dirname(wanted)
+  await mkdir(home, { recursive: true })
+  await tryGit(folder, ['worktree', 'prune'])
+  const [listed, prefix] = await Promise.all([checkoutsIn(folder, home), pathFromRoot(folder)])
+  const live = listed.find(each => each.branch === branch) ?? listed.find(({ top }) => top === wanted)
+  if (live) {
+    const place = placeIn(live.top, prefix)
+    if (isIntact(place)) return { ...place, branch, base, sessions: {}, setup: '' }
+    await removeWorktree(folder, { ...place, branch }, false)
+  }
+
+  // Another clone of the project has the same name and the same cards, and its checkouts aren't leftovers.
+  const name = freeId(basename(wanted), each => existsSync(join(home, each, '.git')))
+  const top = join(home, name)
+  await rm(top, { recursive: true, force: true })
+  const what = (await hasBranch(folder, branch))
+    ? [top, plainName(branch)]
+    : ['--no-track', '-b', branch, top, localRef(base)]
+  await git(folder, ['worktree', 'add', ...what], TWO_MINUTES)
+  markOwner(top, folder)
+  const place = placeIn(top, prefix)
+  // The branch may not have the project's folder yet.
+  await mkdir(place.path, { recursive: true })
+  return { ...place, branch, base, sessions: {}, setup: await setUpCheckout(folder, place.path, command) }
+}

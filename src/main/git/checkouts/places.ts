@@ -1,0 +1,106 @@
+/** Where cards' checkouts lie, what they are called, and which of a repository's checkouts are a project's own. */
+import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, normalize, relative, resolve, sep } from 'node:path'
+import { PRODUCT_ID } from '../../../shared/app/brand'
+import { slug } from '../../../shared/basics/words'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { worktreesFolder } from '../../files/dataDir'
+import { tryGit } from '../git'
+import { pathFromRoot } from '../repository'
+
+export type Place = Pick<WorktreeRecord, 'path' | 'top'>
+
+/** A checkout as git knows it, which is without its base. */
+export type Checkout = Place & Pick<WorktreeRecord, 'branch'>
+
+export const BRANCH_PREFIX = `${PRODUCT_ID}/`
+
+/** The folder that holds a project's checkouts. */
+export const checkoutsFolder = (projectName: string): string =>
+  join(worktreesFolder(), shortSlug(projectName))
+
+/** What a card's folder is called, and its branch after the prefix: "fix-login-page-3f9a2c". */
+export const checkoutName = ({ id, title }: { readonly id: string; readonly title: string }): string =>
+  shortSlug(title) + idEnding(id)
+
+/** How the names of a card's branches end. An id comes from a file that anyone may have written. */
+export const idEnding = (id: string): string => `-${id.replaceAll(/[^a-z\d]/gi, '').slice(0, 6)}`
+
+const shortSlug = (text: string): string => slug(text).slice(0, 40) || 'card'
+
+export const topOf = ({ top, path }: Place): string => top ?? path
+
+/** The place of a project within a checkout, given its way down from the repository's top. */
+export const placeIn = (top: string, prefix: string): Place =>
+  prefix ? { path: resolve(top, prefix), top } : { path: top }
+
+/** That way again, as git writes it: "apps/shop/". */
+export const prefixOf = (place: Place): string =>
+  place.top ? `${relative(place.top, place.path).replaceAll(sep, '/')}/` : ''
+
+/** Where git keeps what belongs to one checkout. Without that the folder is none, whatever else it holds. */
+export const gitDirOf = (top: string): string | undefined => {
+  const named = /^gitdir: (.+)/.exec(textOf(join(top, '.git')))?.[1]
+  const gitDir = named && resolve(top, named)
+  return gitDir && existsSync(gitDir) ? gitDir : undefined
+}
+
+/** Whether a checkout is there, and its making wasn't cut off. */
+export const isIntact = (place: Place): boolean => {
+  const gitDir = gitDirOf(topOf(place))
+  return gitDir !== undefined && textOf(join(gitDir, 'locked')).trim() !== 'initializing'
+}
+
+/** A project's own checkouts that are on a card's branch. */
+export const listWorktrees = async (folder: string, projectName: string): Promise<readonly Checkout[]> => {
+  const listed = await checkoutsIn(folder, checkoutsFolder(projectName))
+  const prefix = listed.length ? await pathFromRoot(folder) : ''
+  return listed.flatMap(({ top, branch }) =>
+    branch?.startsWith(BRANCH_PREFIX) ? { ...placeIn(top, prefix), branch } : [],
+  )
+}
+
+/** The checkouts that git lists directly within `home`, but for those of another project. */
+export const checkoutsIn = async (
+  folder: string,
+  home: string,
+): Promise<readonly { readonly top: string; readonly branch?: string | undefined }[]> => {
+  if (!existsSync(home)) return []
+  const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
+  // The first is the repository itself.
+  const [, ...blocks] = listing.split(/\r?\n\r?\n/)
+  return blocks.flatMap(block => {
+    const path = worktreePath(block)
+    if (!path || dirname(path) !== realpathSync.native(home) || isAnothers(path, folder)) return []
+    return { top: join(home, basename(path)), branch: /^branch refs\/heads\/(.+)$/m.exec(block)?.[1] }
+  })
+}
+
+/** The folder in one block of git's list. */
+export const worktreePath = (block: string): string | undefined => {
+  const path = /^worktree (.+)$/m.exec(block)?.[1]
+  return path && normalize(path)
+}
+
+/** Two projects may share a repository and a name, and then a folder of checkouts. */
+const OWNER_FILE = `${PRODUCT_ID}-project`
+
+/** Notes with git's own files which project a checkout belongs to. */
+export const markOwner = (top: string, folder: string): void => {
+  const gitDir = gitDirOf(top)
+  if (gitDir) writeFileSync(join(gitDir, OWNER_FILE), folder)
+}
+
+const isAnothers = (top: string, folder: string): boolean => {
+  const gitDir = gitDirOf(top)
+  const owner = gitDir && textOf(join(gitDir, OWNER_FILE))
+  return Boolean(owner && owner !== folder && existsSync(owner))
+}
+
+const textOf = (file: string): string => {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return '' // Each of these files says something only by being there.
+  }
+}

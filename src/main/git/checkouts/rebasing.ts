@@ -1,0 +1,58 @@
+/** Putting a card's branch on top of its base. A rebase that doesn't go through is taken back. */
+import { PRODUCT_NAME } from '../../../shared/app/brand'
+import { messageOf } from '../../../shared/basics/messageOf'
+import { newId } from '../../../shared/basics/newId'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
+import { localRef } from '../names'
+import { isAncestor } from '../repository'
+import { LandConflict } from './errors'
+import { topOf } from './places'
+import { commitAll, differingPaths } from './work'
+
+/** The files that a rebase changed, or those in which it conflicted. */
+export type Rebased = { readonly updated: readonly string[] } | { readonly conflict: readonly string[] }
+
+/** Rebases finished work, which `commitAll` has just committed. */
+export const rebaseOnBase = async (record: WorktreeRecord): Promise<void> => {
+  const failure = (await hasBase(record)) ? undefined : await rebase(record)
+  if (failure) throw new LandConflict(failure.said)
+}
+
+/** Rebases work that is under way. What wasn't committed before isn't afterwards. */
+export const rebaseNow = async (record: WorktreeRecord): Promise<Rebased> => {
+  if (await hasBase(record)) return { updated: [] }
+  const top = topOf(record)
+  // A rebase gives the commit another id and lets hooks reword it, but its author stays.
+  const mark = `rebase-${newId()}@localhost`
+  const isKept = await commitAll(record, KEPT, { hooks: false, author: `${PRODUCT_NAME} <${mark}>` })
+  try {
+    const before = (await git(top, ['rev-parse', 'HEAD'])).trim()
+    const failure = await rebase(record)
+    return failure ? { conflict: failure.files } : { updated: await differingPaths(top, before, 'HEAD') }
+  } finally {
+    const author = isKept && (await git(top, ['log', '-1', '--no-show-signature', '--format=%ae'])).trim()
+    if (author === mark) await git(top, ['reset', '-q', 'HEAD~1'], TWO_MINUTES)
+  }
+}
+
+const KEPT = 'Work in progress (kept through a rebase)'
+
+/** An agent may have resolved a conflict by merging, and a rebase would bring that back. */
+const hasBase = (record: WorktreeRecord): Promise<boolean> =>
+  isAncestor(topOf(record), localRef(record.base), localRef(record.branch))
+
+const rebase = async (
+  record: WorktreeRecord,
+): Promise<{ readonly said: string; readonly files: readonly string[] } | undefined> => {
+  const top = topOf(record)
+  try {
+    // The person's settings could have it move their other branches along.
+    await gitCommitting(top, ['-c', 'rebase.updateRefs=false', 'rebase', localRef(record.base)], TWO_MINUTES)
+    return undefined
+  } catch (error) {
+    const files = await differingPaths(top, '--diff-filter=U').catch(() => [])
+    await tryGit(top, ['rebase', '--abort'], TWO_MINUTES)
+    return { said: messageOf(error), files }
+  }
+}

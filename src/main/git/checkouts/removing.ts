@@ -1,0 +1,47 @@
+/** The ends of a card's checkout. Whoever calls one knows that its work is elsewhere, or isn't wanted. */
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { messageOf } from '../../../shared/basics/messageOf'
+import { isWithin } from '../../files/isWithin'
+import { git, tryGit, TWO_MINUTES } from '../git'
+import { plainName } from '../names'
+import { deleteRemoteBranch } from '../origin'
+import { type Checkout, topOf } from './places'
+import { commitAll } from './work'
+
+/** Removes a checkout with all that isn't committed there. What stays is found by the next sweep. */
+export const removeWorktree = async (
+  folder: string,
+  checkout: Checkout,
+  deleteBranch: boolean,
+): Promise<void> => {
+  const top = topOf(checkout)
+  if (isWithin(top, folder)) return
+  // Twice, for one that is locked.
+  await git(folder, ['worktree', 'remove', '--force', '--force', top], TWO_MINUTES).catch(async () => {
+    await rm(top, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
+    await tryGit(folder, ['worktree', 'unlock', top])
+    await tryGit(folder, ['worktree', 'prune'])
+  })
+  if (deleteBranch) await tryGit(folder, ['branch', '-D', '--', checkout.branch])
+}
+
+/** Removes a checkout but not its work, which goes on under another branch name. No hook has a say in that. */
+export const setAsideWorktree = async (
+  folder: string,
+  checkout: Checkout,
+  name: string,
+  message: string,
+): Promise<string> => {
+  if (existsSync(topOf(checkout))) await commitAll(checkout, message, { hooks: false })
+  await removeWorktree(folder, checkout, false)
+  await git(folder, ['branch', '-m', plainName(checkout.branch), plainName(name)])
+  return name
+}
+
+/** After its pull request has merged, removes all of a card's checkout. Gives the reason when origin's branch stays. */
+export const cleanupMerged = async (folder: string, checkout: Checkout): Promise<string | undefined> => {
+  const problem = await deleteRemoteBranch(folder, checkout.branch).then(() => undefined, messageOf)
+  await removeWorktree(folder, checkout, true)
+  return problem
+}

@@ -1,0 +1,130 @@
+/** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
+import { messageOf } from '../../../shared/basics/messageOf'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { A_MINUTE, git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
+import { literal, localRef } from '../names'
+import { inTemporaryCheckout } from '../onBranch'
+import { currentBranch, originUrl, root } from '../repository'
+import { isUntracked, statusEntries } from '../status'
+import { LandBlocked, LandConflict } from './errors'
+import { placeIn, prefixOf } from './places'
+import { reuseDependencies } from './setup'
+import { branchPaths, differingPaths } from './work'
+
+/** Merges in the project's folder when that is on the base, and otherwise in a checkout made for it. */
+export const landLocally = async (folder: string, record: WorktreeRecord, message: string): Promise<void> => {
+  const { base } = record
+  const current = await currentBranch(folder)
+  if (current === base) return landInFolder(await root(folder), record, message)
+  let isCheckedOut = false
+  try {
+    await inTemporaryCheckout(folder, { branch: base, purpose: 'land' }, async top => {
+      isCheckedOut = true
+      // The commit's hooks may need them.
+      await reuseDependencies(folder, placeIn(top, prefixOf(record)).path, { clone: false })
+      await squash(top, record, message)
+    })
+  } catch (error) {
+    if (isCheckedOut) throw error
+    const advice = `Switch the project to ${base} first (it's on ${current ?? DETACHED}).`
+    throw new LandBlocked(`${advice}\n${messageOf(error)}`)
+  }
+}
+
+/** Merges a branch as one commit, in a checkout of its base with nothing staged. */
+export const squash = async (
+  top: string,
+  { branch, base }: WorktreeRecord,
+  message: string,
+): Promise<void> => {
+  try {
+    // The flags hold whatever the person has set for merges.
+    const flags = ['--squash', '--ff', '--no-overwrite-ignore', '--no-autostash']
+    await gitCommitting(top, ['merge', ...flags, localRef(branch)])
+  } catch (error) {
+    // A merge that git refused to begin has left nothing to take back.
+    if (!(await differingPaths(top, '--diff-filter=U')).length) throw error
+    await tryGit(top, ['reset', '--merge'], A_MINUTE)
+    throw new LandConflict(`It doesn't merge cleanly into ${base}.\n${messageOf(error)}`)
+  }
+  if ((await differingPaths(top, '--cached')).length) await commitSquash(top, message)
+}
+
+export const pushBase = async (folder: string, base: string): Promise<void> => {
+  if (await originUrl(folder)) await git(folder, ['push', 'origin', localRef(base)], TWO_MINUTES)
+}
+
+/**
+ * Commits the person's edits to these paths and no others, and gives how many there still were. When a hook refuses,
+ * what is staged is as it was.
+ */
+export const commitOwnEdits = async (
+  folder: string,
+  base: string,
+  paths: readonly string[],
+  message: string,
+): Promise<number> => {
+  const current = await currentBranch(folder)
+  if (current !== base) throw new Error(`The project is on ${current ?? DETACHED}, not ${base}.`)
+  const top = await root(folder)
+  const asked = new Set(paths)
+  const entries = await statusEntries(top)
+  const edited = new Set(entries.flatMap(({ path, from }) => (from ? [path, from] : path)))
+  const saved = paths.filter(path => edited.has(path))
+  if (!saved.length) return 0
+  // A commit takes a named file as it is on disk, but only one that git has heard of.
+  const added = entries.filter(entry => isUntracked(entry) && asked.has(entry.path)).map(({ path }) => path)
+  if (added.length) await git(top, ['add', ...FROM_INPUT], asInput(added))
+  try {
+    await gitCommitting(top, ['commit', '-q', '-m', message, ...FROM_INPUT], asInput(saved))
+  } catch (error) {
+    if (added.length) await tryGit(top, ['reset', '-q', ...FROM_INPUT], asInput(added))
+    throw error
+  }
+  return saved.length
+}
+
+/** A text that is another one once the person has changed what is in a landing's way; empty when git can't say. */
+export const folderStatus = (folder: string): Promise<string> =>
+  tryGit(folder, ['status', '--porcelain', '-z', '-uall', '--no-renames'])
+
+/** The paths in such a text. */
+export const dirtyFiles = (status: string): readonly string[] =>
+  status.split('\0').flatMap(entry => entry.slice(3) || [])
+
+const DETACHED = 'a detached HEAD'
+const NAMED_FILES = 3
+
+/** There may be more paths than a command line holds. */
+const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul']
+const asInput = (paths: readonly string[]) => ({ ...A_MINUTE, input: paths.map(literal).join('\0') })
+
+const landInFolder = async (top: string, record: WorktreeRecord, message: string): Promise<void> => {
+  const [changed, status, staged] = await Promise.all([
+    branchPaths(top, record),
+    folderStatus(top),
+    differingPaths(top, '--cached'),
+  ])
+  // The app was ended between this branch's merge and its commit.
+  if (staged.length && !(await differingPaths(top, '--cached', localRef(record.branch))).length) {
+    return commitSquash(top, message)
+  }
+  const dirty = new Set(dirtyFiles(status))
+  const overlap = changed.filter(path => dirty.has(path))
+  if (overlap.length) {
+    const more = overlap.length > NAMED_FILES ? ` and ${overlap.length - NAMED_FILES} more` : ''
+    const named = `${overlap.slice(0, NAMED_FILES).join(', ')}${more}`
+    throw new LandBlocked(`Commit or stash your own changes to ${named} first.`, overlap)
+  }
+  if (staged.length) throw new LandBlocked('Commit or stash your staged changes first.', staged)
+  await squash(top, record, message)
+}
+
+const commitSquash = async (top: string, message: string): Promise<void> => {
+  try {
+    await gitCommitting(top, ['commit', '-q', '-m', message])
+  } catch (error) {
+    await tryGit(top, ['reset', '--merge'], A_MINUTE)
+    throw error
+  }
+}

@@ -1,0 +1,171 @@
+/** The work in a card's checkout: what is there, and getting all of it onto the card's branch. */
+import { existsSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+import { devNull } from 'node:os'
+import { join, posix } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { git, gitCommitting, gitEntries, tryGit, TWO_MINUTES } from '../git'
+import { literal, localRef } from '../names'
+import { currentBranch } from '../repository'
+import { isUnmerged, isUntracked, statusEntries } from '../status'
+import { LandConflict } from './errors'
+import { type Checkout, gitDirOf, isIntact, type Place, prefixOf, topOf } from './places'
+import { isEnvFile } from './setup'
+
+type Based = Checkout & Pick<WorktreeRecord, 'base'>
+
+/**
+ * The paths that aren't committed. When some work wouldn't reach the branch by a commit, it fails with a conflict
+ * that says why, and then nothing may be done to the checkout.
+ */
+export const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<readonly string[]> => {
+  const { branch, base } = checkout
+  const top = topOf(checkout)
+  const gitDir = gitDirOf(top)
+  // Git would take it for a part of whatever repository lies above.
+  if (!gitDir || !isIntact(checkout)) throw new Error(`${top} isn't a whole checkout any more.`)
+  const [, begun] = UNDER_WAY.find(([file]) => existsSync(join(gitDir, file))) ?? []
+  if (begun) throw new LandConflict(`A ${begun} is under way in the checkout. Finish it or abort it.`)
+
+  const [current, entries, pointers] = await Promise.all([
+    currentBranch(top),
+    statusEntries(top),
+    newPointers(top, base),
+  ])
+  if (current !== branch) {
+    const where = current ?? 'a detached HEAD'
+    throw new LandConflict(
+      `The checkout is on ${where}, not on ${branch}. Bring its work back to that branch.`,
+    )
+  }
+  const unmerged = entries.filter(isUnmerged).map(({ path }) => path)
+  if (unmerged.length) throw new LandConflict(`Conflicts aren't resolved in ${unmerged.join(', ')}.`)
+  const untracked = entries.filter(isUntracked).map(({ path }) => path)
+  const [nested] = [...untracked.filter(path => path.endsWith('/')), ...pointers]
+  if (nested) {
+    throw new LandConflict(
+      `${nested} is a git repository of its own, so its files wouldn't be committed. Remove its .git folder and add the files.`,
+    )
+  }
+  return entries.map(({ path }) => path)
+}
+
+/** Whether a checkout holds work that its branch doesn't. What the app itself writes there is none. */
+export const hasUncommitted = async (checkout: Checkout): Promise<boolean> => {
+  if (!existsSync(topOf(checkout))) return false
+  const appData = `${prefixOf(checkout)}${DATA_FOLDER}/`
+  return (await uncommittedIn(checkout)).some(path => !path.startsWith(appData))
+}
+
+/** Commits whatever isn't yet, but for new environment files. Gives whether there was anything. */
+export const commitAll = async (
+  checkout: Checkout & Partial<Based>,
+  message: string,
+  { hooks = true, author }: { readonly hooks?: boolean; readonly author?: string } = {},
+): Promise<boolean> => {
+  if (!(await uncommittedIn(checkout)).length) return false
+  const top = topOf(checkout)
+  await git(top, ['add', '-A'], TWO_MINUTES)
+  const staged = await git(top, ['diff', '--cached', '--name-status', '--no-renames', '-z'])
+  const changes = Array.from(staged.matchAll(/(.)\0([^\0]+)\0/g), ([, letter, path = '']) => ({
+    letter,
+    path,
+  }))
+  const secrets = changes.filter(({ letter, path }) => letter === 'A' && isEnvFile(inProject(checkout, path)))
+  if (secrets.length) await git(top, ['reset', '-q', '--', ...secrets.map(({ path }) => literal(path))])
+  if (changes.length === secrets.length) return false
+  const commit = ['commit', '-q', '-m', message, ...(author ? ['--author', author] : [])]
+  // Unlike "--no-verify", this keeps out every hook.
+  await gitCommitting(top, hooks ? commit : ['-c', `core.hooksPath=${devNull}`, ...commit])
+  return true
+}
+
+/** Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. */
+export const pushBranch = async (checkout: Checkout): Promise<void> => {
+  const top = topOf(checkout)
+  const ref = localRef(checkout.branch)
+  // Before the first push, origin may hold an earlier branch of the same card.
+  const wasPushed = (await tryGit(top, ['config', `branch.${checkout.branch}.merge`])).trim() === ref
+  const force = ['--force-with-lease', ...(wasPushed ? ['--force-if-includes'] : [])]
+  await git(top, ['push', ...force, '-u', 'origin', ref], TWO_MINUTES)
+}
+
+/** When something last changed in a checkout: by its newest commit, or a file that isn't committed. */
+export const lastActivity = async (folder: string, checkout: Checkout): Promise<Timestamp> => {
+  const top = topOf(checkout)
+  const isThere = isIntact(checkout)
+  const newest = [
+    'log',
+    '-1',
+    '--no-show-signature',
+    '--format=%ct',
+    isThere ? 'HEAD' : localRef(checkout.branch),
+  ]
+  let latest = Number(await git(isThere ? top : folder, [...newest, '--'])) * 1000
+  for (const { path } of isThere ? await statusEntries(top) : []) {
+    const { mtimeMs } = await lstat(join(top, path)).catch(() => lstat(top))
+    latest = Math.max(latest, mtimeMs)
+  }
+  return latest
+}
+
+/** The paths that a branch has changed since it left its base, from the repository's top. */
+export const branchPaths = (folder: string, { branch, base }: Based): Promise<readonly string[]> =>
+  differingPaths(folder, `${localRef(base)}...${localRef(branch)}`)
+
+/** The same as the project names them. */
+export const branchFiles = async (folder: string, checkout: Based): Promise<readonly string[]> =>
+  (await branchPaths(folder, checkout)).map(path => inProject(checkout, path))
+
+/** Whether all of a checkout's work is in the base, by a merge or a squash. Where git can't tell, it isn't. */
+export const landedIn = async (folder: string, checkout: Checkout, base: string): Promise<boolean> => {
+  try {
+    const [own, different] = await Promise.all([
+      branchPaths(folder, { ...checkout, base }),
+      differingPaths(folder, localRef(base), localRef(checkout.branch)).then(paths => new Set(paths)),
+    ])
+    return !own.some(path => different.has(path)) && !(await hasUncommitted(checkout))
+  } catch {
+    return false
+  }
+}
+
+/** What a diff with these arguments names, whatever the person has set for diffs. A rename is both its paths. */
+export const differingPaths = (folder: string, ...what: readonly string[]): Promise<readonly string[]> =>
+  gitEntries(folder, ['diff', '--name-only', '-z', ...AS_IT_IS, ...what, '--'])
+
+const AS_IT_IS = ['--no-renames', '--no-relative', '--ignore-submodules=none']
+
+/** The files by which git remembers what it has begun. */
+const UNDER_WAY = [
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply', 'rebase'],
+  ['MERGE_HEAD', 'merge'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['REVERT_HEAD', 'revert'],
+] as const
+
+/** Repositories that were added as a mere pointer to their commit, and are no submodules that one could fetch. */
+const newPointers = async (top: string, base: string | undefined): Promise<readonly string[]> => {
+  const since = base ? ['--merge-base', localRef(base)] : []
+  // Without its base a branch can't land, and whoever tries hears so.
+  const added = await tryGit(top, ['diff', '--cached', '--raw', '-z', ...AS_IT_IS, ...since, '--'])
+  const pointers = Array.from(
+    added.matchAll(/:(?!160000)\d+ 160000 [^\0]+\0([^\0]+)/g),
+    ([, path = '']) => path,
+  )
+  if (!pointers.length) return []
+  const submodules = await tryGit(top, [
+    'config',
+    '-z',
+    '-f',
+    '.gitmodules',
+    '--get-regexp',
+    String.raw`\.path$`,
+  ])
+  return pointers.filter(path => !submodules.includes(`\n${path}\0`))
+}
+
+const inProject = (place: Place, path: string): string => posix.relative(`/${prefixOf(place)}`, `/${path}`)

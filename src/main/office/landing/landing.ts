@@ -1,0 +1,203 @@
+/**
+ * A card's way onto its base. Its checkout's record says that it is to land, and later that it has merged, so a
+ * landing that has to wait or is cut off goes on from where it was. docs/landing.md has the whole road.
+ */
+import { messageOf } from '../../../shared/basics/messageOf'
+import type { BoardCard, BoardColumn } from '../../../shared/board/board'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import type { LandingRoute } from '../../../shared/landing/rules'
+import { mergedNote } from '../../../shared/landing/texts'
+import { lockForLanding, lockWorktree } from '../../git/checkouts/lock'
+import { isIntact } from '../../git/checkouts/places'
+import { removeTemporaryCheckouts } from '../../git/onBranch'
+import { hasBranch } from '../../git/repository'
+import type { Office } from '../office'
+import { landingOps } from './landingOps'
+import { stopPreviewIn } from './previews'
+import { endCall, tellLead } from './telling'
+
+export const landingMethods = {
+  /**
+   * Lands a card's own branch and moves the card to Done, as soon as no agent works in its checkout. It does nothing
+   * while the card itself runs: what comes of that is new work. When a `quiet` landing conflicts, nothing changes.
+   */
+  async land(this: Office, cardId: string, quiet = false): Promise<void> {
+    const card = this.board.get(cardId)
+    const record = this.state.worktrees.get(cardId)
+    if (!card || !record || this.disposed) return
+    if (!record.merged && !this.askToLand(card, record)) return
+    if (this.landing.has(cardId)) return
+
+    this.landing.add(cardId)
+    const landed = await lockForLanding(this.folder, record, () => this.landNow(cardId, quiet))
+      .catch((error: unknown) => console.error(`Couldn't land “${card.title}”`, error))
+      .finally(() => this.landing.delete(cardId))
+    const again = this.landAgain.delete(cardId)
+    if (this.disposed) return
+    if (again && !landed && this.board.get(cardId)?.landError) return this.land(cardId)
+    this.pumpSprints()
+    if (!landed) return
+    await this.rebaseRunning(card)
+    await this.relandParked(card)
+    this.retryLandings(true)
+  },
+
+  /** Writes down that a card is to land; gives whether it can now. */
+  askToLand(this: Office, card: BoardCard, { landAsked }: WorktreeRecord): boolean {
+    const { id, title, column } = card
+    if (this.isRunning(card)) return false
+    this.endReview(id)
+    if (column !== 'review') this.moveCard(id, 'review')
+    if (!landAsked) {
+      // After a kill, the card has to say what led to this.
+      this.flushBoard()
+      this.changeCheckout(id, { landAsked: Date.now() })
+      const child = this.cardsIn(id).find(each => this.isRunning(each))
+      if (child)
+        tellLead(this, 'info', `“${title}” merges once “${child.title}”, on the same branch, has ended.`)
+    }
+    return !this.isInUse(id)
+  },
+
+  /** Takes that back. A landing under way stops unless it has merged. */
+  callOffLanding(this: Office, cardId: string): void {
+    if (this.state.worktrees.get(cardId)?.landAsked) this.changeCheckout(cardId, { landAsked: undefined })
+    if (this.board.get(cardId)?.merging) this.saveCard({ id: cardId, merging: undefined })
+  },
+
+  /** One try, under both locks. Gives whether the card has landed. */
+  async landNow(this: Office, cardId: string, quiet: boolean): Promise<boolean> {
+    try {
+      if (!this.state.worktrees.get(cardId)?.merged) {
+        const merged = await this.mergeBranch(cardId)
+        if (!merged) return false
+        this.changeCheckout(cardId, { merged })
+      }
+    } catch (error) {
+      await this.landingFailed(cardId, error, quiet)
+      return false
+    }
+    await this.closeLanded(cardId)
+    return true
+  },
+
+  /** Gives the route by which the work is in its base now; nothing when the landing isn't wanted at this moment. */
+  async mergeBranch(this: Office, cardId: string): Promise<LandingRoute | undefined> {
+    const { folder } = this
+    // Asked after each wait: the card may have been sent back or closed, or a child may have started.
+    const wanted = (): BoardCard | undefined =>
+      this.isToLand(cardId) && !this.isInUse(cardId) ? this.board.get(cardId) : undefined
+    const card = wanted()
+    const known = this.state.worktrees.get(cardId)
+    if (!card || !known) return undefined
+    if (!isIntact(known) && !(await hasBranch(folder, known.branch))) {
+      throw new Error(`Its checkout and the branch ${known.branch} are both gone.`)
+    }
+    const record = (await this.intactCheckout(cardId)) ?? known
+    const route = card.prUrl ? 'pr' : 'local'
+    await stopPreviewIn(record.path)
+    await landingOps.commitAll(record, card.title)
+    // By hand, or just before the app ended. A rebase would have the work conflict with itself.
+    const isMerged =
+      route === 'pr'
+        ? await landingOps.prMerged(folder, record.branch)
+        : await landingOps.landedIn(folder, record, record.base)
+    if (isMerged) return route
+
+    await landingOps.rebaseOnBase(record)
+    if (route === 'pr') await landingOps.pushBranch(record)
+    if (!wanted()) return undefined
+    if (route === 'pr') await landingOps.mergePrForBranch(folder, record.branch)
+    else await landingOps.landLocally(folder, record, card.title)
+    return route
+  },
+
+  isToLand(this: Office, cardId: string): boolean {
+    const isAsked = this.state.worktrees.get(cardId)?.landAsked !== undefined
+    return isAsked && !this.disposed && this.board.get(cardId)?.column === 'review'
+  },
+
+  /** All that follows a merge, under both locks. None of it can fail the landing, and each step can be done twice. */
+  async closeLanded(this: Office, cardId: string): Promise<void> {
+    const record = this.state.worktrees.get(cardId)
+    // A closed office couldn't save that it has merged, so its checkout has to stay.
+    if (!record?.merged || this.disposed) return
+    const { folder } = this
+    const { branch, base, merged } = record
+    const title = this.board.get(cardId)?.title ?? branch
+    if (merged === 'pr') {
+      const problem = await landingOps.cleanupMerged(folder, record)
+      if (problem)
+        tellLead(this, 'info', `Merged “${title}”, but couldn't delete ${branch} on GitHub: ${problem}`)
+      await landingOps.pullBase(folder, base)
+    } else {
+      await landingOps.pushBase(folder, base).catch((error: unknown) => {
+        tellLead(
+          this,
+          'error',
+          `Merged “${title}” into ${base}, but couldn't push ${base}: ${messageOf(error)}`,
+        )
+      })
+      await landingOps.removeWorktree(folder, record, true)
+    }
+    if (this.disposed) return
+    const task = this.taskById(this.board.get(cardId)?.taskId)
+    this.cardMerged(cardId, base)
+    tellLead(this, 'info', `Merged “${title}” into ${base}${merged === 'pr' ? ' (its pull request)' : ''}.`)
+    if (task) this.logOutcome(task, 'landed', merged)
+  },
+
+  /** A card's work is in its base, and its checkout has gone. */
+  cardMerged(this: Office, cardId: string, base: string | undefined): void {
+    const card = this.board.get(cardId)
+    if (card?.landError || card?.needsInput?.reason === 'conflict') endCall(this, card)
+    // It was sent back too late to stop the merge, and its new run starts from there.
+    if (card && this.isRunning(card)) this.saveCard({ id: cardId, prUrl: undefined })
+    else if (card && card.column !== 'done') {
+      if (card.taskId) this.resolveNeeds(card.taskId, 'Merged')
+      this.closeForDone(card)
+      this.moveCard(cardId, 'done')
+      this.saveCard({ id: cardId, doneNote: mergedNote(base) })
+      this.refreshOutcome(card)
+    }
+    this.dropCheckout(cardId)
+  },
+
+  /** The person approves a card by moving it to Done. It waits in Review until it has landed. */
+  approveLand(this: Office, cardId: string): void {
+    const card = this.board.get(cardId)
+    if (!card || !this.state.worktrees.has(cardId)) return
+    if (card.column !== 'review') this.moveCard(cardId, 'review')
+    this.saveCard({ id: cardId, merging: true })
+    void this.land(cardId)
+  },
+
+  /** Lands a card on its own branch in the place of moving it to Done; gives whether it does. */
+  doneLands(this: Office, cardId: string): boolean {
+    const card = this.board.get(cardId)
+    if (!card || card.column === 'done' || !this.state.worktrees.has(cardId) || this.isRunning(card))
+      return false
+    this.approveLand(cardId)
+    return true
+  },
+
+  /** A card that changes its column loses its running review, and whatever was to land it. */
+  beforeMove(this: Office, id: string, to: BoardColumn): void {
+    const card = this.board.get(id)
+    if (!card || card.column === to) return
+    this.endReview(id)
+    if (card.column !== 'review') return
+    this.callOffLanding(id)
+    if (this.isConflictParked(card)) this.saveCard({ id, needsInput: undefined })
+  },
+
+  /** At opening: goes on with the landings that were cut off, tidies up, and tries again what had failed. */
+  resumeLandings(this: Office): void {
+    // Before any landing: one that was left behind keeps its branch from every other checkout.
+    void lockWorktree(this.folder, () => (this.runner() ? undefined : removeTemporaryCheckouts(this.folder)))
+    this.soon(() => {
+      this.retryLandings()
+      return this.cleanupMergedCards().finally(() => this.retryLandings(true))
+    })
+  },
+}

@@ -1,0 +1,118 @@
+/** A landing that failed for another reason than a conflict waits in Review, says why, and tries again by itself. */
+import { MINUTE } from '../../../shared/basics/durations'
+import { messageOf } from '../../../shared/basics/messageOf'
+import { plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import { agentReviews, reviewerOf } from '../../../shared/board/people'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { landRetryWait } from '../../../shared/landing/rules'
+import { landErrorReason } from '../../../shared/landing/texts'
+import { LandBlocked } from '../../git/checkouts/errors'
+import { lockWorktree } from '../../git/checkouts/lock'
+import type { Office } from '../office'
+import { landingOps } from './landingOps'
+import { callPerson, tellLead, tellNeed } from './telling'
+
+/** The first wait and the longest, and how often the project's folder is looked at meanwhile. */
+export const landRetry = { baseMs: MINUTE, maxMs: 30 * MINUTE, pollMs: 5000 }
+
+export const retriesMethods = {
+  /** `status` is that of the project's folder as the landing failed. The person hears of each failure once. */
+  landFailed(this: Office, id: string, error: unknown, status: string | undefined): void {
+    const card = this.board.get(id)
+    if (!card) return
+    const { title, prUrl, landError: before } = card
+    const files = error instanceof LandBlocked && error.files.length ? error.files : undefined
+    const detail = messageOf(error)
+    const reason = landErrorReason(files, Boolean(prUrl))
+    if (card.column !== 'review') this.moveCard(id, 'review')
+    this.saveCard({
+      id,
+      landError: { reason, detail, files, tries: (before?.tries ?? 0) + 1, at: Date.now() },
+      // It has got past its conflict, and a parked card isn't tried again.
+      ...(this.isConflictParked(card) && { needsInput: undefined }),
+    })
+    this.landStatus = status
+    this.watchFolderForLandings()
+    if (before?.detail === detail) return
+    tellNeed(this, card, `Couldn't merge “${title}”: ${detail}`)
+    callPerson(this, card, `Couldn't merge: ${title}`, this.taskById(card.taskId)?.agentId)
+  },
+
+  /** The cards whose work should have landed and hasn't, in the order in which they were to. */
+  stuckLandings(this: Office): readonly BoardCard[] {
+    const isStuck = (card: BoardCard, { landAsked, merged }: WorktreeRecord): boolean => {
+      if (this.landing.has(card.id)) return false
+      if (merged) return true
+      if (card.column !== 'review') return false
+      const isDue = !card.needsInput && (card.landError ?? card.merging ?? this.landsUnreviewed(card))
+      return Boolean(landAsked ?? isDue) && !this.isInUse(card.id)
+    }
+    const last = Date.now() + 1
+    return [...this.state.worktrees]
+      .flatMap(([id, record]) => {
+        const card = this.board.get(id)
+        return card && isStuck(card, record) ? { card, since: record.landAsked ?? last } : []
+      })
+      .toSorted((one, other) => one.since - other.since)
+      .map(({ card }) => card)
+  },
+
+  /** Whether a card is finished work that nobody reviews, and that nothing else would land. */
+  landsUnreviewed(this: Office, card: BoardCard): boolean {
+    const { settings } = this
+    if (settings.reviewMode !== 'off' || this.reviewsFocused() || card.review || card.firstJobs) return false
+    const isReviewed = this.personReviews(card) || agentReviews(reviewerOf(card, settings))
+    return !isReviewed && this.taskById(card.taskId)?.status === 'done'
+  },
+
+  /** Lands each stuck card whose wait is over; with `now`, all of them. The waits have no timer of their own. */
+  retryLandings(this: Office, now = false): void {
+    if (this.disposed || !this.state.worktrees.size || this.runner()) return
+    if (now) for (const id of this.landing) if (this.board.get(id)?.landError) this.landAgain.add(id)
+    const isDue = ({ id, landError }: BoardCard): boolean =>
+      !landError ||
+      this.isToLand(id) ||
+      Date.now() - landError.at >= landRetryWait(landError.tries, landRetry.baseMs, landRetry.maxMs)
+    for (const card of this.stuckLandings()) {
+      if (now || isDue(card)) void this.land(card.id, this.isConflictParked(card))
+    }
+  },
+
+  /** While a landing waits, tries again as soon as the person has committed, stashed or undone something. */
+  watchFolderForLandings(this: Office): void {
+    if (this.landPoll) return
+    this.landPoll = true
+    const look = async (): Promise<void> => {
+      if (!this.landing.size) {
+        this.landPoll = [...this.state.worktrees.keys()].some(id => this.board.get(id)?.landError)
+        if (!this.landPoll) return
+        const before = this.landStatus
+        this.landStatus = await landingOps.folderStatus(this.folder)
+        if (before !== undefined && before !== this.landStatus) this.retryLandings(true)
+      }
+      lookLater()
+    }
+    const lookLater = (): void => this.setTimer('landing', landRetry.pollMs, () => this.soon(look))
+    lookLater()
+  },
+
+  /** Commits the person's own edits that are in a card's way, and lands it. */
+  async saveEditsAndMerge(this: Office, cardId: string): Promise<void> {
+    const { title, landError } = this.board.get(cardId) ?? {}
+    const base = this.state.worktrees.get(cardId)?.base
+    const files = landError?.files
+    if (!base || !files) return
+    const message = `Your edits before ${title}`
+    try {
+      const saved = await lockWorktree(this.folder, () =>
+        landingOps.commitOwnEdits(this.folder, base, files, message),
+      )
+      const text = `Saved your edits to ${plural(saved, 'file')} on ${base} as “${message}”. Merging it now.`
+      if (saved) tellLead(this, 'info', text)
+    } catch (error) {
+      return tellLead(this, 'error', `Couldn't save your edits for “${title}”: ${messageOf(error)}`)
+    }
+    if (this.board.get(cardId)?.landError) await this.land(cardId)
+  },
+}

@@ -1,0 +1,91 @@
+/** The owner's own word on finished work. It ends a review that still runs. */
+import type { BoardCard } from '../../../../shared/board/board'
+import { appendSection } from '../../../../shared/board/briefs'
+import { NOT_CHECKED_NOTE } from '../../../../shared/board/doneNotes'
+import type { FieldsOf } from '../../../../shared/channels/actions'
+import type { Task } from '../../../../shared/tasks/tasks'
+import { isFinished } from '../../../../shared/tasks/taskStates'
+import type { Office } from '../../office'
+import { endCall, tellLead } from '../telling'
+
+export const decisionsMethods = {
+  decideReview(this: Office, cardId: string, decision: FieldsOf<'card_review'>['decision'], note = ''): void {
+    const card = this.board.get(cardId)
+    const task = this.taskById(card?.taskId)
+    if (!card || !task) return
+    const isParked = card.needsInput?.reason === 'review' && task.status === 'input'
+    if (decision === 'approve' && isParked) this.useAsItIs(card, task)
+    else if (!isFinished(card, this.state.tasks)) return
+    else if (decision === 'send_back') this.sendWorkBack(card, task, note.trim())
+    else if (card.column !== 'review') return
+    else if (decision === 'approve') this.approveWork(card, task)
+    else this.closeWork(card, task)
+    this.pumpSprints()
+  },
+
+  /** The owner takes work that never passed. That lands nothing. */
+  useAsItIs(this: Office, card: BoardCard, task: Task): void {
+    const { id, title } = card
+    endCall(this, card)
+    this.saveCard({ id, needsInput: undefined })
+    this.updateTask(task, { status: 'done' })
+    this.closeWith(card, NOT_CHECKED_NOTE)
+    this.note(this.leadId, `The user used “${title}” as it is, without the reviewer's OK.`)
+    const branch = this.state.worktrees.get(id)?.branch
+    if (branch) tellLead(this, 'info', `“${title}” wasn't merged. Its work is on the branch ${branch}.`)
+  },
+
+  sendWorkBack(this: Office, card: BoardCard, { agentId, fromId }: Task, note: string): void {
+    const { id, title, description } = card
+    const focused = this.reviewsFocused()
+    endCall(this, card)
+    this.endReview(id)
+    this.callOffLanding(id)
+    const failed = this.saveCard({
+      id,
+      review: { verdict: 'fail', notes: note, by: 'me', at: Date.now() },
+      landError: undefined,
+      ...this.mergedPrPatch(card),
+      ...(note && { description: appendSection(description, 'Review notes (sent back)', note) }),
+    })
+    if (focused && note && this.agents.has(agentId)) this.addMessage(agentId, { kind: 'user', text: note })
+    if (!this.startCard(failed, { now: true, reason: 'send-back' })) {
+      return tellLead(this, 'error', `“${title}” has no agent to send it back to. Assign one on the card.`)
+    }
+    this.note(fromId ?? this.leadId, `The user sent “${title}” back${note ? `: ${note}` : '.'}`)
+    if (!focused) return
+    this.countTrust(agentId, -1)
+    if (note)
+      this.noteCorrection({ agentId, said: note, what: `The owner sent back “${title}”`, chatId: agentId })
+  },
+
+  approveWork(this: Office, card: BoardCard, { agentId, fromId }: Task): void {
+    const { id, title, review } = card
+    // A second press.
+    if (this.isToLand(id)) return
+    endCall(this, card)
+    this.note(fromId ?? this.leadId, `The user approved “${title}”.`)
+    if (this.reviewsFocused()) {
+      if (review?.by !== 'me') this.countTrust(agentId, 1)
+      this.soon(() => this.afterJobDone(card))
+    }
+    if (this.state.worktrees.has(id)) void this.land(id)
+    else this.closeWith(card, 'Done · approved')
+  },
+
+  closeWork(this: Office, card: BoardCard, { fromId }: Task): void {
+    endCall(this, card)
+    this.closeWith(card, this.state.worktrees.has(card.id) ? 'Closed · not merged' : 'Closed')
+    this.note(fromId ?? this.leadId, `The user closed “${card.title}” without approving it.`)
+  },
+
+  /** The owner wants finished work checked that no review has passed. */
+  async haveItChecked(this: Office, id: string): Promise<void> {
+    const card = this.board.get(id)
+    const task = this.taskById(card?.taskId)
+    if (!card || task?.status !== 'done' || (card.review && card.review.verdict !== 'fail')) return
+    if (this.reviewStarts.has(id) || this.isToLand(id)) return
+    if (card.column !== 'review') this.moveCard(id, 'review')
+    await this.reviewCard(this.board.get(id) ?? card, task, true)
+  },
+}

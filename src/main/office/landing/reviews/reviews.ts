@@ -1,0 +1,192 @@
+/** Handing finished work to whoever looks at it. `verdicts.ts` has what follows a reviewer's reply. */
+import type { BoardCard } from '../../../../shared/board/board'
+import { doneNoteFor } from '../../../../shared/board/doneNotes'
+import { agentReviews, reviewerOf } from '../../../../shared/board/people'
+import { hasMerged } from '../../../../shared/landing/outcome'
+import { type JobDoc, reviewPrompt } from '../../../../shared/landing/reviewPrompt'
+import type { Task } from '../../../../shared/tasks/tasks'
+import { addReviewer, REVIEWER_ID } from '../../../agents/newAgents'
+import { branchFiles } from '../../../git/checkouts/work'
+import type { LiveAgent, QueueItem } from '../../agents/liveAgent'
+import type { Office } from '../../office'
+import { callPerson, tellLead } from '../telling'
+
+export const reviewsMethods = {
+  /** A card's task has finished well. With `force`, the owner has asked for its check. */
+  async reviewCard(this: Office, card: BoardCard, task: Task, force = false): Promise<void> {
+    const { id } = card
+    if (this.state.worktrees.get(id)?.unreviewed) this.changeCheckout(id, { unreviewed: undefined })
+    this.bringBackParent(card)
+    const triage = this.focusedReview(card, task, force)
+    if (triage === 'owner') return this.showOwner(card)
+    const { reviewMode } = this.settings
+    const byPerson = this.personReviews(card)
+    const isWanted = byPerson || reviewMode !== 'off' || agentReviews(reviewerOf(card, this.settings))
+    if (triage === 'skip' || (!triage && !isWanted)) {
+      this.doneUnreviewed(card)
+      if (triage) this.soon(() => this.afterJobDone(card))
+      return
+    }
+
+    if (triage) this.hireChecker()
+    const isPersonFirst = byPerson && reviewMode !== 'agent+human'
+    const reviewer = isPersonFirst ? undefined : this.reviewerFor(card)
+    // Opening the branch can take a while, in which the app may end and the person may decide.
+    if (reviewer) {
+      this.saveCard({ id, review: { verdict: 'running', notes: '', by: reviewer.config.id, at: Date.now() } })
+      this.refreshOutcome(card)
+    }
+    const start = Symbol(id)
+    this.reviewStarts.set(id, start)
+    const isOpen = await this.openForReview(card)
+    const files = isOpen && reviewer ? await this.filesToReview(card, task) : []
+    if (this.reviewStarts.get(id) !== start) return
+    this.reviewStarts.delete(id)
+    const now = this.board.get(id)
+    if (!now || !isOpen || this.disposed) return
+    if (isPersonFirst) this.messageReviewer(id)
+    else if (!reviewer) {
+      const text = `“${now.title}” is ready for review, but there's no reviewer on the team. Add one in project settings → Sprints.`
+      tellLead(this, 'info', text)
+    } else if (this.agents.get(reviewer.config.id) !== reviewer) {
+      this.finishReview(id, reviewer, { ok: false, text: '' })
+    } else this.enqueue(reviewer, this.reviewTurn(now, task, reviewer, files))
+  },
+
+  /** A child's work lands only with its parent's branch, so a parent that has landed has to once more. */
+  bringBackParent(this: Office, child: BoardCard): void {
+    const parent = this.board.get(this.checkoutCardOf(child))
+    if (!parent || parent.id === child.id || parent.column !== 'done' || !hasMerged(parent)) return
+    this.moveCard(parent.id, 'review')
+    const text = `“${parent.title}” is back in Review: it now has the work of “${child.title}” to merge.`
+    tellLead(this, 'info', text)
+    if (parent.review) void this.openForReview(parent)
+  },
+
+  /** A new hire's job waits for the owner's own look. */
+  showOwner(this: Office, card: BoardCard): void {
+    const { id, title, column } = card
+    if (column !== 'review') this.moveCard(id, 'review')
+    this.saveCard({ id, firstJobs: true })
+    callPerson(this, card, `New hire's job: ${title}`)
+    this.refreshOutcome(card)
+  },
+
+  /** A finished card that nobody reviews. For one on its own branch, Done means landed. */
+  doneUnreviewed(this: Office, card: BoardCard): void {
+    const checkoutCard = this.checkoutCardOf(card)
+    if (checkoutCard === card.id) void this.land(card.id)
+    if (checkoutCard) return
+    const worker = this.agents.get(this.taskById(card.taskId)?.agentId ?? '')?.info.name
+    this.closeWith(card, this.reviewsFocused() ? doneNoteFor(card, worker) : 'Done · no reviewer assigned')
+  },
+
+  /** Moves a card to Done, with how it ended. */
+  closeWith(this: Office, card: BoardCard, doneNote: string): void {
+    this.moveCard(card.id, 'done')
+    this.saveCard({ id: card.id, doneNote })
+    this.refreshOutcome(card)
+  },
+
+  /** A business gets its checker with the first job that needs one. */
+  hireChecker(this: Office): void {
+    if (this.agents.has(REVIEWER_ID) || !addReviewer(this.folder)) return
+    this.takeInTeam()
+    this.nameChecker()
+  },
+
+  async filesToReview(this: Office, card: BoardCard, task: Task): Promise<readonly string[]> {
+    const record = this.state.worktrees.get(this.checkoutCardOf(card) ?? '')
+    // The reviewer is then asked to look for the result itself.
+    if (record) return branchFiles(this.folder, record).catch(() => [])
+    return task.changedFiles ?? this.changedBy(task.id) ?? []
+  },
+
+  /** The documents that are linked to a job's card, or that its agent has written to since it began. */
+  jobDocs(this: Office, card: BoardCard, { agentId, createdAt }: Task): readonly JobDoc[] {
+    const written = new Set(
+      this.state.outputs.flatMap(
+        output => (output.agentId === agentId && output.at >= createdAt && output.docId) || [],
+      ),
+    )
+    return this.notes
+      .filter(
+        ({ id, kind, cardIds }) => kind === 'document' && (cardIds.includes(card.id) || written.has(id)),
+      )
+      .map(({ title, body }) => ({ title: title || 'Untitled', body }))
+  },
+
+  reviewTurn(
+    this: Office,
+    card: BoardCard,
+    task: Task,
+    reviewer: LiveAgent,
+    files: readonly string[],
+  ): QueueItem {
+    const { agentId } = task
+    const plain = this.reviewsFocused()
+    const prompt = reviewPrompt(card, files, {
+      docs: this.jobDocs(card, task),
+      plain,
+      known: plain ? this.ownerToldOf(agentId) : undefined,
+      context: [plain && this.checkContext(agentId), this.whereLanded(card, task)]
+        .filter(Boolean)
+        .join('\n\n'),
+      unsure: card.unsure,
+    })
+    const turn = { prompt, source: 'task', reviewCardId: card.id, fresh: true } as const
+    if (!plain || reviewer.config.builtIn) return turn
+    // A team's lead has a conversation of its own, which a check neither shows in nor replaces.
+    const worker = this.agents.get(agentId)?.info.name ?? 'your teammate'
+    const opening = `You're ${reviewer.info.name}, ${worker}'s team lead. ${worker} finished this job; check it before it counts as done. `
+    return { ...turn, prompt: opening + prompt, silent: true, keepSession: true }
+  },
+
+  /** Work that is checked after it has landed is on the work branch, and the project's folder may not be. */
+  whereLanded(this: Office, card: BoardCard, task: Task): string | undefined {
+    const { workBranch } = this.settings
+    const hadBranch = this.changelogFor(card.id).some(
+      ({ taskId, diff }) => taskId === task.id && diff?.branch,
+    )
+    if (!workBranch || !hadBranch || this.checkoutCardOf(card)) return undefined
+    return `## Where the work is\n\nIt has been merged into the branch ${workBranch}. If this folder is on another branch, read its files with \`git show ${workBranch}:./<file>\`.`
+  },
+
+  /** Ends a card's review without a verdict. One that still comes finds none running. */
+  endReview(this: Office, cardId: string): void {
+    this.reviewStarts.delete(cardId)
+    if (this.board.get(cardId)?.review?.verdict !== 'running') return
+    this.saveCard({ id: cardId, review: undefined })
+    this.stopReviewers(cardId)
+  },
+
+  /** Ends the turns that review a card, and drops those that were to. */
+  stopReviewers(this: Office, cardId: string): void {
+    for (const agent of this.agents.values()) {
+      agent.queue = agent.queue.filter(({ reviewCardId }) => reviewCardId !== cardId)
+      if (agent.reviewing === cardId) agent.abort?.abort()
+    }
+  },
+
+  /** At opening: starts the reviews again that the last quit cut off. */
+  resumeReviews(this: Office): void {
+    for (const { id, taskId, review } of this.board.inColumn('review')) {
+      const task = this.taskById(taskId)
+      const reviewer = review?.verdict === 'running' ? this.agents.get(review.by) : undefined
+      if (
+        task?.status !== 'done' ||
+        !reviewer ||
+        reviewer.reviewing === id ||
+        this.isReviewAhead(id, reviewer)
+      )
+        continue
+      const card = this.saveCard({ id, review: undefined })
+      this.soon(() => this.reviewCard(card, task))
+    }
+  },
+
+  /** Whether a turn that reviews a card is yet to begin. */
+  isReviewAhead(this: Office, cardId: string, { queue }: LiveAgent): boolean {
+    return this.reviewStarts.has(cardId) || queue.some(({ reviewCardId }) => reviewCardId === cardId)
+  },
+}

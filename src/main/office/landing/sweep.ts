@@ -1,0 +1,161 @@
+/** Checkouts don't pile up. One goes only when its work is in its base, or has been kept on a branch. */
+import { existsSync } from 'node:fs'
+import { PRODUCT_NAME } from '../../../shared/app/brand'
+import { DAY } from '../../../shared/basics/durations'
+import { messageOf } from '../../../shared/basics/messageOf'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { BoardCard } from '../../../shared/board/board'
+import { setAsideName } from '../../../shared/landing/outcome'
+import { sweepVerdict } from '../../../shared/landing/rules'
+import { sweepNote, type Swept } from '../../../shared/landing/texts'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { lockCheckout, lockWorktree } from '../../git/checkouts/lock'
+import { type Checkout, idEnding, topOf } from '../../git/checkouts/places'
+import { currentBranch, hasBranch, isRepo } from '../../git/repository'
+import type { Office } from '../office'
+import { landingOps } from './landingOps'
+import { stopPreviewIn } from './previews'
+import { tellLead } from './telling'
+
+export const SWEEP_EVERY_MS = DAY
+
+/** One of the project's checkouts, with the id of its card if that is known. Git may list one that has no record. */
+type Found = { readonly checkout: Checkout; readonly cardId?: string | undefined; readonly base?: string }
+
+export const sweepMethods = {
+  /** At opening: closes the cards whose pull request has merged, and sweeps. */
+  async cleanupMergedCards(this: Office): Promise<void> {
+    if (this.runner() || this.disposed) return
+    try {
+      await this.cleanupMergedPrs()
+    } finally {
+      await this.sweepWorktrees()
+    }
+  },
+
+  async findCheckouts(this: Office): Promise<readonly Found[]> {
+    const listed = await landingOps.listWorktrees(this.folder, this.projectName)
+    const recorded = [...this.state.worktrees].map(([cardId, record]) => ({
+      checkout: record,
+      cardId,
+      base: record.base,
+    }))
+    const others = listed.filter(one =>
+      recorded.every(({ checkout }) => checkout.branch !== one.branch && topOf(checkout) !== topOf(one)),
+    )
+    const cardOf = (branch: string): BoardCard | undefined =>
+      this.board.list.find(card => card.branch === branch || branch.endsWith(idEnding(card.id)))
+    return [...recorded, ...others.map(checkout => ({ checkout, cardId: cardOf(checkout.branch)?.id }))]
+  },
+
+  /** Whether a checkout that was found is still as it was, with no task under way in it. The caller holds its lock. */
+  isLeftAlone(this: Office, { checkout, cardId = '', base }: Found): boolean {
+    if (this.disposed || this.landing.has(cardId)) return false
+    // One that waits for an answer has work there too.
+    const hasWork = (card: BoardCard): boolean =>
+      this.isRunning(card) || (card.column === 'doing' && isUnderWay(this.taskById(card.taskId)))
+    if (this.cardsIn(cardId).some(hasWork)) return false
+    const isRecorded = [...this.state.worktrees.values()].some(({ branch }) => branch === checkout.branch)
+    return isRecorded === (base !== undefined)
+  },
+
+  /** Closes the cards whose pull request was merged on GitHub without the app. */
+  async cleanupMergedPrs(this: Office): Promise<void> {
+    const { folder } = this
+    const mayHaveMerged = ({ cardId }: Found): boolean => {
+      const card = this.board.get(cardId)
+      return card !== undefined && card.column !== 'doing' && (Boolean(card.prUrl) || card.column === 'done')
+    }
+    const candidates = (await this.findCheckouts()).filter(mayHaveMerged)
+    if (!candidates.length || !(await this.reachesGitHub())) return
+    const bases = new Set<string>()
+    for (const found of candidates) {
+      await lockCheckout(found.checkout, async () => {
+        const isDue = (): boolean => mayHaveMerged(found) && this.isLeftAlone(found)
+        if (!isDue() || !(await landingOps.prMerged(folder, found.checkout.branch)) || !isDue()) return
+        const base = found.base ?? this.settings.workBranch
+        if ((await this.closeMergedPr(found, base)) && base) bases.add(base)
+      })
+    }
+    for (const base of bases) await lockWorktree(folder, () => landingOps.pullBase(folder, base))
+  },
+
+  async closeMergedPr(this: Office, found: Found, base: string | undefined): Promise<boolean> {
+    const { checkout, cardId = '' } = found
+    const title = this.titleOf(cardId)
+    try {
+      for (const { id } of this.cardsIn(cardId)) this.endReview(id)
+      await this.visitsOver(cardId)
+      await stopPreviewIn(checkout.path)
+      if (await landingOps.hasUncommitted(checkout)) {
+        const savedAs = await this.setAside(checkout, Date.now())
+        const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
+        tellLead(this, 'info', text)
+      }
+      // Origin's branch can stay: it holds nothing that hasn't merged.
+      await landingOps.cleanupMerged(this.folder, checkout)
+    } catch (error) {
+      tellLead(this, 'error', `Couldn't clean up “${title}” after its PR merged: ${messageOf(error)}`)
+      return false
+    }
+    if (this.isCardsCheckout(found)) this.cardMerged(cardId, base)
+    return true
+  },
+
+  /** Closes the checkouts that nobody needs any more, now and again after a day. */
+  async sweepWorktrees(this: Office, now: Timestamp = Date.now()): Promise<void> {
+    if (this.disposed) return
+    this.setTimer('sweep', SWEEP_EVERY_MS, () => this.soon(() => this.sweepWorktrees()))
+    // A board without cards may be one that couldn't be read.
+    if (this.runner() || !this.board.size) return
+    const closed: Swept[] = []
+    for (const found of await this.findCheckouts()) {
+      try {
+        const swept = await lockCheckout(found.checkout, () => this.sweepCheckout(found, now))
+        if (swept) closed.push(swept)
+      } catch (error) {
+        const { branch } = found.checkout
+        tellLead(this, 'error', `Couldn't clean up the leftover checkout ${branch}: ${messageOf(error)}`)
+      }
+    }
+    if (closed.length) tellLead(this, 'info', sweepNote(closed))
+  },
+
+  async sweepCheckout(this: Office, found: Found, now: Timestamp): Promise<Swept | undefined> {
+    const { folder } = this
+    const { checkout, cardId = '' } = found
+    const { branch } = checkout
+    const { column, title } = this.board.get(cardId) ?? {}
+    const mayGo = (): boolean =>
+      this.isLeftAlone(found) && !this.isInUse(cardId) && this.board.get(cardId)?.column === column
+    if (column === 'doing' || column === 'review' || !mayGo()) return undefined
+    if (!existsSync(topOf(checkout)) && (await isRepo(folder)) && !(await hasBranch(folder, branch))) {
+      // The person has removed both.
+      if (mayGo()) this.dropCheckout(cardId)
+      return undefined
+    }
+
+    const base = found.base ?? this.settings.workBranch ?? (await currentBranch(folder))
+    const landed =
+      column === 'done' && base !== undefined && (await landingOps.landedIn(folder, checkout, base))
+    const lastActivity = await landingOps.lastActivity(folder, checkout).catch(() => now) // Then it stays.
+    const judged = sweepVerdict({ column, runs: !mayGo(), lastActivity, landed }, now)
+    if (judged.verdict === 'keep') return undefined
+    await stopPreviewIn(checkout.path)
+    const savedAs = judged.verdict === 'setAside' ? await this.setAside(checkout, now) : undefined
+    if (!savedAs) await landingOps.removeWorktree(folder, checkout, true)
+    if (this.isCardsCheckout(found)) this.dropCheckout(cardId)
+    return { title, branch, reason: judged.reason, savedAs }
+  },
+
+  /** A card may have got another checkout since, under a new title. */
+  isCardsCheckout(this: Office, { cardId, base }: Found): boolean {
+    return cardId !== undefined && (base !== undefined || !this.state.worktrees.has(cardId))
+  },
+
+  /** Keeps all of a checkout's work on a branch of another name, which it gives, and removes the checkout. */
+  setAside(this: Office, checkout: Checkout, now: Timestamp): Promise<string> {
+    const message = `Saved by ${PRODUCT_NAME} before setting this checkout aside`
+    return landingOps.setAsideWorktree(this.folder, checkout, setAsideName(checkout.branch, now), message)
+  },
+}

@@ -1,0 +1,150 @@
+/** What the person can do with a card's work by hand: land it, offer it on GitHub, undo it, or throw it away. */
+import { messageOf } from '../../../shared/basics/messageOf'
+import type { BoardCard } from '../../../shared/board/board'
+import type { FieldsOf } from '../../../shared/channels/actions'
+import type { TurnChanges, WorktreeRecord } from '../../../shared/chat/work'
+import { cardOutcome, hasMerged } from '../../../shared/landing/outcome'
+import { prBody } from '../../../shared/landing/texts'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { worktreesFolder } from '../../files/dataDir'
+import { isWithin } from '../../files/isWithin'
+import { lockCheckout } from '../../git/checkouts/lock'
+import { topOf } from '../../git/checkouts/places'
+import type { Office } from '../office'
+import { landingOps } from './landingOps'
+import { stopPreviewIn } from './previews'
+import { endCall, tellLead } from './telling'
+
+const COULD_NOT = {
+  merge: "Couldn't merge",
+  pr: "Couldn't open a PR for",
+  discard: "Couldn't discard",
+} as const
+
+const AT_WORK = 'An agent is still working on it.'
+const MERGED = 'It has been merged.'
+
+export const undoingMethods = {
+  /** The person's choice on a card's own branch. */
+  async landCard(this: Office, cardId: string, how: FieldsOf<'card_land'>['how']): Promise<void> {
+    const card = this.board.get(cardId)
+    const record = this.state.worktrees.get(cardId)
+    if (!card || !record) return
+    try {
+      if (how === 'discard') await this.discardWork(card, record)
+      else if (how === 'pr') await lockCheckout(record, () => this.offerWork(card))
+      else if (this.isRunning(card)) throw new Error(AT_WORK)
+      else await this.land(cardId)
+    } catch (error) {
+      tellLead(this, 'error', `${COULD_NOT[how]} “${card.title}”: ${messageOf(error)}`)
+    }
+  },
+
+  async offerWork(this: Office, card: BoardCard): Promise<void> {
+    const record = await this.intactCheckout(card.id)
+    if (!record) throw new Error(MERGED)
+    if (this.isWorkedIn(card.id)) throw new Error(AT_WORK)
+    await landingOps.commitAll(record, card.title)
+    const body = prBody(card, { checks: this.taskById(card.taskId)?.checks })
+    const said = await this.openPullRequest(card, record, body)
+    tellLead(this, 'info', `Opened a pull request for “${card.title}”: ${said}`)
+  },
+
+  async discardWork(this: Office, { id, title }: BoardCard, record: WorktreeRecord): Promise<void> {
+    const end = { status: 'failed', result: 'Stopped: its work was thrown away.' } as const
+    for (const card of this.cardsIn(id)) {
+      const task = this.taskById(card.taskId)
+      if (!task || !isUnderWay(task) || card.waiting?.kind === 'after') continue
+      this.endEarly(card, task, end)
+      // Its turn would end it too, but only after the checks that it may be in.
+      if (this.isRunning(card)) this.updateTask(task, end)
+    }
+    await this.endCheckout(id, record, () => landingOps.removeWorktree(this.folder, record, true))
+    tellLead(this, 'info', `Threw away the work on “${title}”.`)
+  },
+
+  /** Has a card's checkout go in the given way, once nobody is in it, and puts the card back in To do. */
+  async endCheckout(
+    this: Office,
+    id: string,
+    record: WorktreeRecord,
+    end: () => Promise<unknown>,
+  ): Promise<void> {
+    if (this.cardsIn(id).some(card => this.isRunning(card))) throw new Error(AT_WORK)
+    this.callOffLanding(id)
+    for (const card of this.cardsIn(id)) this.endReview(card.id)
+    await lockCheckout(record, async () => {
+      await this.visitsOver(id)
+      if (!this.state.worktrees.has(id)) throw new Error(hasMerged(this.board.get(id) ?? {}) ? MERGED : GONE)
+      if (this.isInUse(id)) throw new Error(AT_WORK)
+      await stopPreviewIn(record.path)
+      await end()
+      const card = this.board.get(id)
+      if (card && card.column !== 'todo' && !this.isRunning(card)) this.moveCard(id, 'todo')
+      if (card) endCall(this, card)
+      this.dropCheckout(id)
+    })
+  },
+
+  /** Undoes a finished card in the way that it offers. Work on its own branch is kept under another name. */
+  async revertCard(this: Office, id: string): Promise<void> {
+    const card = this.board.get(id)
+    const record = this.state.worktrees.get(id)
+    if (!card) return
+    const { undo } = cardOutcome(card, this.state)
+    if (undo === 'checkpoints') return this.undoCard(id)
+    if (undo !== 'branch' || !record) return
+    try {
+      await this.endCheckout(id, record, () => this.setAside(record, Date.now()))
+    } catch (error) {
+      return tellLead(this, 'error', `Couldn't undo “${card.title}”: ${messageOf(error)}`)
+    }
+    if (this.board.get(id)) this.saveCard({ id, prUrl: undefined, review: undefined })
+    this.refreshOutcome(card)
+    const text = `Undid “${card.title}”: the project is as it was before it ran, and the card is back in To do.`
+    tellLead(this, 'info', text)
+  },
+
+  /** Puts back every file that a card without a branch, or a child of it, has edited. */
+  undoCard(this: Office, id: string): void {
+    const card = this.board.get(id)
+    if (!card || this.state.worktrees.has(id)) return
+    const { title } = card
+    const refuse = (reason: string): void => tellLead(this, 'error', `Couldn't undo “${title}”: ${reason}`)
+    const cards = this.cardsIn(id)
+    const turns = this.turnsToUndo(cards)
+    if (hasMerged(card)) return refuse(MERGED)
+    if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
+    if (turns.some(turn => this.isInLostCheckout(turn))) return refuse(GONE)
+    for (const each of cards) this.endReview(each.id)
+    if (!turns.every(turn => this.undoTurn(turn.id))) return refuse("Some of its files couldn't be put back.")
+    if (card.column !== 'todo') this.moveCard(id, 'todo')
+    const text = turns.length
+      ? `Undid “${title}”: its files are back as they were.`
+      : `“${title}” had no edits to undo.`
+    tellLead(this, 'info', text)
+  },
+
+  /** The turns of all runs of some cards, newest first, so that each file ends as it was before the first. */
+  turnsToUndo(this: Office, cards: readonly BoardCard[]): readonly TurnChanges[] {
+    const ids = new Set(cards.map(({ id }) => id))
+    const runs = new Set(
+      cards.flatMap(({ id, taskId }) => [taskId, ...this.changelogFor(id).map(entry => entry.taskId)]),
+    )
+    const isOfCards = (taskId: string): boolean =>
+      runs.has(taskId) || ids.has(this.taskById(taskId)?.runOf ?? '')
+    return this.state.turns
+      .filter(({ taskId, undone }) => taskId && !undone && isOfCards(taskId))
+      .toReversed()
+  },
+
+  /** Whether a turn edited files in a checkout that has landed or gone since. */
+  isInLostCheckout(this: Office, { files }: TurnChanges): boolean {
+    const places = [this.folder, ...[...this.state.worktrees.values()].map(topOf)]
+    return files.some(
+      ({ path }) => isWithin(worktreesFolder(), path) && !places.some(place => isWithin(place, path)),
+    )
+  },
+}
+
+const GONE = "It was done on a branch that isn't there any more."

@@ -1,0 +1,85 @@
+/** Where cards share the project's folder, that folder goes to the work branch before one starts. */
+import { messageOf } from '../../../shared/basics/messageOf'
+import { plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import { type BranchChoice, branchParkOptions, sharedStartPlan } from '../../../shared/git/workBranch'
+import type { Task } from '../../../shared/tasks/tasks'
+import { checkoutBranch, ensureWorkBranch } from '../../git/branches'
+import { lockWorktree } from '../../git/checkouts/lock'
+import { repoState } from '../../git/repoState'
+import { currentBranch } from '../../git/repository'
+import type { Office } from '../office'
+
+export const workBranchMethods = {
+  /** Puts the project on its work branch for a task; false when its card has to ask the person about that first. */
+  async toWorkBranch(this: Office, taskId: string): Promise<boolean> {
+    const { isolation, workBranch: work } = this.settings
+    if (isolation === 'worktree' || !work || this.runner()) return true
+    // Two cards may start together, and only the first has to switch.
+    return lockWorktree(this.folder, async () => {
+      if ((await currentBranch(this.folder)) === work) return true
+      const repo = await repoState(this.folder, work).catch(() => undefined) // Then it runs where the folder is.
+      const task = this.taskById(taskId)
+      const plan = repo?.hasCommits ? sharedStartPlan(repo) : 'stay'
+      if (!repo || plan === 'stay' || task?.status !== 'queued' || this.disposed) return true
+
+      const { agentId, title } = task
+      const current = repo.current ?? 'a detached HEAD'
+      const tell = (tone: 'info' | 'error', text: string): void =>
+        void this.addMessage(agentId, { kind: 'note', tone, text })
+      if (plan === 'switch') {
+        await switchToWork(this.folder, work).then(
+          () => tell('info', `Switched the project to ${work} (from ${current}) for “${title}”.`),
+          (error: unknown) =>
+            tell(
+              'error',
+              `Couldn't switch the project to ${work}, so “${title}” runs on ${current}: ${messageOf(error)}`,
+            ),
+        )
+        return true
+      }
+      if (!this.cardForTask(taskId)) {
+        tell(
+          'info',
+          `“${title}” runs on ${current}: the project has uncommitted changes, so it didn't switch to ${work}.`,
+        )
+        return true
+      }
+      this.parkInput(taskId, {
+        reason: 'branch',
+        question: `The project is on ${current} with ${plural(repo.dirty, 'uncommitted file')}. Cards' work goes on ${work}: commit or stash them to switch, or start on ${current} anyway.`,
+        options: branchParkOptions(current, work),
+      })
+      return false
+    })
+  },
+
+  /** Does with the uncommitted changes what the person chose, and starts the task. */
+  async answerBranchPark(this: Office, card: BoardCard, task: Task, choice: BranchChoice): Promise<void> {
+    const { workBranch: work } = this.settings
+    const goesOn = (): boolean => !this.disposed && this.taskById(task.id)?.status === 'queued'
+    this.updateTask(task, { status: 'queued' })
+    if (work && choice !== 'here') {
+      try {
+        await lockWorktree(this.folder, () => switchToWork(this.folder, work, choice))
+      } catch (error) {
+        const options = branchParkOptions((await currentBranch(this.folder)) ?? 'this branch', work)
+        const question = `Couldn't switch to ${work}: ${messageOf(error)}`
+        if (goesOn()) this.parkInput(task.id, { reason: 'branch', question, options })
+        return
+      }
+      const kept = choice === 'commit' ? 'Committed' : 'Stashed'
+      const text = `${kept} the changes and switched the project to ${work} for “${card.title}”.`
+      this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+    }
+    if (goesOn()) await this.prepareAndEnqueue(task, { here: true })
+  },
+}
+
+const switchToWork = async (folder: string, work: string, keep?: 'commit' | 'stash'): Promise<void> => {
+  // The answer to another card may have brought it there, and what has changed since is that card's work.
+  if ((await currentBranch(folder)) === work) return
+  await ensureWorkBranch(folder, work)
+  const answer = await checkoutBranch(folder, work, keep)
+  if ('dirty' in answer) throw new Error('There are still uncommitted changes.')
+}
