@@ -64,7 +64,7 @@ test('the lead proposes, the person decides, the hires work side by side, and th
   office.act({ type: 'task_retry', taskId: poster })
   await Promise.all([team.taskIs(menuCard, 'done'), team.taskIs(posterCard, 'done')])
   await team.idle()
-  expect(office.board.list.map(({ column }) => column)).toEqual(['review', 'review'])
+  expect(office.board.list.map(({ column }) => column)).toEqual(['done', 'done'])
   expect(['menu.md', 'poster.md'].filter(file => existsSync(join(office.folder, file)))).toHaveLength(2)
   const said = office
     .chatOf('lead')
@@ -92,7 +92,7 @@ test('a card waits for another in the middle of its work, and goes on with what 
   model.on(/Do menu\./, tool('mcp__workspace__wait_for', { cardIds: ['prices'], reason: 'The prices' }))
   model.on(/prices is done\. Pick up[^]*Their report:\nPriced\.[^]*Prices are in cents\./, 'Written.')
   model.on(/\[Task update\]/, 'Good.')
-  team.start('prices', { assignee: 'ben' })
+  team.start('prices', { assignee: 'ben', reviewer: 'person:Robin' })
   team.start('menu')
   await team.taskIs('menu', 'waiting')
   benWorks.release()

@@ -65,7 +65,7 @@ const check = (office: Office, run: Office['checkShell'], maxFixes = 2): void =>
   office.checkShell = run
 }
 
-test('a finished card goes to review, and its report to the lead', async () => {
+test('a finished card goes to Done, and its report to the lead', async () => {
   const { office } = opened
   model.on(
     /Write it\./,
@@ -75,9 +75,9 @@ test('a finished card goes to review, and its report to the lead', async () => {
   start()
   await taskIs('done')
   expect(await update()).toContain(
-    '[Task update] Ada finished the task "Menu" (id t).\n\nCard: In Review for you.\n\nTheir report:\nWritten.',
+    '[Task update] Ada finished the task "Menu" (id t).\n\nCard: Done · no reviewer assigned.\n\nTheir report:\nWritten.',
   )
-  expect(office.board.get('c')?.column).toBe('review')
+  expect(office.board.get('c')?.column).toBe('done')
   expect(office.taskById('t')).toMatchObject({ changedFiles: ['menu.md'], finishedAt: expect.any(Number) })
   expect(readChangelog(office.folder)).toMatchObject([
     { kind: 'finished', cardId: 'c', cardTitle: 'Menu', summary: 'Written.', files: ['menu.md'] },

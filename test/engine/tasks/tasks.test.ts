@@ -84,7 +84,7 @@ test('a proposal asks the person, one planned in the background doesn’t, and a
   expect(attentions()).toHaveLength(1)
 })
 
-test('an approved task runs to its report, and its card to Review', async () => {
+test('an approved task runs to its report, and its card to Done', async () => {
   const model = await scriptedModel()
   const { office } = opened
   model.on(/New task from the lead: Menu\n\nWrite it\./, 'The menu is written.')
@@ -93,7 +93,7 @@ test('an approved task runs to its report, and its card to Review', async () => 
   office.startTask(add('t', { title: 'Menu', brief: 'Write it.' }))
   expect(office.board.get('c')?.column).toBe('doing')
   await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('done'), { timeout: 15_000 })
-  expect(office.board.get('c')?.column).toBe('review')
+  expect(office.board.get('c')?.column).toBe('done')
   expect(office.taskById('t')?.result).toBe('The menu is written.')
 })
 

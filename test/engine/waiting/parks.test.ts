@@ -73,7 +73,7 @@ test('a question that the agent asked goes on with the person’s words', async 
   await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('done'), { timeout: 15_000 })
   expect(office.taskById('t')?.result).toBe('Written.')
   expect(cardOf()).toMatchObject({
-    column: 'review',
+    column: 'done',
     ownerAnswers: [{ question: 'Soup or fish?', answer: 'Close' }],
   })
   expect(outcomes()).toEqual(['Answered: Close'])
