@@ -44,7 +44,11 @@ export async function openShop({
   setAppView(focused ? 'simple' : 'developer')
   const project = await temporaryProject({ files: { ...TEAM_FILES, ...files } })
   const projectName = `Shop ${newId()}`
-  const shop = shopOf(await openOffice(project, { projectName, ...(focused && { plans: NO_PLANS }) }), project, held)
+  const shop = shopOf(
+    await openOffice(project, { projectName, ...(focused && { plans: NO_PLANS }) }),
+    project,
+    held,
+  )
   shop.set({ ...ON_BRANCHES, ...settings })
   return shop
 }
@@ -58,7 +62,10 @@ export function shopOf(opened: OpenedOffice, project: TemporaryProject, held = t
     office.state.worktrees.get(office.checkoutCardOf(team.cardOf(id)) ?? '') ??
     expect.unreachable(`${id} has no checkout`)
   const quiet = (): Promise<void> =>
-    vi.waitFor(() => expect(office.landing.size + office.reviewStarts.size + office.preparing.size).toBe(0), TURNS)
+    vi.waitFor(
+      () => expect(office.landing.size + office.reviewStarts.size + office.preparing.size).toBe(0),
+      TURNS,
+    )
 
   /** Has the task of a card that was started run, and write files where it works. */
   const run = async (id: string, files: Files = {}): Promise<void> => {
@@ -80,8 +87,8 @@ export function shopOf(opened: OpenedOffice, project: TemporaryProject, held = t
   }
 
   return {
-    ...team,
     ...project,
+    ...team,
     checkoutOf,
     quiet,
     run,
@@ -122,7 +129,11 @@ export const leftoversOf = async ({ git }: TemporaryProject): Promise<readonly s
 export const shell = async (cwd: string, line: string): Promise<string> =>
   (await promisify(execFile)('sh', ['-c', line], { cwd })).stdout.trim()
 
-export const writeHook = async ({ folder }: { readonly folder: string }, name: string, line: string): Promise<void> => {
+export const writeHook = async (
+  { folder }: { readonly folder: string },
+  name: string,
+  line: string,
+): Promise<void> => {
   const hook = join(folder, '.git', 'hooks', name)
   await writeFiles(dirname(hook), { [name]: `#!/bin/sh\n${line}\n` })
   await chmod(hook, 0o755)
@@ -138,4 +149,7 @@ export const writeFiles = async (folder: string, files: Files): Promise<void> =>
 const NO_PLANS: OfficeOptions['plans'] = {
   list: () => [],
   refresh: async () => undefined,
+  markOut: () => undefined,
+  markRefused: () => undefined,
+  testMode: () => undefined,
 }

@@ -101,7 +101,7 @@ export const checkoutsMethods = {
   /** Forgets a checkout that has gone, with all that its card said of landing it. */
   dropCheckout(this: Office, cardId: string): void {
     const record = this.state.worktrees.get(cardId)
-    if (record) this.codenav.stop(record.path)
+    if (record) void this.codenav.stop(record.path)
     this.rebaseDue.delete(cardId)
     for (const { taskId } of this.cardsIn(cardId)) {
       const task = this.taskById(taskId)

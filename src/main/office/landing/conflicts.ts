@@ -37,6 +37,8 @@ export const conflictsMethods = {
     const base = this.baseOf(card)
     const tries = (card.landTries ?? 0) + 1
     this.saveCard({ id, landTries: tries })
+    // This says more than a rebase before its next turn would.
+    this.rebaseDue.delete(id)
     if (afterConflict(tries) === 'park' && this.taskById(card.taskId)) {
       return this.parkConflict(
         card,

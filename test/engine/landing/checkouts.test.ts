@@ -1,0 +1,223 @@
+/** What a checkout is made with, and that nobody's work goes when it does. */
+import { existsSync } from 'node:fs'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createWorktree } from '../../../src/main/git/checkouts/making'
+import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/places'
+import { startCardPreview } from '../../../src/main/office/landing/previews'
+import { DAY } from '../../../src/shared/basics/durations'
+import { newId } from '../../../src/shared/basics/newId'
+import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook } from '../../kit/branches'
+import { hold, scriptedModel, tool } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { TEAM_FILES, TURNS } from '../../kit/team'
+
+const BY_PERSON = { reviewer: 'person:Robin' }
+const LOGIN = { id: '3f9a2c71', title: 'Fix: Login page!' }
+
+const setAside = (shop: Shop, id: string): Promise<string> =>
+  shop.git('for-each-ref', '--format=%(refname:short)', `refs/heads/halvo/${id}-*-undone-*`)
+
+test('a checkout is named after its card, made once, and never takes a folder that is not its own', async () => {
+  const project = await temporaryProject()
+  const projectName = newId()
+  const make = (card = LOGIN, folder = project.folder) =>
+    createWorktree(folder, { projectName, card, command: 'echo ran >> setup.log', workBranch: 'dev' })
+  const path = join(checkoutsFolder(projectName), 'fix-login-page-3f9a2c')
+  await writeFiles(path, { 'leftover.txt': '' })
+  const branch = 'halvo/fix-login-page-3f9a2c'
+  expect(await make()).toMatchObject({
+    path,
+    branch,
+    base: 'dev',
+    setup: expect.stringMatching(/s \(ran setup\)$/),
+  })
+  expect(await make()).toMatchObject({ path, setup: '' })
+  expect(await shell(path, 'ls; cat setup.log')).toBe('README.md\nsetup.log\nran')
+
+  // Its making was cut off.
+  await project.git('worktree', 'lock', '--reason', 'initializing', path)
+  await rm(join(path, 'README.md'))
+  await make()
+  expect(await shell(path, 'ls')).toBe('README.md\nsetup.log')
+
+  const clone = await temporaryFolder()
+  await project.git('clone', '-q', '.', clone)
+  expect((await make(LOGIN, clone)).path).toBe(`${path}-2`)
+  expect((await make({ id: '/../..', title: 'Привет' })).branch).toBe('halvo/card-')
+  await project.git('switch', '-qc', 'halvo/mine-1')
+  await expect(make({ id: '1', title: 'Mine' })).rejects.toThrow(/already (checked out|used)/)
+  expect((await listWorktrees(project.folder, projectName)).map(each => each.branch).toSorted()).toEqual([
+    'halvo/card-',
+    branch,
+  ])
+})
+
+test("the person's secrets and dependencies are there to use, and never land", async () => {
+  const files = { '.gitignore': 'node_modules/\n', '.env': 'KEY=\n', 'yarn.lock': '1' }
+  const shop = await openShop({ files, settings: { worktreeSetup: 'rm -rf node_modules/*' } })
+  await shop.write({
+    '.env': 'KEY=real\n',
+    '.env.local': 'PIN=1\n',
+    '.env.example': '',
+    'node_modules/lint': 'true',
+  })
+  await writeHook(shop, 'pre-commit', 'sh node_modules/lint')
+  await shop.begin('menu', { 'menu.md': 'Soup\n', '.env.new': 'X=1\n', 'docs/.env': '' })
+  expect(shop.checkoutOf('menu').setup).toMatch(/s \(reused node_modules\)$/)
+  expect(await shop.inCheckout('menu', 'cat .env .env.local; ls .env.example || true')).toBe('KEY=\nPIN=1')
+  await shop.end('menu')
+  expect(await shop.git('diff', '--name-only', 'main', 'dev')).toBe('docs/.env\nmenu.md')
+
+  await shop.write({ 'yarn.lock': '2' })
+  await shop.begin('poster')
+  expect(shop.checkoutOf('poster').setup).toMatch(/ran setup\)$/)
+  expect(await shop.read('node_modules/lint')).toBe('true')
+})
+
+test('a card that can have no checkout works in the project folder, and its agent hears why', async () => {
+  const shop = await openShop({ settings: { worktreeSetup: 'echo No network; false' } })
+  await shop.begin('menu')
+  shop.set({ workBranch: '-D' })
+  await shop.begin('poster')
+  const opening = "Couldn't make a worktree, so the card works in the project folder: "
+  expect(
+    shop.notesOf('ada').map(note =>
+      note
+        .replace(opening, '')
+        .replace(/\n[^]*(?=No net)/, ' ')
+        .trim(),
+    ),
+  ).toEqual(['Worktree setup (echo No network; false) failed: No network', "“-D” isn't a valid branch name."])
+  expect(shop.office.taskFolder(shop.taskOf('menu'))).toBe(shop.folder)
+})
+
+test("two projects in one repository work in their own folders and leave each other's checkouts alone", async () => {
+  const inFolder = (name: string) =>
+    Object.entries(TEAM_FILES).map(([file, text]) => [`${name}/site/${file}`, text])
+  const project = await temporaryProject({ files: Object.fromEntries(['a', 'b'].flatMap(inFolder)) })
+  const projectName = newId()
+  const open = async (name: string): Promise<Shop> => {
+    const shop = shopOf(
+      await openOffice({ folder: join(project.folder, name, 'site') }, { projectName }),
+      project,
+    )
+    shop.set(ON_BRANCHES)
+    return shop
+  }
+  const [one, other] = [await open('a'), await open('b')]
+  await project.write({ 'a/site/.env': 'KEY=real\n' })
+  await one.begin('menu', { 'menu.md': 'Soup\n' })
+  expect(await one.inCheckout('menu', 'cat .env')).toBe('KEY=real')
+  other.put('poster')
+  await other.office.sweepWorktrees()
+  await one.end('menu')
+  expect(await project.git('diff', '--name-only', 'main', 'dev')).toBe('a/site/menu.md')
+})
+
+test('undo, a deleted card and an idle one keep every file on a branch; what has landed goes, what has not stays', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  await writeHook(shop, 'pre-commit', 'exit 1')
+  const ids = ['undone', 'deleted', 'idle', 'closed', 'detached', 'landed', 'open']
+  for (const id of ids) await shop.finish(id, { [`Übersicht ${id}.md`]: id }, BY_PERSON)
+  await writeHook(shop, 'pre-commit', 'true')
+  await shop.inCheckout('closed', 'git commit -qm Work')
+  await shop.inCheckout('detached', 'git checkout -q --detach')
+  await shop.inCheckout('landed', 'git commit -qm Work; git branch -f dev HEAD')
+  await writeHook(shop, 'pre-commit', 'exit 1')
+
+  await office.revertCard('undone')
+  expect(shop.cardOf('undone')).toMatchObject({ column: 'todo', branch: undefined })
+  for (const id of ['deleted', 'detached']) office.deleteCard(id)
+  office.moveCard('idle', 'backlog')
+  for (const id of ['closed', 'landed']) office.decideReview(id, 'close')
+  const told = shop.notesOf('lead').length
+  await office.sweepWorktrees(Date.now() + 13 * DAY)
+  await office.sweepWorktrees(Date.now() + 14 * DAY)
+
+  const stays =
+    /^Couldn't clean up the leftover checkout halvo\/detached-detach: The checkout is on a detached HEAD/
+  expect(shop.notesOf('lead').slice(told)).toEqual([
+    expect.stringMatching(stays),
+    [
+      'Cleaned up 2 leftover checkouts. Nothing was lost:',
+      `- halvo/deleted-delete: its card was deleted. Its work is saved on the branch ${await setAside(shop, 'deleted')}.`,
+      '- “landed”: already merged, so its checkout and branch are gone.',
+    ].join('\n'),
+    expect.stringMatching(stays),
+    expect.stringContaining(
+      '- “idle”: untouched for 14 days. Its work is saved on the branch halvo/idle-idle-undone-',
+    ),
+  ])
+  for (const id of ['undone', 'deleted', 'idle']) {
+    expect(await shop.git('show', `${await setAside(shop, id)}:Übersicht ${id}.md`)).toBe(id)
+  }
+  expect([...office.state.worktrees.keys()]).toEqual(['closed', 'detached', 'open'])
+})
+
+test('Discard stops the run and the preview before the checkout goes, and the next run starts afresh', async () => {
+  const model = await scriptedModel()
+  const shop = await openShop({ held: false })
+  const works = hold()
+  model.on(/Do site\./, 'So.', works)
+  model.on(/\[Task update\]/, 'Good.')
+  shop.start('site')
+  await works.reached
+  const { path } = shop.checkoutOf('site')
+  await writeFile(join(path, 'index.html'), 'Hello')
+  const { url = '' } = await startCardPreview('project', path, shop.office.settings, () => undefined)
+  await shop.office.landCard('site', 'merge')
+  await shop.office.landCard('site', 'discard')
+  await shop.idle()
+  expect(shop.notesOf('lead')).toEqual([
+    "Couldn't merge “site”: An agent is still working on it.",
+    'Threw away the work on “site”.',
+  ])
+  expect(shop.cardOf('site')).toMatchObject({ column: 'todo', branch: undefined })
+  expect(await shop.leftovers()).toEqual([])
+  await expect(fetch(url)).rejects.toThrow('fetch failed')
+
+  shop.office.held = true
+  shop.office.delegateCard('site', 'ada')
+  await shop.run('site')
+  expect(await shop.inCheckout('site', 'ls')).toBe('')
+})
+
+test('Undo puts back the turns of a card without a branch, and never claims what it did not do', async () => {
+  const model = await scriptedModel()
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' }, held: false })
+  const { office } = shop
+  const done = tool('mcp__workspace__finish_card', { status: 'done' })
+  const write = (id: string, content: string) => () =>
+    tool('Write', { file_path: join(office.taskFolder(shop.taskOf(id)), `${id}.md`), content })
+  model.on(/Do merged\./, write('merged', 'Merged'), done, 'Written.')
+  model.on(/Do sign\./, write('sign', 'Open'), done, 'Written.')
+  model.on(
+    /Do sign\.[^]*Say closed/,
+    () => tool('Read', { file_path: join(shop.folder, 'sign.md') }),
+    write('sign', 'Closed'),
+    done,
+    'Written.',
+  )
+  model.on(/\[Task update\]/, 'Good.')
+  shop.start('merged')
+  await shop.columnIs('merged', 'done')
+  office.undoCard('merged')
+  expect(shop.notesOf('lead').at(-1)).toBe("Couldn't undo “merged”: It has been merged.")
+  expect(office.undoTurn(office.state.turns[0]?.id ?? '')).toBe(false)
+
+  shop.set({ isolation: 'shared', workBranch: undefined })
+  shop.start('sign')
+  await shop.columnIs('sign', 'done')
+  office.decideReview('sign', 'send_back', 'Say closed')
+  await shop.columnIs('sign', 'done')
+  await shop.idle()
+  expect(await readFile(join(shop.folder, 'sign.md'), 'utf8')).toBe('Closed')
+  await office.revertCard('sign')
+  expect(existsSync(join(shop.folder, 'sign.md'))).toBe(false)
+  expect(shop.notesOf('lead').at(-1)).toBe('Undid “sign”: its files are back as they were.')
+  await vi.waitFor(() => expect(shop.cardOf('sign').column).toBe('todo'), TURNS)
+})

@@ -1,0 +1,305 @@
+/** Cards land on the work branch while the person goes on with their own work. */
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { lockWorktree } from '../../../src/main/git/checkouts/lock'
+import { landRetry } from '../../../src/main/office/landing/retries'
+import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
+import { atEnd } from '../../kit/cleanup'
+import { hold, scriptedModel, tool } from '../../kit/model'
+import { TURNS } from '../../kit/team'
+
+const LINES = 'one\n\n\n\n\n\n\n\nlast\n'
+const BY_PERSON = { reviewer: 'person:Robin' }
+
+/** All that the person has in their folder, and what git says of it. */
+const folderOf = ({ folder }: Shop): Promise<string> =>
+  shell(folder, 'git symbolic-ref HEAD; git ls-files --stage; git status -s -- . :!.halvo; cksum *.md')
+
+test('of two cards that change one file, the second goes back, is resolved and lands', async () => {
+  const model = await scriptedModel()
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n', 'plan.md': 'Old\n' }, held: false })
+  shop.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  await shop.write({ 'plan.md': 'Staged\n', 'mine.md': 'Untracked\n' })
+  await shop.git('add', 'plan.md')
+  const before = await folderOf(shop)
+  const run = (command: string) => tool('Bash', { command })
+  const done = tool('mcp__workspace__finish_card', { status: 'done' })
+  const [adaWorks, benWorks] = [hold(), hold()]
+  model.on(/Do soup\./, run('echo Soup > menu.md'), 'So.', adaWorks, done, 'Soup it is.')
+  model.on(/Do fish\./, run('echo Fish > menu.md'), 'So.', benWorks, done, 'Fish it is.')
+  model.on(
+    /Do fish\.[^]*## Merge conflict \(try 1\)[^]*CONFLICT \(content\): Merge conflict in menu\.md/,
+    run(
+      'git rebase dev; echo Soup and fish > menu.md; git add menu.md; GIT_EDITOR=true git rebase --continue',
+    ),
+    done,
+    'Both.',
+  )
+  model.on(/\[Task update\]/, 'Good.')
+
+  shop.start('soup')
+  shop.start('fish', { assignee: 'ben' })
+  await Promise.all([adaWorks.reached, benWorks.reached])
+  adaWorks.release()
+  await shop.columnIs('soup', 'done')
+  // Its agent is in the middle of a turn.
+  expect(await shop.inCheckout('fish', 'git status -s; git log --format=%s')).toBe('M menu.md\nFirst commit')
+  benWorks.release()
+  await shop.columnIs('fish', 'done')
+  await shop.idle()
+
+  expect(await shop.subjects()).toEqual(['fish', 'soup', 'First commit'])
+  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup and fish')
+  expect(shop.cardOf('fish')).toMatchObject({
+    doneNote: 'Done · merged into dev',
+    branch: undefined,
+    landTries: undefined,
+  })
+  expect(shop.notesOf('lead')).toEqual([
+    'Merged “soup” into dev.',
+    "“fish” conflicts with dev; it's back with its agent to rebase and resolve.",
+    'Merged “fish” into dev.',
+  ])
+  expect(await folderOf(shop)).toBe(before)
+  expect(await shop.leftovers()).toEqual([])
+})
+
+test.for(['my notes.txt', 'Übersicht.md'])(
+  "the person's edit of %s holds a card back until it is saved",
+  async file => {
+    const shop = await openShop({ files: { [file]: LINES, 'other.md': 'Old\n' } })
+    await shop.git('switch', '-qc', 'dev')
+    await shop.git('config', 'merge.ff', 'false')
+    await shop.begin('notes', { [file]: LINES.replace('one', 'card') })
+    await shop.write({ [file]: LINES.replace('last', 'mine'), 'other.md': 'Unsaved\n' })
+    await shop.end('notes')
+    expect(shop.cardOf('notes').landError).toMatchObject({
+      reason: "Couldn't add this to your project: you have unsaved edits to a file it changes too.",
+      detail: `Commit or stash your own changes to ${file} first.`,
+      files: [file],
+      tries: 1,
+    })
+
+    await writeHook(shop, 'pre-commit', 'echo Not today >&2; exit 1')
+    await shop.office.saveEditsAndMerge('notes')
+    expect(shop.notesOf('lead').at(-1)).toBe("Couldn't save your edits for “notes”: Not today")
+    expect(await shop.git('diff', '--cached', '--name-only')).toBe('')
+
+    // The hook lets the person's commit through, and refuses the card's.
+    await writeHook(shop, 'pre-commit', 'git diff --cached | grep -q ^+mine')
+    await shop.office.saveEditsAndMerge('notes')
+    expect(shop.cardOf('notes')).toMatchObject({
+      column: 'review',
+      landError: { tries: 2, files: undefined },
+    })
+    expect(await shop.read(file)).toBe(LINES.replace('last', 'mine'))
+
+    await writeHook(shop, 'pre-commit', 'true')
+    shop.office.act({ type: 'blocker_retry', cardId: 'notes' })
+    await shop.columnIs('notes', 'done')
+    expect(await shop.subjects()).toEqual(['notes', 'Your edits before notes', 'First commit'])
+    expect(await shop.read(file)).toBe(LINES.replace('one', 'card').replace('last', 'mine'))
+    expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe(' M other.md')
+  },
+)
+
+test('a landing that fails is told once, waits longer each time, and follows a change in the folder', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  await shop.git('switch', '-qc', 'dev')
+  await shop.begin('docs', { 'docs/a.md': 'Card\n' })
+  await shop.write({ 'docs/a.md': 'Mine\n' })
+  const usual = { ...landRetry }
+  atEnd(() => Object.assign(landRetry, usual))
+  landRetry.pollMs = 20
+  await shop.end('docs')
+  const pumpAfter = async (ms: number): Promise<number | undefined> => {
+    const { landError } = shop.cardOf('docs')
+    office.saveCard({ id: 'docs', landError: landError && { ...landError, at: Date.now() - ms } })
+    office.pumpSprints()
+    await shop.quiet()
+    return shop.cardOf('docs').landError?.tries
+  }
+  expect([await pumpAfter(0), await pumpAfter(60_000), await pumpAfter(60_000)]).toEqual([1, 2, 2])
+  expect(shop.notices()).toEqual(["Couldn't merge: docs"])
+
+  await rm(join(shop.folder, 'docs'), { recursive: true })
+  await shop.columnIs('docs', 'done')
+  await vi.waitFor(() => expect(office.landPoll).toBe(false), TURNS)
+})
+
+test("a held lock or an ignored file in the way is no conflict, and the file stays the person's", async () => {
+  const shop = await openShop({ files: { '.gitignore': '*.local\n' } })
+  await shop.git('switch', '-qc', 'dev')
+  await shop.begin('conf', { '.gitignore': '', 'app.local': 'Card\n' })
+  await shop.write({ 'app.local': 'Mine\n', '.git/index.lock': '' })
+  await shop.end('conf')
+  expect(shop.cardOf('conf').landError?.detail).toContain('index.lock')
+  await rm(join(shop.folder, '.git/index.lock'))
+  await shop.office.land('conf')
+  expect(shop.cardOf('conf')).toMatchObject({
+    column: 'review',
+    landError: { detail: expect.stringContaining('app.local') },
+  })
+  expect(await shop.read('app.local')).toBe('Mine\n')
+})
+
+test('a second conflict parks the card, which lands by itself once the way is clear', async () => {
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  await shop.begin('fish', { 'menu.md': 'Fish\n' })
+  await shop.finish('soup', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
+  await shop.end('fish')
+  await shop.run('fish')
+  await shop.end('fish')
+  expect(shop.cardOf('fish')).toMatchObject({
+    column: 'review',
+    needsInput: {
+      question:
+        'Its branch still conflicts with dev after 2 tries. Resolve it on the branch, or send it back to To do.',
+    },
+  })
+
+  const told = shop.notesOf('lead').length
+  await shop.finish('poster', { 'poster.md': 'Blue\n' }, { assignee: 'ben' })
+  await shop.quiet()
+  expect(shop.notesOf('lead').slice(told)).toEqual(['Merged “poster” into dev.'])
+  await shop.finish('bread', { 'menu.md': 'Bread\n' }, { assignee: 'ben' })
+  await shop.columnIs('fish', 'done')
+  expect(shop.cardOf('fish').needsInput).toBeUndefined()
+})
+
+test('a card dropped on Done shows as merging, and its conflict goes to the person', async () => {
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  const { office } = shop
+  await shop.finish('fish', { 'menu.md': 'Fish\n' }, BY_PERSON)
+  await shop.finish('soup', { 'menu.md': 'Soup\n' }, BY_PERSON)
+  for (const id of ['soup', 'soup', 'fish']) office.act({ type: 'card_move', id, column: 'done' })
+  expect(shop.cardOf('soup')).toMatchObject({ column: 'review', merging: true })
+  await shop.columnIs('soup', 'done')
+  expect(shop.cardOf('fish').merging).toBeUndefined()
+  expect(shop.cardOf('fish').needsInput?.question).toMatch(/^Its branch conflicts with dev[^]*menu\.md/)
+  office.act({ type: 'card_answer', id: 'fish', answer: 'Stop, unfinished' })
+  expect(shop.cardOf('fish')).toMatchObject({ column: 'done', doneNote: 'Closed · not merged' })
+  expect(await shop.inCheckout('fish', 'cat menu.md')).toBe('Fish')
+})
+
+test.for([
+  ['git checkout -q --detach', /on a detached HEAD/],
+  [
+    'git add -A; git commit -qm a; GIT_SEQUENCE_EDITOR="sed -i s/pick/edit/" git rebase -qi dev',
+    /A rebase is under way/,
+  ],
+  ['git init -q shop; echo x > shop/x; git -C shop add x', /shop\/ is a git repository of its own/],
+  [
+    'git init -q shop; git -C shop -c user.name=a -c user.email=a@b commit -q --allow-empty -m a; git add -A; git commit -qm a',
+    /shop is a git repository of its own/,
+  ],
+] as const)('after `%s` nothing lands, and the agent hears why', async ([line, why]) => {
+  const shop = await openShop()
+  await shop.begin('menu', { 'menu.md': 'Soup\n' })
+  await shop.inCheckout('menu', line)
+  await shop.end('menu')
+  expect(shop.taskOf('menu')).toMatchObject({ status: 'queued', brief: expect.stringMatching(why) })
+  expect(await shop.inCheckout('menu', 'cat menu.md')).toBe('Soup')
+  expect(await shop.subjects()).toEqual(['First commit'])
+})
+
+test('a parent lands only when its child has ended, and comes back for a child that ends later', async () => {
+  const shop = await openShop()
+  await shop.begin('site', { 'site.md': 'Site\n' })
+  await shop.begin('logo', { 'logo.md': 'Half\n' }, { parentId: 'site', assignee: 'ben' })
+  await shop.end('site')
+  expect(await shop.subjects()).toEqual(['First commit'])
+  await shop.inCheckout('logo', 'echo Whole > logo.md')
+  await shop.end('logo')
+  await shop.columnIs('site', 'done')
+  expect(await shop.git('show', 'dev:logo.md')).toBe('Whole')
+
+  await shop.finish('footer', { 'footer.md': 'Footer\n' }, { parentId: 'site' })
+  await vi.waitFor(async () => expect(await shop.git('show', 'dev:footer.md')).toBe('Footer'), TURNS)
+  await shop.columnIs('site', 'done')
+  expect(await shop.leftovers()).toEqual([])
+})
+
+test.for(['close', 'send_back'] as const)(
+  'a landing that waits for another is called off by "%s"',
+  async decision => {
+    const shop = await openShop()
+    const { office } = shop
+    await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
+    await lockWorktree(shop.folder, () => {
+      office.decideReview('menu', 'approve')
+      office.decideReview('menu', decision)
+    })
+    await shop.quiet()
+    expect(await shop.subjects()).toEqual(['First commit'])
+    expect(shop.checkoutOf('menu').landAsked).toBeUndefined()
+  },
+)
+
+test('a running card is rebased between its turns, with what it has not committed', async () => {
+  const model = await scriptedModel()
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  const { office } = shop
+  await writeHook(shop, 'prepare-commit-msg', 'sed -i "1s/^/[shop] /" "$1"')
+  await shop.write({ '.env': 'KEY=secret\n' })
+  await shop.begin('poster', { 'poster.md': 'Half\n' })
+  await shop.begin('fish', { 'menu.md': 'Fish\n' }, { assignee: 'lead' })
+  office.updateTask(shop.taskOf('fish'), { status: 'queued' })
+  await shop.finish('soup', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
+  await vi.waitFor(
+    () => expect(office.state.inbox.get('lead')?.at(-1)).toContain('conflicts in menu.md'),
+    TURNS,
+  )
+  const state = 'git status -s; git log --format=%s'
+  expect(await shop.inCheckout('fish', state)).toBe('M menu.md\nFirst commit')
+  expect(await shop.inCheckout('poster', state)).toBe('?? poster.md\nFirst commit')
+
+  const works = hold()
+  model.on(/Rebased on “soup”: 1 file updated \(menu\.md\)/, 'So.', works)
+  office.dropQueue(office.mustGet('lead'))
+  office.held = false
+  office.enqueue(office.mustGet('ada'), {
+    prompt: 'Go on.',
+    source: 'task',
+    taskId: shop.taskOf('poster').id,
+  })
+  await works.reached
+  expect(await shop.inCheckout('poster', state)).toMatch(/^\?\? poster\.md\n\[shop\] soup\nFirst commit$/)
+})
+
+test('a checkout whose folder has gone lands from its branch, and an approval outlasts a quit', async () => {
+  const shop = await openShop()
+  await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
+  const { path } = shop.checkoutOf('menu')
+  await rm(path, { recursive: true })
+  await shop.git('remote', 'add', 'origin', join(shop.folder, 'nowhere'))
+  shop.office.decideReview('menu', 'approve')
+  const again = shopOf(await shop.reopen(), shop)
+  await again.columnIs('menu', 'done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+  expect(again.notesOf('lead').at(-2)).toMatch(/^Merged “menu” into dev, but couldn't push dev: /)
+  expect(existsSync(path)).toBe(false)
+})
+
+test('in a shared folder a card asks before the switch to the work branch, and a clean folder just switches', async () => {
+  const shop = await openShop({ files: { 'a.md': 'A\n' }, settings: { isolation: 'shared' } })
+  await shop.write({ 'a.md': 'Mine\n' })
+  shop.start('menu')
+  await shop.taskIs('menu', 'input')
+  expect(shop.cardOf('menu').needsInput?.question).toBe(
+    "The project is on main with 1 uncommitted file. Cards' work goes on dev: commit or stash them to switch, or start on main anyway.",
+  )
+  shop.office.answerCard('menu', 'Stash them and switch to dev')
+  await vi.waitFor(() => expect(shop.queueOf('ada')).toHaveLength(1), TURNS)
+  expect(shop.notesOf('ada').at(-1)).toBe('Stashed the changes and switched the project to dev for “menu”.')
+
+  await shop.git('switch', '-q', 'main')
+  await Promise.all([
+    shop.begin('poster', {}, { assignee: 'ben' }),
+    shop.begin('sign', {}, { assignee: 'ben' }),
+  ])
+  expect(shop.notesOf('ben')).toEqual(['Switched the project to dev (from main) for “poster”.'])
+})

@@ -1,0 +1,109 @@
+/** Cards that land through GitHub. */
+import { expect, test, vi } from 'vitest'
+import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { openShop, REVIEWER_FILES, shopOf } from '../../kit/branches'
+import { standInGitHub } from '../../kit/github'
+import { TURNS } from '../../kit/team'
+
+const withGitHub = test.runIf(hasPrograms('gh'))
+
+const open = async () => {
+  const shop = await openShop({ files: REVIEWER_FILES, settings: { reviewMode: 'agent' } })
+  return { shop, github: await standInGitHub(shop) }
+}
+
+withGitHub(
+  "a card's pull request gets each round's work and verdict, and merges; a new run gets a new one",
+  async () => {
+    const { shop, github } = await open()
+    const { office } = shop
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    expect(github.pulls).toMatchObject([
+      {
+        baseRefName: 'dev',
+        title: 'menu',
+        body: 'Do menu.\n\n## Report\n\nmenu is written.',
+        url: shop.cardOf('menu').prUrl,
+      },
+    ])
+    await shop.review('menu', '- No price\nVERDICT: FAIL')
+    office.delegateCard('menu', 'ada')
+    await shop.run('menu', { 'menu.md': 'Soup, 4\n' })
+    await shop.end('menu')
+    expect(github.git('show', 'halvo/menu-menu:menu.md')).toBe('Soup, 4')
+
+    github.merges = 'in a queue'
+    await shop.review('menu', 'VERDICT: PASS')
+    expect(shop.cardOf('menu').landError?.reason).toBe(
+      "Couldn't add this to your project: GitHub didn't merge it.",
+    )
+    await vi.waitFor(() => expect(github.pulls[0]?.reviews).toHaveLength(2), TURNS)
+    expect(github.pulls[0]?.reviews.map(({ body }) => body)).toEqual([
+      'Rita: changes needed.\n\n- No price',
+      'Rita: passed.',
+    ])
+    // The queue has got to it, and GitHub has deleted its branch.
+    github.merge(1)
+    github.git('branch', '-D', 'halvo/menu-menu')
+    await office.land('menu')
+    expect(shop.notesOf('lead').at(-1)).toBe('Merged “menu” into dev (its pull request).')
+    expect(await shop.subjects()).toEqual(['menu (#1)', 'First commit'])
+
+    github.merges = 'at once'
+    office.messageTask(shop.taskOf('menu').id, 'Add fish.')
+    await shop.run('menu', { 'menu.md': 'Soup, 4\nFish, 9\n' })
+    await shop.end('menu')
+    await shop.review('menu', 'VERDICT: PASS')
+    expect(await shop.subjects()).toEqual(['menu (#2)', 'menu (#1)', 'First commit'])
+    expect([await shop.leftovers(), github.tipOf('halvo/menu-menu')]).toEqual([[], ''])
+  },
+)
+
+withGitHub(
+  'pull requests that were merged by hand are Done at the next opening, and later edits are kept',
+  async () => {
+    const { shop: before, github } = await open()
+    before.set({ reviewMode: 'off', reviewDefault: 'person:Robin' })
+    for (const id of ['menu', 'sign', 'open']) await before.finish(id, { [`${id}.md`]: id })
+    await before.inCheckout('sign', 'echo Later > later.md')
+    github.merge(1)
+    github.merge(2)
+
+    const shop = shopOf(await before.reopen(), before)
+    await vi.waitFor(
+      async () => expect(await shop.subjects()).toEqual(['sign (#2)', 'menu (#1)', 'First commit']),
+      TURNS,
+    )
+    expect(shop.office.board.list.map(({ doneNote }) => doneNote)).toEqual([
+      'Done · merged into dev',
+      'Done · merged into dev',
+      undefined,
+    ])
+    const [, saved = ''] = /saved on the branch (\S+)\.$/.exec(shop.notesOf('lead').at(-1) ?? '') ?? []
+    expect(await shop.git('show', `${saved}:later.md`)).toBe('Later')
+    expect(github.git('for-each-ref', '--format=%(refname:short)', 'refs/heads/halvo')).toBe(
+      'halvo/open-open',
+    )
+  },
+)
+
+withGitHub(
+  "a teammate's commit on a card's branch isn't pushed over, and an undone card finds its pull request",
+  async () => {
+    const { shop, github } = await open()
+    const branch = 'halvo/menu-menu'
+    await shop.finish('menu', { 'menu.md': 'Soup\n' })
+    const theirs = github.git('commit-tree', `${branch}^{tree}`, '-p', branch, '-m', 'Theirs')
+    github.git('branch', '-f', branch, theirs)
+    await shop.git('fetch', '-q')
+    await shop.review('menu', 'VERDICT: PASS')
+    expect([shop.cardOf('menu').landError?.tries, github.tipOf(branch)]).toEqual([1, theirs])
+
+    await shop.office.revertCard('menu')
+    shop.office.delegateCard('menu', 'ada')
+    await shop.run('menu', { 'menu.md': 'Fish\n' })
+    await shop.end('menu')
+    expect(github.pulls).toMatchObject([{ url: shop.cardOf('menu').prUrl }])
+    expect(github.git('show', `${branch}:menu.md`)).toBe('Fish')
+  },
+)
