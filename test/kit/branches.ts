@@ -58,6 +58,8 @@ export function shopOf(opened: OpenedOffice, project: TemporaryProject, held = t
   const { office } = team
   office.held = held
   office.spotCheck = () => 0.5
+  // Jobs from before that would count as approved.
+  office.state.learning = { ...office.state.learning, since: 1 }
   const checkoutOf = (id: string): WorktreeRecord =>
     office.state.worktrees.get(office.checkoutCardOf(team.cardOf(id)) ?? '') ??
     expect.unreachable(`${id} has no checkout`)

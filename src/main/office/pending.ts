@@ -142,7 +142,6 @@ export const pendingMethods = {
 
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
 
-
   kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
 
   createHandoff(this: Office, _handoff: FieldsOf<'handoff_create'>): void {},

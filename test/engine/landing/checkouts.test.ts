@@ -207,7 +207,7 @@ test('Undo puts back the turns of a card without a branch, and never claims what
   await shop.columnIs('merged', 'done')
   office.undoCard('merged')
   expect(shop.notesOf('lead').at(-1)).toBe("Couldn't undo “merged”: It has been merged.")
-  expect(office.undoTurn(office.state.turns[0]?.id ?? '')).toBe(false)
+  expect(office.undoTurn(office.state.turns[0]?.id ?? '')).toEqual([])
 
   shop.set({ isolation: 'shared', workBranch: undefined })
   shop.start('sign')

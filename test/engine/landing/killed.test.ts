@@ -27,7 +27,7 @@ const landUntil = async ({ office, userData }: Shop, words: string): Promise<str
     await writeFile(join(bin, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   }
   const { PATH } = process.env
-  const args = [join(PROJECT, BUNDLE, 'approve.js'), office.folder, userData, office.projectName]
+  const args = [join(PROJECT, BUNDLE, 'approve.js'), office.folder, userData]
   const env = { ...process.env, PATH: `${bin}:${PATH}`, USUAL_PATH: PATH, WORDS: words }
   const [, signal] = await once(spawn(process.execPath, args, { env, stdio: 'inherit' }), 'exit')
   return signal

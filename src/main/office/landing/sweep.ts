@@ -88,7 +88,7 @@ export const sweepMethods = {
       await this.visitsOver(cardId)
       await stopPreviewIn(checkout.path)
       if (await landingOps.hasUncommitted(checkout)) {
-        const savedAs = await this.setAside(checkout, Date.now())
+        const savedAs = await this.setCheckoutAside(checkout, Date.now())
         const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
         tellLead(this, 'info', text)
       }
@@ -142,7 +142,7 @@ export const sweepMethods = {
     const judged = sweepVerdict({ column, runs: !mayGo(), lastActivity, landed }, now)
     if (judged.verdict === 'keep') return undefined
     await stopPreviewIn(checkout.path)
-    const savedAs = judged.verdict === 'setAside' ? await this.setAside(checkout, now) : undefined
+    const savedAs = judged.verdict === 'setAside' ? await this.setCheckoutAside(checkout, now) : undefined
     if (!savedAs) await landingOps.removeWorktree(folder, checkout, true)
     if (this.isCardsCheckout(found)) this.dropCheckout(cardId)
     return { title, branch, reason: judged.reason, savedAs }
@@ -154,7 +154,7 @@ export const sweepMethods = {
   },
 
   /** Keeps all of a checkout's work on a branch of another name, which it gives, and removes the checkout. */
-  setAside(this: Office, checkout: Checkout, now: Timestamp): Promise<string> {
+  setCheckoutAside(this: Office, checkout: Checkout, now: Timestamp): Promise<string> {
     const message = `Saved by ${PRODUCT_NAME} before setting this checkout aside`
     return landingOps.setAsideWorktree(this.folder, checkout, setAsideName(checkout.branch, now), message)
   },

@@ -95,7 +95,7 @@ export const undoingMethods = {
     if (undo === 'checkpoints') return this.undoCard(id)
     if (undo !== 'branch' || !record) return
     try {
-      await this.endCheckout(id, record, () => this.setAside(record, Date.now()))
+      await this.endCheckout(id, record, () => this.setCheckoutAside(record, Date.now()))
     } catch (error) {
       return tellLead(this, 'error', `Couldn't undo “${card.title}”: ${messageOf(error)}`)
     }
@@ -117,7 +117,9 @@ export const undoingMethods = {
     if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
     if (turns.some(turn => this.isInLostCheckout(turn))) return refuse(GONE)
     for (const each of cards) this.endReview(each.id)
-    if (!turns.every(turn => this.undoTurn(turn.id))) return refuse("Some of its files couldn't be put back.")
+    const putBack = ({ id, files }: TurnChanges): boolean =>
+      files.length > 0 && this.undoTurn(id).length === files.length
+    if (!turns.every(putBack)) return refuse("Some of its files couldn't be put back.")
     if (card.column !== 'todo') this.moveCard(id, 'todo')
     const text = turns.length
       ? `Undid “${title}”: its files are back as they were.`

@@ -47,7 +47,7 @@ export const fixesMethods = {
       case 'skip':
         return entry.skippedByChoice ? undefined : this.skipCard(card, 'you skipped it', true)
       case 'save-edits':
-        return this.saveEditsAndMerge(id)
+        return void this.saveEditsAndMerge(id)
       case 'try-again':
         return this.tryAgain(card, entry)
       case 'sign-in':
