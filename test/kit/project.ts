@@ -19,6 +19,8 @@ export type TemporaryProject = {
   readonly folder: string
   /** Writes files, and the folders they need. */
   readonly write: (files: Files) => Promise<void>
+  /** Writes files and commits them, and nothing else that has changed. */
+  readonly commit: (message: string, files: Files) => Promise<void>
   readonly read: (file: string) => Promise<string>
   /** Runs git in the project and gives what it printed, without the line end. */
   readonly git: (...args: readonly string[]) => Promise<string>
@@ -46,6 +48,12 @@ export async function temporaryProject({
         await mkdir(dirname(path), { recursive: true })
         await writeFile(path, content)
       }
+    },
+    commit: async (message, files) => {
+      await project.write(files)
+      const paths = Object.keys(files).map(path => `:(literal)${path}`)
+      await project.git('add', '--force', '--', ...paths)
+      await project.git('commit', '--quiet', '--message', message, '--', ...paths)
     },
     read: file => readFile(join(folder, file), 'utf8'),
     git: async (...args) => {

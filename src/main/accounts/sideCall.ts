@@ -11,8 +11,15 @@ import { metered } from './metering'
 /** Somebody always waits for the answer, and Claude Code would go on trying for many minutes. */
 const LONGEST_MS = 120_000
 
+type SideCallOptions = { readonly folder?: string; readonly model?: string | undefined }
+
 /** Gives the reply, and records its cost under the name. What it fails with is for the person. */
-export const sideCall = async (name: string, role: string, prompt: string): Promise<string> => {
+export const sideCall = async (
+  name: string,
+  role: string,
+  prompt: string,
+  { folder = homeFolder(), model = 'haiku' }: SideCallOptions = {},
+): Promise<string> => {
   const problem = connectionProblem()
   if (problem) throw new Error(problem)
   const { query } = await import('@anthropic-ai/claude-agent-sdk')
@@ -20,13 +27,13 @@ export const sideCall = async (name: string, role: string, prompt: string): Prom
   const session = query({
     prompt,
     options: {
-      model: 'haiku',
+      model,
       systemPrompt: guarded(role),
       tools: [],
       maxTurns: 1,
       persistSession: false,
       settingSources: [],
-      cwd: homeFolder(),
+      cwd: folder,
       env: sideEnv(),
       pathToClaudeCodeExecutable: claudeExecutable(),
       spawnClaudeCodeProcess: startClaudeCode,

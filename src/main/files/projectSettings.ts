@@ -9,6 +9,7 @@ import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { Settings } from '../../shared/app/settings'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { toPeople } from '../../shared/board/people'
+import { DEFAULT_WORK_BRANCH } from '../../shared/git/workBranch'
 import { defaultIsolation } from '../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { normalizeProfile } from '../basics/pending'
@@ -35,7 +36,7 @@ export const seedNewProject = (folder: string, projectsAre: Settings['projectsAr
   writeSettings(folder, {
     isolation: defaultIsolation(isRepository),
     docSharing: projectsAre === 'one-business' ? 'workspace' : 'private',
-    ...(isRepository && { workBranch: 'dev' }),
+    ...(isRepository && { workBranch: DEFAULT_WORK_BRANCH }),
     ...saved,
     budget: { dailyUsd: 10, ...recordOf(saved.budget) },
   })

@@ -1,6 +1,6 @@
 /** Keeping a branch in step with origin's copy, whether or not it is checked out. */
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
-import { localRef, originRef } from './names'
+import { localRef, originRef, plainName } from './names'
 import { currentBranch, hasBranch } from './repository'
 
 /** Brings the local base up to origin's where that needs no merge and touches no edit; otherwise it stays. */
@@ -31,4 +31,11 @@ export const pushIfMissing = async (folder: string, branch: string): Promise<voi
   const ref = localRef(branch)
   if (await tryGit(folder, ['ls-remote', '--heads', 'origin', ref], A_MINUTE)) return
   await git(folder, ['push', '-u', 'origin', ref], TWO_MINUTES)
+}
+
+/** Moves origin's copy of a branch on to one of its commits, and makes that copy the branch's upstream. */
+export const pushCommit = async (folder: string, commit: string, branch: string): Promise<void> => {
+  await git(folder, ['push', 'origin', `${plainName(commit)}:${localRef(branch)}`], TWO_MINUTES)
+  // A clone of one branch keeps no copies of the others.
+  await tryGit(folder, ['branch', `--set-upstream-to=${originRef(branch)}`, branch])
 }

@@ -4,9 +4,14 @@ import { registerAgentFiles } from './agentFiles'
 import { registerApp } from './app'
 import { registerBoard } from './board'
 import { registerBrowser } from './browser'
+import { registerBranches } from './branches'
 import { registerConnection } from './connection'
 import { registerDev } from './dev'
 import { registerFiles } from './files'
+import { registerFolder } from './folder'
+import { registerGit } from './git'
+import { registerGithub } from './github'
+import { registerPreviews } from './previews'
 import { registerProjects } from './projects'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
@@ -22,5 +27,10 @@ export const registerIpc = (): void => {
   registerBrowser()
   registerDev()
   registerFiles()
+  registerFolder()
+  registerGit()
+  registerBranches()
+  registerGithub()
+  registerPreviews()
   registerWindow()
 }

@@ -4,13 +4,12 @@ import type { ProjectSettings } from '../../shared/app/projectSettings'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { isRecord } from '../../shared/basics/shapes'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
-import { folderOf, getProject, replaceProject, saveProjects } from '../app/projects/projects'
+import { getProject, replaceProject, saveProjects, settingsOf } from '../app/projects/projects'
 import { sshHosts } from '../app/projects/sshHosts'
 import { send } from '../app/send'
 import { app, officeOf, offices } from '../app/state'
 import { devStop } from '../checks/devServers'
 import { connectedTools } from '../files/connectedTools'
-import { readSettings } from '../files/projectSettings'
 import { killTerminal } from '../office/pending'
 import { handle } from './channels'
 
@@ -23,7 +22,7 @@ export const registerProjects = (): void => {
   handle('project:rename', renameProject)
   handle('project:pin', pinProject)
   handle('project:runner', setRunner)
-  handle('project:settings:get', id => offices.get(id)?.getSettings() ?? readSettings(folderOf(id)))
+  handle('project:settings:get', settingsOf)
   handle('project:settings:set', saveSettings)
   handle('project:tools', id => {
     const project = app.projects.find(listed => listed.id === id)

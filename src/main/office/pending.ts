@@ -9,7 +9,7 @@ import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
 import type { FieldsOf } from '../../shared/channels/actions'
 import type { SubscriptionStatus } from '../../shared/channels/app'
-import type { DetectedPart } from '../../shared/channels/branches'
+import type { ClaudeConfig, DetectedPart, SearchMatch, SearchOptions } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { NewAgent } from '../../shared/channels/team'
 import type {
@@ -67,6 +67,24 @@ export const cancelServiceSignIn = soon
 
 /** Starts Claude Code on another computer. */
 export const sshSpawner = (_runner: Runner): Options['spawnClaudeCodeProcess'] => undefined
+
+// What a project's folder holds
+
+/** What Claude Code's own configuration brings to a project's agents. */
+export const claudeConfig = (_folder: string, userConfig: boolean): ClaudeConfig => ({
+  claudeMd: [],
+  agents: [],
+  skills: [],
+  commands: [],
+  mcpServers: [],
+  hooks: [],
+  userConfig,
+})
+export const searchInFiles = async (
+  _folder: string,
+  _query: string,
+  _options: SearchOptions | undefined,
+): Promise<readonly SearchMatch[]> => []
 
 // The app's own updates
 

@@ -2,11 +2,13 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
+import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { projectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
+import { readSettings } from '../../files/projectSettings'
 import { readJson, writeJson } from '../../files/store'
 import { send } from '../send'
-import { app } from '../state'
+import { app, offices } from '../state'
 
 /**
  * Projects whose folder wasn't there when the app started, such as one on a drive that isn't attached. They
@@ -41,6 +43,10 @@ export const getProject = (id: string): Project => {
 }
 
 export const folderOf = (projectId: string): string => getProject(projectId).folder
+
+/** The settings in force, or those in the project's folder when its office didn't open. */
+export const settingsOf = (projectId: string): ProjectSettings =>
+  offices.get(projectId)?.getSettings() ?? readSettings(folderOf(projectId))
 
 /** Puts a changed project in the place of the listed one, and saves the list. */
 export const replaceProject = (changed: Project): void => {

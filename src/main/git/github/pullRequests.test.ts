@@ -4,6 +4,7 @@ import { standInGitHub } from '../../../../test/kit/github'
 import { temporaryProject } from '../../../../test/kit/project'
 import { localBranches } from '../repository'
 import { currentPr, listPrs, prFeedback, prSummary } from './feedback'
+import { githubIssues } from './issues'
 import { mergePr, mergePrForBranch, prMerged } from './merging'
 import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch } from './pullRequests'
 
@@ -11,11 +12,7 @@ import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch
 const onFeature = async (branch = 'feature') => {
   const project = await temporaryProject()
   const github = await standInGitHub(project)
-  const commit = async (file: string): Promise<void> => {
-    await project.write({ [file]: `${file}\n` })
-    await project.git('add', file)
-    await project.git('commit', '-m', `Add ${file}`)
-  }
+  const commit = (file: string) => project.commit(`Add ${file}`, { [file]: `${file}\n` })
   await project.git('switch', '-c', branch)
   await commit('footer.txt')
   const open = () => createPr(project.folder, { base: 'main', title: 'Add a footer', body: '', draft: false })
@@ -148,5 +145,25 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect((await currentPr(folder))?.checks).toEqual({ total: 4, passed: 2, failed: 1, pending: 1 })
     expect(await prSummary(folder, '1')).toMatchObject({ state: 'open', checks: 'pending' })
     await expect(prSummary(folder, '--web')).rejects.toThrow("isn't a valid branch name")
+  })
+
+  test('at most a hundred issues are listed, each with the names of its labels', async () => {
+    const { folder, github } = await onFeature()
+    for (let number = 1; number <= 150; number += 1)
+      github.issues.push({
+        number,
+        title: 'Slow',
+        url: `https://x.test/${number}`,
+        labels: [{ name: 'bug' }],
+      })
+    const issues = await githubIssues(folder)
+    expect(issues).toHaveLength(100)
+    expect(issues[0]).toEqual({
+      number: 1,
+      title: 'Slow',
+      body: '',
+      url: 'https://x.test/1',
+      labels: ['bug'],
+    })
   })
 })

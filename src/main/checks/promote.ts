@@ -1,0 +1,63 @@
+/** Bringing the work branch's commits to the base once its checks have passed, by a merge or a pull request. */
+import type { Promoted, PromoteInfo } from '../../shared/channels/branches'
+import { cardsInCommits, promoteGate, promoteText } from '../../shared/git/promote'
+import { commitsBetween } from '../git/branchDiff'
+import { lockWorktree } from '../git/checkouts/lock'
+import type { BranchPr } from '../git/github/pullRequests'
+import { mergeIntoBase } from '../git/mergeIntoBase'
+import { localRef } from '../git/names'
+import { pushCommit } from '../git/origin'
+import { commitOf } from '../git/repository'
+import { repoState } from '../git/repoState'
+import { forgetPromoteChecks, promoteChecksOf, type PromoteSettings } from './promoteChecks'
+
+/** What a promote would bring, and whether it may run now. */
+export const promoteInfo = async (
+  folder: string,
+  settings: PromoteSettings,
+  cards: PromoteInfo['cards'],
+): Promise<PromoteInfo> => {
+  const state = await repoState(folder, settings.workBranch)
+  const work = settings.workBranch || state.current || ''
+  const base = state.base ?? 'main'
+  const headSha = state.work?.exists ? await commitOf(folder, localRef(work)) : undefined
+  const ahead = headSha && state.base ? await commitsBetween(folder, localRef(base), headSha) : []
+  const commits = ahead.map(({ hash, subject }) => ({ sha: hash, subject }))
+  const checksCommand = settings.checks.command.trim()
+  const standing = {
+    work,
+    base,
+    ...(headSha && { headSha }),
+    checksCommand,
+    ...promoteChecksOf(folder, checksCommand),
+  }
+  return {
+    ...standing,
+    commits,
+    cards: cardsInCommits(cards, commits),
+    via: state.canPr ? 'pr' : 'merge',
+    gate: promoteGate({ ...standing, ahead: commits.length }),
+  }
+}
+
+/** What goes to the base is the commit that the gate saw, whatever has landed since. `openPr` gives gh's output. */
+export const promote = (
+  folder: string,
+  settings: PromoteSettings,
+  cards: PromoteInfo['cards'],
+  openPr: (pr: BranchPr) => Promise<string>,
+): Promise<Promoted> =>
+  lockWorktree(folder, async () => {
+    const info = await promoteInfo(folder, settings, cards)
+    const { gate, work, base, headSha } = info
+    if (!gate.ok || !headSha) throw new Error(gate.reason)
+    const text = promoteText(info)
+    if (info.via === 'pr') {
+      await pushCommit(folder, headSha, work)
+      const said = await openPr({ ...text, base, head: work })
+      return { prUrl: said.trim().split('\n').at(-1) ?? '' }
+    }
+    await mergeIntoBase(folder, { work, commit: headSha, base, message: text.title })
+    forgetPromoteChecks(folder)
+    return { merged: true }
+  })

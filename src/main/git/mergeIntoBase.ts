@@ -1,0 +1,57 @@
+/** A merge commit on the base, wherever the project's folder stands. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { messageOf } from '../../shared/basics/messageOf'
+import { reuseDependencies } from './checkouts/setup'
+import { gitCommitting, gitEntries, tryGit } from './git'
+import { plainName } from './names'
+import { onBranch } from './onBranch'
+import { pathFromRoot, root } from './repository'
+import { changedTrackedFiles } from './status'
+
+type Merge = {
+  /** The branch that the commit is on. */
+  readonly work: string
+  readonly commit: string
+  readonly base: string
+  readonly message: string
+}
+
+/** When it fails, the base is as it was. */
+export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void> => {
+  const { work, commit, base, message } = merge
+  const top = await root(folder)
+  await onBranch(top, base, async checkout => {
+    if (checkout === top) await refuseOverOwnWork(folder, top, merge)
+    // A hook may need them.
+    else await reuseDependencies(folder, join(checkout, await pathFromRoot(folder)), { clone: false })
+    try {
+      await gitCommitting(checkout, ['merge', '--no-ff', '-m', message, plainName(commit)])
+    } catch (error) {
+      await tryGit(checkout, ['merge', '--abort'])
+      throw new Error(`${work} doesn't merge cleanly into ${base}.\n${messageOf(error)}`, { cause: error })
+    }
+  })
+}
+
+const refuseOverOwnWork = async (
+  folder: string,
+  top: string,
+  { work, commit, base }: Merge,
+): Promise<void> => {
+  if ((await changedTrackedFiles(folder)).length)
+    throw new Error(`Commit or stash your changes on ${base} first.`)
+  // Git stops at an untracked file that is in the way, but a true merge writes over an ignored one without a word.
+  const added = await gitEntries(top, [
+    'diff',
+    '--name-only',
+    '-z',
+    '--no-renames',
+    '--diff-filter=A',
+    `HEAD...${commit}`,
+  ])
+  const input = added.filter(path => existsSync(join(top, path))).join('\0')
+  const [ignored] = input ? (await tryGit(top, ['check-ignore', '-z', '--stdin'], { input })).split('\0') : []
+  if (ignored)
+    throw new Error(`${work} would overwrite ${ignored}, which git ignores on ${base}. Move it first.`)
+}

@@ -1,0 +1,39 @@
+/** Making a plain folder a repository. */
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { ignoreBlock } from '../../shared/git/quietIgnores'
+import { readInFolder, writeInFolder } from '../files/inFolder'
+import { A_MINUTE, git, gitCommitting } from './git'
+import { hasHead } from './repository'
+
+/**
+ * Leaves the folder on "main" with all it holds in a first commit. `ignoreMedia` is for when nobody asked: large files
+ * stay out, and a failure leaves no repository behind.
+ */
+export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): Promise<void> => {
+  const gitDir = join(folder, '.git')
+  const existed = existsSync(gitDir)
+  // A second click would commit whatever the person has changed since the first.
+  if (existed && (await hasHead(folder))) return
+  if (ignoreMedia) appendIgnores(folder)
+  try {
+    await git(folder, ['init', '-b', 'main'])
+    await git(folder, ['add', '-A'], A_MINUTE)
+    await gitCommitting(folder, ['commit', '--allow-empty', '-m', 'First commit'])
+  } catch (error) {
+    if (ignoreMedia && !existed) await rm(gitDir, { recursive: true, force: true })
+    throw error
+  }
+}
+
+const IGNORE_FILE = '.gitignore'
+const LARGEST_IGNORE_FILE = 10 * 1024 * 1024
+
+const appendIgnores = (folder: string): void => {
+  const has = (name: string): boolean => existsSync(join(folder, name))
+  const existing = has(IGNORE_FILE) ? readInFolder(folder, IGNORE_FILE, LARGEST_IGNORE_FILE) : Buffer.alloc(0)
+  // Where nothing builds it, "dist" is the site itself.
+  const block = ignoreBlock(existing.toString(), has('dist') && !has('package.json') ? ['dist/'] : [])
+  if (block) writeInFolder(folder, IGNORE_FILE, Buffer.concat([existing, Buffer.from(block)]))
+}

@@ -1,0 +1,197 @@
+import { existsSync } from 'node:fs'
+import { rm, stat, symlink, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
+import { branchDiff, branchFileDiff } from './branchDiff'
+import { gitCommitStaged, gitDiscard, gitDiscardHunk, gitInit, gitStage, gitUnstage } from './changes'
+import { gitDiff, gitFileVersions } from './fileDiff'
+import { gitPush, gitSync } from './remote'
+import { gitStatus, projectEnv } from './status'
+
+const lines = (count: number): string =>
+  Array.from({ length: count }, (_, index) => `line ${index}\n`).join('')
+
+test('a folder becomes a repository, whose files can be staged and unstaged before the first commit', async () => {
+  const { folder, write } = await temporaryProject({ git: false, files: { 'a.txt': 'a\n' } })
+  expect(await gitStatus(folder)).toEqual({
+    repo: false,
+    ahead: 0,
+    behind: 0,
+    staged: [],
+    changes: [],
+    hasCommits: false,
+  })
+  expect(await projectEnv(folder)).toEqual({ folder, git: null })
+  await gitStage(folder, [])
+  await expect(gitStage(folder, ['a.txt'])).rejects.toThrow('not a git repository')
+
+  await gitInit(folder)
+  await gitStage(folder, ['a.txt'])
+  expect(await gitStatus(folder)).toMatchObject({
+    branch: expect.stringMatching(/^ma\w+$/),
+    hasCommits: false,
+    staged: [{ status: 'A' }],
+  })
+  await write({ 'a.txt': 'a\nb\n' })
+  await gitUnstage(folder, ['a.txt'])
+  expect(await gitStatus(folder)).toMatchObject({ staged: [], changes: [{ status: 'U', insertions: 2 }] })
+})
+
+test('every kind of change is listed under its true name, and reading leaves the index alone', async () => {
+  const files = {
+    'old.txt': lines(9),
+    'moved.txt': 'x\ny\n',
+    'my notes.txt': 'a\n',
+    'logo.png': '\0a',
+    same: 'a',
+  }
+  const { folder, write, git } = await temporaryProject({ files })
+  await git('mv', 'old.txt', 'Übersicht.md')
+  await write({ 'my notes.txt': 'a\nb\n' })
+  await git('add', 'my notes.txt')
+  await rm(join(folder, 'moved.txt'))
+  await write({
+    'my notes.txt': 'c\n',
+    'logo.png': '\0b',
+    'new/empty': '',
+    'new/large': 'x\n'.repeat(1_100_000),
+    'there.txt': 'x\ny\n',
+  })
+  await git('add', '--intent-to-add', 'there.txt')
+  await utimes(join(folder, 'same'), 1, 1)
+  const indexBefore = await stat(join(folder, '.git/index'))
+
+  const { staged, changes } = await gitStatus(join(folder, 'new'))
+  expect(staged).toEqual([
+    { path: 'my notes.txt', status: 'M', insertions: 1, deletions: 0, binary: false },
+    { path: 'Übersicht.md', from: 'old.txt', status: 'R', insertions: 0, deletions: 0, binary: false },
+  ])
+  expect(changes).toEqual([
+    { path: 'logo.png', status: 'M', insertions: 0, deletions: 0, binary: true },
+    { path: 'my notes.txt', status: 'M', insertions: 1, deletions: 2, binary: false },
+    { path: 'there.txt', status: 'M', insertions: 0, deletions: 0, binary: false },
+    { path: 'new/empty', status: 'U', insertions: 1, deletions: 0 },
+    { path: 'new/large', status: 'U', insertions: 0, deletions: 0 },
+  ])
+  expect((await projectEnv(folder)).git).toEqual({
+    branch: 'main',
+    changedFiles: 5,
+    untracked: 2,
+    insertions: 3,
+    deletions: 2,
+    lastCommit: 'First commit',
+  })
+  expect((await stat(join(folder, '.git/index'))).ino).toBe(indexBefore.ino)
+})
+
+test('a conflict is one change, also without a branch', async () => {
+  const { folder, commit, git } = await temporaryProject()
+  await commit('Ours', { 'README.md': 'ours\n' })
+  await git('switch', '--detach', 'HEAD~')
+  await commit('Theirs', { 'README.md': 'theirs\n' })
+  await expect(git('merge', 'main')).rejects.toThrow('Command failed')
+  expect(await gitStatus(folder)).toMatchObject({
+    branch: 'HEAD',
+    staged: [],
+    changes: [{ path: 'README.md', status: 'C' }],
+  })
+  expect((await projectEnv(folder)).git?.branch).toBe('detached')
+})
+
+test('a name is no pattern, and nothing outside the repository is discarded or shown', async () => {
+  const outside = await temporaryProject({ git: false, files: { key: 'secret' } })
+  const { folder, write, read } = await temporaryProject({
+    files: { 'report[1].txt': 'a', 'report1.txt': 'a' },
+  })
+  await write({ 'report[1].txt': 'b', 'report1.txt': 'b', 'new.txt': 'one\ntwo', 'new.bin': '\0' })
+  await symlink(outside.folder, join(folder, 'link'))
+  const key = join(outside.folder, 'key')
+
+  expect(await gitDiff(folder, 'new.txt', false)).toBe('new file\n@@ -0,0 +1 @@\n+one\n+two')
+  expect(await gitDiff(folder, 'new.bin', false)).toBe('(binary file)')
+  expect(await gitFileVersions(folder, 'new.bin', { kind: 'working' })).toEqual({
+    original: '',
+    modified: '',
+    binary: true,
+  })
+  for (const path of [key, 'link/key']) {
+    expect(await gitDiff(folder, path, false)).toBe('')
+    expect(await gitFileVersions(folder, path, { kind: 'working' })).toMatchObject({ modified: '' })
+  }
+
+  await expect(gitDiscard(folder, [''])).rejects.toThrow('No file was named.')
+  await gitDiscard(folder, ['report[1].txt', 'new.txt', 'link', key])
+  expect([await read('report[1].txt'), await read('report1.txt')]).toEqual(['a', 'b'])
+  expect([join(folder, 'new.txt'), join(folder, 'link'), key].map(existsSync)).toEqual([false, false, true])
+  expect(await gitDiff(folder, 'report[1].txt', false)).toBe('')
+})
+
+test('one hunk is discarded, and only what is staged is committed', async () => {
+  const { folder, write, read, git } = await temporaryProject({ files: { 'src/a.txt': lines(30) } })
+  await git('config', 'diff.noprefix', 'true')
+  const edited = lines(30).replace('line 1\n', 'first\n')
+  await write({ 'src/a.txt': edited.replace('line 28\n', 'last\n'), 'b.txt': 'b\n' })
+  const [header, , second] = (await gitDiff(folder, 'src/a.txt', false)).split(/^(?=@@)/m)
+  await gitDiscardHunk(folder, `${header}${second}`.trimEnd())
+  expect(await read('src/a.txt')).toBe(edited)
+
+  await gitStage(folder, ['src/a.txt'])
+  expect(await gitFileVersions(folder, 'src/a.txt', { kind: 'staged' })).toMatchObject({
+    original: lines(30),
+    modified: edited,
+  })
+  await gitCommitStaged(folder, 'Staged')
+  expect(await git('status', '--short')).toBe('?? b.txt')
+  await gitCommitStaged(folder, 'The rest')
+  await expect(gitCommitStaged(folder, 'Nothing')).rejects.toThrow('nothing to commit')
+})
+
+test("a branch is pushed to origin and held against origin's base", async () => {
+  const { folder, commit, git } = await temporaryProject({ files: { 'src/old.txt': lines(9) } })
+  const origin = await temporaryFolder()
+  await git('init', '--bare', origin)
+  await git('remote', 'add', 'origin', origin)
+  await gitPush(folder)
+  await commit('Add a logo', { 'logo.png': '\0' })
+  expect(await gitStatus(folder)).toMatchObject({
+    branch: 'main',
+    upstream: 'origin/main',
+    ahead: 1,
+    behind: 0,
+  })
+
+  await git('switch', '-c', 'feature')
+  await git('tag', 'feature', 'HEAD~')
+  await git('mv', 'src/old.txt', 'src/new.txt')
+  await commit('Add a line', { 'src/new.txt': lines(10) })
+  await git('commit', '-m', 'Rename')
+  const renamed = {
+    path: 'src/new.txt',
+    from: 'src/old.txt',
+    status: 'R',
+    insertions: 1,
+    deletions: 0,
+    binary: false,
+  }
+  expect(await branchDiff(folder, 'main')).toMatchObject({
+    base: 'origin/main',
+    files: [{ path: 'logo.png', status: 'A', insertions: 0, binary: true }, renamed],
+    commits: [
+      { subject: 'Rename', author: 'Robin Tester' },
+      { subject: 'Add a line' },
+      { subject: 'Add a logo' },
+    ],
+  })
+  expect(await branchDiff(folder, 'main', 'feature')).toMatchObject({ base: 'main', files: [renamed] })
+  expect(await branchFileDiff(folder, 'main', 'src/new.txt')).toContain('+line 9')
+  expect(await gitFileVersions(folder, 'src/old.txt', { kind: 'branch', base: 'main' })).toMatchObject({
+    original: lines(9),
+    modified: '',
+  })
+  await expect(branchDiff(folder, '--output=x', 'feature')).rejects.toThrow("isn't a valid branch name")
+
+  await git('switch', 'main')
+  await gitSync(folder)
+  expect(await gitStatus(folder)).toMatchObject({ ahead: 0 })
+})

@@ -1,0 +1,12 @@
+/** The channels that ask what a project's folder holds. */
+import { folderOf } from '../app/projects/projects'
+import { offices } from '../app/state'
+import { claudeConfig, searchInFiles } from '../office/pending'
+import { handle } from './channels'
+
+export const registerFolder = (): void => {
+  handle('claude:config', id =>
+    claudeConfig(folderOf(id), offices.get(id)?.settings.userClaudeConfig ?? true),
+  )
+  handle('files:grep', (id, query, options) => searchInFiles(folderOf(id), query, options))
+}

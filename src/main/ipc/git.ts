@@ -1,0 +1,37 @@
+/** The channels of a project's working tree. */
+import { folderOf } from '../app/projects/projects'
+import {
+  gitCommit,
+  gitCommitStaged,
+  gitDiscard,
+  gitDiscardHunk,
+  gitInit,
+  gitStage,
+  gitUnstage,
+} from '../git/changes'
+import { generateCommitMessage } from '../git/describe'
+import { gitDiff, gitFileVersions } from '../git/fileDiff'
+import { gitFetch, gitPush, gitSync } from '../git/remote'
+import { gitStatus, projectEnv } from '../git/status'
+import { handle } from './channels'
+
+export const registerGit = (): void => {
+  handle('project:env', id => projectEnv(folderOf(id)))
+  handle('git:init', id => gitInit(folderOf(id)))
+  handle('git:status', id => gitStatus(folderOf(id)))
+  handle('git:diff', (id, file, staged) => gitDiff(folderOf(id), file, staged))
+  handle('git:versions', (id, file, mode) => gitFileVersions(folderOf(id), file, mode))
+
+  handle('git:stage', (id, paths) => gitStage(folderOf(id), paths))
+  handle('git:unstage', (id, paths) => gitUnstage(folderOf(id), paths))
+  handle('git:discard', (id, paths) => gitDiscard(folderOf(id), paths))
+  handle('git:discardHunk', (id, patch) => gitDiscardHunk(folderOf(id), patch))
+
+  handle('git:generate', id => generateCommitMessage(folderOf(id)))
+  handle('git:commit', (id, message) => gitCommit(folderOf(id), message))
+  handle('git:commitStaged', (id, message) => gitCommitStaged(folderOf(id), message))
+
+  handle('git:push', id => gitPush(folderOf(id)))
+  handle('git:sync', id => gitSync(folderOf(id)))
+  handle('git:fetch', id => gitFetch(folderOf(id)))
+}

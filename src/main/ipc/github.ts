@@ -1,0 +1,31 @@
+/** The channels of pull requests, and of the issues on GitHub and Linear. */
+import { Linear } from '../accounts/linear'
+import { folderOf, settingsOf } from '../app/projects/projects'
+import { lockWorktree } from '../git/checkouts/lock'
+import { generatePr } from '../git/describe'
+import { currentPr, listPrs, prFeedback, prSummary } from '../git/github/feedback'
+import { githubIssues } from '../git/github/issues'
+import { mergePr } from '../git/github/merging'
+import { createPr, markPrReady } from '../git/github/pullRequests'
+import { handle } from './channels'
+
+export const registerGithub = (): void => {
+  handle('pr:current', id => currentPr(folderOf(id)))
+  handle('pr:generate', (id, base) => generatePr(folderOf(id), base))
+  handle('pr:create', (id, pr) => createPr(folderOf(id), pr))
+  handle('pr:ready', id => markPrReady(folderOf(id)))
+  handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))
+  handle('pr:merge', (id, method) => {
+    const folder = folderOf(id)
+    return lockWorktree(folder, () => mergePr(folder, method, settingsOf(id).workBranch))
+  })
+
+  handle('gh:issues', id => githubIssues(folderOf(id)))
+  handle('gh:prs', id => listPrs(folderOf(id)))
+  handle('gh:pr', (id, ref) => prSummary(folderOf(id), ref))
+
+  const linear = new Linear()
+  handle('linear:status', () => linear.linearStatus())
+  handle('linear:setKey', key => linear.setLinearKey(key))
+  handle('linear:issues', () => linear.linearIssues())
+}

@@ -1,0 +1,27 @@
+/** The channels of a project's dev server, and of a card's preview. */
+import { send } from '../app/send'
+import { officeOf, offices } from '../app/state'
+import { devStart, devStatus, devStop } from '../checks/devServers'
+import { startCardPreview } from '../office/landing/previews'
+import { handle } from './channels'
+
+export const registerPreviews = (): void => {
+  handle('dev:status', devStatus)
+  // The server itself tells that it has stopped.
+  handle('dev:stop', devStop)
+
+  handle('dev:start', projectId => {
+    const office = offices.get(projectId)
+    if (!office?.settings.dev.command.trim()) throw new Error('Set a dev command in Project settings first.')
+    return devStart(projectId, { cwd: office.folder, ...office.settings.dev }, announcer(projectId)).started
+  })
+
+  handle('preview:card', (projectId, cardId) => {
+    const { board, state, folder, settings } = officeOf(projectId)
+    const card = board.get(cardId)
+    const checkout = card && (state.worktrees.get(card.id) ?? state.worktrees.get(card.parentId ?? ''))
+    return startCardPreview(projectId, checkout?.path ?? folder, settings, announcer(projectId))
+  })
+}
+
+const announcer = (projectId: string) => (): void => send('dev:changed', projectId)

@@ -1,0 +1,59 @@
+/** When the work branch may be promoted to the base, and what the promote is called. */
+import { plural } from '../basics/words'
+import type { PromoteChecks, PromoteInfo } from '../channels/branches'
+import type { PrText } from '../channels/github'
+
+type Standing = Pick<PromoteInfo, 'work' | 'base' | 'checksCommand'> & {
+  /** The commits that the base lacks. */
+  readonly ahead: number
+  readonly checks?: Pick<PromoteChecks, 'sha' | 'ok'> | undefined
+  readonly headSha?: string | undefined
+  readonly running?: boolean | undefined
+}
+
+export const promoteGate = (standing: Standing): PromoteInfo['gate'] => {
+  const reason = closedBecause(standing)
+  return reason ? { ok: false, reason } : { ok: true }
+}
+
+/** The cards that some commits landed: each lands as one commit, under its title. */
+export const cardsInCommits = (
+  cards: PromoteInfo['cards'],
+  commits: PromoteInfo['commits'],
+): PromoteInfo['cards'] => {
+  const subjects = new Set(commits.map(({ subject }) => subject.trim()))
+  return cards.filter(({ title }) => subjects.has(title.trim())).map(({ id, title }) => ({ id, title }))
+}
+
+export const promoteText = ({ work, base, commits, cards, checks }: PromoteInfo): PrText => {
+  const list = (heading: string, lines: readonly string[]): string =>
+    lines.length ? [heading, ...lines.map(line => `- ${line}`)].join('\n') : ''
+  const titles = cards.map(card => card.title)
+  const subjects = commits.map(commit => commit.subject)
+  const blocks = [
+    list('Cards:', titles),
+    list('Commits:', subjects),
+    checks && `Checks: \`${checks.command}\` passed on ${checks.sha.slice(0, 7)}.`,
+  ]
+  return {
+    title: `Promote ${work} to ${base}: ${plural(commits.length, 'commit')}`,
+    body: blocks.filter(Boolean).join('\n\n'),
+  }
+}
+
+const closedBecause = ({
+  ahead,
+  work,
+  base,
+  checksCommand,
+  checks,
+  headSha,
+  running,
+}: Standing): string | undefined => {
+  if (work === base) return `Agents' work lands straight on ${base}, so there's nothing to promote.`
+  if (ahead <= 0) return `${work} has nothing ${base} doesn't.`
+  if (!checksCommand.trim()) return undefined
+  if (running) return 'The checks are running.'
+  if (!checks || checks.sha !== headSha) return `Run the checks on ${work} first.`
+  return checks.ok ? undefined : `The checks failed on ${work}. Fix them before promoting.`
+}
