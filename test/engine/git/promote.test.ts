@@ -1,0 +1,122 @@
+import { existsSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { setAppView } from '../../../src/main/basics/appView'
+import { registerBranches } from '../../../src/main/ipc/branches'
+import { registerGithub } from '../../../src/main/ipc/github'
+import { card } from '../../kit/card'
+import { standInGitHub } from '../../kit/github'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { listedProject } from './listedProject'
+
+registerBranches()
+registerGithub()
+
+const checking = (command: string) => ({ checks: { command, auto: false, maxFixes: 0 } })
+
+/** A project whose folder is on dev, where one card has landed. */
+const withLandedCard = async (command: string, below = '') => {
+  const project = await temporaryProject({ files: { [`${below}.gitignore`]: 'node_modules/\n*.local\n' } })
+  await project.git('switch', '-c', 'dev')
+  await project.commit('Add a footer', { [`${below}footer.txt`]: 'broken\n' })
+  const listed = await listedProject(join(project.folder, below), { workBranch: 'dev', ...checking(command) })
+  listed.office.board.put(card('footer', { title: 'Add a footer ', column: 'done' }))
+  listed.office.board.put(card('header', { title: 'Add a header' }))
+  return { ...project, ...listed }
+}
+
+test('only a commit that passed its checks is merged, and the folder stays where it is', async () => {
+  const { ask, set, write, commit, git } = await withLandedCard('grep fixed footer.txt && ls node_modules', 'shop/')
+  await expect(ask('git:promote')).rejects.toThrow('Run the checks on dev first.')
+
+  await write({ 'shop/footer.txt': 'fixed\n', 'shop/node_modules/tool': '' })
+  expect((await ask('git:promoteChecks')).gate.reason).toBe('The checks failed on dev. Fix them before promoting.')
+
+  await commit('Fix the footer', { 'shop/footer.txt': 'fixed\n' })
+  await git('switch', '-c', 'mine', 'main')
+  expect(await ask('git:promoteChecks')).toMatchObject({
+    commits: [{ subject: 'Fix the footer' }, { subject: 'Add a footer' }],
+    cards: [{ id: 'footer' }],
+    checks: { ok: true, output: expect.stringContaining('tool') },
+    via: 'merge',
+    gate: { ok: true },
+  })
+  set(checking('true'))
+  expect((await ask('git:promoteInfo')).checks).toBeUndefined()
+  await ask('git:promoteChecks')
+
+  setAppView('simple')
+  await expect(ask('git:promote')).rejects.toThrow('Switch to Advanced view to change this.')
+  setAppView('developer')
+  const twice = await Promise.allSettled([ask('git:promote'), ask('git:promote')])
+  expect(twice).toMatchObject([{ value: { merged: true } }, { reason: { message: "dev has nothing main doesn't." } }])
+  expect(await git('log', '-1', '--format=%s', 'main')).toBe('Promote dev to main: 2 commits')
+  expect(await git('worktree', 'list')).toMatch(/^.*\[mine\]$/)
+})
+
+test("a set-up runs once however often it is asked for, and never on the person's dependencies", async () => {
+  const { folder, ask, set, write, git } = await withLandedCard('true')
+  const goOn = join(await temporaryFolder(), 'go on')
+  const setup = `rm -rf node_modules/*; until [ -e '${goOn}' ]; do sleep 0.05; done; echo No network; false`
+  set({ worktreeSetup: setup })
+  await write({ 'node_modules/tool': '' })
+  await git('switch', 'main')
+
+  const first = ask('git:promoteChecks')
+  expect(await ask('git:promoteChecks')).toMatchObject({ running: true, gate: { reason: 'The checks are running.' } })
+  await writeFile(goOn, '')
+  expect((await first).checks).toMatchObject({ ok: false, output: `Setup (${setup}) failed:\nNo network\n` })
+  expect(existsSync(join(folder, 'node_modules/tool'))).toBe(true)
+})
+
+test("a merge in the person's folder loses nothing of theirs", async () => {
+  const { folder, ask, write, read, commit, git } = await withLandedCard('')
+  await commit('Add settings', { 'db.local': 'sample' })
+  await git('switch', 'main')
+  await write({ 'footer.txt': 'mine\n', 'db.local': 'mine', 'notes.txt': '' })
+  await git('add', 'footer.txt')
+  await expect(ask('git:promote')).rejects.toThrow('Commit or stash your changes on main first.')
+
+  await git('commit', '-m', 'My footer')
+  await expect(ask('git:promote')).rejects.toThrow('dev would overwrite db.local')
+  await rm(join(folder, 'db.local'))
+  await expect(ask('git:promote')).rejects.toThrow(/^dev doesn't merge cleanly into main\.\n[^]*CONFLICT/)
+  expect([await read('footer.txt'), await git('status', '--short', '-uno')]).toEqual(['mine\n', ''])
+
+  await git('reset', '--hard', 'HEAD~')
+  expect(await ask('git:promote')).toEqual({ merged: true })
+})
+
+test.runIf(hasPrograms('gh'))('a promote by pull request is merged, and the work branch lives on', async () => {
+  const project = await withLandedCard('test -f footer.txt')
+  const { ask, git } = project
+  await git('switch', 'main')
+  const github = await standInGitHub(project)
+  await git('switch', 'dev')
+  const { via, headSha = '' } = await ask('git:promoteChecks')
+  expect(via).toBe('pr')
+
+  const promoted = await ask('git:promote')
+  expect(await ask('git:promote')).toEqual(promoted)
+  expect(promoted).toEqual({ prUrl: github.pulls[0]?.url })
+  expect(github.pulls).toMatchObject([
+    {
+      title: 'Promote dev to main: 1 commit',
+      body: `Cards:\n- Add a footer \n\nCommits:\n- Add a footer\n\nChecks: \`test -f footer.txt\` passed on ${headSha.slice(0, 7)}.`,
+    },
+  ])
+  await ask('pr:merge', 'merge')
+  expect([await git('rev-parse', 'dev', 'dev@{upstream}'), github.tipOf('dev')]).toEqual([`${headSha}\n${headSha}`, headSha])
+  expect((await ask('git:promoteInfo')).gate.reason).toBe("dev has nothing main doesn't.")
+})
+
+test('version control is turned on quietly once, with a work branch', async () => {
+  const { folder, git } = await temporaryProject({ git: false })
+  const { ask, office } = await listedProject(folder)
+  expect(await Promise.all([ask('git:turnOnQuietly'), ask('git:turnOnQuietly')])).toEqual([true, false])
+  expect(office.settings.workBranch).toBe('dev')
+  expect(await git('log', '--format=%s%d')).toBe('First commit (HEAD -> main, dev)')
+  expect(await ask('git:repoState')).toMatchObject({ dirty: 0, work: { exists: true } })
+})
