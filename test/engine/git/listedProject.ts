@@ -17,7 +17,8 @@ export async function listedProject(folder: string, settings: Partial<ProjectSet
   openOffice(project)
   const office = officeOf(project.id)
   atEnd(() => office.dispose())
-  const set = (changed: Partial<ProjectSettings>): void => office.setSettings({ ...office.settings, ...changed })
+  const set = (changed: Partial<ProjectSettings>): void =>
+    office.setSettings({ ...office.settings, ...changed })
   set(settings)
   const ask = async <Name extends keyof Requests>(channel: Name, ...args: readonly unknown[]) =>
     (await handlers.request(channel, [project.id, ...args])) as ReturnType<Requests[Name]>

@@ -30,7 +30,8 @@ const devSettings = async () => {
   return { command: `'${process.execPath}' server.cjs ${port}`, url: `http://127.0.0.1:${port}/` }
 }
 
-const site = (page: string) => temporaryProject({ git: false, files: { 'server.cjs': SERVER, 'index.html': page } })
+const site = (page: string) =>
+  temporaryProject({ git: false, files: { 'server.cjs': SERVER, 'index.html': page } })
 
 const pageAt = async (url = ''): Promise<string> => (await fetch(url)).text()
 
@@ -45,17 +46,28 @@ test("the one dev server moves to a card's checkout, and has ended when that may
   const [project, checkout, dev] = await Promise.all([site('project'), site('card'), devSettings()])
   const { ask, set, office } = await open(project.folder)
   office.board.put(card('child', { parentId: 'parent' }))
-  office.state.worktrees.set('parent', { path: checkout.folder, branch: 'b', base: 'dev', sessions: {}, setup: '' })
+  office.state.worktrees.set('parent', {
+    path: checkout.folder,
+    branch: 'b',
+    base: 'dev',
+    sessions: {},
+    setup: '',
+  })
   set({ dev: { command: ' ', url: '' } })
   await expect(ask('dev:start')).rejects.toThrow('Set a dev command in Project settings first.')
 
   set({ dev })
   await Promise.all([ask('dev:start'), ask('dev:start')])
   expect(await pageAt((await ask('preview:card', 'unknown')).url)).toBe('project')
-  await expect.poll(() => ask('dev:status')).toEqual({ running: true, ...dev, cwd: project.folder, log: 'ready none\n' })
+  await expect
+    .poll(() => ask('dev:status'))
+    .toEqual({ running: true, ...dev, cwd: project.folder, log: 'ready none\n' })
 
   const previews = await Promise.all([ask('preview:card', 'child'), ask('preview:card', 'child')])
-  expect(previews).toEqual([{ kind: 'dev', url: dev.url }, { kind: 'dev', url: dev.url }])
+  expect(previews).toEqual([
+    { kind: 'dev', url: dev.url },
+    { kind: 'dev', url: dev.url },
+  ])
   expect(await pageAt(dev.url)).toBe('card')
 
   await stopPreviewIn(join(checkout.folder, 'elsewhere'))

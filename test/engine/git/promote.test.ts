@@ -28,11 +28,16 @@ const withLandedCard = async (command: string, below = '') => {
 }
 
 test('only a commit that passed its checks is merged, and the folder stays where it is', async () => {
-  const { ask, set, write, commit, git } = await withLandedCard('grep fixed footer.txt && ls node_modules', 'shop/')
+  const { ask, set, write, commit, git } = await withLandedCard(
+    'grep fixed footer.txt && ls node_modules',
+    'shop/',
+  )
   await expect(ask('git:promote')).rejects.toThrow('Run the checks on dev first.')
 
   await write({ 'shop/footer.txt': 'fixed\n', 'shop/node_modules/tool': '' })
-  expect((await ask('git:promoteChecks')).gate.reason).toBe('The checks failed on dev. Fix them before promoting.')
+  expect((await ask('git:promoteChecks')).gate.reason).toBe(
+    'The checks failed on dev. Fix them before promoting.',
+  )
 
   await commit('Fix the footer', { 'shop/footer.txt': 'fixed\n' })
   await git('switch', '-c', 'mine', 'main')
@@ -51,7 +56,10 @@ test('only a commit that passed its checks is merged, and the folder stays where
   await expect(ask('git:promote')).rejects.toThrow('Switch to Advanced view to change this.')
   setAppView('developer')
   const twice = await Promise.allSettled([ask('git:promote'), ask('git:promote')])
-  expect(twice).toMatchObject([{ value: { merged: true } }, { reason: { message: "dev has nothing main doesn't." } }])
+  expect(twice).toMatchObject([
+    { value: { merged: true } },
+    { reason: { message: "dev has nothing main doesn't." } },
+  ])
   expect(await git('log', '-1', '--format=%s', 'main')).toBe('Promote dev to main: 2 commits')
   expect(await git('worktree', 'list')).toMatch(/^.*\[mine\]$/)
 })
@@ -65,7 +73,10 @@ test("a set-up runs once however often it is asked for, and never on the person'
   await git('switch', 'main')
 
   const first = ask('git:promoteChecks')
-  expect(await ask('git:promoteChecks')).toMatchObject({ running: true, gate: { reason: 'The checks are running.' } })
+  expect(await ask('git:promoteChecks')).toMatchObject({
+    running: true,
+    gate: { reason: 'The checks are running.' },
+  })
   await writeFile(goOn, '')
   expect((await first).checks).toMatchObject({ ok: false, output: `Setup (${setup}) failed:\nNo network\n` })
   expect(existsSync(join(folder, 'node_modules/tool'))).toBe(true)
@@ -89,28 +100,34 @@ test("a merge in the person's folder loses nothing of theirs", async () => {
   expect(await ask('git:promote')).toEqual({ merged: true })
 })
 
-test.runIf(hasPrograms('gh'))('a promote by pull request is merged, and the work branch lives on', async () => {
-  const project = await withLandedCard('test -f footer.txt')
-  const { ask, git } = project
-  await git('switch', 'main')
-  const github = await standInGitHub(project)
-  await git('switch', 'dev')
-  const { via, headSha = '' } = await ask('git:promoteChecks')
-  expect(via).toBe('pr')
+test.runIf(hasPrograms('gh'))(
+  'a promote by pull request is merged, and the work branch lives on',
+  async () => {
+    const project = await withLandedCard('test -f footer.txt')
+    const { ask, git } = project
+    await git('switch', 'main')
+    const github = await standInGitHub(project)
+    await git('switch', 'dev')
+    const { via, headSha = '' } = await ask('git:promoteChecks')
+    expect(via).toBe('pr')
 
-  const promoted = await ask('git:promote')
-  expect(await ask('git:promote')).toEqual(promoted)
-  expect(promoted).toEqual({ prUrl: github.pulls[0]?.url })
-  expect(github.pulls).toMatchObject([
-    {
-      title: 'Promote dev to main: 1 commit',
-      body: `Cards:\n- Add a footer \n\nCommits:\n- Add a footer\n\nChecks: \`test -f footer.txt\` passed on ${headSha.slice(0, 7)}.`,
-    },
-  ])
-  await ask('pr:merge', 'merge')
-  expect([await git('rev-parse', 'dev', 'dev@{upstream}'), github.tipOf('dev')]).toEqual([`${headSha}\n${headSha}`, headSha])
-  expect((await ask('git:promoteInfo')).gate.reason).toBe("dev has nothing main doesn't.")
-})
+    const promoted = await ask('git:promote')
+    expect(await ask('git:promote')).toEqual(promoted)
+    expect(promoted).toEqual({ prUrl: github.pulls[0]?.url })
+    expect(github.pulls).toMatchObject([
+      {
+        title: 'Promote dev to main: 1 commit',
+        body: `Cards:\n- Add a footer \n\nCommits:\n- Add a footer\n\nChecks: \`test -f footer.txt\` passed on ${headSha.slice(0, 7)}.`,
+      },
+    ])
+    await ask('pr:merge', 'merge')
+    expect([await git('rev-parse', 'dev', 'dev@{upstream}'), github.tipOf('dev')]).toEqual([
+      `${headSha}\n${headSha}`,
+      headSha,
+    ])
+    expect((await ask('git:promoteInfo')).gate.reason).toBe("dev has nothing main doesn't.")
+  },
+)
 
 test('version control is turned on quietly once, with a work branch', async () => {
   const { folder, git } = await temporaryProject({ git: false })
