@@ -105,7 +105,9 @@ const post = async (
   }
 }
 
-const parseAnswer = <Answer>(text: string): { data?: Answer; errors?: readonly { message?: unknown }[] } => {
+type Reply<Answer> = { readonly data?: Answer; readonly errors?: readonly { readonly message?: unknown }[] }
+
+const parseAnswer = <Answer>(text: string): Reply<Answer> => {
   try {
     const answer: unknown = JSON.parse(text)
     return isRecord(answer) ? answer : {}

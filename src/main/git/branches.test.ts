@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { chmod, symlink } from 'node:fs/promises'
+import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writeHook } from '../../../test/kit/branches'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../../test/kit/project'
 import { checkoutBranch, ensureWorkBranch, switchTo } from './branches'
 import { onBranch, removeTemporaryCheckouts } from './onBranch'
@@ -21,10 +22,7 @@ const withDev = async (onDev: Files, files?: Files): Promise<TemporaryProject> =
   return project
 }
 
-const refusingHook = async ({ folder, write }: TemporaryProject, name: string): Promise<void> => {
-  await write({ [`.git/hooks/${name}`]: '#!/bin/sh\necho "The hook says no" >&2\nexit 1\n' })
-  await chmod(join(folder, '.git/hooks', name), 0o755)
-}
+const REFUSE = 'echo "The hook says no" >&2; exit 1'
 
 test("the state counts tracked changes outside the project's data folder, and how far the work branch is", async () => {
   const { folder, write, git } = await withDev({ b: '' }, { a: '', 'shop/.halvo/board.json': '[]' })
@@ -111,7 +109,7 @@ test('without a branch changes are not committed, and a hook that fails after a 
   await git('switch', '--detach')
   await write({ 'README.md': 'mine' })
   await expect(checkoutBranch(folder, 'dev', 'commit')).rejects.toThrow("You aren't on a branch")
-  await refusingHook(project, 'post-checkout')
+  await writeHook(project, 'post-checkout', REFUSE)
   await checkoutBranch(folder, 'dev', 'stash')
   expect(await git('stash', 'list', '--format=%s')).toContain('left on a detached HEAD')
 })
@@ -154,7 +152,7 @@ test("a temporary checkout goes whatever happens, and one left behind goes later
 
   await git('worktree', 'add', '--lock', join(await temporaryFolder(), `halvo-dev-${'0'.repeat(16)}`), 'dev')
   await removeTemporaryCheckouts(folder)
-  await refusingHook(project, 'post-checkout')
+  await writeHook(project, 'post-checkout', REFUSE)
   await expect(onBranch(folder, 'dev', currentBranch)).rejects.toThrow('The hook says no')
   expect(await checkouts()).toBe(2)
   expect(await git('status', '--short')).toBe('')

@@ -5,7 +5,8 @@ import { expect, test, vi } from 'vitest'
 import { send } from '../../../src/main/app/send'
 import { devStop } from '../../../src/main/checks/devServers'
 import { registerPreviews } from '../../../src/main/ipc/previews'
-import { stopAllPreviews, stopPreviewIn } from '../../../src/main/office/landing/previews'
+import { startCardPreview, stopAllPreviews, stopPreviewIn } from '../../../src/main/office/landing/previews'
+import { openShop } from '../../kit/branches'
 import { card } from '../../kit/card'
 import { atEnd } from '../../kit/cleanup'
 import { temporaryProject } from '../../kit/project'
@@ -89,4 +90,18 @@ test('a dev server that fails says why at once, and its flood of output is told 
   expect(await ask('dev:status')).toEqual({ running: false, log: why })
   const changes = vi.mocked(send).mock.calls.filter(([channel]) => channel === 'dev:changed')
   expect(changes.length).toBeLessThanOrEqual(2 + (Date.now() - since) / 100)
+})
+
+test.each(['dev', 'build'])('a preview of the kind %s has stopped when its card has landed', async kind => {
+  const dev = kind === 'dev' ? await devSettings() : { command: '', url: '' }
+  const shop = await openShop({ files: { 'server.cjs': SERVER, 'index.html': 'old' }, settings: { dev } })
+  atEnd(() => devStop('shop'))
+  await shop.begin('menu', { 'index.html': 'new' })
+  const preview = await startCardPreview('shop', shop.checkoutOf('menu').path, { dev }, () => undefined)
+  expect([preview.kind, await pageAt(preview.url)]).toEqual([kind, 'new'])
+
+  await shop.end('menu')
+  await shop.columnIs('menu', 'done')
+  await expect(pageAt(preview.url)).rejects.toThrow('fetch failed')
+  expect(await shop.leftovers()).toEqual([])
 })
