@@ -17,10 +17,9 @@ import type { Timestamp } from '../shared/basics/timestamp'
 import type { BoardCard } from '../shared/board/board'
 import type { RequestName } from '../shared/channels'
 import type { OfficeAction } from '../shared/channels/actions'
-import type { CardMessage, ProfileOfferMessage } from '../shared/chat/chat'
+import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
-import type { Sprint } from '../shared/planning/sprints'
 import type { TeamState } from '../shared/server/teamServer'
 import type { Task } from '../shared/tasks/tasks'
 import type { AppState, OfficeState } from './app/officeState'
@@ -76,15 +75,6 @@ export type JobPageProps = OnOffice &
 /** A card as the Focused view shows it over the page. With it, `useOpensCards` can go. */
 export const JobPage: FunctionComponent<JobPageProps> | undefined = undefined
 
-/** One field's edit, as a diff. */
-export const FieldChange = ({ after }: { readonly before: string; readonly after: string }): ReactNode =>
-  after
-
-/** New work that was found in an edit of a finished card. */
-export const RevisionPanel = (
-  _props: OnOffice & { readonly card: BoardCard; readonly act: Act },
-): ReactNode => null
-
 export type PrFeedbackPanelProps = {
   readonly projectId: string
   /** The pull request's address. */
@@ -95,21 +85,6 @@ export type PrFeedbackPanelProps = {
 export const PrFeedbackPanel = (_props: PrFeedbackPanelProps): ReactNode => null
 
 // Around the board
-
-export const SprintBar = (_props: OnOffice & { readonly sprint: Sprint; readonly act: Act }): ReactNode =>
-  null
-
-export type OptimizePanelProps = Closes & {
-  readonly projectId: string
-  readonly board: readonly BoardCard[]
-  readonly agents: readonly AgentInfo[]
-  readonly act: Act
-  readonly onOpenCard: Open
-}
-export const OptimizePanel: FunctionComponent<OptimizePanelProps> | undefined = undefined
-
-export const CostReportDialog:
-  FunctionComponent<OnProject & Closes & { readonly sprintId: string | undefined }> | undefined = undefined
 
 /** The way to the Autopilot tab while a run is going. */
 export const AutopilotLink = (_props: OnOffice): ReactNode => null
@@ -135,21 +110,12 @@ export const RosterCard = (_props: Omit<ProposalCardProps, 'collapsible'>): Reac
 /** The files that a turn changed, with a way to look at them and to put them back. */
 export const ChangesLine = (_props: { readonly turnId: string }): ReactNode => null
 
-export type ShownCardProps = {
-  readonly msg: CardMessage
-  readonly agentId: string
-  readonly onOpenAgent: (agentId: string) => void
-}
-export const ShownCard = (_props: ShownCardProps): ReactNode => null
-
 export type ProfileOfferProps = {
   readonly msg: ProfileOfferMessage
   readonly agentId: string
   readonly act: (action: OfficeAction) => void
 }
 export const ProfileOffer = (_props: ProfileOfferProps): ReactNode => null
-export const SprintPlanCard = (_props: { readonly sprintId: string }): ReactNode => null
-export const RetroCard = (_props: { readonly sprintId: string }): ReactNode => null
 
 export type FocusedJobCardProps = {
   readonly task: Task
@@ -211,10 +177,6 @@ export type DocBesideProps = {
   readonly onOpenCard: Open
 }
 export const DocBeside: FunctionComponent<DocBesideProps> | undefined = undefined
-
-/** An agent's record of sprints and cards, in a line. */
-export const TeamHistory = (_props: { readonly agentId: string; readonly office: OfficeState }): ReactNode =>
-  null
 
 // The Focused view
 
@@ -382,7 +344,6 @@ type NotesProps = OnOffice & {
 }
 export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefined = undefined
 export const NotesView: FunctionComponent<NotesProps> | undefined = undefined
-export const ChangelogView: FunctionComponent<OnOffice> | undefined = undefined
 export const AgentsView:
   FunctionComponent<OnOffice & { readonly onOpenAgent: Open; readonly onOpenBoard: () => void }> | undefined =
   undefined
@@ -493,24 +454,3 @@ export type RecommendationsProps = {
 /** The specialists that the lead suggests. */
 export const Recommendations: FunctionComponent<RecommendationsProps> | undefined = undefined
 export const LibraryUpdates: FunctionComponent<{ readonly project: Project }> | undefined = undefined
-export const TaskInbox: FunctionComponent<OnOffice & { readonly act: Act }> | undefined = undefined
-
-/** What an agent works on and what waits for it. */
-export type AgentTaskRow = { readonly cardId: string }
-export const useAgentTasks = (
-  _office: OfficeState,
-): {
-  readonly rowsFor: (agentId: string) => readonly AgentTaskRow[]
-  readonly fresh: ReadonlySet<string>
-} => NO_TASKS
-const NO_TASKS = { rowsFor: () => [], fresh: new Set<string>() }
-export type AgentTaskListProps = {
-  readonly rows: readonly AgentTaskRow[]
-  /** The cards that just arrived. */
-  readonly fresh: ReadonlySet<string>
-  readonly nested: boolean
-  readonly act: Act
-  readonly projectId: string
-  readonly agentId: string
-}
-export const AgentTaskList = (_props: AgentTaskListProps): ReactNode => null

@@ -1,6 +1,6 @@
 /** The cost log as one long table, "records.csv": a row for each model that took part in a call. */
 import type { CostRecord, Tokens } from '../../shared/accounts/costs'
-import { csvRow } from './csv'
+import { csvRow } from '../../shared/basics/csv'
 
 export const RECORD_COLUMNS = [
   'at',

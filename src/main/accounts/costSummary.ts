@@ -3,7 +3,7 @@ import { paidBy, sidePurpose } from '../../shared/accounts/costPurpose'
 import type { CallRecord, CostRecord, OutcomeRecord, Tokens } from '../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../shared/accounts/pricing'
 import { tokenCells } from './costRows'
-import { csvRow } from './csv'
+import { csvRow } from '../../shared/basics/csv'
 
 type Totals = { calls: number; turns: number; tokens: Tokens; usd: number } & Partial<CardFields>
 

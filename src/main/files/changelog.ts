@@ -3,14 +3,15 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { newId } from '../../shared/basics/newId'
-import { isRecord, isText } from '../../shared/basics/shapes'
+import { isListOf, isRecord, isText } from '../../shared/basics/shapes'
+import { withFields } from '../../shared/basics/withFields'
 import type { ChangelogEntry } from '../../shared/board/changelog'
 import { appendRecords, readRecords } from './jsonLines'
 
 /** Every entry, oldest first; none when there is no changelog that can be read. */
 export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
   try {
-    return readRecords(changelogFile(folder)).filter(isEntry)
+    return readRecords(changelogFile(folder)).filter(isEntry).map(withoutOddFields)
   } catch (error) {
     console.error(`Couldn't read ${changelogFile(folder)}`, error)
     return []
@@ -67,4 +68,18 @@ const changelogFile = (folder: string) => join(folder, DATA_FOLDER, 'changelog.j
 
 /** Teammates and other programs write this file too, so a line may hold anything. */
 const isEntry = (record: unknown): record is ChangelogEntry =>
-  isRecord(record) && isText(record.summary) && Number.isFinite(record.at)
+  isRecord(record) && isText(record.summary) && typeof record.at === 'number' && !Number.isNaN(new Date(record.at).getTime())
+
+/** What the window couldn't draw is left out, and the rest of the entry stays. */
+const withoutOddFields = (entry: ChangelogEntry): ChangelogEntry => {
+  const { cardTitle, title, files, costUsd, review, diff } = entry
+  const hasOnlyTexts = (value: unknown): boolean => isRecord(value) && Object.values(value).every(isText)
+  return withFields(entry, {
+    cardTitle: isText(cardTitle) ? cardTitle : undefined,
+    title: isText(title) ? title : undefined,
+    files: isListOf(isText, files) ? files : undefined,
+    costUsd: Number.isFinite(costUsd) ? costUsd : undefined,
+    review: hasOnlyTexts(review) ? review : undefined,
+    diff: hasOnlyTexts(diff) ? diff : undefined,
+  })
+}

@@ -7,6 +7,7 @@ import { registerBrowser } from './browser'
 import { registerBranches } from './branches'
 import { registerConnection } from './connection'
 import { registerDev } from './dev'
+import { registerExports } from './exports'
 import { registerFiles } from './files'
 import { registerFolder } from './folder'
 import { registerGit } from './git'
@@ -26,6 +27,7 @@ export const registerIpc = (): void => {
   registerServices()
   registerBrowser()
   registerDev()
+  registerExports()
   registerFiles()
   registerFolder()
   registerGit()

@@ -4,6 +4,7 @@
  * A card also holds the first four as fields, and both sides follow each other.
  */
 import { cutText } from '../basics/cutText'
+import type { BoardCard, CardPatch } from './board'
 import type { BriefParts, BriefSections } from './jobs'
 
 /** Writes a brief from its parts; empty ones get no section. */
@@ -56,6 +57,13 @@ export const contextOf = (description: string): string | undefined => {
   return [cutAtHeadings(description).opening, parts.context].filter(Boolean).join('\n\n') || undefined
 }
 
+/** All of a brief but its Problem, Solution and Done when, as it is written. */
+export const besideSections = (description: string): string => {
+  const { opening, sections } = cutAtHeadings(description)
+  const others = sections.filter(({ heading }) => !['problem', 'solution', 'done when'].includes(heading))
+  return [opening, ...others.map(({ whole }) => whole)].filter(Boolean).join('\n\n')
+}
+
 /**
  * Adds a section at the end of a brief. Headings within the added text go one level down: a brief in there
  * would otherwise replace the problem, solution and done-when of the one it is added to.
@@ -90,6 +98,21 @@ type Described = BriefSections & { readonly description: string }
  */
 export const sectionsFollowDescription = <Card extends Described>(card: Card): Card =>
   withSections(card, partsFromBrief(card.description))
+
+/**
+ * Brings a card's description and its sections back in line after a patch. Sections that were given rebuild the
+ * description once there is a problem and a solution; otherwise the sections follow a description that was given.
+ */
+export const syncSections = (card: BoardCard, patch: CardPatch, descriptionBefore: string): BoardCard => {
+  const isDescribed = 'description' in patch
+  if (SECTIONS.some(section => section in patch) && card.problem && card.solution) {
+    const context = contextOf(isDescribed ? card.description : descriptionBefore)
+    return { ...card, description: briefFrom({ ...card, context }) }
+  }
+  return isDescribed ? sectionsFollowDescription(card) : card
+}
+
+const SECTIONS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
 /**
  * Brings a card's description and fields back in line when its project opens. Sections in the description

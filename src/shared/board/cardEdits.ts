@@ -11,7 +11,7 @@ export type CardTexts = CardRevision['before']
 
 export const TEXT_KEYS = ['title', 'description', 'doneWhen'] as const
 
-const LABEL = { title: 'Title', description: 'Description', doneWhen: 'Done when' } as const
+export const TEXT_LABEL = { title: 'Title', description: 'Description', doneWhen: 'Done when' } as const
 
 /** The texts that an edit really changes. */
 export const changedText = (before: CardTexts, after: CardTexts): readonly (keyof CardTexts)[] =>
@@ -30,7 +30,7 @@ export const addsRequirements = (before: CardTexts, after: CardTexts, verified =
 /** An edit as an agent reads it, one section for each changed text. */
 export const revisionDiff = (before: CardTexts, after: CardTexts): string =>
   changedText(before, after)
-    .map(key => `### ${LABEL[key]}\n\n${textDiff(before[key] ?? '', after[key] ?? '')}`)
+    .map(key => `### ${TEXT_LABEL[key]}\n\n${textDiff(before[key] ?? '', after[key] ?? '')}`)
     .join('\n\n')
 
 const textDiff = (before: string, after: string) => {

@@ -1,5 +1,6 @@
 /** The rules of the inbox of ended tasks. */
 import { cutText } from '../basics/cutText'
+import type { ChangelogEntry } from '../board/changelog'
 import type { InboxItem } from './tasks'
 
 const MOST_ITEMS = 200
@@ -31,3 +32,13 @@ export const inboxItemFor = ({
   const summary = line.length > LONGEST_SUMMARY ? `${cutText(line, LONGEST_SUMMARY - 1)}…` : line
   return { ...task, summary }
 }
+
+/** Failures lead, oldest first, so that no new arrival shifts them; then the finished tasks, newest first. */
+export const inboxOrder = (items: readonly InboxItem[]): readonly InboxItem[] =>
+  items.toSorted((a, b) => Number(a.ok) - Number(b.ok) || (a.ok ? b.at - a.at : a.at - b.at))
+
+export const isFinishEntry = ({ kind }: ChangelogEntry): boolean => kind === 'finished' || kind === 'failed'
+
+/** Every task that ever ended, in the order in which they did. */
+export const finishedTasks = (changelog: readonly ChangelogEntry[]): readonly ChangelogEntry[] =>
+  changelog.filter(isFinishEntry).toSorted((a, b) => a.at - b.at)

@@ -6,7 +6,6 @@ import { Chat } from '../chat/Chat'
 import {
   AgentsView,
   AutopilotView,
-  ChangelogView,
   CheckerView,
   DocumentsView,
   NotesView,
@@ -16,11 +15,14 @@ import {
   ToolsView,
 } from '../pending'
 import { raise } from './appEvents'
+import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
 import { hasScreen } from './screens'
 import { sameItems, useSame, useStable } from './stable'
 import { loadInBrowserPane } from './useAppRequests'
 import type { Frame } from './useFrame'
+
+const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 type MainScreenProps = {
   readonly frame: Frame
@@ -100,7 +102,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
     case 'notes':
       return NotesView && <NotesView {...{ office, act }} focusId={focus.noteId} onOpenCard={openCard} />
     case 'changelog':
-      return ChangelogView && <ChangelogView office={office} />
+      return <ChangelogView key={projectId} office={office} />
     case 'agents':
       return (
         AgentsView && (

@@ -3,7 +3,6 @@ import type { View } from '../../shared/app/view'
 import {
   AgentsView,
   AutopilotView,
-  ChangelogView,
   CheckerView,
   DocumentsView,
   NotesView,
@@ -21,7 +20,7 @@ const IN_BOTH: Screens = {
   agents: AgentsView,
   docs: DocumentsView,
   notes: NotesView,
-  changelog: ChangelogView,
+  changelog: true,
   team: TeamChatView,
 }
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { runtimeLabel } from '../../shared/accounts/runtimeLabel'
 import type { AgentInfo } from '../../shared/agents/agents'
-import { AgentSettingsDialog, AgentTaskList, HandoffDialog, LibraryPicker, useAgentTasks } from '../pending'
+import { AgentSettingsDialog, HandoffDialog, LibraryPicker } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'
@@ -16,23 +16,26 @@ import type { SidebarParts } from './Sidebar'
 import { RenameItem, SidebarRow } from './SidebarRow'
 import { StatusBadge } from '../agents/StatusBadge'
 import { subtitle } from '../agents/subtitle'
+import { AgentTaskList } from './trays/AgentTaskList'
+import type { AgentTasks } from './trays/useAgentTasks'
 
 type AgentRowProps = {
   readonly parts: SidebarParts
   readonly agent: AgentInfo
+  /** The whole team's; without them it has no tray. */
+  readonly tasks?: AgentTasks
   readonly nested?: boolean
   /** The lead, as the first of the project's places. */
   readonly asPlace?: boolean
 }
 
 /** An agent in the Advanced view: what it does or waits for, and its tasks under it. */
-export const AgentRow = ({ parts, agent, nested = false, asPlace = false }: AgentRowProps) => {
+export const AgentRow = ({ parts, agent, tasks, nested = false, asPlace = false }: AgentRowProps) => {
   const { project, office, current, view, act } = parts
   const settings = useSettings()
-  const tasks = useAgentTasks(office)
   const typing = Object.hasOwn(parts.typing, agent.id)
   const messages = office.messages[agent.id] ?? []
-  const rows = asPlace ? [] : tasks.rowsFor(agent.id)
+  const rows = tasks?.rowsFor(agent.id) ?? []
   const line = asPlace ? undefined : subtitle(settings?.view.agentSubtitle ?? 'role', agent, messages, typing)
   const card = (): ReactNode => (
     <AgentCard {...{ agent, messages, typing }} tasks={office.tasks} olderTasks={office.olderTasks} />
@@ -53,7 +56,7 @@ export const AgentRow = ({ parts, agent, nested = false, asPlace = false }: Agen
           onOpen={() => parts.onSelectAgent(agent.id)}
         />
       </HoverCard>
-      {rows.length > 0 && (
+      {tasks && rows.length > 0 && (
         <AgentTaskList
           {...{ rows, nested, act }}
           fresh={tasks.fresh}

@@ -9,10 +9,11 @@ import { memoOnOffice } from '../app/stable'
 import type { Typing } from '../app/streaming'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
-import { LibraryUpdates, Recommendations, TaskInbox } from '../pending'
+import { LibraryUpdates, Recommendations } from '../pending'
 import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
 import { Toast } from '../ui/Toast'
+import { TaskInbox } from './inbox/TaskInbox'
 import { IncomingHandoffs } from './IncomingHandoffs'
 import { OrgChart, OrgFoot } from './OrgChart'
 import { PlaceList } from './PlaceList'
@@ -120,8 +121,8 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
         {view === 'developer' ? (
           <>
             <PlaceList {...parts} />
-            <TeamList {...parts} />
-            {TaskInbox && <TaskInbox office={office} act={act} />}
+            <TeamList key={`team:${project.id}`} {...parts} />
+            <TaskInbox key={`inbox:${project.id}`} office={office} act={act} />
           </>
         ) : (
           <OrgChart {...parts} />

@@ -4,6 +4,7 @@ import { Button } from '../ui/Button'
 import { AgentRow } from './AgentRow'
 import { reportsOf, useRowOrder } from './rowOrder'
 import type { SidebarParts } from './Sidebar'
+import { useAgentTasks } from './trays/useAgentTasks'
 import { useRowDrag } from './useRowDrag'
 
 /** The team in the Advanced view: specialists, then team leads with their own people. */
@@ -11,6 +12,7 @@ export const TeamList = (parts: SidebarParts) => {
   const { project, office, lead } = parts
   const [order, setOrder] = useRowOrder(project.id)
   const reportsTo = (id: string): readonly AgentInfo[] => reportsOf(office.agents, id, order)
+  const tasks = useAgentTasks(office)
   const drag = useRowDrag(order, setOrder)
   const reports = lead ? reportsTo(lead.id) : []
   const groupOf = (group: readonly AgentInfo[]): readonly string[] => group.map(({ id }) => id)
@@ -20,7 +22,7 @@ export const TeamList = (parts: SidebarParts) => {
       {office.agents
         .filter(agent => agent.orchestrator && agent !== lead)
         .map(agent => (
-          <AgentRow key={agent.id} parts={parts} agent={agent} />
+          <AgentRow key={agent.id} {...{ parts, tasks }} agent={agent} />
         ))}
       {(reports.length > 0 || AddAgentDialog) && (
         <h2 className="sidebar-label" data-tour="team">
@@ -31,7 +33,7 @@ export const TeamList = (parts: SidebarParts) => {
         .filter(agent => !agent.lead)
         .map(agent => (
           <div key={agent.id} {...drag(agent.id, groupOf(reports))}>
-            <AgentRow parts={parts} agent={agent} />
+            <AgentRow {...{ parts, tasks }} agent={agent} />
           </div>
         ))}
       {reports
@@ -40,11 +42,11 @@ export const TeamList = (parts: SidebarParts) => {
           const people = reportsTo(subLead.id)
           return (
             <div key={subLead.id} {...drag(subLead.id, groupOf(reports))}>
-              <AgentRow parts={parts} agent={subLead} />
+              <AgentRow {...{ parts, tasks }} agent={subLead} />
               <div className="sidebar-nested">
                 {people.map(agent => (
                   <div key={agent.id} {...drag(agent.id, groupOf(people))}>
-                    <AgentRow parts={parts} agent={agent} nested />
+                    <AgentRow {...{ parts, tasks }} agent={agent} nested />
                   </div>
                 ))}
               </div>

@@ -7,10 +7,7 @@ import type { Handlers } from './handlers'
 export const TASK_ACTIONS: Handlers<TaskAction> = {
   task_decision: (office, action) => office.decideTask({ joinSprint: true, ...action }),
   task_card: (office, { taskId, column, brief }) => office.cardTask(taskId, column, brief),
-  task_brief: (office, { taskId, brief }) => {
-    const task = office.taskById(taskId)
-    if (task?.status === 'proposed' && brief.trim()) office.updateTask(task, { brief: brief.trim() })
-  },
+  task_brief: (office, { taskId, brief }) => office.rebriefDraft(taskId, brief),
   task_draft: (office, { taskId, draft }) => office.reviseDraft(taskId, draft),
   card_merge: (office, action) => office.mergeIntoCard(action),
   task_reorder: (office, { taskId, beforeTaskId }) => office.reorderTask(taskId, beforeTaskId),

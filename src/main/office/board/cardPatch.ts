@@ -1,6 +1,6 @@
 /** How a card is made, and what a change does to it. */
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
-import { briefFrom, contextOf, sectionsFollowDescription, titleFrom } from '../../../shared/board/briefs'
+import { syncSections, titleFrom } from '../../../shared/board/briefs'
 import { difficultyOfSize } from '../../../shared/board/jobs'
 import type { GeneratedCard } from '../../../shared/channels/board'
 
@@ -50,19 +50,6 @@ export const patchedCard = (card: BoardCard, patch: CardPatch): BoardCard => {
   return syncSections(patched, patch, card.description)
 }
 
-/**
- * Brings a card's description and its sections back in line after a patch. Sections that were given rebuild the
- * description once there is a problem and a solution; otherwise the sections follow a description that was given.
- */
-export const syncSections = (card: BoardCard, patch: CardPatch, descriptionBefore: string): BoardCard => {
-  const isDescribed = 'description' in patch
-  if (SECTIONS.some(section => section in patch) && card.problem && card.solution) {
-    const context = contextOf(isDescribed ? card.description : descriptionBefore)
-    return { ...card, description: briefFrom({ ...card, context }) }
-  }
-  return isDescribed ? sectionsFollowDescription(card) : card
-}
-
 /** The card of a quick to-do, from what a model made of the person's note. */
 export const todoCard = (summary: GeneratedCard, note: string): CardPatch => {
   const { title, brief, problem, solution, doneWhen, files, scope } = summary
@@ -77,8 +64,6 @@ export const todoCard = (summary: GeneratedCard, note: string): CardPatch => {
     ...(scope && { scope }),
   }
 }
-
-const SECTIONS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
 const NEEDED: ReadonlySet<string> = new Set(
   'id title description column order noteIds createdAt updatedAt'.split(' '),

@@ -1,6 +1,6 @@
 /** Drafts: work that was proposed, and what the person makes of it. None is on the board before they chose. */
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
-import { briefFrom, contextOf } from '../../../shared/board/briefs'
+import { briefFrom, contextOf, sectionsFollowDescription } from '../../../shared/board/briefs'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -77,6 +77,18 @@ export const draftsMethods = {
     )
   },
 
+  /** Gives a draft a new brief. Its sections follow, or its card would be written from the old ones. */
+  rebriefDraft(this: Office, taskId: string, text: string): void {
+    const draft = this.draftById(taskId)
+    const brief = text.trim()
+    if (!draft || !brief) return
+    const { problem, solution, doneWhen, files, scope } = sectionsFollowDescription({
+      ...draft,
+      description: brief,
+    })
+    this.updateTask(draft, { brief, problem, solution, doneWhen, files, scope })
+  },
+
   /** Changes the sections of a draft, on its card if it has one of its own. */
   reviseDraft(this: Office, taskId: string, sections: BriefSections): void {
     const draft = this.draftById(taskId)
@@ -132,7 +144,7 @@ export const draftsMethods = {
   /** The person chose: nothing asks them any more, and their brief counts. */
   settleDraft(this: Office, draft: Task, brief?: string): Task {
     this.emit({ type: 'attention_resolved', key: `task:${draft.id}` })
-    if (brief?.trim()) this.updateTask(draft, { brief: brief.trim() })
+    if (brief) this.rebriefDraft(draft.id, brief)
     return this.taskById(draft.id) ?? draft
   },
 

@@ -3,7 +3,8 @@ import type { CardPatch } from '../../../shared/board/board'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { tasksById } from '../../app/taskList'
 import { visibleText } from '../../markdown/visibleText'
-import { RevisionPanel, TeamChatView } from '../../pending'
+import { RevisionPanel } from '../diffs/RevisionPanel'
+import { TeamChatView } from '../../pending'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Dialog'
@@ -118,7 +119,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
     <>
       <NeedsInputPanel {...{ card, office, act }} />
       <MergeErrorPanel {...{ card, act }} />
-      {card.revision && <RevisionPanel {...{ card, office, act }} />}
+      <RevisionPanel {...{ card, act }} />
       <DraftReview {...{ card, starter, save }} />
       <CardPlanLine {...{ card, board, tasks, act, onOpenCard }} />
       {offersStart && (

@@ -3,7 +3,8 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Sprint } from '../../../shared/planning/sprints'
 import type { OfficeState } from '../../app/officeState'
 import { useTerm } from '../../app/view'
-import { CostReportDialog, engineAnswers, IssuesDialog, OptimizePanel } from '../../pending'
+import { atFirstUse } from '../../app/atFirstUse'
+import { engineAnswers, IssuesDialog } from '../../pending'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Select } from '../../ui/Select'
@@ -11,6 +12,9 @@ import { openCard } from '../cardOpen'
 import { ExportBoard } from './ExportBoard'
 import type { FilterChoices, Filters } from './filters'
 import { PlanDialog } from './PlanDialog'
+
+const OptimizePanel = atFirstUse(async () => (await import('../optimize/OptimizePanel')).OptimizePanel)
+const CostReportDialog = atFirstUse(async () => (await import('../costs/CostReportDialog')).CostReportDialog)
 
 type BoardHeadProps = {
   readonly projectId: string
@@ -85,21 +89,17 @@ export const BoardHead = (props: BoardHeadProps) => {
         >
           {`Plan ${term('aSprint')}`}
         </Button>
-        {OptimizePanel && (
-          <Button
-            kind="quiet"
-            tip="Shape To do and Backlog for the fastest run: merge cards about the same thing, bundle small ones on the same files, split large ones"
-            onClick={() => setTool('optimize')}
-          >
-            Optimize
-          </Button>
-        )}
+        <Button
+          kind="quiet"
+          tip="Shape To do and Backlog for the fastest run: merge cards about the same thing, bundle small ones on the same files, split large ones"
+          onClick={() => setTool('optimize')}
+        >
+          Optimize
+        </Button>
         {engineAnswers('board:export') && <ExportBoard projectId={projectId} sprintId={sprint?.id} />}
-        {CostReportDialog && (
-          <Button kind="quiet" onClick={() => setTool('costs')}>
-            Costs
-          </Button>
-        )}
+        <Button kind="quiet" onClick={() => setTool('costs')}>
+          Costs
+        </Button>
         {IssuesDialog && (
           <Button kind="quiet" tip="Turn open GitHub issues into cards" onClick={() => setTool('issues')}>
             Import issues
@@ -111,15 +111,13 @@ export const BoardHead = (props: BoardHeadProps) => {
       </div>
 
       {tool === 'plan' && <PlanDialog onClose={onClose} onPlan={plan} />}
-      {tool === 'optimize' && OptimizePanel && (
+      {tool === 'optimize' && (
         <OptimizePanel
           {...{ projectId, board, agents, act, onClose }}
           onOpenCard={id => openCard(id, projectId)}
         />
       )}
-      {tool === 'costs' && CostReportDialog && (
-        <CostReportDialog {...{ projectId, office, onClose }} sprintId={sprint?.id} />
-      )}
+      {tool === 'costs' && <CostReportDialog {...{ projectId, office, onClose }} sprintId={sprint?.id} />}
       {tool === 'issues' && IssuesDialog && (
         <IssuesDialog
           {...{ projectId, act, onClose }}

@@ -5,17 +5,12 @@ import type { ChatMessage } from '../../../shared/chat/chat'
 import type { Sprint } from '../../../shared/planning/sprints'
 import type { Task } from '../../../shared/tasks/tasks'
 import { Markdown } from '../../markdown/Markdown'
-import {
-  ChangesLine,
-  ProfileOffer,
-  ProposalCard,
-  RetroCard,
-  RosterCard,
-  ShownCard,
-  SprintPlanCard,
-} from '../../pending'
+import { RetroCard } from '../../board/sprints/Retro'
+import { SprintPlanCard } from '../../board/sprints/SprintPlanCard'
+import { ChangesLine, ProfileOffer, ProposalCard, RosterCard } from '../../pending'
 import { NoteLine } from './NoteLine'
 import { TaskCard } from '../asks/TaskCard'
+import { ShownCard } from '../shown/ShownCard'
 import { UserMessageView } from './UserMessageView'
 import './Message.css'
 

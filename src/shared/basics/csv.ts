@@ -12,3 +12,6 @@ const cellText = (cell: Cell) => {
   const text = typeof cell === 'number' ? String(Number(cell.toFixed(6))) : (cell ?? '')
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
+
+/** Words that anyone may have written, so that no spreadsheet runs them as a formula. */
+export const asText = (words: string): string => words.replace(/^[=+\-@\t\r]/, "'$&")

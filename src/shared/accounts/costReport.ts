@@ -1,0 +1,155 @@
+/**
+ * What cards, sprints and months cost. An actual cost comes from metering's records alone: without a record there is
+ * no figure, which is not the same as 0.
+ */
+import type { AgentInfo } from '../agents/agents'
+import { asText, csvRow } from '../basics/csv'
+import { grouped, sum, unique } from '../basics/lists'
+import { localDay } from '../basics/localDay'
+import { roundToCents } from '../basics/roundToCents'
+import type { Timestamp } from '../basics/timestamp'
+import type { BoardCard } from '../board/board'
+import type { ChangelogEntry } from '../board/changelog'
+import type { CallRecord } from './costs'
+
+/** The middle of the $75 to $150 that freelancers charge. */
+export const FREELANCER_USD_PER_HOUR = 112.5
+
+type Metered = Pick<CallRecord, 'cardId' | 'at' | 'usd' | 'unpriced' | 'lines'>
+
+/** The sum of the cards' estimates, and how many cards have none. */
+export const sprintEstimate = (
+  cards: readonly BoardCard[],
+): { readonly usd: number; readonly missing: number } => {
+  const known = cards.flatMap(({ estimate }) => (typeof estimate?.usd === 'number' ? estimate.usd : []))
+  return { usd: roundToCents(sum(known)), missing: cards.length - known.length }
+}
+
+export type CardActual = {
+  readonly usd: number
+  /** The one that cost most comes first. */
+  readonly models: readonly string[]
+  readonly unpriced: boolean
+}
+
+export const actualsByCard = (records: readonly Metered[]): ReadonlyMap<string, CardActual> => {
+  const actuals = new Map<string, CardActual>()
+  for (const [cardId, own] of grouped(records, record => record.cardId)) {
+    if (!cardId) continue
+    const byModel = grouped(
+      own.flatMap(({ lines }) => lines),
+      ({ model }) => model,
+    )
+    const models = [...byModel]
+      .map(([model, lines]) => ({ model, usd: sum(lines.map(line => line.usd ?? line.reportedUsd ?? 0)) }))
+      .toSorted((a, b) => b.usd - a.usd)
+      .map(({ model }) => model)
+    const usd = Math.round(spent(own) * 1e4) / 1e4
+    actuals.set(cardId, { usd, models, unpriced: own.some(({ unpriced }) => unpriced) })
+  }
+  return actuals
+}
+
+export type CostRow = {
+  readonly cardId: string
+  readonly title: string
+  readonly agent: string
+  readonly model: string
+  readonly estimateUsd?: number
+  readonly actualUsd?: number
+}
+
+export const sprintCostRows = (
+  cards: readonly BoardCard[],
+  agents: readonly Pick<AgentInfo, 'id' | 'name'>[],
+  actuals: ReadonlyMap<string, CardActual>,
+): readonly CostRow[] =>
+  cards.map(({ id, title, assignee = '', estimate }) => {
+    const actual = actuals.get(id)
+    return {
+      cardId: id,
+      title,
+      agent: agents.find(agent => agent.id === assignee)?.name ?? assignee.replace(/^person:/, ''),
+      model: actual?.models.join(', ') ?? '',
+      ...(typeof estimate?.usd === 'number' && { estimateUsd: estimate.usd }),
+      ...(actual && { actualUsd: actual.usd }),
+    }
+  })
+
+const COLUMNS = ['Card', 'Agent', 'Model', 'Estimate (USD)', 'Actual (USD)'] as const
+
+export const costRowsCsv = (rows: readonly CostRow[], { model = true } = {}): string => {
+  const columns = COLUMNS.filter(column => model || column !== 'Model')
+  const lines = rows.map(row =>
+    csvRow<(typeof COLUMNS)[number]>(columns, {
+      Card: asText(row.title),
+      Agent: asText(row.agent),
+      Model: asText(row.model),
+      'Estimate (USD)': row.estimateUsd?.toFixed(2),
+      'Actual (USD)': row.actualUsd?.toFixed(2),
+    }),
+  )
+  return [columns.join(), ...lines, ''].join('\r\n')
+}
+
+export const freelancerHours = (usd: number): number => Math.round((usd * 10) / FREELANCER_USD_PER_HOUR) / 10
+
+/** The month of a moment where this computer is, as YYYY-MM. */
+export const monthOf = (at: Timestamp): string => localDay(at).slice(0, 7)
+
+export type ShippedCard = {
+  readonly cardId: string
+  readonly title: string
+  /** Its last finish in the month. */
+  readonly at: Timestamp
+  /** All that it cost, in whichever month. */
+  readonly actualUsd?: number
+}
+
+export type MonthlyReport = {
+  readonly month: string
+  /** Oldest first. */
+  readonly shipped: readonly ShippedCard[]
+  readonly costUsd?: number
+  readonly hours?: number
+  /** Some tokens have no price, so the real cost is higher. */
+  readonly partial?: true
+}
+
+export const monthlyReport = (
+  month: string,
+  changelog: readonly ChangelogEntry[],
+  records: readonly Metered[],
+): MonthlyReport => {
+  const actuals = actualsByCard(records)
+  const shipped = new Map<string, ShippedCard>()
+  const finishes = changelog.filter(({ kind, at }) => kind === 'finished' && monthOf(at) === month)
+  for (const { cardId, cardTitle, at } of finishes.toSorted((a, b) => a.at - b.at)) {
+    if (!cardId) continue
+    const actual = actuals.get(cardId)
+    shipped.delete(cardId)
+    shipped.set(cardId, { cardId, title: cardTitle ?? cardId, at, ...(actual && { actualUsd: actual.usd }) })
+  }
+  const own = records.filter(({ at }) => monthOf(at) === month)
+  const costUsd = roundToCents(spent(own))
+  return {
+    month,
+    shipped: [...shipped.values()],
+    ...(own.length > 0 && { costUsd, hours: freelancerHours(costUsd) }),
+    ...(own.some(({ unpriced }) => unpriced) && { partial: true }),
+  }
+}
+
+/** This month and all in which something was finished or spent, newest first. */
+export const reportMonths = (
+  changelog: readonly ChangelogEntry[],
+  records: readonly Metered[],
+  now: Timestamp = Date.now(),
+): readonly string[] => {
+  const dated = [{ at: now }, ...changelog.filter(({ kind }) => kind === 'finished'), ...records]
+  return unique(dated.map(({ at }) => monthOf(at)))
+    .toSorted()
+    .toReversed()
+}
+
+const spent = (records: readonly Metered[]): number => sum(records.map(({ usd }) => usd))

@@ -1,0 +1,77 @@
+/** Lanes: which cards can run side by side, by the files that they name and the cards that they come after. */
+import type { Overlap } from '../board/touches'
+import { lastPart, overlap } from '../board/touches'
+
+export type LaneCard = {
+  readonly id: string
+  readonly title: string
+  readonly files?: readonly string[] | undefined
+  readonly after?: readonly string[] | undefined
+  /** Its files count as the folders they are in. */
+  readonly cautious?: boolean
+}
+
+export type Lanes = {
+  /** The cards of one round can run at the same time. */
+  readonly rounds: readonly (readonly LaneCard[])[]
+  /** By a card's id, the first clash that kept it out of an earlier round, in words. */
+  readonly waits: ReadonlyMap<string, string>
+}
+
+type Hot = readonly string[] | undefined
+
+/** Puts each card into the earliest round that has room for it. A card that is listed later holds nobody back. */
+export const planLanes = (cards: readonly LaneCard[], slots: number, hot?: Hot): Lanes => {
+  const { place, ...lanes } = emptyLanes(slots, hot)
+  for (const card of cards) place(card)
+  return lanes
+}
+
+/** How many of the cards can run at once. */
+export const width = (cards: readonly LaneCard[], slots: number, hot?: Hot): number => {
+  const { place } = emptyLanes(slots, hot)
+  let widest = 0
+  for (const card of cards) {
+    widest = Math.max(widest, place(card))
+    if (widest >= slots) break
+  }
+  return widest
+}
+
+/** `place` gives how many cards the round has that took the card. */
+const emptyLanes = (slots: number, hot: Hot): Lanes & { readonly place: (card: LaneCard) => number } => {
+  const rounds: LaneCard[][] = []
+  const waits = new Map<string, string>()
+  const roundOf = new Map<string, number>()
+  /** The rounds that are full, or have a card that runs alone. */
+  const closed = new Set<readonly LaneCard[]>()
+
+  const place = (card: LaneCard): number => {
+    const runsAlone = 'unknown' in (overlap(card.files, card.files) ?? {})
+    const fits = (round: readonly LaneCard[]): boolean => {
+      const isShut = runsAlone || closed.has(round)
+      // Only the first clash is told, and to look for more would take long on a large board.
+      if (isShut && waits.has(card.id)) return false
+      for (const other of round) {
+        const clash = overlap(other.files, card.files, {
+          hot,
+          cautious: { a: other.cautious, b: card.cautious },
+        })
+        if (!clash) continue
+        if (!waits.has(card.id)) waits.set(card.id, waitText(other, clash))
+        return false
+      }
+      return !isShut
+    }
+    const earliest = Math.max(0, ...(card.after ?? []).map(id => (roundOf.get(id) ?? -1) + 1))
+    const found = rounds.findIndex((round, at) => at >= earliest && fits(round))
+    const round = rounds[found] ?? []
+    roundOf.set(card.id, found < 0 ? rounds.push(round) - 1 : found)
+    if (round.push(card) >= slots || runsAlone) closed.add(round)
+    return round.length
+  }
+  return { rounds, waits, place }
+}
+
+const waitText = ({ title }: LaneCard, clash: Overlap): string =>
+  `after “${title}” (${'on' in clash ? `both touch ${lastPart(clash.on)}` : 'no files listed'})`

@@ -1,0 +1,141 @@
+/** Trays: the tasks that each agent works on, has before it, or has stopped with. */
+import type { AgentInfo } from '../agents/agents'
+import { grouped } from '../basics/lists'
+import type { Timestamp } from '../basics/timestamp'
+import type { BoardCard, CardWait, ParkReason } from '../board/board'
+import type { BlockedBy } from '../board/waitStatus'
+import { waitStatus } from '../board/waitStatus'
+import type { Task } from './tasks'
+import type { Tasks } from './taskStates'
+import { findTask } from './taskStates'
+
+export type TrayState = 'running' | 'queued' | 'waiting' | 'stopped' | 'done'
+
+export type StopReason = ParkReason | 'failed'
+
+export type TrayRow = {
+  readonly card: BoardCard
+  readonly task?: Task
+  /** The task's, which needn't be the card's. */
+  readonly agent?: AgentInfo
+  readonly state: TrayState
+  readonly line: string
+  readonly paused?: true
+  readonly blocked?: BlockedBy
+  readonly reason?: StopReason
+}
+
+export const STOP_REASON: Readonly<Record<StopReason, string>> = {
+  asked: 'Needs your decision',
+  unfinished: 'Needs your decision',
+  permission: 'Needs your permission',
+  destructive: 'Safety stop',
+  'usage-limit': 'Usage limit',
+  budget: 'Budget reached',
+  checks: 'Failed checks',
+  review: 'Failed review',
+  turns: 'Out of turns',
+  loop: 'Going in circles',
+  branch: 'Uncommitted changes',
+  conflict: 'Merge conflict',
+  failed: "Couldn't finish",
+}
+
+/** The stops that trying again answers. The others wait for a decision. */
+export const RETRYABLE: ReadonlySet<StopReason> = new Set([
+  'usage-limit',
+  'budget',
+  'checks',
+  'review',
+  'turns',
+  'loop',
+  'failed',
+])
+
+/** How long a finished task stays in its tray. */
+export const DONE_LINGER_MS = 1400
+
+type Work = {
+  readonly board: readonly BoardCard[]
+  readonly tasks: Tasks
+  readonly agents: readonly AgentInfo[]
+}
+
+/** What an agent is doing, in a line. */
+type LineOf = (agent: AgentInfo) => string | undefined
+
+/** Running tasks first, then queued, waiting and stopped ones. */
+export const trayRows = (office: Work, lineOf: LineOf): readonly TrayRow[] =>
+  office.board
+    .flatMap(card => {
+      const task = findTask(office.tasks, card.taskId)
+      const standing = standingOf(card, task, office)
+      if (!standing) return []
+      const agent = office.agents.find(({ id }) => id === task?.agentId)
+      return { card, task, agent, ...standing, line: standing.line || (agent && lineOf(agent)) || 'Working' }
+    })
+    .toSorted((a, b) => GROUPS.indexOf(a.state) - GROUPS.indexOf(b.state) || rankOf(a) - rankOf(b))
+
+/** The rows by the id of their task's agent. A task that has just finished leads its list. */
+export const agentTaskRows = (
+  office: Work,
+  lineOf: LineOf,
+  now: Timestamp,
+): ReadonlyMap<string | undefined, readonly TrayRow[]> => {
+  const done = office.board.flatMap((card): TrayRow | [] => {
+    const task = findTask(office.tasks, card.taskId)
+    const lingers = task?.status === 'done' && now - task.updatedAt < DONE_LINGER_MS
+    return lingers ? { card, task, state: 'done', line: 'Done' } : []
+  })
+  const rows = [...done, ...trayRows(office, lineOf)].filter(({ task }) => task)
+  return grouped(rows, ({ task }) => task?.agentId)
+}
+
+type Standing = Omit<TrayRow, 'card' | 'task' | 'agent'>
+
+const standingOf = (card: BoardCard, task: Task | undefined, office: Work): Standing | undefined => {
+  if (task?.status === 'running') return { state: 'running', line: task.step ?? '' }
+  if (task?.status === 'queued') return queued(task)
+  if (card.column === 'done' || task?.status === 'done') return undefined
+  if (card.waiting) return waiting(card.waiting, office)
+  return task && stopped(card, task)
+}
+
+const queued = ({ paused, queuePos }: Task): Standing => {
+  // The running task counts as the first.
+  const place = queuePos ? (queuePos === 1 ? ' · next' : ` · #${queuePos + 1}`) : ''
+  return { state: 'queued', line: (paused ? 'Paused' : 'Queued') + place, ...(paused && { paused }) }
+}
+
+const waiting = (wait: CardWait, { board, tasks }: Work): Standing => {
+  const status = waitStatus(wait, board, tasks)
+  if (!status) return { state: 'waiting', line: wait.label.replace(/:\s*/, ' · ') }
+  if (status.kind === 'waiting') {
+    return { state: 'waiting', line: `Waiting on ${status.title}${status.more ? ` +${status.more}` : ''}` }
+  }
+  const { cardId, title, reason } = status
+  return { state: 'waiting', line: `Blocked: ${title} ${reason}`, blocked: { cardId, title, reason } }
+}
+
+const BY_THE_PERSON = /^(?:Stopped: moved|Sent back|Closed by the user|You sent it back|You closed it)/
+
+const stopped = ({ needsInput, column }: BoardCard, { status, result = '' }: Task): Standing | undefined => {
+  const wasCutOff = result.trim() === 'Stopped.'
+  const isPutAside = BY_THE_PERSON.test(result) || (wasCutOff && column === 'backlog')
+  if (status !== 'input' && (status !== 'failed' || isPutAside)) return undefined
+  const reason = needsInput?.reason ?? 'failed'
+  return {
+    state: 'stopped',
+    reason,
+    line: wasCutOff && !needsInput ? 'Stopped mid-run' : STOP_REASON[reason],
+  }
+}
+
+const GROUPS: readonly TrayState[] = ['running', 'queued', 'waiting', 'stopped']
+
+/** Within its group: the newest start, the next in the queue, the longest wait or the oldest stop comes first. */
+const rankOf = ({ state, card, task }: TrayRow): number => {
+  if (state === 'running') return -(card.startedAt ?? 0)
+  if (state === 'queued') return task?.queuePos ?? Number.MAX_SAFE_INTEGER
+  return state === 'waiting' ? (card.waiting?.since ?? 0) : card.updatedAt
+}

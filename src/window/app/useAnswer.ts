@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react'
+import { errorText } from '../ui/format'
+
+/** It has neither while the engine hasn't answered. */
+type Answer<Value> = { readonly value?: Value; readonly error?: string }
+
+/**
+ * What the engine answers about a project, asked once for as long as the component shows that project. Without a
+ * project nothing is asked. The request has to keep its identity, as the bridge's own do.
+ */
+export const useAnswer = <Value>(
+  request: (projectId: string) => Promise<Value>,
+  projectId: string | undefined,
+): Answer<Value> => {
+  const [latest, setLatest] = useState<Answer<Value> & { readonly projectId: string }>()
+  useEffect(() => {
+    if (!projectId) return
+    let isWanted = true
+    request(projectId).then(
+      value => isWanted && setLatest({ projectId, value }),
+      (error: unknown) => isWanted && setLatest({ projectId, error: errorText(error) }),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [request, projectId])
+  return latest && latest.projectId === projectId ? latest : {}
+}

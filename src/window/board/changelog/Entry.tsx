@@ -1,0 +1,136 @@
+import { memo } from 'react'
+import { dollars } from '../../../shared/basics/dollars'
+import { own } from '../../../shared/basics/shapes'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import type { Portrayed } from '../../agents/Avatar'
+import { Avatar } from '../../agents/Avatar'
+import { sameItems } from '../../app/stable'
+import { useShows } from '../../app/view'
+import { Markdown } from '../../markdown/Markdown'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import type { Tone } from '../../ui/Chip'
+import { Chip } from '../../ui/Chip'
+import { Icon } from '../../ui/Icon'
+import { Path } from '../../ui/Path'
+import { openCard } from '../cardOpen'
+import { useOpensCards } from '../useOpensCards'
+import { entryTitle } from './changelogGroups'
+
+const KIND_LABEL: Readonly<Record<ChangelogEntry['kind'], string>> = {
+  finished: 'Finished',
+  failed: "Couldn't finish",
+  review: 'Review',
+  note: 'Note',
+  migrated: 'Report',
+}
+
+const KIND_TONE: Readonly<Record<string, Tone>> = { finished: 'ok', failed: 'danger', review: 'info' }
+
+type EntryProps = {
+  readonly entry: ChangelogEntry
+  /** Absent once it has left the team. */
+  readonly agent: Portrayed | undefined
+  readonly name: string
+  readonly isOnBoard: boolean
+}
+
+const EntryView = ({ entry, agent, name, isOnBoard }: EntryProps) => {
+  const { kind, cardId, at, summary, review, costUsd, files = [], diff } = entry
+  const [opens, showsFiles, showsBranch] = [useOpensCards(), useShows('changes'), useShows('branches')]
+  const title = visibleText(entryTitle(entry))
+  const passed = review?.verdict === 'pass'
+  // A review's entry may hold its notes twice.
+  const notes = review?.notes?.trim() !== summary.trim() && review?.notes?.trim()
+  return (
+    <li className="changelog-entry">
+      <header>
+        <Chip tone={own(KIND_TONE, kind)}>{own(KIND_LABEL, kind) ?? KIND_LABEL.note}</Chip>
+        {review && (
+          <Chip
+            tone={passed ? 'ok' : 'danger'}
+            icon={passed ? 'check' : 'close'}
+            data-tip={`Reviewed by ${review.by}`}
+          >
+            {passed ? 'Passed' : 'Failed'}
+          </Chip>
+        )}
+        <span className="changelog-title">
+          {cardId && isOnBoard && opens ? (
+            <Button kind="link" className="clip" tip={title} onClick={() => openCard(cardId)}>
+              {title}
+            </Button>
+          ) : (
+            <span className="clip" data-tip={title}>
+              {title}
+            </span>
+          )}
+          {cardId && !isOnBoard && <span className="muted small">card deleted</span>}
+        </span>
+        <span className="changelog-facts push muted small num">
+          {agent && <Avatar agent={agent} size={18} />}
+          <span className="clip" data-tip={name}>
+            {name}
+          </span>
+          {costUsd ? <span>{dollars(costUsd)}</span> : null}
+          <time data-tip={WHOLE_DATE.format(at)}>{shortDate(at)}</time>
+        </span>
+      </header>
+      {summary.trim() && (
+        <div className="read">
+          <Markdown text={summary} />
+        </div>
+      )}
+      {notes && (
+        <div className="read changelog-notes">
+          <Markdown text={notes} />
+        </div>
+      )}
+      {showsFiles && files.length > 0 && (
+        <ul className="changelog-files" aria-label="Files touched">
+          {files.map(path => (
+            <li key={path}>
+              <Path path={visibleText(path)} />
+            </li>
+          ))}
+        </ul>
+      )}
+      {showsBranch && diff && <Whereabouts {...diff} />}
+    </li>
+  )
+}
+
+/** An agent at work changes many times a second, but not in what an entry shows of it. */
+const inputsOf = ({ entry, agent, name, isOnBoard }: EntryProps) => [
+  entry,
+  name,
+  isOnBoard,
+  agent?.id,
+  agent?.color,
+  agent?.icon,
+]
+
+export const Entry = memo(EntryView, (before, now) => sameItems(inputsOf(before), inputsOf(now)))
+
+/** The changelog travels with the folder, so only an address on the web becomes a link. */
+const Whereabouts = ({ branch, commit, prUrl }: NonNullable<ChangelogEntry['diff']>) =>
+  (prUrl || branch) && (
+    <p className="changelog-branch muted small" data-tip={prUrl || branch}>
+      <Icon name="branch" size={12} />
+      {prUrl && /^https?:\/\//i.test(prUrl) ? (
+        <a className="link clip" href={prUrl} target="_blank" rel="noreferrer">
+          {prUrl}
+        </a>
+      ) : (
+        <span className="clip">{prUrl || [branch, commit?.slice(0, 7)].filter(Boolean).join(' @ ')}</span>
+      )}
+    </p>
+  )
+
+const WHOLE_DATE = new Intl.DateTimeFormat([], { dateStyle: 'full', timeStyle: 'short' })
+const DAY = new Intl.DateTimeFormat([], { month: 'short', day: 'numeric' })
+const DAY_AND_YEAR = new Intl.DateTimeFormat([], { month: 'short', day: 'numeric', year: 'numeric' })
+
+const shortDate = (at: Timestamp): string =>
+  (new Date(at).getFullYear() === new Date().getFullYear() ? DAY : DAY_AND_YEAR).format(at)

@@ -1,0 +1,115 @@
+import { useContext } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { sum } from '../../../shared/basics/lists'
+import { plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import { isPerson, personName } from '../../../shared/board/people'
+import { roughDollars, roughTime } from '../../../shared/focused/roughly'
+import type { Sprint } from '../../../shared/planning/sprints'
+import { cardsOf } from '../../../shared/planning/sprints'
+import { raise } from '../../app/appEvents'
+import { OfficeContext } from '../../app/officeContext'
+import { hasScreen } from '../../app/screens'
+import { useTerm, useView } from '../../app/view'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { Chip } from '../../ui/Chip'
+import { AssigneeBadge } from '../AssigneeBadge'
+import { openBoard, openCard } from '../cardOpen'
+import { money } from '../sprintFormats'
+import { useOpensCards } from '../useOpensCards'
+import { SIMPLE_STATUS, SPRINT_STATUS, SPRINT_TONE } from './sprintStatus'
+import './sprints.css'
+
+/** How many cards are listed before the rest is only counted. */
+const LISTED = 8
+
+/** In the lead's chat: a sprint that it planned, as it stands now. */
+export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
+  const { office, act } = useContext(OfficeContext)
+  const view = useView()
+  const term = useTerm()
+  const sprint = office?.sprints.find(({ id }) => id === sprintId)
+  if (!office || !act || !sprint) return null
+
+  const { status, goal } = sprint
+  const focused = view === 'simple'
+  const label = focused ? 'Plan' : 'Sprint plan'
+  const cards = cardsOf(sprint, office.board)
+  return (
+    <section className="card sprint-plan" aria-label={label}>
+      <header>
+        <span className="muted small">{label}</span>
+        <Chip tone={SPRINT_TONE[status]}>{(focused ? SIMPLE_STATUS : SPRINT_STATUS)[status]}</Chip>
+      </header>
+      <div>
+        <h3>{visibleText(goal)}</h3>
+        <p className="muted">{summaryOf(sprint, cards)}</p>
+      </div>
+      {cards.length > 0 && (
+        <ol>
+          {cards.slice(0, LISTED).map(card => (
+            <PlannedCard key={card.id} card={card} agents={office.agents} />
+          ))}
+          {cards.length > LISTED && (
+            <li className="sprint-plan-more muted">{`and ${cards.length - LISTED} more`}</li>
+          )}
+        </ol>
+      )}
+      <footer>
+        {focused && status === 'planning' ? (
+          <>
+            <span className="muted">Part of your manager's plan</span>
+            {hasScreen(view, 'home') && (
+              <Button onClick={() => raise('app:open-home')}>See it in Needs you</Button>
+            )}
+          </>
+        ) : (
+          <>
+            {hasScreen(view, 'board') && (
+              <Button onClick={() => openBoard({ sprintId })}>
+                {focused ? 'See it on the board' : 'Review on the board'}
+              </Button>
+            )}
+            {status === 'planning' && (
+              <Button kind="primary" onClick={() => act({ type: 'sprint_start', id: sprintId })}>
+                {term('startSprint')}
+              </Button>
+            )}
+          </>
+        )}
+      </footer>
+    </section>
+  )
+}
+
+const summaryOf = ({ budgetUsd }: Sprint, cards: readonly BoardCard[]): string => {
+  const usd = sum(cards.map(({ estimate }) => estimate?.usd ?? 0))
+  const minutes = sum(cards.map(({ estimate }) => estimate?.minutes ?? 0))
+  const size = [plural(cards.length), usd && roughDollars(usd), minutes && roughTime(minutes)]
+  return `${size.filter(Boolean).join(', ')}.${budgetUsd ? ` Budget ${money(budgetUsd)}.` : ''}`
+}
+
+type PlannedCardProps = { readonly card: BoardCard; readonly agents: readonly AgentInfo[] }
+
+const PlannedCard = ({ card: { id, title, reviewer, assignee }, agents }: PlannedCardProps) => (
+  <li>
+    {useOpensCards() ? (
+      <Button kind="link" className="clip" onClick={() => openCard(id)}>
+        {visibleText(title)}
+      </Button>
+    ) : (
+      <span className="clip">{visibleText(title)}</span>
+    )}
+    <span className="push">
+      {reviewer && (
+        <Chip plain icon="eye" data-tip="Suggested reviewer; change it on the card before starting">
+          {isPerson(reviewer)
+            ? personName(reviewer)
+            : (agents.find(agent => `agent:${agent.id}` === reviewer)?.name ?? 'Reviewer agent')}
+        </Chip>
+      )}
+      <AssigneeBadge {...{ assignee, agents }} size={16} />
+    </span>
+  </li>
+)

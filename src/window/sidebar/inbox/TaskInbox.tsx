@@ -1,0 +1,99 @@
+import { memo, useState } from 'react'
+import { today } from '../../../shared/basics/localDay'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import { inboxOrder } from '../../../shared/tasks/inbox'
+import type { InboxItem } from '../../../shared/tasks/tasks'
+import { agentName } from '../../agents/agentName'
+import type { OfficeState } from '../../app/officeState'
+import { useStable } from '../../app/stable'
+import { openCard } from '../../board/cardOpen'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { Count } from '../../ui/Count'
+import { Icon } from '../../ui/Icon'
+import { FinishedTasksFolder } from './FinishedTasks'
+import { when } from './when'
+import './inbox.css'
+
+type TaskInboxProps = {
+  readonly office: OfficeState
+  readonly act: (action: OfficeAction) => void
+}
+
+/** Where tasks that ended report, until the person dismisses them. */
+export const TaskInbox = ({ office, act }: TaskInboxProps) => {
+  const [folderOpen, setFolderOpen] = useState(false)
+  const { taskInbox: items = [], agents } = office
+  const day = today()
+  const nameOf = (agentId: string): string => agentName(agents, agentId)
+  const dismiss = useStable((id: string) => act({ type: 'inbox_dismiss', id }))
+  return (
+    <section className="inbox" aria-label="Inbox">
+      <header className="sidebar-label">
+        <h2>Inbox {items.length > 0 && <Count>{items.length}</Count>}</h2>
+        {items.filter(({ ok }) => ok).length > 1 && (
+          <Button
+            kind="quiet-link"
+            tip="Dismiss every finished task (they stay in Finished tasks)"
+            onClick={() => act({ type: 'inbox_dismiss' })}
+          >
+            Clear
+          </Button>
+        )}
+        <Button kind="quiet-link" className="inbox-folder" onClick={() => setFolderOpen(true)}>
+          <FolderIcon />
+          <span className="clip">Finished tasks</span>
+        </Button>
+      </header>
+      {items.length ? (
+        <ul>
+          {inboxOrder(items).map(item => (
+            <InboxCard key={item.id} item={item} name={nameOf(item.agentId)} day={day} onDismiss={dismiss} />
+          ))}
+        </ul>
+      ) : (
+        <p className="muted">Finished tasks report here.</p>
+      )}
+      {folderOpen && <FinishedTasksFolder {...{ office, nameOf }} onClose={() => setFolderOpen(false)} />}
+    </section>
+  )
+}
+
+const FolderIcon = () => <Icon name="folder" size={12} />
+
+type InboxCardProps = {
+  readonly item: InboxItem
+  /** Of its agent. */
+  readonly name: string
+  /** Today. A new day draws the card anew, since its time becomes a date. */
+  readonly day: string
+  readonly onDismiss: (id: string) => void
+}
+
+const InboxCard = memo(({ item: { id, cardId, ok, ...item }, name, day, onDismiss }: InboxCardProps) => {
+  const title = visibleText(item.title)
+  return (
+    <li className={classes('inbox-card', !ok && 'inbox-card-failed')}>
+      <button
+        type="button"
+        className="inbox-open"
+        disabled={!cardId}
+        data-tip={visibleText(item.summary) || title}
+        onClick={() => cardId && openCard(cardId)}
+      >
+        <Icon name={ok ? 'check' : 'error'} />
+        <span className="inbox-verdict">{ok ? 'Task Complete' : "Couldn't finish"}</span>
+        <span>{title}</span>
+        <span className="muted">{`${name} · ${when(item.at, day)}`}</span>
+      </button>
+      <Button
+        icon="close"
+        size="small"
+        label={`Dismiss “${title}”`}
+        tip="Dismiss"
+        onClick={() => onDismiss(id)}
+      />
+    </li>
+  )
+})
