@@ -68,7 +68,10 @@ const changelogFile = (folder: string) => join(folder, DATA_FOLDER, 'changelog.j
 
 /** Teammates and other programs write this file too, so a line may hold anything. */
 const isEntry = (record: unknown): record is ChangelogEntry =>
-  isRecord(record) && isText(record.summary) && typeof record.at === 'number' && !Number.isNaN(new Date(record.at).getTime())
+  isRecord(record) &&
+  isText(record.summary) &&
+  typeof record.at === 'number' &&
+  !Number.isNaN(new Date(record.at).getTime())
 
 /** What the window couldn't draw is left out, and the rest of the entry stays. */
 const withoutOddFields = (entry: ChangelogEntry): ChangelogEntry => {

@@ -37,7 +37,8 @@ const saveAs = async (wanted: Wanted, text: string): Promise<string | null> => {
   try {
     writeText(path, text)
   } catch (error) {
-    const reason = String(errorCode(error) ?? messageOf(error))
+    const code = errorCode(error)
+    const reason = isText(code) ? code : messageOf(error)
     throw new Error(`Couldn't save ${path} (${reason}). Try another folder.`, { cause: error })
   }
   showInFolder(path)

@@ -137,7 +137,11 @@ const Unfolded = (shown: Shown) => {
           title
         )}
       </h3>
-      {task?.status === 'running' && task.step && <CardLine busy><span className="clip">{visibleText(task.step)}</span></CardLine>}
+      {task?.status === 'running' && task.step && (
+        <CardLine busy>
+          <span className="clip">{visibleText(task.step)}</span>
+        </CardLine>
+      )}
       <TouchesLine {...{ card, office, folder }} />
       {edit?.assignee !== undefined && (
         <p>
