@@ -1,12 +1,12 @@
 /** What a new checkout needs besides the repository's files: the person's environment files, and dependencies. */
 import { constants, existsSync, lstatSync, statSync } from 'node:fs'
-import { appendFile, copyFile, mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { copyFile, mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { endOfText } from '../../../shared/basics/cutText'
 import { MINUTE } from '../../../shared/basics/durations'
 import { cloneCommand } from '../../runtimes/platform'
 import { runCommand, runShell } from '../../runtimes/runShell'
-import { git } from '../git'
+import { keepOutOfCommits } from '../excludeList'
 
 /** Taken over from the project's folder instead of being installed again. */
 export const DEP_DIRS = ['node_modules', '.venv', 'vendor/bundle'] as const
@@ -54,7 +54,8 @@ export const reuseDependencies = async (
     const [from, to] = [join(folder, name), join(checkout, name)]
     if (!existsSync(from) || hasEntry(to)) continue
     try {
-      await keepOutOfCommits(folder, name)
+      // The usual line "node_modules/" doesn't match a link, and a committed link would replace the real folder.
+      await keepOutOfCommits(folder, [name])
       await mkdir(dirname(to), { recursive: true })
       if (!(clone && (await cloned(from, to)))) {
         if (!link) continue
@@ -93,7 +94,7 @@ const copyEnvFiles = async (folder: string, checkout: string): Promise<void> => 
     const [from, to] = [join(folder, name), join(checkout, name)]
     try {
       if (hasEntry(to) || !statSync(from).isFile()) continue
-      await keepOutOfCommits(folder, name)
+      await keepOutOfCommits(folder, [name])
       await copyFile(from, to, constants.COPYFILE_EXCL)
     } catch {
       // Most work needs none of them.
@@ -107,22 +108,6 @@ const cloned = async (from: string, to: string): Promise<boolean> => {
   const { ok } = await runCommand(dirname(to), command, { timeoutMs: 2 * MINUTE })
   if (!ok) await rm(to, { recursive: true, force: true })
   return ok
-}
-
-/**
- * Has every checkout of the repository ignore an entry of the project. The usual line "node_modules/" doesn't
- * match a link, and a link that is committed takes the place of the real folder at the next switch.
- */
-const keepOutOfCommits = async (folder: string, name: string): Promise<void> => {
-  const asked = await git(folder, ['rev-parse', '--git-path', 'info/exclude', '--show-prefix'])
-  const [named = '', prefix = ''] = asked.split(/\r?\n/)
-  const file = resolve(folder, named)
-  const text = existsSync(file) ? await readFile(file, 'utf8') : ''
-  const known = text.split(/\r?\n/)
-  const line = `/${prefix}${name}`.replaceAll(/[\\*?[ ]/g, String.raw`\$&`)
-  if (known.includes(line)) return
-  await mkdir(dirname(file), { recursive: true })
-  await appendFile(file, `${known.at(-1) ? '\n' : ''}${line}\n`)
 }
 
 /** A link counts too, wherever it leads. */

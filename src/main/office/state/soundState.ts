@@ -58,7 +58,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   agents: map(isRecord),
   messages: map(listWith(isChatMessage)),
   tasks: list(withTexts('id', 'agentId', 'title', 'brief', 'status')),
-  worktrees: map(withTexts('path')),
+  worktrees: map(withTexts('path', 'branch', 'base')),
   inbox: map(listWith(isText)),
   inFlight: list(withTexts('agentId')),
   waiting: list(both(withTexts('agentId'), 'item', withTexts('prompt'))),
