@@ -20,6 +20,8 @@ const TEST_PROGRAMS = {
   gh: { debian: ['gh'] },
   git: { debian: ['git'] },
   'gnome-keyring-daemon': { debian: ['gnome-keyring'], onlyOn: 'linux' },
+  pdftotext: { debian: ['poppler-utils'] },
+  soffice: { debian: ['libreoffice-writer-nogui'] },
 }
 
 /** @type {(...names: readonly (keyof typeof TEST_PROGRAMS)[]) => boolean} */

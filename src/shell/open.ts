@@ -1,6 +1,8 @@
 /** Hands addresses, files and folders to the system's own programs. */
-import { spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { dirname } from 'node:path'
+import { promisify } from 'node:util'
+import { PRODUCT_NAME } from '../shared/app/brand'
 
 /** What may leave the app. An address of any other kind could start a program on this computer. */
 const OUTSIDE = new Set(['http:', 'https:', 'mailto:'])
@@ -13,7 +15,27 @@ export const openAddress = (address: string): void => {
 }
 
 /** Opens a file or folder in its default program. */
-export const openPath = (path: string): void => open(path)
+export const openPath = (path: string): void => void open(path)
+
+/** An opener that finds no program says so at once. One that does may stay for as long as that runs. */
+const OPENER_FAILS_MS = 2000
+
+/** The same, for somebody who waits to hear when no program takes the file. */
+export const openDocument = (path: string): Promise<void> =>
+  new Promise((resolve, reject) => {
+    const fail = (): void => reject(new Error('No program here opens this kind of file.'))
+    open(path)
+      .once('error', fail)
+      .once('exit', code => (code ? fail() : resolve()))
+    setTimeout(resolve, OPENER_FAILS_MS).unref()
+  })
+
+/** Marks a file as a browser marks a download, so that macOS checks it before anything runs it. */
+export const markAsDownloaded = async (path: string): Promise<void> => {
+  if (process.platform !== 'darwin') return
+  const mark = `0081;${Math.floor(Date.now() / 1000).toString(16)};${PRODUCT_NAME};`
+  await promisify(execFile)('/usr/bin/xattr', ['-w', 'com.apple.quarantine', mark, path])
+}
 
 /** Shows a file in the system's file manager; some only open its folder. */
 export const showInFolder = (path: string): void => {
@@ -23,14 +45,16 @@ export const showInFolder = (path: string): void => {
 }
 
 /** What is opened is always one argument, and no shell reads it. */
-const open = (what: string): void => {
-  if (process.platform === 'darwin') run('open', [what])
-  else if (process.platform === 'win32') run('rundll32.exe', ['url.dll,FileProtocolHandler', what])
-  else run('xdg-open', [what])
+const open = (what: string): ChildProcess => {
+  if (process.platform === 'darwin') return run('open', [what])
+  return process.platform === 'win32'
+    ? run('rundll32.exe', ['url.dll,FileProtocolHandler', what])
+    : run('xdg-open', [what])
 }
 
-const run = (program: string, args: readonly string[]): void => {
+const run = (program: string, args: readonly string[]): ChildProcess => {
   const child = spawn(program, args, { stdio: 'ignore', detached: true })
   child.once('error', error => console.error(`Couldn't start ${program}`, error))
   child.unref()
+  return child
 }

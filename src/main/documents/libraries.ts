@@ -24,3 +24,9 @@ export const workspaceDocs = (folder: string): readonly SharedDoc[] =>
         .map((note): SharedDoc => ({ ...note, projectName: name, readOnly: true })),
     )
     .toSorted((a, b) => b.updatedAt - a.updatedAt)
+
+/** The folder of the project that shares a document. */
+export const folderSharing = ({ id, projectName }: SharedDoc): string | undefined =>
+  [...libraries].find(
+    ([, { name, notes }]) => name === projectName && notes().some(note => note.id === id),
+  )?.[0]

@@ -7,6 +7,7 @@ import { registerBrowser } from './browser'
 import { registerBranches } from './branches'
 import { registerConnection } from './connection'
 import { registerDev } from './dev'
+import { registerDocuments } from './documents'
 import { registerExports } from './exports'
 import { registerFiles } from './files'
 import { registerFolder } from './folder'
@@ -28,6 +29,7 @@ export const registerIpc = (): void => {
   registerBrowser()
   registerDev()
   registerExports()
+  registerDocuments()
   registerFiles()
   registerFolder()
   registerGit()

@@ -19,6 +19,8 @@ import type {
   TeamState,
   WorkspaceRules,
 } from '../../shared/server/teamServer'
+import type { StorageUse } from '../../shared/documents/files'
+import type { FileCloud } from '../documents/documentFiles'
 import type { LiveAgent, QueueItem, TurnResult } from './agents/liveAgent'
 import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
@@ -110,6 +112,9 @@ export const signIn = signInStatus
 
 const SIGNED_OUT: TeamState = { server: '', signedIn: false, teams: [] }
 export const teamState = async (): Promise<TeamState> => SIGNED_OUT
+export const fileCloud = (): Promise<FileCloud> =>
+  Promise.reject(new Error('Sign in to reach your team’s files.'))
+export const teamStorage = async (_teamId: string): Promise<StorageUse | undefined> => undefined
 export const myId = async (): Promise<string | undefined> => undefined
 export const isSignedIn = async (): Promise<boolean> => false
 export const handleAuthLink = async (_link: string): Promise<TeamState> => SIGNED_OUT

@@ -26,12 +26,13 @@ export type BoardExport = {
 export type ExportsRequests = {
   /** What other projects on this computer share. */
   'docs:shared': (projectId: string) => readonly SharedDoc[]
-  /** Where it was saved. With a target nobody is asked. */
+  /** Where it was saved. With a target nobody is asked. A project's name picks among the documents that others share. */
   'docs:export': (
     projectId: string,
     documentId: string,
     format: 'pdf' | 'docx',
     target?: string,
+    projectName?: string,
   ) => string | null
   /** How many agents went into the pack. */
   'team:export': (projectId: string) => number | null

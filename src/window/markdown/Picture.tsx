@@ -2,7 +2,7 @@ import { useContext, useState } from 'react'
 import { OfficeContext } from '../app/officeContext'
 import { Button } from '../ui/Button'
 import { openImageFrom } from '../ui/images'
-import { pictureSource } from './addresses'
+import { pictureSource } from '../../shared/documents/addresses'
 
 /** The web addresses that the person asked for. They stay in sight until the window closes. */
 const askedFor = new Set<string>()

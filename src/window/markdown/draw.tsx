@@ -2,7 +2,7 @@
 import type { ListItem, Nodes, Table } from 'mdast'
 import type { ComponentType, ReactNode } from 'react'
 import { Fragment } from 'react'
-import { linkAddress } from './addresses'
+import { linkAddress } from '../../shared/documents/addresses'
 import { plain } from './cardLinks'
 import type { Definitions } from './parse'
 

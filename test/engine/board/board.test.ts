@@ -109,6 +109,8 @@ describe('what others change in the file', () => {
     const text = boardOf(...someCards(20), card('pulled'))
     const file = await open(boardPath(project.folder), 'w')
     await file.write(text.slice(0, 500))
+    // It has changed a moment ago, however long this computer takes.
+    await file.utimes(new Date(), new Date(Date.now() + 60_000))
     office.saveCard({ id: 'c0', title: 'Mine' })
     await setTimeout(200) // Longer than a save waits.
     await file.write(text.slice(500))

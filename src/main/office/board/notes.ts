@@ -108,9 +108,10 @@ export const notesMethods = {
     return workspaceDocs(this.folder)
   },
 
-  /** A document by its id: this project's own, or one that another shares. */
-  findDoc(this: Office, docId: string): Note | SharedDoc | undefined {
-    return [...this.notes, ...this.sharedDocs()].find(({ id }) => id === docId)
+  /** A document by its id: this project's own, or one that another shares. A copied project has the same ids. */
+  findDoc(this: Office, docId: string, sharedBy?: string): Note | SharedDoc | undefined {
+    const shared = this.sharedDocs().filter(({ projectName }) => !sharedBy || projectName === sharedBy)
+    return [...(sharedBy ? [] : this.notes), ...shared].find(({ id }) => id === docId)
   },
 
   docFile(this: Office, id: string): string {

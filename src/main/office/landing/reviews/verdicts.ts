@@ -7,6 +7,7 @@ import { REVIEW_GAVE_UP } from '../../../../shared/board/doneNotes'
 import { awaitingPerson } from '../../../../shared/board/people'
 import { landsWhen } from '../../../../shared/landing/rules'
 import { firstReasons, parseVerdict, type Verdict } from '../../../../shared/landing/verdict'
+import { isActiveTask } from '../../../../shared/tasks/tasks'
 import type { LiveAgent, TurnResult } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { callPerson, tellLead } from '../telling'
@@ -19,6 +20,8 @@ export const verdictsMethods = {
   finishReview(this: Office, id: string, reviewer: LiveAgent, { ok, text }: TurnResult): void {
     const card = this.board.get(id)
     const { id: by, name } = reviewer.info
+    const task = this.taskById(card?.taskId)
+    if (task && !isActiveTask(task.status)) this.stopCodenavFor(task)
     if (card?.review?.verdict !== 'running' || card.review.by !== by || this.isReviewAhead(id, reviewer))
       return
     if (!ok) {

@@ -1,6 +1,6 @@
 /** Where the links and pictures of a text may lead. The text comes from agents and files, so nothing else passes. */
-import { FILE_SCHEME } from '../../shared/app/brand'
-import { filePath, fileUrl } from '../../shared/app/fileUrl'
+import { FILE_SCHEME } from '../app/brand'
+import { filePath, fileUrl } from '../app/fileUrl'
 
 const LINK_SCHEMES = new Set(['http', 'https', 'mailto'])
 

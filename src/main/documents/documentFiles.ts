@@ -1,0 +1,173 @@
+/** The files in a project's Documents: in its own folder, or with the team while it is shared. None is ever run. */
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { chmod, copyFile, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { Project } from '../../shared/app/projects'
+import { mimeFor, opensAsDocument, PREVIEWABLE } from '../../shared/documents/fileKinds'
+import { type FileDoc, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
+import { markAsDownloaded, openDocument, showInFolder } from '../../shell/open'
+import { fileFolder, fileName, localPath, readIndex, writeIndex } from './fileIndex'
+
+export type Place = Pick<Project, 'folder' | 'share'>
+
+/** In bytes. */
+export type OnProgress = (sent: number, total: number) => void
+
+/** The team's file service, as far as Documents uses it. Projects are named as the server knows them. */
+export type FileCloud = {
+  readonly upload: (file: {
+    readonly teamId: string
+    readonly projectId: string
+    readonly path: string
+    readonly name: string
+    readonly mime: string
+    readonly onProgress: OnProgress
+  }) => Promise<FileDoc>
+  readonly list: (projectId: string) => Promise<readonly FileDoc[]>
+  /** Gives the record of the file that it wrote, whose bytes it has checked. */
+  readonly download: (fileId: string, target: string) => Promise<FileDoc>
+  readonly remove: (fileId: string) => Promise<void>
+}
+
+/** Asked only for a shared project. */
+type Cloud = () => Promise<FileCloud>
+
+export const GONE = 'That file is gone.'
+
+export const uploadFile = async (
+  { folder, share }: Place,
+  path: string,
+  cloud: Cloud,
+  onProgress: OnProgress,
+): Promise<FileDoc> => {
+  const found = await stat(path)
+  if (!found.isFile()) throw new Error(`"${basename(path)}" isn't a file.`)
+  const { size } = found
+  const name = fileName(path)
+  if (size > MAX_FILE_BYTES) throw new Error(fileTooBig(name, size))
+  const mime = mimeFor(name)
+  if (share)
+    return (await cloud()).upload({
+      teamId: share.teamId,
+      projectId: share.remoteId,
+      path,
+      name,
+      mime,
+      onProgress,
+    })
+
+  const [id, createdAt] = [randomUUID(), Date.now()]
+  const home = fileFolder(folder, id)
+  try {
+    await mkdir(home, { recursive: true })
+    const sha256 = await copyHashed(path, join(home, name), onProgress)
+    const file: FileDoc = {
+      kind: 'file',
+      id,
+      name,
+      mime,
+      size,
+      sha256,
+      createdAt,
+      uploadedBy: 'me',
+      where: 'project',
+      canDelete: true,
+    }
+    writeIndex(folder, [file, ...readIndex(folder)])
+    return file
+  } catch (error) {
+    await rm(home, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** Copies in one pass, and gives the SHA-256 of what it copied. */
+export const copyHashed = async (source: string, target: string, onProgress: OnProgress): Promise<string> => {
+  const { size } = await stat(source)
+  const hash = createHash('sha256')
+  let sent = 0
+  async function* counted(chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+    for await (const chunk of chunks) {
+      hash.update(chunk)
+      yield chunk
+      onProgress((sent += chunk.length), size)
+    }
+  }
+  await pipeline(createReadStream(source), counted, createWriteStream(target))
+  return hash.digest('hex')
+}
+
+export const listFiles = async ({ folder, share }: Place, cloud: Cloud): Promise<readonly FileDoc[]> =>
+  share ? (await cloud()).list(share.remoteId) : readIndex(folder).filter(file => localPath(folder, file))
+
+/** Saves a copy, and gives the file's record. */
+export const downloadFile = async (
+  place: Place,
+  fileId: string,
+  target: string,
+  cloud: Cloud,
+): Promise<FileDoc> => {
+  if (place.share) return (await cloud()).download(fileId, target)
+  const { file, path } = localFile(place, fileId)
+  await copyFile(path, target)
+  return file
+}
+
+export const deleteFile = async (place: Place, fileId: string, cloud: Cloud): Promise<void> => {
+  if (place.share) return (await cloud()).remove(fileId)
+  const { folder } = place
+  const { id } = localFile(place, fileId).file
+  await rm(fileFolder(folder, id), { recursive: true, force: true })
+  writeIndex(
+    folder,
+    readIndex(folder).filter(file => file.id !== id),
+  )
+}
+
+/** The copy stays for the program that has it, until the system clears its temporary folder. */
+export const openFile = async (place: Place, fileId: string, cloud: Cloud): Promise<'opened' | 'shown'> => {
+  const copy = await tempCopy(place, fileId, cloud)
+  if (opensAsDocument(basename(copy))) return openDocument(copy).then(() => 'opened')
+  showInFolder(copy)
+  return 'shown'
+}
+
+export const previewFile = async (place: Place, fileId: string, cloud: Cloud): Promise<Uint8Array> => {
+  const copy = await tempCopy(place, fileId, cloud)
+  try {
+    if (!PREVIEWABLE.test(copy)) throw new Error('No preview for this kind of file.')
+    return await readFile(copy)
+  } finally {
+    await rm(dirname(copy), { recursive: true, force: true })
+  }
+}
+
+const localFile = ({ folder }: Place, fileId: string): { readonly file: FileDoc; readonly path: string } => {
+  const file = readIndex(folder).find(({ id }) => id === fileId)
+  const path = file && localPath(folder, file)
+  if (!file || !path) throw new Error(GONE)
+  return { file, path }
+}
+
+/** A copy in a private folder, which nothing can run unchecked. */
+const tempCopy = async (place: Place, fileId: string, cloud: Cloud): Promise<string> => {
+  const folder = await mkdtemp(join(tmpdir(), 'doc-file-'))
+  try {
+    const { name } = await downloadFile(place, fileId, join(folder, 'download'), cloud)
+    const copy = join(folder, fileName(name))
+    await rename(join(folder, 'download'), copy)
+    await quarantine(copy)
+    return copy
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true })
+    throw error
+  }
+}
+
+const quarantine = async (path: string): Promise<void> => {
+  await chmod(path, 0o644)
+  await markAsDownloaded(path)
+}

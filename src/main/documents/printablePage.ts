@@ -1,0 +1,65 @@
+/** A document as a page to print. What is written as HTML prints as it was written; only a line break counts. */
+import { readFileSync, statSync } from 'node:fs'
+import { micromark } from 'micromark'
+import { gfm, gfmHtml } from 'micromark-extension-gfm'
+import { linkAddress, pictureSource } from '../../shared/documents/addresses'
+import { MAX_FILE_BYTES } from '../../shared/documents/files'
+import type { Note } from '../../shared/documents/notes'
+import { contentType } from '../../shell/contentType'
+import { printPdf } from '../../shell/printPdf'
+import { escaped, htmlPage } from './html'
+
+export type Pictures = {
+  /** Where the paths of the document's pictures begin. */
+  readonly folder: string | undefined
+  /** The file to read for a path, if it may be shown. */
+  readonly served: (path: string) => string | undefined
+}
+
+export const docPdf = (note: Pick<Note, 'title' | 'body'>, pictures: Pictures): Promise<Uint8Array> =>
+  printPdf(docHtml(note, pictures))
+
+export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures: Pictures): string => {
+  // Every tag in this is the parser's own, and all that the text brought is escaped. Addresses are judged below.
+  const html = micromark(body, {
+    extensions: [gfm()],
+    htmlExtensions: [gfmHtml()],
+    allowDangerousProtocol: true,
+  })
+    .replaceAll(/<code[^]*?<\/code>|<[^>]*>|(&lt;br\s*\/?&gt;)/gi, (found, lineBreak) =>
+      lineBreak ? '<br>' : found,
+    )
+    .replaceAll(/<a href="([^"]*)"/g, (link, href: string) =>
+      /^(?:https?:|mailto:|#)/i.test(linkAddress(href) ?? '') ? link : '<a',
+    )
+    .replaceAll(/<img src="([^"]*)" alt="([^"]*)"[^>]*>/g, (_, src: string, alt: string) => {
+      const data = pictureData(src.replaceAll('&amp;', '&'), pictures)
+      return data ? `<img src="${escaped(data)}" alt="${alt}">` : `<i>${alt || '[image]'}</i>`
+    })
+  return htmlPage(title, STYLES, `<h1>${escaped(title)}</h1>\n${html}`)
+}
+
+/** Nothing for a picture on the web: loading it would tell its server whatever stands in the address. */
+const pictureData = (address: string, { folder, served }: Pictures): string | undefined => {
+  const source = pictureSource(address, folder)
+  if (source?.from !== 'here') return undefined
+  if (source.src.startsWith('data:')) return source.src
+  const file = source.path && served(source.path)
+  if (!file || !contentType(file).startsWith('image/')) return undefined
+  const found = statSync(file)
+  if (!found.isFile() || found.size > MAX_FILE_BYTES) return undefined
+  return `data:${contentType(file)};base64,${readFileSync(file, 'base64')}`
+}
+
+const STYLES = `
+body { margin: 0; color: #111; font: 11pt/1.5 system-ui, sans-serif; overflow-wrap: anywhere }
+h1, h2, h3 { margin: 1.2em 0 .4em; line-height: 1.25; break-after: avoid }
+code { font: 9.5pt Menlo, Consolas, monospace }
+pre { padding: 8px 10px; border-radius: 4px; background: #f4f4f4; white-space: pre-wrap }
+table { border-collapse: collapse }
+th, td { padding: 4px 8px; border: 1px solid #ccc }
+th:not([align]) { text-align: left }
+blockquote { margin-left: 0; padding-left: 12px; border-left: 3px solid #ccc; color: #444 }
+img { max-width: 100% }
+[data-footnote-backref] { display: none }
+`
