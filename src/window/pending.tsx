@@ -20,6 +20,7 @@ import type { OfficeAction } from '../shared/channels/actions'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
+import type { NeedsYouItem } from '../shared/focused/needs/items'
 import type { TeamState } from '../shared/server/teamServer'
 import type { Task } from '../shared/tasks/tasks'
 import type { AppState, OfficeState } from './app/officeState'
@@ -200,11 +201,6 @@ export const statusLook = ({ status }: AgentInfo, _office: OfficeState): StatusL
     : { dot: 'free', word: 'Available', title: 'Available', quiet: true }
 }
 
-/** How many things wait for the owner, by the agent that they come from. */
-export const officeNeeds = (_office: OfficeState): { readonly by: ReadonlyMap<string, number> } => NO_NEEDS
-const NO_NEEDS = { by: new Map<string, number>() }
-
-export type NeedsYouItem = { readonly id: string; readonly title: string }
 export type DoneItem = { readonly key: string; readonly title: string; readonly at: Timestamp }
 export type ChatSideContent = {
   readonly needs: readonly NeedsYouItem[]

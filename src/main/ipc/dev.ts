@@ -13,7 +13,10 @@ export const registerDev = (): void => {
   handle('dev:set-flags', patch => {
     if (!isRecord(patch)) throw new Error("These flags can't be saved.")
     const flags = setDevFlags(patch)
-    if (flags.unlimitedUsage) for (const office of offices.values()) office.resumeAfterBudget()
+    for (const office of offices.values()) {
+      office.emitSnapshot()
+      if (flags.unlimitedUsage) office.resumeAfterBudget()
+    }
     return flags
   })
 

@@ -22,3 +22,7 @@ export const fenced = (text: string): string => {
   const fence = '`'.repeat(Math.max(3, ...Array.from(text.matchAll(/`+/g), ([run]) => run.length + 1)))
   return `${fence}\n${text}\n${fence}`
 }
+
+/** A text of more than `length` characters, cut before the word in which they end, with "…". */
+export const cutAtWord = (text: string, length: number): string =>
+  text.length > length ? `${cutText(text, length).replace(/\s+\S*$/, '')}…` : text

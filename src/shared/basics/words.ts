@@ -46,3 +46,11 @@ export const paragraphs = (...texts: readonly (string | false | undefined)[]): s
 /** Dashes, arrows and Markdown's marks are no words. */
 export const wordCount = (text: string): number =>
   text.split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).length
+
+/** "a Designer", "an Editor". */
+export const withArticle = (noun: string): string => `${/^[aeiou]/i.test(noun) ? 'an' : 'a'} ${noun}`
+
+export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+
+/** A text with a full stop, unless it ends as a sentence does, or is empty. */
+export const asSentence = (text: string): string => (/(?:^|[.!?。！？])$/.test(text) ? text : `${text}.`)

@@ -10,3 +10,7 @@ export const REVIEW_GAVE_UP = "Your checker and manager couldn't get this ready.
 /** Of any other, with what its worker wasn't sure about. */
 export const doneNoteFor = ({ unsure }: Pick<BoardCard, 'unsure'>, worker: string | undefined): string =>
   unsure?.trim() ? `Done · ${worker ?? 'The hire'} wasn't sure about ${unsure}` : 'Done'
+
+/** Whether the owner ended a job without taking its work. */
+export const wasCancelled = ({ doneNote = '' }: Pick<BoardCard, 'doneNote'>): boolean =>
+  doneNote === 'Unfinished' || doneNote.startsWith('Closed')

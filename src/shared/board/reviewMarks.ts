@@ -1,6 +1,6 @@
 /** What the Focused view says of a finished job's check. */
 import type { BoardCard } from './board'
-import { NOT_CHECKED_NOTE } from './doneNotes'
+import { NOT_CHECKED_NOTE, wasCancelled } from './doneNotes'
 
 type Named = readonly { readonly id: string; readonly name: string }[]
 
@@ -13,7 +13,7 @@ export const reviewMark = (
   card: Pick<BoardCard, 'doneNote' | 'review'> | undefined,
   agents: Named,
 ): string | undefined => {
-  if (!card) return undefined
+  if (!card || wasCancelled(card)) return undefined
   if (card.doneNote === NOT_CHECKED_NOTE) return 'Not checked'
   if (card.review?.verdict === 'pass') return `Checked by ${checkerName(card, agents)}`
   return /^Done · ([^]+ wasn't sure about [^]*)$/.exec(card.doneNote ?? '')?.[1]
@@ -25,4 +25,18 @@ export const uncheckedDone = (card: BoardCard | undefined): card is BoardCard =>
   card.taskId !== undefined &&
   card.review?.verdict !== 'pass' &&
   card.review?.verdict !== 'running' &&
-  card.doneNote !== NOT_CHECKED_NOTE
+  card.doneNote !== NOT_CHECKED_NOTE &&
+  !wasCancelled(card)
+
+export const checkedByReviewer = (card: Pick<BoardCard, 'review'> | undefined): boolean =>
+  card?.review?.verdict === 'pass'
+
+/** Whether work that goes to a customer, or is about money, has passed its check and waits for the owner. */
+export const readyToSend = (card: BoardCard | undefined): boolean =>
+  card?.column === 'review' && card.sensitive === true && checkedByReviewer(card)
+
+/** What Approve does. */
+export const approveDoes = ({ sensitive, branch }: Pick<BoardCard, 'sensitive' | 'branch'>): string => {
+  if (branch) return 'Approve adds it to your business, and to its online copy if it has one.'
+  return `Approve marks it ${sensitive ? 'ready for you to send' : 'final'}. Nothing is sent.`
+}

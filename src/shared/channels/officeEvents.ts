@@ -72,6 +72,8 @@ export type Snapshot = {
   readonly tokensToday: DayTokens
   /** In dollars; absent when there is no cap. */
   readonly dailyBudget?: number
+  /** The switch is on by which no cap stops anything. */
+  readonly unlimitedUsage?: true
   /** Present while the project's team has a monthly cap. */
   readonly teamBudget?: TeamBudget
   readonly modelTable: readonly ModelOutcomes[]

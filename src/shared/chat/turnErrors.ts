@@ -13,7 +13,8 @@ const PLAN_REFUSED =
 const OUT_OF_DATE =
   /does not support this model|unsupported model|newer version|update (?:claude|the tool)|too old|needs? an update|upgrade (?:claude|the)|selected model.*(?:may not exist|not available)/i
 const SIGNED_OUT =
-  /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|credit balance|no credit|subscription/i
+  /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|subscription/i
+const NO_CREDIT = /credit balance|no credit/i
 const NOT_CONNECTED = /isn't installed|not logged in|add your api key|settings → connection/i
 const SERVICE_FAILED =
   /^(?:error:|turn ended:|api error|failed to|request failed|overloaded|rate.?limit|network|fetch failed|econn|timed out)|\bAPI Error\b|\b[45]\d\d\b.*\berror\b/i
@@ -23,7 +24,7 @@ const ERROR_CODE = /\bE[A-Z]{3,}\b/
 
 /** Nothing when the text can be shown as it is. */
 export const plainTurnError = (error: string): PlainError | undefined => {
-  const text = error.trim()
+  const text = withoutQuoted(error).trim()
   if (/^stopped\.?$/i.test(text)) return undefined
   const refused = PLAN_REFUSED.exec(text)
   if (refused) {
@@ -39,6 +40,9 @@ export const plainTurnError = (error: string): PlainError | undefined => {
     }
   }
   if (/^paused until /i.test(text)) return { sentence: `Your plan's limit is reached. ${resumes(text)}` }
+  if (NO_CREDIT.test(text) && !/^paused:/i.test(text)) {
+    return { sentence: 'Your AI plan has no credit left. Add some and the team can carry on.' }
+  }
   if (SIGNED_OUT.test(text) && !/^paused:|not logged in/i.test(text)) {
     return {
       sentence: 'Your AI plan signed you out. Sign in again and the team can carry on.',
@@ -60,6 +64,9 @@ export const plainTurnError = (error: string): PlainError | undefined => {
   const unreadable = SERVICE_FAILED.test(text) || TECHNICAL.test(text) || ERROR_CODE.test(text)
   return unreadable ? { sentence: TRY_AGAIN } : undefined
 }
+
+/** What stands in curly quotes is a title, which may hold a quote itself, and says nothing of the error. */
+const withoutQuoted = (text: string): string => text.replaceAll(/“(?:[^“”]|“[^“”]*”)*”/g, '“”')
 
 const resumes = (text: string): string => {
   const [, time, half] = /^paused until (\d{1,2}(?::?\d{2})?) ?([ap]m)/i.exec(text) ?? []

@@ -18,6 +18,9 @@ test.each([
   ["Claude Code isn't installed.", "isn't connected", 'connect'],
   ['Not logged in · Please run /login', "isn't connected", 'connect'],
   ['API Error 529 overloaded', 'Something went wrong', undefined],
+  ['Credit balance is too low', 'no credit left', undefined],
+  ['“Designing the “Subscription” logo” has no agent to retry it.', undefined, undefined],
+  ['Blocked “Gift tokens”: 401 Unauthorized', 'signed you out', 'signin'],
   ['spawn ENOENT', 'Something went wrong', undefined],
 ])('the error "%s" reads plainly', (text, part, fix) => {
   const plain = plainTurnError(text)

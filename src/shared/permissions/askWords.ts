@@ -58,6 +58,18 @@ export const WORKSPACE_READS =
 export const WORKSPACE_WRITES =
   /^(?:doc_create|doc_update|notes_write|changelog_add|board_add_card|board_update_card|update_area_note)$/
 
+/** The tool of the app's own that a name stands for, however its runtime spells that. */
+export const ownToolAction = (tool = ''): string | undefined => {
+  const call = serverTool(tool)
+  if (call && !DOCUMENT_SERVERS.has(call.server)) return undefined
+  const action = call?.action ?? tool.split(/[\s_]{2}|\s/).at(-1) ?? ''
+  return WORKSPACE_READS.test(action) || WORKSPACE_WRITES.test(action) ? action : undefined
+}
+
+/** The tool that the question of a park names. */
+export const parkedTool = (question = ''): string | undefined =>
+  /Wanted to use ([^]+?), and nobody answered/.exec(question)?.[1]?.trim()
+
 const serverWords = (server: string, action: string) => {
   if (DOCUMENT_SERVERS.has(server)) {
     if (/^board_(?:add|update)_card$/.test(action)) return "update the team's list of jobs"

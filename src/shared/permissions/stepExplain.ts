@@ -1,6 +1,7 @@
 /** A step that an agent asks leave for, explained to an owner who isn't technical. */
 import { SYSTEM } from '../app/systemWords'
 import { isText } from '../basics/shapes'
+import { capitalized } from '../basics/words'
 import { firstCommand, permissionWhat, plainFolder, plainPlace } from './askWords'
 import type { PermissionRequest, StepRisk } from './permissions'
 import { webAddress } from './webHosts'
@@ -114,14 +115,12 @@ const whatOf = (request: PermissionRequest): string => {
       ? `Type into a page on ${page} that looks like a checkout (card or payment details), which may pay for something.`
       : `Press ${target ? `“${target}”` : 'a button'} on a page on ${page} that looks like a checkout, which may pay for something.`
   }
-  const what = risk ? RISK_DOES[risk](target, request) : `${capital(permissionWhat(request).what)}.`
+  const what = risk ? RISK_DOES[risk](target, request) : `${capitalized(permissionWhat(request).what)}.`
   if (program === undefined || risk === 'unchecked') return what
   const runs = program ? `the program ${program}` : 'a short program written into the step'
   const does = (risk && PROGRAM_DOES[risk]?.(target)) ?? `${what.charAt(0).toLowerCase()}${what.slice(1, -1)}`
   return `Run ${runs}, which would ${does}.`
 }
-
-const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 /** What a step of each kind does, by its target if it has one. */
 const RISK_DOES: Readonly<Record<StepRisk, (target: string, request: PermissionRequest) => string>> = {

@@ -1,5 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
-import { officeNeeds, statusLook } from '../pending'
+import { officeNeeds } from '../focused/needs/officeNeeds'
+import { statusLook } from '../pending'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'
 import { Dot } from '../ui/Dot'

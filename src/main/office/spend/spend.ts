@@ -6,8 +6,8 @@ import type { Effort } from '../../../shared/accounts/effort'
 import { leadDefault } from '../../../shared/accounts/ladder'
 import { dollars } from '../../../shared/basics/dollars'
 import { month, today } from '../../../shared/basics/localDay'
-import type { CardInput } from '../../../shared/board/board'
 import type { DayTokens } from '../../../shared/chat/work'
+import { isStopPark, PAUSED } from '../../../shared/tasks/budgetStops'
 import { turnBudget, usesPlanRoute } from '../../accounts/connection'
 import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
@@ -27,9 +27,6 @@ export type BudgetStop = {
 
 /** This month's dollars in a shared project's team: the person's own, and everyone's on the project. */
 export type TeamSpend = { readonly person: number; readonly project: number }
-
-/** What begins the text of every stop. By it, the cards that one parked are known from those over their own budget. */
-const PAUSED = 'Paused: '
 
 /** The share of a team's cap at which the person is warned. */
 const WARN_AT = 0.8
@@ -133,10 +130,6 @@ export const spendMethods = {
     }
   },
 }
-
-/** Whether a card stopped with all others, for the day's or the team's budget. It goes on by itself. */
-export const isStopPark = ({ reason, question }: CardInput): boolean =>
-  reason === 'budget' && question.startsWith(PAUSED)
 
 const dailyStop = (cap: number): BudgetStop => {
   const key = `day:${today()}`

@@ -5,6 +5,7 @@ import { outcomeTable } from '../../../shared/accounts/startShifts'
 import type { OlderTask, Snapshot, TeamBudget } from '../../../shared/channels/officeEvents'
 import { WrittenJson } from '../../../shared/channels/wire'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
+import { unlimitedUsage } from '../../accounts/devFlags'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 import { OPEN } from './projectState'
@@ -59,6 +60,7 @@ export const snapshotMethods = {
       spendToday: this.spendToday(),
       tokensToday: this.tokensToday(),
       dailyBudget: this.dollarCapOff() ? undefined : settings.budget.dailyUsd || undefined,
+      unlimitedUsage: unlimitedUsage() || undefined,
       teamBudget: teamBudget(this.workspace, this.teamSpend),
       modelTable: outcomeTable(this.state.outcomes),
       autoStart: settings.autoApproveTasks || undefined,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { minutes } from '../sprintFormats'
-import { blockedCallText } from './blockedCall'
+import { blockedCallText } from '../../../shared/tasks/blockedCall'
 import { money, tokens } from './figures'
 
 test('figures change their form at the edges', () => {

@@ -4,8 +4,8 @@ import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { retryTiming } from '../../../../shared/planning/autopilotFixes'
 import { depsOf, runsByItself } from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
+import { isStopPark } from '../../../../shared/tasks/budgetStops'
 import type { Office } from '../../office'
-import { isStopPark } from '../../spend/spend'
 
 export const motionMethods = {
   /** Whether the app itself is at a card that seems to stand still. */

@@ -1,0 +1,83 @@
+/** How a job stands, and how it got there. */
+import type { Timestamp } from '../../basics/timestamp'
+import { capitalized } from '../../basics/words'
+import type { BoardCard } from '../../board/board'
+import type { ChangelogEntry } from '../../board/changelog'
+import { wasCancelled } from '../../board/doneNotes'
+import { isPerson } from '../../board/people'
+import { checkerName } from '../../board/reviewMarks'
+import type { Task } from '../../tasks/tasks'
+import { type Named, nameIn } from '../plainWords'
+import { goesOnByItself, isQuestion } from './simpleBoard'
+
+export type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
+
+const WAITING: JobState = { dot: 'needs', word: 'Waiting on you' }
+const WORKING: JobState = { dot: 'busy', word: 'Working' }
+const free = (word: string): JobState => ({ dot: 'free', word })
+
+export const jobState = (card?: BoardCard, task?: Pick<Task, 'status'>, agents: Named = []): JobState => {
+  const status = task?.status
+  const park = card?.needsInput
+  if (park) {
+    const byItself = goesOnByItself(park)
+    if (byItself) return free(byItself)
+    return isQuestion(park) ? WAITING : { dot: 'needs', word: 'Stopped' }
+  }
+  if (card && wasCancelled(card) && status !== 'running') return free('Cancelled')
+  if (card?.review?.verdict === 'running') {
+    return { dot: 'busy', word: `Being checked by ${checkerName(card, agents)}` }
+  }
+  if (status === 'running') return WORKING
+  if (status === 'queued' || status === 'waiting') return free('Up next')
+  if (status === 'input') return WAITING
+  if (status === 'failed') return { dot: 'error', word: 'Stopped' }
+  if (status === 'declined') return free('Dismissed')
+  if (card?.column === 'review') return WAITING
+  if (status === 'done' || card?.column === 'done') return free('Done')
+  return card?.column === 'doing' ? WORKING : free('Not started')
+}
+
+export type ProgressLine = { readonly at: Timestamp; readonly text: string }
+
+type History = { readonly changelog?: readonly ChangelogEntry[] | undefined; readonly agents?: Named }
+
+/** Oldest first. */
+export const jobTimeline = (
+  card: BoardCard,
+  { changelog = [], agents = [] }: History,
+  worker = 'The hire',
+): readonly ProgressLine[] => {
+  const { createdBy, createdAt, startedAt, updatedAt, review, needsInput: park } = card
+  const lines: ProgressLine[] = []
+  const add = (at: Timestamp, text: string): void => void lines.push({ at, text })
+
+  const asker = !createdBy || isPerson(createdBy) ? 'You' : (nameIn(agents, createdBy) ?? 'Your manager')
+  if (createdAt) add(createdAt, `${asker} asked for it`)
+  if (startedAt) add(startedAt, `${worker} started`)
+  const entries = changelog.filter(({ cardId }) => cardId === card.id).toSorted((a, b) => a.at - b.at)
+  const first = entries.find(({ kind }) => kind === 'finished')
+  for (const entry of entries) {
+    const { at, kind } = entry
+    if (kind === 'finished')
+      add(at, `${worker} finished ${entry === first ? 'a first version' : 'the changes'}`)
+    if (kind === 'failed') add(at, `${worker} couldn't finish`)
+    if (kind === 'review' && entry.review) add(at, verdictLine(entry.review, agents))
+  }
+  if (review?.verdict === 'running') {
+    const checker = checkerName(card, agents)
+    add(review.at, `${nameIn(agents, review.by) ?? capitalized(checker)} is checking it`)
+  }
+  if (park && !goesOnByItself(park)) {
+    const what = isQuestion(park) ? 'asked you a question' : 'stopped and is waiting on you'
+    add(park.since || updatedAt, `${worker} ${what}`)
+  }
+  if (card.column === 'done') add(updatedAt, wasCancelled(card) ? 'Cancelled' : 'Done')
+  return lines.toSorted((a, b) => a.at - b.at)
+}
+
+const verdictLine = ({ by, verdict }: NonNullable<ChangelogEntry['review']>, agents: Named): string => {
+  if (by === 'me') return verdict === 'pass' ? 'You: good to go' : 'You sent it back'
+  const checker = nameIn(agents, by) ?? 'The checker'
+  return `Checked by ${checker}: ${verdict === 'pass' ? 'good to go' : 'sent back for changes'}`
+}

@@ -1,0 +1,116 @@
+/** A job's brief and its result, in a line or two. */
+import { cutAtWord, shorten } from '../../basics/cutText'
+import { singleSpaced } from '../../basics/words'
+import type { BoardCard } from '../../board/board'
+import { cardsById } from '../../board/cardIndex'
+import { wasCancelled } from '../../board/doneNotes'
+import type { Note } from '../../documents/notes'
+import { findTask, type Tasks } from '../../tasks/taskStates'
+import { plainWords } from '../plainWords'
+
+const LONGEST_SENTENCE = 220
+const LONGEST_PREVIEW = 160
+const HEADING = /^#{1,6}\s/
+
+/** The first plain sentence of a brief. */
+export const briefSentence = (brief = ''): string | undefined => {
+  const text = brief
+    .split('\n')
+    .map(line => (HEADING.test(line) ? '' : line.replace(/^\s*[-*] /, '').trim()))
+    .filter(Boolean)
+    .join(' ')
+    .replaceAll(/[*_`]+/g, '')
+    .trim()
+  if (!text) return undefined
+  const end = text.search(/[.!?](?= |$)/)
+  const sentence = end < 0 ? text : text.slice(0, end + 1)
+  return plainWords(sentence.length > LONGEST_SENTENCE ? cutAtWord(sentence, LONGEST_SENTENCE - 3) : sentence)
+}
+
+/** What a job was asked to do. */
+export const askedOf = (card?: BoardCard, task?: { readonly brief: string }): string | undefined =>
+  briefSentence(task?.brief || card?.description)
+
+/** The document that a job made. Its card also links what its hire was given to read, which is older. */
+export const jobDocument = (card: BoardCard, notes: readonly Note[] = []): Note | undefined =>
+  notes
+    .filter(({ kind, team, updatedAt }) => kind === 'document' && !team && updatedAt >= card.createdAt)
+    .filter(({ id, cardIds }) => cardIds.includes(card.id) || card.noteIds.includes(id))
+    .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
+
+export type SoFar = { readonly text: string; readonly noteId?: string; readonly title?: string }
+
+export const soFarOf = (card: BoardCard, notes?: readonly Note[]): SoFar => {
+  const draft = jobDocument(card, notes)
+  return draft
+    ? { text: 'A draft is started', noteId: draft.id, title: draft.title }
+    : { text: 'Nothing written yet' }
+}
+
+export type ResultLead = {
+  readonly sentence: string
+  /** The first picture. */
+  readonly shot: string | undefined
+  /** There is no picture, but a live preview. */
+  readonly preview: boolean
+}
+
+/** What a finished job leads with. */
+export const resultOf = (
+  card: BoardCard,
+  tasks: Tasks,
+  shots: readonly string[],
+  hasPreview: boolean,
+): ResultLead => {
+  const lead = (findTask(tasks, card.taskId)?.result ?? '')
+    .split('\n')
+    .map(line => line.replace(/^[#>*\s-]+/, '').trim())
+    .find(Boolean)
+  const without = wasCancelled(card) ? 'Cancelled.' : 'This is finished.'
+  return {
+    sentence: lead ? plainWords(shorten(lead, LONGEST_SENTENCE)) : without,
+    shot: shots[0],
+    preview: !shots.length && hasPreview,
+  }
+}
+
+/** The start of what a job made, and the document that it is from. */
+export type JobPreview = { readonly text?: string; readonly docId?: string; readonly docTitle?: string }
+
+type Work = { readonly board: readonly BoardCard[]; readonly tasks: Tasks; readonly notes: readonly Note[] }
+
+export const cardPreview = ({ board, tasks, notes }: Work, cardId: string | undefined): JobPreview => {
+  const card = cardsById(board).get(cardId)
+  if (!card) return {}
+  const doc = jobDocument(card, notes)
+  const all = (doc?.body.trim() || findTask(tasks, card.taskId)?.result || '').split('\n')
+  const lines = all
+    .slice(all.findIndex((line, at) => at > 0 && opensTheWork(line)) + 1)
+    .filter(line => !HEADING.test(line) && !/^\*\*[^*]{1,30}:\*\*/.test(line))
+    .map(plainLine)
+    .filter(Boolean)
+  const [first = '', ...rest] = lines
+  const isTitle =
+    rest.length > 0 && [doc?.title, card.title].some(title => title && sameLetters(title, first))
+  const text = cutAtWord((isTitle ? rest : lines).join(' '), LONGEST_PREVIEW)
+  return { ...(text && { text }), ...(doc && { docId: doc.id, docTitle: doc.title }) }
+}
+
+/** A heading like "## The post" stands between a hire's remarks and the thing itself. */
+const opensTheWork = (line: string): boolean =>
+  /^#{2,6}\s/.test(line) &&
+  /\b(?:post|draft|email|message|letter|words|copy|update)\b/i.test(line) &&
+  !/\b(?:notes?|check|brief|changed|status)\b/i.test(line)
+
+const sameLetters = (a: string, b: string): boolean => lettersOf(a) === lettersOf(b)
+const lettersOf = (text: string): string => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, '')
+
+/** A line of Markdown as plain text. */
+export const plainLine = (line: string): string => {
+  const text = line
+    .replace(/^\s*(?:#{1,6}|[-*+>]|\d+[.)])\s+/, '')
+    .replaceAll(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replaceAll(/[*_`~]/g, '')
+    .replaceAll('|', ' ')
+  return /^[\s:-]*$/.test(text) ? '' : singleSpaced(text)
+}

@@ -1,0 +1,184 @@
+import { expect, test } from 'vitest'
+import { card } from '../../../../test/kit/card'
+import { task } from '../../../../test/kit/task'
+import { MINUTE } from '../../basics/durations'
+import type { BoardCard, CardInput } from '../../board/board'
+import type { ChangelogEntry } from '../../board/changelog'
+import { approveDoes, uncheckedDone } from '../../board/reviewMarks'
+import type { Note } from '../../documents/notes'
+import type { TaskStatus } from '../../tasks/tasks'
+import { agentNow, reviewLine, startProgress } from './atWork'
+import { jobState, jobTimeline } from './jobState'
+import { briefSentence, cardPreview, resultOf, soFarOf } from './jobTexts'
+import { simpleStatus } from './simpleBoard'
+import { stuckStory } from './stuckStory'
+
+const agents = [
+  { id: 'ada', name: 'Ada' },
+  { id: 'qa', name: 'Quinn' },
+]
+const parked = (reason: CardInput['reason'], rest: Partial<CardInput> = {}): Partial<BoardCard> => ({
+  column: 'doing',
+  needsInput: { reason, question: 'Which?', since: 9, ...rest },
+})
+const review = (verdict: 'running' | 'pass' | 'fail') => ({ verdict, by: 'qa', notes: '', at: 8 })
+const PAUSED = 'Paused for a while, picks up by itself'
+const ASKING = 'Asking the manager'
+const landError = { reason: '', detail: '', tries: 1, at: 1 }
+
+test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: string]>([
+  [parked('asked'), 'input', 'Waiting on you', 'Waiting on you', 'Waiting on your answer'],
+  [parked('loop'), 'input', 'Waiting on you', 'Stopped', 'Waiting on your answer'],
+  [parked('usage-limit'), 'input', PAUSED, PAUSED, PAUSED],
+  [parked('asked', { manager: 'asking' }), 'input', ASKING, ASKING, ASKING],
+  [{ column: 'doing' }, 'queued', 'Next in line', 'Up next', 'Next: Merge the branches'],
+  [
+    { column: 'review', review: review('running') },
+    'done',
+    'Being checked',
+    'Being checked by Quinn',
+    'Available',
+  ],
+  [{ column: 'review', landError }, 'done', 'Stuck, waiting on you', 'Waiting on you', 'Available'],
+  [{ column: 'done', doneNote: 'Unfinished' }, 'declined', 'Cancelled', 'Cancelled', 'Available'],
+  [{ column: 'done', doneNote: 'Closed · not merged' }, 'done', 'Cancelled', 'Cancelled', 'Available'],
+  [{ column: 'done', doneNote: 'Done' }, 'done', 'Finished', 'Done', 'Available'],
+  [{ column: 'todo' }, 'declined', 'Planned', 'Dismissed', 'Available'],
+])('the board, the job and its person agree on %o, %s', (fields, status, ...words) => {
+  const [job, run] = [card('Merge the branches', { taskId: 't', ...fields }), task('t', status)]
+  const { line } = agentNow('ada', { board: [job], tasks: [run] })
+  expect([simpleStatus(job, run), jobState(job, run, agents).word, line]).toEqual(words)
+  expect(uncheckedDone(job)).toBe(words[0] === 'Finished')
+})
+
+test('a person at work says for how long, and how much follows', () => {
+  const office = {
+    board: [card('Menu', { taskId: 't', startedAt: MINUTE, review: review('fail') })],
+    tasks: [task('t', 'running'), task('u', 'queued'), task('v', 'queued')],
+  }
+  expect(agentNow('ada', office, 76 * MINUTE)).toEqual({
+    tone: 'busy',
+    line: 'Menu',
+    meta: '1 h 15 min · 2 more after',
+  })
+  expect(reviewLine('ada', office)).toBe('Fixing after review')
+  const checked = {
+    agents,
+    board: [card('Menu', { taskId: 't', review: review('running') })],
+    tasks: [task('t', 'done')],
+  }
+  expect(agents.map(({ id }) => reviewLine(id, checked))).toEqual([
+    'Being checked by Quinn',
+    "Checking Ada's job",
+  ])
+})
+
+test('a skipped question is done once the manager has guessed', () => {
+  const row = { id: '', kind: 'question', text: '', state: 'guess' } as const
+  const items = [row, { ...row, answer: 'Blue' }, { ...row, state: 'waiting' } as const]
+  expect(startProgress({ items, createdAt: 1 })).toEqual({ done: 1, total: 3, waiting: 1, open: true })
+})
+
+test("a job's progress is told oldest first", () => {
+  const entry = (at: number, kind: ChangelogEntry['kind'], rest: Partial<ChangelogEntry> = {}) => ({
+    id: '',
+    agentId: 'ada',
+    cardId: 'c',
+    summary: '',
+    at,
+    kind,
+    ...rest,
+  })
+  const changelog = [
+    entry(5, 'finished'),
+    entry(3, 'finished'),
+    entry(4, 'review', { review: { verdict: 'fail', by: 'me' } }),
+    entry(6, 'failed', { cardId: 'other' }),
+  ]
+  const job = card('c', {
+    createdBy: 'lead',
+    review: review('running'),
+    ...parked('asked', { manager: 'asking' }),
+  })
+  expect(jobTimeline(job, { changelog }, 'Ada').map(({ text }) => text)).toEqual([
+    'Your manager asked for it',
+    'Ada finished a first version',
+    'You sent it back',
+    'Ada finished the changes',
+    'Your checker is checking it',
+  ])
+})
+
+test.each([
+  ['## Problem\n\n- The **menu** v1.2 is old. Fix it.', 'The menu v1.2 is old.'],
+  ['# Only\n## headings', undefined],
+  ['word '.repeat(60), `${'word '.repeat(42)}word…`],
+])('the first sentence of %j', (brief, sentence) => expect(briefSentence(brief)).toBe(sentence))
+
+const note = (id: string, rest: Partial<Note>): Note => ({
+  id,
+  title: id,
+  body: id,
+  kind: 'document',
+  cardIds: [],
+  createdAt: 1,
+  updatedAt: 20,
+  ...rest,
+})
+
+test("what is approved is the job's own latest document, never what its hire was given", () => {
+  const job = card('Post', { taskId: 't', createdAt: 10, noteIds: ['Price list', 'Scribbles'] })
+  const given = [note('Price list', { updatedAt: 5 }), note('Scribbles', { kind: undefined, updatedAt: 99 })]
+  const work = { board: [job], tasks: [task('t', 'done', { result: '## Done\nI wrote it.' })] }
+  expect(cardPreview({ ...work, notes: given }, 'Post')).toEqual({ text: 'I wrote it.' })
+  expect(soFarOf(job, given)).toEqual({ text: 'Nothing written yet' })
+  expect(resultOf(job, work.tasks, [], true)).toEqual({ sentence: 'Done', preview: true })
+
+  const notes = [
+    ...given,
+    note('First', { cardIds: ['Post'] }),
+    note('Last', { cardIds: ['Post'], updatedAt: 30 }),
+  ]
+  expect(cardPreview({ ...work, notes }, 'Post')).toEqual({ text: 'Last', docId: 'Last', docTitle: 'Last' })
+})
+
+test.each([
+  [
+    '# Weekly\nRemarks\n## Notes on the post\nMore\n## Draft of the post\n**To:** all\n- [Buns](x) are *back*\n---',
+    'Buns are back',
+  ],
+  ['POST!\n| a | b |\n|---|---|', 'a b'],
+  ['新しいパン\nあります', '新しいパン あります'],
+  ['buns '.repeat(40), `${'buns '.repeat(31)}buns…`],
+])('the preview of %j', (body, text) => {
+  const notes = [note('お知らせ', { body, cardIds: ['Post'] })]
+  expect(cardPreview({ board: [card('Post')], tasks: [], notes }, 'Post').text).toBe(text)
+})
+
+test('Approve says so when it sends the work on', () => {
+  expect(approveDoes({ sensitive: true })).toContain('Nothing is sent.')
+  expect(approveDoes({ sensitive: true, branch: 'menu' })).toContain('its online copy')
+})
+
+const step = { agentId: 'ada', toolName: 'Bash', input: { command: 'ls' } }
+const question = 'Wanted to use MCP Tool board_list, and nobody answered for 10 minutes.'
+
+test.each<[Partial<BoardCard>, stopped: string, answer: string | undefined]>([
+  [parked('permission', { pending: step }), "Ada wanted to look through the business's files,", 'Allow'],
+  [
+    parked('permission', { pending: { ...step, risk: 'install' } }),
+    'Ada wanted to install a tool,',
+    undefined,
+  ],
+  [parked('permission', { question }), "Ada wanted to look at the team's list of jobs,", 'Carry on'],
+  [parked('permission'), 'Ada needed your OK,', 'Carry on'],
+  [
+    parked('branch', { options: ['Commit them and switch to dev'] }),
+    'Your own changes',
+    'Commit them and switch to dev',
+  ],
+])('the story of %o', (fields, stopped, answer) => {
+  const story = stuckStory(card('c', { taskId: 't', ...fields }), task('t', 'input'), 'Ada')
+  expect(story.stopped).toContain(stopped)
+  expect(story.primary?.action).toEqual(answer && { type: 'card_answer', id: 'c', answer })
+})

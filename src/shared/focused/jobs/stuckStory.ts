@@ -1,0 +1,150 @@
+/** Why a job stopped, how far it got, and the one thing most likely to get it going. */
+import { accountProblem } from '../../accounts/apiErrors'
+import { quoted } from '../../basics/words'
+import type { BoardCard, CardInput, ParkReason } from '../../board/board'
+import type { OfficeAction } from '../../channels/actions'
+import { ASK_USER_TOOL } from '../../chat/askUser'
+import { plainTurnError } from '../../chat/turnErrors'
+import type { Note } from '../../documents/notes'
+import { ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
+import type { Task } from '../../tasks/tasks'
+import { askedOf, type SoFar, soFarOf } from './jobTexts'
+
+export type Story = Stop & {
+  readonly title: string
+  readonly who: string
+  readonly job: string
+  readonly cardId: string
+  readonly doing: string | undefined
+  readonly soFar: SoFar
+  /** The label of the button that lets the owner say something. */
+  readonly tell?: string
+  readonly cancel?: OfficeAction
+}
+
+type Stop = {
+  /** One sentence. */
+  readonly stopped: string
+  readonly tone: 'danger' | 'warn'
+  readonly primary?: { readonly label: string; readonly action: OfficeAction }
+  /** Trying again helps only after a sign-in. */
+  readonly signIn?: true
+}
+
+export const stuckStory = (
+  card: BoardCard,
+  task?: Task,
+  name?: string,
+  notes?: readonly Note[],
+  failed = false,
+): Story => {
+  const { id, title, taskId, needsInput: park } = card
+  const who = name ?? 'Your hire'
+  const stop: Stop =
+    park && !failed
+      ? parkStop(card, park, who, task)
+      : {
+          ...failureOf(task?.result),
+          ...(taskId && {
+            primary: { label: `Have ${who} try again`, action: retryAction(id, taskId, task) },
+          }),
+        }
+  // A card that waits to start hears only its own options, and finished work that clashed has nobody to tell.
+  const listens = task?.status === 'input' && park?.reason !== 'branch'
+  return {
+    title: stuckTitle(title, name),
+    who,
+    job: title,
+    cardId: id,
+    doing: askedOf(card, task),
+    soFar: soFarOf(card, notes),
+    ...(listens && { tell: `Tell ${who} something` }),
+    ...((listens || park?.reason === 'conflict') && { cancel: cardAnswer(id, 'Stop, unfinished') }),
+    ...stop,
+  }
+}
+
+export const YOU_STOPPED_IT = 'You stopped it.'
+export const WENT_WRONG = "Something went wrong and the job couldn't be finished."
+
+/** What is said of a run that ended with this report. */
+export const failureOf = (report = ''): Stop => {
+  if (/^Stopped\.(?:\n|$)/.test(report)) return { stopped: YOU_STOPPED_IT, tone: 'warn' }
+  const plain = accountProblem(report) ? plainTurnError(report) : undefined
+  return { stopped: plain?.sentence ?? WENT_WRONG, tone: 'danger', ...(plain?.fix && { signIn: true }) }
+}
+
+const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task: Task | undefined): Stop => {
+  const { reason, pending, question, options } = park
+  const carryOn = {
+    label: `Let ${who} carry on`,
+    action: taskId ? retryAction(id, taskId, task) : cardAnswer(id, 'Carry on'),
+  }
+  const stop = (stopped: string, primary?: Stop['primary']): Stop => ({
+    stopped: `${stopped}.`,
+    tone: 'warn',
+    ...(primary && { primary }),
+  })
+  const unanswered = (step: Parameters<typeof permissionWhat>[0] | undefined): string => {
+    const wanted = step
+      ? `wanted to ${permissionWhat(step).what.replace(/ for the job$/, '')}`
+      : 'needed your OK'
+    return `${who} ${wanted}, and nobody answered in time`
+  }
+
+  switch (reason) {
+    case 'permission': {
+      if (pending && pending.toolName !== ASK_USER_TOOL) {
+        const isHarmless = !pending.risk || ownToolAction(pending.toolName) !== undefined
+        return stop(
+          unanswered(pending),
+          isHarmless ? { ...carryOn, action: cardAnswer(id, 'Allow') } : undefined,
+        )
+      }
+      const tool = parkedTool(question)
+      const action = ownToolAction(tool)
+      const toolName = action ? `mcp__workspace__${action}` : tool
+      return stop(unanswered(toolName ? { toolName, input: {} } : undefined), carryOn)
+    }
+    case 'turns':
+      return stop(`${who} took longer than expected and paused`, carryOn)
+    case 'checks':
+    case 'loop':
+      return stop(stuckReason(reason), { ...carryOn, label: `Have ${who} try again` })
+    case 'branch':
+      return stop(stuckReason(reason), {
+        label: 'Save my changes and start',
+        action: cardAnswer(id, options?.[0] ?? 'Commit them'),
+      })
+    case 'destructive':
+      // It would only be stopped again.
+      return stop(stuckReason(reason))
+    default:
+      return stop(stuckReason(reason), carryOn)
+  }
+}
+
+/** What follows the mark "Stopped". */
+const STUCK: Readonly<Partial<Record<ParkReason, string>>> = {
+  permission: 'It needed your OK and nobody answered in time',
+  checks: "Its checks didn't pass",
+  budget: 'It reached its spending limit',
+  turns: 'It took longer than expected',
+  loop: 'It kept going in circles',
+  destructive: 'It was about to delete things',
+  branch: "Your own changes to the files aren't saved yet",
+  conflict: 'It clashed with other work',
+}
+
+export const stuckReason = (reason: ParkReason): string => STUCK[reason] ?? 'It needs you before it can go on'
+
+export const stuckTitle = (job: string, who?: string): string =>
+  who ? `${who} got stuck on ${quoted(job)}` : job
+
+/** Try again. A parked task, and finished work that clashed, go on by an answer: retrying passes them over. */
+export const retryAction = (cardId: string, taskId: string, task?: Pick<Task, 'status'>): OfficeAction =>
+  task?.status === 'input' || task?.status === 'done'
+    ? cardAnswer(cardId, 'Carry on')
+    : { type: 'task_retry', taskId }
+
+export const cardAnswer = (id: string, answer: string): OfficeAction => ({ type: 'card_answer', id, answer })

@@ -1,0 +1,139 @@
+/** What holds an Autopilot run up, in the owner's words. */
+import type { BoardCard } from '../../board/board'
+import { checkerName, readyToSend } from '../../board/reviewMarks'
+import type { ActionOf, OfficeAction } from '../../channels/actions'
+import type { AutopilotRun, Blocker, BlockerFixKind } from '../../planning/autopilot'
+import { stuckTitle } from '../jobs/stuckStory'
+import { type Named, plainWords } from '../plainWords'
+import {
+  answerButtons,
+  ASK_FOR_CHANGE,
+  forJob,
+  fromLine,
+  line,
+  LOOK_FIRST,
+  type NeedButton,
+  type NeedsYouItem,
+  questionTitle,
+  SEND_BACK,
+  SIGN_IN,
+} from './items'
+
+export const fromBlocker = (
+  blocker: Blocker,
+  card: BoardCard | undefined,
+  name: string | undefined,
+  agents: Named,
+  agentId?: string,
+): NeedsYouItem => {
+  const { id, kind, title, cardId, unblocks } = blocker
+  const base = { id, title, cardId, from: agentId }
+  const from = fromLine(name)
+  const button = (label: string, fix: BlockerFixKind): NeedButton => ({
+    label,
+    action: fixAction(blocker, fix),
+  })
+  const skip = button('Skip it', 'skip')
+  const tryAgain = button('Try again', 'try-again')
+  const keepGoing = button('Keep going', 'carry-on')
+  const item = (of: NeedsYouItem['kind'], sentence: string, ...buttons: NeedButton[]): NeedsYouItem => ({
+    ...base,
+    kind: of,
+    sentence,
+    buttons,
+  })
+  const stuck = (sentence: string, first: NeedButton): NeedsYouItem => ({
+    ...item('failed', sentence, first, skip),
+    title: stuckTitle(title, name),
+    stopped: 'danger',
+  })
+
+  switch (kind) {
+    case 'review': {
+      const approve = button('Approve', 'approve')
+      const more =
+        unblocks > 0 && `${unblocks} more ${unblocks === 1 ? 'piece' : 'pieces'} of work can start after`
+      return card && readyToSend(card)
+        ? item(
+            'review',
+            line(from, `Checked by ${checkerName(card, agents)}`, 'Ready to send', more),
+            approve,
+            SEND_BACK,
+          )
+        : item('review', line(from, 'Ready to look at', more), approve, LOOK_FIRST, ASK_FOR_CHANGE)
+    }
+    case 'question': {
+      const answers = answerButtons(blocker.options, answer => ({ ...fixAction(blocker, 'answer'), answer }))
+      return {
+        ...item('question', forJob(title) ?? '', ...answers),
+        title: questionTitle(name),
+        question: card?.needsInput?.question ?? plainWords(blocker.reason),
+      }
+    }
+    case 'budget': {
+      // A card that was set aside has to be tried again; there is nothing to raise.
+      const spendMore = button('Let it spend more', blocker.primary.fix)
+      if (cardId) return item('budget', line(from, 'Reached its spending limit and stopped'), spendMore, skip)
+      const raise = button('Raise the limit', 'raise-budget')
+      return {
+        ...item('budget', 'The team reached your spending limit and stopped', raise),
+        title: 'Spending limit',
+      }
+    }
+    case 'account': {
+      if (blocker.resumesAt === undefined) {
+        return {
+          ...item('account', "You're signed out of your AI plan, so nothing can start", SIGN_IN),
+          title: 'Sign in',
+        }
+      }
+      const sentence = line("Your AI plan's limit is reached for now", 'The team picks up again by itself')
+      return { ...item('account', sentence, button('Try now', 'carry-on')), title: 'Usage limit' }
+    }
+    case 'out-of-turns':
+      return stuck('It took longer than expected', keepGoing)
+    case 'stuck':
+      return stuck(WAITS_IN_VAIN, keepGoing)
+    case 'conflict':
+      return stuck('It clashed with other finished work', tryAgain)
+    case 'merge': {
+      const { why, label } = notAdded(blocker.files)
+      return item(
+        'failed',
+        line(from, why),
+        button(label, blocker.files?.length ? 'save-edits' : 'try-again'),
+        skip,
+      )
+    }
+    default:
+      return stuck('It ran into a problem', tryAgain)
+  }
+}
+
+export const WAITS_IN_VAIN = "It's waiting on other work that can't finish first"
+
+/** Why finished work didn't land, by the owner's own files in its way, and the button that lands it. */
+export const notAdded = (files: readonly string[] = []): { readonly why: string; readonly label: string } =>
+  files.length
+    ? {
+        why: 'Finished, but your own changes to the same files are in the way',
+        label: 'Keep my changes and add this',
+      }
+    : { why: "Finished, but couldn't be added to your business", label: 'Try again' }
+
+export const fixAction = ({ id }: Pick<Blocker, 'id'>, fix: BlockerFixKind): ActionOf<'autopilot_fix'> => ({
+  type: 'autopilot_fix',
+  blockerId: id,
+  fix,
+})
+
+const FIRST_CAP_USD = 10
+
+/** A button's action as it is sent: raising the run's cap takes an amount, which is half as much again. */
+export const withAmount = (
+  action: OfficeAction,
+  { budgetUsd }: Pick<AutopilotRun, 'budgetUsd'>,
+): OfficeAction =>
+  action.type === 'autopilot_fix' && action.blockerId === 'budget' && action.fix === 'raise-budget'
+    ? { ...action, usd: budgetUsd ? Math.ceil(budgetUsd * 1.5) : FIRST_CAP_USD }
+    : action

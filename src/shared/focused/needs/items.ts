@@ -1,0 +1,114 @@
+/** One thing that waits on the owner, and the buttons that answer it. */
+import type { ProposedArea } from '../../agents/proposals'
+import { quoted, withArticle } from '../../basics/words'
+import type { OfficeAction } from '../../channels/actions'
+import type { PermissionRequest } from '../../permissions/permissions'
+import type { Story } from '../jobs/stuckStory'
+
+/** Most pressing first. */
+export const NEED_KINDS = [
+  'account',
+  'budget',
+  'setup',
+  'plan',
+  'checkin',
+  'nobody',
+  'question',
+  'start',
+  'permission',
+  'review',
+  'failed',
+  'team',
+] as const
+
+export type NeedsYouItem = {
+  /** The same for as long as the thing waits, and for one card always "card:<id>". */
+  readonly id: string
+  /** Changes when the same thing needs the owner anew, so that an earlier answer counts no longer. */
+  readonly cause?: string | undefined
+  readonly kind: (typeof NEED_KINDS)[number]
+  readonly title: string
+  /** The quiet second line; it may be empty. */
+  readonly sentence: string
+  /** The first is the main one. */
+  readonly buttons: readonly NeedButton[]
+  readonly cardId?: string | undefined
+  /** Whose chat it is about. */
+  readonly agentId?: string
+  /** Whose face it has; the manager's when absent. */
+  readonly from?: string | undefined
+  readonly stopped?: 'warn' | 'danger'
+
+  readonly question?: string
+  /** The first sentence of the job's brief. */
+  readonly doing?: string | undefined
+  /** The label of the answer that the manager would pick. */
+  readonly suggest?: string | undefined
+  /** No answer may look like the usual one. */
+  readonly impartial?: true
+  /** The whole of a step that the question names only in part. */
+  readonly exact?: string
+
+  /** Questions of a turn that still runs. */
+  readonly ask?: PermissionRequest
+  /** A step that waits for Allow or Don't allow. */
+  readonly step?: PermissionRequest
+  /** Shown in place of the buttons. */
+  readonly story?: Story
+  /** The prompt of a box for telling the hire what to do. */
+  readonly tell?: string
+  readonly setup?: readonly ProposedArea[]
+  /** What a suggested team would cover. */
+  readonly covers?: string
+  readonly firstJob?: true
+}
+
+export type NeedPlace = 'card' | 'plan' | 'board' | 'read' | 'agent' | 'connection' | 'settings'
+
+/** It has exactly one of these beside its label. */
+export type NeedButton = {
+  readonly label: string
+  readonly action?: OfficeAction
+  readonly open?: NeedPlace
+  /** Opens the manager's chat, to ask for a change in words. */
+  readonly talk?: true
+  /** Opens a box for an answer. */
+  readonly answer?: true
+  /** Opens a box for what should change. */
+  readonly sendBack?: true
+}
+
+export const line = (...parts: readonly (string | false | undefined)[]): string =>
+  parts.filter(Boolean).join(' · ')
+
+export const fromLine = (name?: string): string | undefined => (name ? `From ${name}` : undefined)
+
+export const forJob = (title = ''): string | undefined =>
+  title.trim() ? `For ${quoted(title.trim())}` : undefined
+
+export const addTitle = (name: string): string => `Add ${withArticle(name.trim())}?`
+
+export const questionTitle = (name = 'The team'): string => `${name} has a question`
+
+export const ASK_FOR_CHANGE: NeedButton = { label: 'Ask for a change', talk: true }
+export const LOOK_FIRST: NeedButton = { label: 'Look first', open: 'card' }
+export const SEND_BACK: NeedButton = { label: 'Send back', sendBack: true }
+export const SIGN_IN: NeedButton = { label: 'Sign in', open: 'connection' }
+
+export const approveButton = (id: string, label = 'Approve'): NeedButton => ({
+  label,
+  action: { type: 'card_review', id, decision: 'approve' },
+})
+
+export const sendButtons = (cardId: string): readonly NeedButton[] => [approveButton(cardId), SEND_BACK]
+
+const MOST_OPTIONS = 4
+
+/** A button for each of a question's first options, and one for the owner's own words. */
+export const answerButtons = (
+  options: readonly string[] | undefined,
+  actionFor: (answer: string) => OfficeAction,
+): readonly NeedButton[] => [
+  ...(options ?? []).slice(0, MOST_OPTIONS).map(label => ({ label, action: actionFor(label) })),
+  { label: 'Send answer', answer: true },
+]

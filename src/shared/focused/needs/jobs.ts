@@ -1,0 +1,229 @@
+/** What a job needs of the owner: it asks something, it stopped, or it is finished. */
+import { quoted } from '../../basics/words'
+import type { BoardCard, CardInput, LandError } from '../../board/board'
+import { DESTRUCTIVE_OPTIONS } from '../../board/board'
+import { REVIEW_GAVE_UP } from '../../board/doneNotes'
+import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewMarks'
+import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
+import type { Note } from '../../documents/notes'
+import { permissionTitle } from '../../permissions/stepExplain'
+import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
+import type { InboxItem, Task } from '../../tasks/tasks'
+import { askedOf } from '../jobs/jobTexts'
+import { isQuestion } from '../jobs/simpleBoard'
+import {
+  cardAnswer,
+  failureOf,
+  retryAction,
+  stuckReason,
+  stuckStory,
+  stuckTitle,
+  WENT_WRONG,
+  YOU_STOPPED_IT,
+} from '../jobs/stuckStory'
+import type { Named } from '../plainWords'
+import { notAdded, WAITS_IN_VAIN } from './blockers'
+import {
+  answerButtons,
+  approveButton,
+  ASK_FOR_CHANGE,
+  forJob,
+  fromLine,
+  line,
+  LOOK_FIRST,
+  type NeedButton,
+  type NeedsYouItem,
+  questionTitle,
+  sendButtons,
+  SIGN_IN,
+} from './items'
+
+/** A card with its task and the name of its worker, as far as they are known. */
+export type Job = {
+  readonly card: BoardCard
+  readonly task: Task | undefined
+  readonly name: string | undefined
+}
+
+/** The item of a park that waits on the owner. */
+export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): NeedsYouItem => {
+  const { card, task, name } = job
+  const { reason, question, options, suggest } = park
+  if (reason === 'review') return reviewGaveUp(card, task)
+  if (reason === 'destructive') return riskyStep(job, park)
+  if (isQuestion(park)) {
+    const buttons = answerButtons(options, answer => cardAnswer(card.id, answer))
+    return { ...asking(job), question, doing: askedOf(card, task), suggest, buttons }
+  }
+  const story = stuckStory(card, task, name, notes)
+  if (reason === 'permission') {
+    const item = parkedAsk(job, park)
+    return item.kind === 'question' || item.step?.risk ? item : { ...item, kind: 'failed', story }
+  }
+  const waysOn =
+    reason === 'branch' && story.primary ? [story.primary] : [...tryAgain(card, task), LOOK_FIRST]
+  return { ...stuck(job, stuckReason(reason), waysOn), story }
+}
+
+/** It failed its check twice, and the manager couldn't put it right. */
+export const reviewGaveUp = (card: BoardCard, task?: Task): NeedsYouItem => ({
+  ...about({ card, task }),
+  kind: 'failed',
+  sentence: withoutStop(REVIEW_GAVE_UP),
+  buttons: [
+    { label: 'Read it', open: 'card' },
+    approveButton(card.id, 'Use it anyway'),
+    ...tryAgain(card, task),
+  ],
+})
+
+/** A question or a step that nobody answered in time. Parks of older versions didn't keep it. */
+export const parkedAsk = (job: Job, { pending, reason, since }: CardInput): NeedsYouItem => {
+  const { card, task, name } = job
+  if (!pending) {
+    const buttons = [{ label: 'Send', answer: true } as const, ...tryAgain(card, task), LOOK_FIRST]
+    return { ...stuck(job, stuckReason(reason), buttons), tell: `Tell ${name ?? 'them'} what to do` }
+  }
+  const [first, ...others] = (pending.toolName === ASK_USER_TOOL && readQuestions(pending.input)) || []
+  if (first) {
+    const options = others.length ? [] : first.options.map(({ label }) => label)
+    return {
+      ...asking(job),
+      stopped: 'warn',
+      question: [first, ...others].map(({ question }) => question).join(' '),
+      suggest: pending.suggest?.[first.question],
+      buttons: answerButtons(options, answer => cardAnswer(card.id, answer)),
+    }
+  }
+  // The park keeps only the start of a long command, and Allow lets all of it run.
+  const command = 'command' in pending.input ? blockedCommand(task?.blockedCall) : undefined
+  const input = command ? { ...pending.input, command } : pending.input
+  const step = { ...pending, input, id: `park:${card.id}`, at: since, job: pending.job ?? card.title }
+  return {
+    ...about(job),
+    kind: 'permission',
+    title: permissionTitle(step, name ?? 'Your hire'),
+    sentence: line(forJob(step.job), 'Stopped until you answer'),
+    step,
+    buttons: answers(card, ['Allow', "Don't allow"]),
+  }
+}
+
+const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardInput): NeedsYouItem => {
+  const exact = blockedCallText(job.task?.blockedCall ?? '')
+  return {
+    ...asking(job),
+    stopped: 'warn',
+    question,
+    ...(!question.includes(exact) && { exact }),
+    impartial: true,
+    buttons: answers(job.card, options),
+  }
+}
+
+/** Finished work that waits in Review. `isFirst` for the first that the business ever finished. */
+export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYouItem => {
+  const { card, name } = job
+  const origin = line(fromLine(name), checkedByReviewer(card) && `Checked by ${checkerName(card, agents)}`)
+  const [state, buttons] = readyToSend(card)
+    ? ['Ready to send', sendButtons(card.id)]
+    : card.firstJobs
+      ? ['New hire', [...sendButtons(card.id), LOOK_FIRST]]
+      : ['Ready to look at', [approveButton(card.id), LOOK_FIRST, ASK_FOR_CHANGE]]
+  if (!isFirst) return { ...about(job), kind: 'review', sentence: line(origin, state), buttons }
+  return {
+    ...about(job),
+    kind: 'review',
+    title: 'Your first finished job',
+    firstJob: true,
+    sentence: line(quoted(card.title), origin),
+    buttons: [{ label: 'Read it', open: 'read' }, ...buttons.filter(button => button !== LOOK_FIRST)],
+  }
+}
+
+export const unlandedJob = (job: Job, { files }: LandError): NeedsYouItem => {
+  const { id } = job.card
+  const { why, label } = notAdded(files)
+  return {
+    ...about(job),
+    kind: 'failed',
+    sentence: line(fromLine(job.name), why),
+    buttons: [
+      {
+        label,
+        action: files?.length ? { type: 'card_save_edits', id } : { type: 'blocker_retry', cardId: id },
+      },
+    ],
+  }
+}
+
+/** It waits for work that won't come. */
+export const strandedJob = (job: Job): NeedsYouItem => ({
+  ...stuck(job, WAITS_IN_VAIN, [{ label: 'Keep going', action: { type: 'wait_stop', id: job.card.id } }]),
+  stopped: 'danger',
+})
+
+/** A run that failed. It may have had no card. */
+export const failedJob = (
+  { id, taskId, cardId, title, agentId, summary }: InboxItem,
+  { card, task, name }: Omit<Job, 'card'> & { readonly card: BoardCard | undefined },
+  notes: readonly Note[],
+): NeedsYouItem => {
+  const failure = failureOf(summary)
+  const { stopped, tone, signIn } = failure
+  const retry = { type: 'task_retry', taskId } as const
+  const story = card && stuckStory(card, task, name, notes, true)
+  return {
+    id: `inbox:${id}`,
+    kind: 'failed',
+    title: stuckTitle(card?.title ?? title, stopped === YOU_STOPPED_IT ? undefined : name),
+    sentence: stopped === WENT_WRONG ? "It couldn't be finished" : withoutStop(stopped),
+    cardId,
+    from: agentId,
+    stopped: tone,
+    ...(story && {
+      story: { ...story, ...failure, primary: { label: `Have ${story.who} try again`, action: retry } },
+    }),
+    buttons: [
+      { label: 'Try again', action: retry },
+      ...(signIn ? [SIGN_IN] : []),
+      { label: 'Dismiss', action: { type: 'inbox_dismiss', id } },
+    ],
+  }
+}
+
+/** Tells one time that a card needs the owner from the next. */
+export const causeOf = ({ taskId, needsInput, landError, waiting, review }: BoardCard): string =>
+  [taskId, needsInput?.since, landError?.at, waiting?.blocked?.at, review?.at].join()
+
+const about = ({ card, task }: Omit<Job, 'name'>) => ({
+  id: `card:${card.id}`,
+  cause: causeOf(card),
+  title: card.title,
+  cardId: card.id,
+  from: task?.agentId,
+})
+
+const asking = (job: Job): Omit<NeedsYouItem, 'buttons'> => ({
+  ...about(job),
+  kind: 'question',
+  title: questionTitle(job.name),
+  sentence: forJob(job.card.title) ?? '',
+})
+
+const stuck = (job: Job, sentence: string, buttons: readonly NeedButton[]): NeedsYouItem => ({
+  ...about(job),
+  kind: 'failed',
+  title: stuckTitle(job.card.title, job.name),
+  stopped: 'warn',
+  sentence,
+  buttons,
+})
+
+const answers = ({ id }: BoardCard, labels: readonly string[]): readonly NeedButton[] =>
+  labels.map(label => ({ label, action: cardAnswer(id, label) }))
+
+const tryAgain = ({ id, taskId }: BoardCard, task: Task | undefined): readonly NeedButton[] =>
+  taskId ? [{ label: 'Try again', action: retryAction(id, taskId, task) }] : []
+
+const withoutStop = (sentence: string): string => sentence.replace(/\.$/, '')

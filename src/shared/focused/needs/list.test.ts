@@ -1,0 +1,258 @@
+import { expect, test } from 'vitest'
+import { card } from '../../../../test/kit/card'
+import { task } from '../../../../test/kit/task'
+import type { AgentInfo } from '../../agents/agents'
+import type { Proposal } from '../../agents/proposals'
+import type { BoardCard, CardInput, CardWait } from '../../board/board'
+import type { AutopilotRun, Blocker } from '../../planning/autopilot'
+import { TRY } from '../../planning/autopilotFixes'
+import type { Sprint } from '../../planning/sprints'
+import type { InboxItem } from '../../tasks/tasks'
+import { goActions, planSteps } from '../plan'
+import { withAmount } from './blockers'
+import { needCounts } from './counts'
+import { type NeedsSource, needsYouItems } from './list'
+
+const agent = (name: string, rest: Partial<AgentInfo> = {}): AgentInfo => ({
+  id: name.toLowerCase(),
+  name,
+  role: '',
+  color: '',
+  orchestrator: false,
+  lead: false,
+  status: 'idle',
+  costUsd: 0,
+  defaultPermissionMode: 'default',
+  ...rest,
+})
+const agents = [agent('Avery', { orchestrator: true }), agent('Ada'), agent('Quinn', { builtIn: true })]
+
+const office = (rest: Partial<NeedsSource>): NeedsSource => ({
+  agents,
+  board: [],
+  tasks: [],
+  proposals: [],
+  sprints: [],
+  permissions: [],
+  notes: [],
+  autopilot: { status: 'idle', plan: [] },
+  spendToday: 0,
+  firstJobSeen: true,
+  ...rest,
+})
+/** Each item as it reads: its title, its second line and its buttons. */
+const read = (rest: Partial<NeedsSource>): string[] =>
+  needsYouItems(office(rest)).map(({ title, sentence, buttons }) =>
+    [title, sentence, buttons.map(({ label }) => label).join(', ')].join(' | '),
+  )
+
+const job = (fields: Partial<BoardCard>, id = 'Menu') => card(id, { taskId: id, assignee: 'ada', ...fields })
+const parked = (reason: CardInput['reason'], rest: Partial<CardInput> = {}, id = 'Menu') => ({
+  board: [job({ column: 'doing', needsInput: { reason, question: 'Which branch?', since: 5, ...rest } }, id)],
+  tasks: [task(id, 'input')],
+})
+const finished = (fields: Partial<BoardCard> = {}) => ({
+  board: [job({ column: 'review', ...fields })],
+  tasks: [task('Menu', 'done')],
+})
+const blockedBy = (kind: Blocker['kind'], rest: Partial<Blocker> = {}, run: Partial<AutopilotRun> = {}) => {
+  const base = { id: 'card:Menu', cardId: 'Menu', title: 'Menu', reason: '', primary: TRY, secondary: [] }
+  const blockers = [{ ...base, kind, unblocks: 0, waiting: [], ...rest }]
+  return { autopilot: { status: 'waiting', plan: [], blockers, ...run } } as const
+}
+const failed = (summary: string, fields: Partial<BoardCard> = {}) => ({
+  board: [job(fields)],
+  tasks: [task('Menu', 'failed', { result: summary })],
+  taskInbox: [
+    { id: 'i', at: 1, taskId: 'Menu', cardId: 'Menu', title: 'Menu', agentId: 'ada', ok: false, summary },
+  ] satisfies InboxItem[],
+})
+const proposal = (kind: Proposal['kind'], rest: Partial<Proposal> = {}) => {
+  const hire = { name: 'Editor', role: 'Reads it all', instructions: '' }
+  const base = { id: 'p', kind, status: 'proposed', createdAt: 1, fromId: 'avery' } as const
+  return { proposals: [{ ...base, agent: hire, members: [hire, hire], ...rest }] }
+}
+const ofTheRun = (id: string) => ({ id, cardId: undefined })
+const pass = { verdict: 'pass', by: 'quinn', notes: '', at: 1 } as const
+const step = {
+  agentId: 'ada',
+  toolName: 'Bash',
+  input: { command: 'brew install jq' },
+  risk: 'install',
+} as const
+const dayUsed = { dailyBudget: 10, spendToday: 10 }
+const DAILY = "Spending limit | The team reached today's limit ($10) · Back tomorrow | Change the limit"
+
+test.each<[string, Partial<NeedsSource>, ...string[]]>([
+  ['nothing', {}],
+  [
+    'a question',
+    parked('asked', { options: 'a b c d e f'.split(' ') }),
+    'Ada has a question | For “Menu” | a, b, c, d, Send answer',
+  ],
+  ['one that the manager has', { ...parked('asked', { manager: 'asking' }), ...blockedBy('question') }],
+  ['a usage limit', parked('usage-limit')],
+  [
+    'a parked step in a run',
+    { ...parked('permission', { pending: step }), ...blockedBy('question') },
+    "Ada wants to install a tool | For “Menu” · Stopped until you answer | Allow, Don't allow",
+  ],
+  [
+    'a blocker that is parked too',
+    { ...parked('turns'), ...blockedBy('out-of-turns') },
+    'Ada got stuck on “Menu” | It took longer than expected | Keep going, Skip it',
+  ],
+  [
+    'work that others wait for',
+    { ...finished(), ...blockedBy('review', { unblocks: 2 }), firstJobSeen: undefined },
+    'Menu | From Ada · Ready to look at · 2 more pieces of work can start after | Approve, Look first, Ask for a change',
+  ],
+  [
+    'work that goes out',
+    finished({ sensitive: true, review: pass }),
+    'Menu | From Ada · Checked by Quinn · Ready to send | Approve, Send back',
+  ],
+  ['work that is landing', finished({ merging: true })],
+  ['work that went into another card', finished({ mergedInto: 'other' })],
+  [
+    'the first job, before even the account',
+    {
+      ...finished({ firstJobs: true }),
+      ...blockedBy('account', ofTheRun('account')),
+      firstJobSeen: undefined,
+    },
+    'Your first finished job | “Menu” · From Ada | Read it, Approve, Send back',
+    "Sign in | You're signed out of your AI plan, so nothing can start | Sign in",
+  ],
+  [
+    'a second job',
+    { ...finished(), olderTasks: { old: ['ada', 'done'] }, firstJobSeen: undefined },
+    'Menu | From Ada · Ready to look at | Approve, Look first, Ask for a change',
+  ],
+  ['a failure', failed('It broke'), "Ada got stuck on “Menu” | It couldn't be finished | Try again, Dismiss"],
+  ['one that runs again', failed('It broke', { taskId: 'new' })],
+  ['one whose card is gone', { ...failed('It broke'), board: [] }],
+  ["the owner's own Stop", failed('Stopped.'), 'Menu | You stopped it | Try again, Dismiss'],
+  [
+    'a sign-out',
+    failed('OAuth token has expired'),
+    'Ada got stuck on “Menu” | Your AI plan signed you out. Sign in again and the team can carry on | Try again, Sign in, Dismiss',
+  ],
+  [
+    'the same in a run',
+    { ...failed('OAuth token has expired'), ...blockedBy('account', ofTheRun('account')) },
+    "Sign in | You're signed out of your AI plan, so nothing can start | Sign in",
+  ],
+  [
+    "the day's limit and what it stopped",
+    { ...parked('budget', { question: 'Paused: used' }), ...dayUsed },
+    DAILY,
+  ],
+  [
+    'the same in a run',
+    { ...parked('budget', { question: 'Paused: used' }), ...blockedBy('budget'), ...dayUsed },
+    DAILY,
+  ],
+  ['a limit that stops nothing', { ...dayUsed, unlimitedUsage: true }],
+  [
+    "the day's pause",
+    { ...dayUsed, autoPaused: true, autoToday: 30, tasks: [task('t', 'running')] },
+    "Paused for today | Your team has started 30 things on its own today. Ada's job keeps going; nothing new starts on its own until you say so. Keep going? | Keep going",
+  ],
+  [
+    "the run's cap and what it stopped",
+    {
+      ...parked('budget', { question: "The Autopilot run's $5.00 cap is used." }),
+      ...blockedBy('budget', ofTheRun('budget')),
+    },
+    'Spending limit | The team reached your spending limit and stopped | Raise the limit',
+  ],
+  [
+    'jobs for nobody',
+    { board: [card('B', { order: 1, assignee: 'gone' }), card('A'), card('Mine', { assignee: 'me' })] },
+    '2 planned jobs have nobody to do them | Your manager can do “A” and 1 more now, or suggest a hire. | Let your manager do them, Suggest a hire',
+  ],
+  ['the same while something runs', { board: [card('A')], tasks: [task('t', 'queued')] }],
+  [
+    'a draft',
+    { board: [card('A', { taskId: 't' })], tasks: [task('t', 'proposed')] },
+    "Avery's plan | 1 step · Starts when you say go | See the plan",
+  ],
+  ['a roster', proposal('roster'), 'Add an Editor? | Reads it all. | Add, Not now'],
+  ['a kickoff', proposal('roster', { plan: { goal: '', cards: [] } }), 'Avery suggests new people |  | Open'],
+  ['a team with its lead', proposal('team'), 'Avery suggests new people |  | Open'],
+  [
+    'one more team',
+    proposal('setup', {
+      areas: [{ name: 'Events', covers: '' }],
+      newTeam: { name: 'Events', covers: '', why: 'Many fairs' },
+    }),
+    'Avery suggests an Events team | Many fairs. | Set it up, Not now',
+  ],
+])('%s', (_, state, ...items) => expect(read(state)).toEqual(items))
+
+test('a wait in vain is listed, unless what it waits for is, or goes on by itself', () => {
+  const blocked = { cardId: 'Menu', reason: 'failed', at: 1 } as const
+  const waiting: CardWait = { on: ['Menu'], reason: '', label: '', kind: 'after', since: 1, blocked }
+  const ids = ({ board = [], tasks = [], ...rest }: Partial<NeedsSource>) =>
+    needsYouItems(
+      office({
+        ...rest,
+        board: [job({ waiting }, 'Flyer'), ...board],
+        tasks: [task('Flyer', 'waiting'), ...tasks],
+      }),
+    ).map(({ cardId }) => cardId)
+  expect(ids(failed('It broke'))).toEqual(['Menu'])
+  expect(ids({ ...failed('It broke'), taskInbox: [] })).toEqual(['Flyer'])
+  expect(ids(parked('usage-limit'))).toEqual([])
+})
+
+test('a question stands as it was asked, and a step as long as it is', () => {
+  expect(needsYouItems(office(parked('asked')))[0]?.question).toBe('Which branch?')
+  const command = `brew install jq ${'x'.repeat(3000)}`
+  const tasks = [task('Menu', 'input', { blockedCall: `Bash ${JSON.stringify({ command })}` })]
+  const [allow] = needsYouItems(office({ ...parked('permission', { pending: step }), tasks }))
+  expect(allow?.step?.input.command).toBe(command)
+  expect(needsYouItems(office({ ...parked('destructive'), tasks }))[0]?.exact).toBe(command)
+})
+
+test.each([
+  [20, 30],
+  [7, 11],
+  [undefined, 10],
+])('a cap of %s is raised to %s', (budgetUsd, usd) => {
+  const action = needsYouItems(office(blockedBy('budget', ofTheRun('budget'))))[0]?.buttons[0]?.action
+  expect(action && withAmount(action, { budgetUsd })).toMatchObject({ fix: 'raise-budget', usd })
+})
+
+test('what no hire owns counts for the manager', () => {
+  const { board, tasks } = parked('asked')
+  const permissions = [{ ...step, id: 'r', at: 1, agentId: 'quinn' }]
+  const items = needsYouItems(office({ board, tasks, permissions, ...dayUsed }))
+  expect(Object.fromEntries(needCounts(items, board, agents))).toEqual({ ada: 1, avery: 2 })
+  expect(Object.fromEntries(needCounts(items, board, agents.slice(1)))).toEqual({ ada: 1, '': 2 })
+})
+
+test('a planned run comes before drafts, and those before a goal', () => {
+  const sprint: Sprint = {
+    id: 's',
+    goal: '',
+    status: 'planning',
+    cardIds: [],
+    burndown: [],
+    createdAt: 1,
+    updatedAt: 1,
+  }
+  const board = [30, 0, 20].map((minutes, at) =>
+    card(`c${at}`, { sprintId: 's', estimate: { minutes, ...(at && { usd: 2 }) } }),
+  )
+  const goal = office({ board, sprints: [sprint] })
+  expect(planSteps(goal)).toMatchObject({ source: 'goal', usd: 4, minutes: 40, missing: 1 })
+  const drafts = { ...goal, tasks: [task('t', 'proposed')] }
+  const run = { ...drafts, autopilot: { status: 'awaiting', plan: [] } } as const
+  expect([goal, drafts, run].map(each => goActions(each).map(({ type }) => type))).toEqual([
+    ['sprint_start', 'autopilot_start', 'autopilot_checkpoints'],
+    ['task_decision'],
+    ['autopilot_checkpoints', 'autopilot_run'],
+  ])
+})

@@ -1,0 +1,126 @@
+/** What the manager has put to the owner: the plan that Go starts, and the people it would hire. */
+import type { Proposal, ProposedHire } from '../agents/proposals'
+import { sum } from '../basics/lists'
+import { asSentence } from '../basics/words'
+import type { BoardCard } from '../board/board'
+import { cardsById } from '../board/cardIndex'
+import { isPerson } from '../board/people'
+import type { OfficeAction } from '../channels/actions'
+import type { Snapshot } from '../channels/officeEvents'
+import type { CheckpointMode } from '../planning/autopilot'
+import { plainWords } from './plainWords'
+
+export type PlanStep = {
+  /** A draft's task, else the card. */
+  readonly id: string
+  readonly title: string
+  readonly agentId: string | undefined
+  readonly usd: number | undefined
+  readonly minutes: number | undefined
+}
+
+export type Plan = PlanOrigin & {
+  readonly usd: number
+  readonly minutes: number
+  /** How many steps have no estimate in dollars. */
+  readonly missing: number
+}
+
+type PlanOrigin = { readonly steps: readonly PlanStep[] } & (
+  | { readonly source: 'autopilot' | 'drafts' | 'none'; readonly sprintId?: undefined }
+  | { readonly source: 'goal'; readonly sprintId: string }
+)
+
+export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'>
+
+/** Steps run side by side, so each further one adds only this much to the longest. */
+const FURTHER_MINUTES = 10
+
+export const planSteps = (office: PlanSource): Plan => {
+  const plan = planOrigin(office)
+  const { source, steps } = plan
+  const times = steps.flatMap(({ minutes }) => minutes || [])
+  return {
+    ...plan,
+    usd: (source === 'autopilot' && office.autopilot.estimateUsd) || sum(steps.map(({ usd = 0 }) => usd)),
+    minutes: times.length ? Math.max(...times) + (times.length - 1) * FURTHER_MINUTES : 0,
+    missing: steps.filter(({ usd }) => usd === undefined).length,
+  }
+}
+
+const planOrigin = ({ board, tasks, sprints, autopilot }: PlanSource): PlanOrigin => {
+  if (autopilot.status === 'awaiting') {
+    const steps = autopilot.plan.flatMap(({ cardId, agentId, excluded, unchecked, mergedInto }) => {
+      const card = cardsById(board).get(cardId)
+      return card && !excluded && !unchecked && !mergedInto ? stepOf(card, agentId ?? card.assignee) : []
+    })
+    return { source: 'autopilot', steps }
+  }
+  const drafts = tasks
+    .filter(({ status }) => status === 'proposed')
+    .map(task => ({ ...stepOf(cardsById(board).named(task.id) ?? task, task.agentId), id: task.id }))
+  if (drafts.length) return { source: 'drafts', steps: drafts }
+
+  const goals = sprints
+    .filter(({ status }) => status === 'planning')
+    .toSorted((a, b) => b.createdAt - a.createdAt)
+  for (const { id } of goals) {
+    const steps = board
+      .filter(({ sprintId, mergedInto }) => sprintId === id && !mergedInto)
+      .toSorted((a, b) => a.order - b.order)
+      .map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
+    if (steps.length) return { source: 'goal', sprintId: id, steps }
+  }
+  return { source: 'none', steps: [] }
+}
+
+const stepOf = (
+  { id, title, estimate }: Pick<BoardCard, 'id' | 'title' | 'estimate'>,
+  agentId: string | undefined,
+): PlanStep => ({ id, title, agentId, usd: estimate?.usd, minutes: estimate?.minutes })
+
+/** What Go sends, in this order: only a run that exists can be told where to stop. */
+export const goActions = (office: PlanSource, mode: CheckpointMode = 'none'): readonly OfficeAction[] => {
+  const plan = planOrigin(office)
+  const checkpoints: OfficeAction = { type: 'autopilot_checkpoints', mode }
+  if (plan.source === 'autopilot') return [checkpoints, { type: 'autopilot_run' }]
+  if (plan.source === 'goal') {
+    return [{ type: 'sprint_start', id: plan.sprintId }, { type: 'autopilot_start', run: true }, checkpoints]
+  }
+  return plan.steps.map(({ id }) => ({ type: 'task_decision', taskId: id, approve: true }))
+}
+
+export type TeamSuggestion = {
+  readonly proposalId: string
+  readonly member: ProposedHire
+  readonly why: string
+  /** Adds this role alone, which closes the proposal. */
+  readonly add: OfficeAction
+  readonly decline: OfficeAction
+  /** How many further roles the proposal holds. */
+  readonly more: number
+}
+
+/** The first role of each open proposal, newest first. The team of a kickoff belongs to its plan. */
+export const suggestedSpecialists = (proposals: readonly Proposal[]): readonly TeamSuggestion[] =>
+  proposals
+    .filter(
+      ({ status, plan, kind }) =>
+        status === 'proposed' && !plan && (kind === 'roster' || kind === 'specialist'),
+    )
+    .toSorted((a, b) => b.createdAt - a.createdAt)
+    .flatMap(({ id: proposalId, kind, agent, members, reasoning }): TeamSuggestion[] => {
+      const [member, ...others] = kind === 'roster' ? members : [agent]
+      if (!member) return []
+      const decision = { type: 'proposal_decision', proposalId } as const
+      return [
+        {
+          proposalId,
+          member,
+          why: asSentence(plainWords((member.why || reasoning || member.role).trim())),
+          add: { ...decision, approve: true, selected: [0] },
+          decline: { ...decision, approve: false },
+          more: others.length,
+        },
+      ]
+    })

@@ -1,0 +1,23 @@
+/** The step that a card stopped before, which its task keeps as the tool's name, a space and its input as JSON. */
+import { isRecord, isText } from '../basics/shapes'
+
+/** To be read: a command alone, or the tool and its file. */
+export const blockedCallText = (call: string): string => {
+  const { tool, input } = readCall(call)
+  const file = [input.file_path, input.notebook_path, input.path].find(isText)
+  return blockedCommand(call) ?? (file === undefined ? call : `${tool} ${file}`)
+}
+
+export const blockedCommand = (call = ''): string | undefined => [readCall(call).input.command].find(isText)
+
+const readCall = (
+  call: string,
+): { readonly tool: string; readonly input: Readonly<Record<string, unknown>> } => {
+  const [tool = ''] = call.split(' ', 1)
+  try {
+    const input: unknown = JSON.parse(call.slice(tool.length))
+    return { tool, input: isRecord(input) ? input : {} }
+  } catch {
+    return { tool, input: {} } // It is then shown as it was kept.
+  }
+}

@@ -1,0 +1,8 @@
+import type { CardInput } from '../board/board'
+
+/** What begins the text of every stop. By it, the cards that one parked are known from those over their own budget. */
+export const PAUSED = 'Paused: '
+
+/** Whether a card waits for a budget that holds back all work. */
+export const isStopPark = ({ reason, question }: CardInput): boolean =>
+  reason === 'budget' && question.startsWith(PAUSED)

@@ -1,0 +1,47 @@
+/** What needs the owner in an office. Every screen and count reads this one result, so they can't disagree. */
+import { sum } from '../../../shared/basics/lists'
+import { oncePer } from '../../../shared/basics/oncePer'
+import type { BoardCard } from '../../../shared/board/board'
+import { needCounts } from '../../../shared/focused/needs/counts'
+import type { NeedsYouItem } from '../../../shared/focused/needs/items'
+import { NEEDS_FIELDS, needsYouItems } from '../../../shared/focused/needs/list'
+import type { OfficeState } from '../../app/officeState'
+import { tasksById } from '../../app/taskList'
+
+export type NeedsOfOffice = {
+  /** The most pressing first. */
+  readonly items: readonly NeedsYouItem[]
+  /** How many of them each person owns. */
+  readonly by: ReadonlyMap<string, number>
+  readonly cardIds: ReadonlySet<string>
+}
+
+/** The latest result for each board, and the fields that it was made from. Most events touch none of them. */
+const latest = new WeakMap<
+  readonly BoardCard[],
+  { readonly fields: readonly unknown[]; readonly needs: NeedsOfOffice }
+>()
+
+export const officeNeeds = oncePer((office: OfficeState): NeedsOfOffice => {
+  const { board, tasks, agents } = office
+  const fields = NEEDS_FIELDS.map(field => office[field])
+  const known = latest.get(board)
+  if (known?.fields.every((field, at) => field === fields[at])) return known.needs
+  const items = needsYouItems(office, tasksById(tasks))
+  const needs = {
+    items,
+    by: needCounts(items, board, agents),
+    cardIds: new Set(items.flatMap(({ cardId }) => cardId ?? [])),
+  }
+  latest.set(board, { fields, needs })
+  return needs
+})
+
+export const needsCount = (office: OfficeState): number => officeNeeds(office).items.length
+
+export const teamNeeds = (office: OfficeState, agentIds: readonly string[]): number =>
+  sum(agentIds.map(id => officeNeeds(office).by.get(id) ?? 0))
+
+/** What a card needs of the owner. A changed plan names the card that it began with, but asks nothing of that one. */
+export const needOfCard = (office: OfficeState, id: string): NeedsYouItem | undefined =>
+  officeNeeds(office).items.find(({ cardId, kind }) => cardId === id && kind !== 'checkin')
