@@ -1,6 +1,7 @@
 /** What Claude says of the person's plan: how much of it is used, and when a limit that was hit starts over. */
 import type { SDKControlGetUsageResponse } from '@anthropic-ai/claude-agent-sdk'
 import type { AccountLimits, LimitWindow } from '../../shared/accounts/accounts'
+import { HOUR } from '../../shared/basics/durations'
 import type { Timestamp } from '../../shared/basics/timestamp'
 
 /** The limits in a session's answer on its usage; nothing when it has none, as with an API key. */
@@ -37,8 +38,6 @@ const windowOf = (
   used && used.utilization !== null
     ? [{ id, label, utilization: used.utilization, resetsAt: used.resets_at ?? undefined }]
     : []
-
-const HOUR = 3_600_000
 
 /** When the usage limit that an error text tells of starts over; nothing when it tells of none. */
 export const usageLimitReset = (text: string, now: Timestamp = Date.now()): Timestamp | undefined => {

@@ -1,4 +1,5 @@
 /** How the Focused view words and thins what stands in a chat. */
+import { DAY } from '../basics/durations'
 import type { Timestamp } from '../basics/timestamp'
 import type { ChatMessage, TaskMessage } from '../chat/chat'
 
@@ -47,8 +48,6 @@ export const onceEachJob = (
   }
   return dropped.size ? messages.filter(message => !dropped.has(message)) : messages
 }
-
-const DAY = 24 * 60 * 60 * 1000
 
 /** The divider before a day's first turn: "Today", "Yesterday" or "Mon, Dec 14". */
 export const dayLabel = (at: Timestamp, now: Timestamp = Date.now()): string => {

@@ -130,6 +130,14 @@ test('answers stay in their section, and an edit replaces only its own', async (
   ])
 })
 
+test('IT goes on with a tool that it was asked for just before the app ended', async () => {
+  const shop = await openBusiness({ held: true })
+  shop.office.takeStartList(shop.office.mustGet('maya'), [{ kind: 'tool', text: 'Files' }])
+  answer(shop, 0, 'Google Drive')
+  const { queueOf } = await restart(shop)
+  expect(queueOf('it')).toEqual([expect.stringContaining('The owner says the tool is: Google Drive.')])
+})
+
 test('a tool is done once IT has connected it, and one who was let go gets no pack', async () => {
   const shop = await openBusiness({ held: true })
   const { office } = shop

@@ -1,5 +1,6 @@
 /** A sprint from its start to its retro: its budget, its burndown, and what the stand-up says of it. */
 import { dollars } from '../../../shared/basics/dollars'
+import { DAY } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { withFields } from '../../../shared/basics/withFields'
 import type { BoardCard, CardInput } from '../../../shared/board/board'
@@ -10,7 +11,6 @@ import { readAgentFiles, updateAgentFile } from '../../agents/agentFiles'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 
-const DAY = 86_400_000
 const USUAL_DAYS = 7
 const MOST_POINTS = 400
 /** Changes of spend within this time are one point of the burndown. */

@@ -161,7 +161,9 @@ export const savingMethods = {
     }
     const justBegun = turns.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
     for (const { agentId, item } of [...justBegun, ...waiting]) {
-      if (item.source === 'update') this.note(agentId, item.prompt)
+      // A lead's news can wait for its next turn. What IT was asked to do can't: it may never have one.
+      const canWait = item.source === 'update' && !this.agents.get(agentId)?.config.builtIn
+      if (canWait) this.note(agentId, item.prompt)
       else if (!item.taskId || isActive(tasks.get(item.taskId))) goOn(agentId, item)
     }
     for (const id of activeTasks) {

@@ -1,11 +1,10 @@
 /** What a lead adds to work that it has handed out: to a draft, to a turn under way, or to work just finished. */
+import { HOUR } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
-
-const HOUR = 3_600_000
 
 export const taskMessagesMethods = {
   /** Sends a follow-up to a task. Gives what the lead hears. */

@@ -1,4 +1,5 @@
 /** Tasks: how one is made, started and changed, and what its change does to its card. */
+import { MINUTE } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
@@ -11,8 +12,6 @@ import type { Office } from '../office'
 export type NewTask = BriefSections &
   JobTraits &
   Pick<Task, 'agentId' | 'title' | 'brief' | 'fromId' | 'after' | 'suggest' | 'cardId'>
-
-const MINUTE = 60_000
 
 export const tasksMethods = {
   /**

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { assertNever } from '../../../shared/basics/assertNever'
+import { HOUR } from '../../../shared/basics/durations'
 import { outOfTurns } from '../../../shared/tasks/progress'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { connectionProblem } from '../../accounts/claudeProgram'
@@ -13,7 +14,6 @@ import { type FollowUp, followUps, needsNote, type TurnEnd } from './followUps'
 
 /** How long an agent's first turn waits for the draft of its area note. */
 const AREA_NOTE_MS = 30_000
-const HOUR = 3_600_000
 
 /** A turn that ran, and whether it was stopped. */
 export type RanItem = { readonly item: QueueItem; readonly stopped: boolean }

@@ -1,5 +1,4 @@
 /** Who looks at finished work, and in the Focused view whether anyone does. */
-import { teamLead } from '../../../../shared/agents/teamOrder'
 import type { ProjectSettings } from '../../../../shared/app/projectSettings'
 import type { BoardCard } from '../../../../shared/board/board'
 import { sizeOfDifficulty } from '../../../../shared/board/jobs'
@@ -42,17 +41,15 @@ export const reviewersMethods = {
   checkerFor(this: Office, workerId: string | undefined): LiveAgent | undefined {
     const worker = this.agents.get(workerId ?? '')?.config
     const isHire = worker && !worker.orchestrator && !worker.builtIn
-    const area = isHire ? this.state.areas.find(({ id }) => id === worker.area) : undefined
-    const roster = [...this.agents.values()].map(({ config }) => config)
-    const checkerId = [area && teamLead(roster, area)?.id, REVIEWER_ID].find(id => id && id !== workerId)
-    return this.agents.get(checkerId ?? '')
+    const lead = isHire ? this.leadOfArea(worker.area) : undefined
+    return [lead, this.agents.get(REVIEWER_ID)].find(checker => checker && checker.config.id !== workerId)
   },
 
   /** Whether a hire is so new that the owner sees each of its jobs. */
   settlingIn(this: Office, workerId: string | undefined): boolean {
     const agent = this.agents.get(workerId ?? '')
     if (!agent || this.isLead(agent) || agent.config.builtIn || !this.reviewsFocused()) return false
-    return stillSettling(this.trustOf(agent.config, this.state.agents.get(agent.config.id) ?? { costUsd: 0 }))
+    return stillSettling(this.trustOf(agent.config, this.state.agents.get(agent.config.id)))
   },
 
   /** Where the Focused view sends a finished job: to its checker, to the owner, or to nobody. */
