@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { changedParts } from './build/parts.js'
 import { canInstall } from './debian.js'
 import { hasChromium, hasPackages } from './installed.js'
+import { hasLargePrograms } from './largePrograms.js'
 import { stop } from './stop.js'
 import { wantedPackages } from './testPrograms.js'
 
@@ -20,7 +21,7 @@ export const setUp = () => {
 
 export const setUpForTests = () => {
   setUp()
-  if (wantedPackages().length && canInstall()) runScript('setUp.js', '--for-tests')
+  if ((wantedPackages().length && canInstall()) || !hasLargePrograms()) runScript('setUp.js', '--for-tests')
 }
 
 /** The bundler works in a process of its own, so that the app doesn't carry it along. */

@@ -7,6 +7,7 @@ import { spawnSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { canInstall, installOnDebian } from './debian.js'
 import { hasChromium, hasPackages } from './installed.js'
+import { installLargePrograms } from './largePrograms.js'
 import { oneAtATime } from './oneAtATime.js'
 import { stop } from './stop.js'
 import { wantedPackages } from './testPrograms.js'
@@ -36,6 +37,7 @@ const run = (command, errors = 'inherit') =>
 await oneAtATime(async () => {
   if (!hasPackages()) installPackages()
   if (!hasChromium()) installChromium()
-  const forTests = process.argv.includes('--for-tests') ? wantedPackages() : []
-  if (forTests.length) installOnDebian(forTests)
+  if (!process.argv.includes('--for-tests')) return
+  if (wantedPackages().length && canInstall()) installOnDebian(wantedPackages())
+  installLargePrograms()
 })

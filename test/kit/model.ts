@@ -1,5 +1,5 @@
 /**
- * A model that says what a test tells it to, for the real Claude Code.
+ * A model that says what a test tells it to, for the real Claude Code, and for the programs of `acpPrograms.ts`.
  *
  *     const model = await scriptedModel()
  *     model.replies('Hello there.')                                  // the next turn
@@ -19,6 +19,7 @@ import { atEnd, setEnvironment } from './cleanup'
 import { refuse, sendAnswer, sendJson } from './modelAnswer'
 import { readRequest } from './modelRequest'
 import type { ModelRequest, ReceivedRequest } from './modelRequest'
+import { readResponsesRequest, sendResponse } from './modelResponses'
 import { failure, splitScript } from './modelScript'
 import type { Act, Script } from './modelScript'
 import { temporaryFolder } from './project'
@@ -33,6 +34,7 @@ export type ScriptedModel = {
   on(asked: RegExp | ((request: ModelRequest) => boolean), ...script: Script): void
   /** What the model was asked, except for what Claude Code asks on its own account. */
   readonly requests: readonly ModelRequest[]
+  readonly url: string
   /** The environment for a Claude Code, or an app, that shall talk to this model. */
   readonly env: Readonly<Record<string, string | undefined>>
 }
@@ -64,6 +66,10 @@ const ASIDES: readonly Rule[] = [
   },
 ]
 
+/** Codex and OpenCode ask for a session's title with the person's words, which a test's rule would match. */
+const asksForTitle = ({ system, text }: ModelRequest): boolean =>
+  system.includes('You are a title generator') || `${system} ${text}`.includes('very short title')
+
 /** Starts a model that ends with the test. */
 export async function scriptedModel(): Promise<ScriptedModel> {
   const requests: ModelRequest[] = []
@@ -74,6 +80,7 @@ export async function scriptedModel(): Promise<ScriptedModel> {
   const problems: unknown[] = []
 
   function scriptFor(request: ReceivedRequest): Script {
+    if (asksForTitle(request)) return ['{"title":"A session"}']
     const keys = [request.attempt, ...request.calls]
     const begun = keys.map(key => underWay.get(key)).find(Boolean)
     for (const key of keys) underWay.delete(key)
@@ -102,6 +109,8 @@ export async function scriptedModel(): Promise<ScriptedModel> {
         const request = await readRequest(incoming)
         return sendAnswer(answerTo(request), request.body, response)
       }
+      case '/v1/responses':
+        return sendResponse(answerTo(await readResponsesRequest(incoming)), response)
       case '/v1/messages/count_tokens':
         return sendJson(response, 200, { input_tokens: Math.ceil((await text(incoming)).length / 4) })
       case '/v1/models':
@@ -142,6 +151,7 @@ export async function scriptedModel(): Promise<ScriptedModel> {
 
   return {
     requests,
+    url: own.ANTHROPIC_BASE_URL,
     env: { ...process.env },
     replies: (...script) => void turns.push(script),
     on: (asked, ...script) => {

@@ -29,7 +29,7 @@ export async function sendAnswer(
     content: [],
     stop_reason: null,
     stop_sequence: null,
-    usage: acts.reduce((usage, act) => (act.does === 'use' ? { ...usage, ...act.usage } : usage), USUAL),
+    usage: usageOf(acts),
   }
   const stop_reason = acts.some(act => act.does === 'call') ? 'tool_use' : 'end_turn'
   const end = acts.at(-1)
@@ -65,6 +65,9 @@ export async function sendAnswer(
     sendJson(response, 200, { ...message, content, stop_reason })
   }
 }
+
+export const usageOf = (acts: readonly Act[]): Usage =>
+  acts.reduce((usage, act) => (act.does === 'use' ? { ...usage, ...act.usage } : usage), USUAL)
 
 /** Answers with one of the service's failures instead. */
 export function refuse(response: ServerResponse, failure: Failure): void {

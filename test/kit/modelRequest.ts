@@ -45,8 +45,10 @@ export type ReceivedRequest = ModelRequest & {
   readonly calls: readonly string[]
 }
 
-export async function readRequest(incoming: IncomingMessage): Promise<ReceivedRequest> {
-  const body: MessagesRequest = JSON.parse(await text(incoming))
+export const readRequest = async (incoming: IncomingMessage): Promise<ReceivedRequest> =>
+  receivedRequest(String(incoming.headers['x-claude-code-session-id']), JSON.parse(await text(incoming)))
+
+export function receivedRequest(session: string, body: MessagesRequest): ReceivedRequest {
   const news = newsIn(body.messages)
   const said = wordsOf(news)
   return {
@@ -55,7 +57,7 @@ export async function readRequest(incoming: IncomingMessage): Promise<ReceivedRe
     text: said,
     tools: (body.tools ?? []).map(({ name }) => name),
     body,
-    attempt: `${String(incoming.headers['x-claude-code-session-id'])} ${attemptOf(body.messages)}`,
+    attempt: `${session} ${attemptOf(body.messages)}`,
     // Whoever stopped a turn has no use for the rest of its script.
     calls: said.includes('[Request interrupted by user')
       ? []

@@ -96,7 +96,7 @@ export const failure = (
   { retryAfter }: { readonly retryAfter?: number } = {},
 ): Failure => ({ does: 'fail', status, message, retryAfter, final: false })
 
-/** A limit of the person's plan is reached until then. Claude Code heeds that only after `onPlan`. */
+/** A limit of the person's plan is reached until then. Claude Code heeds that only after `onPlan`; Codex always. */
 export const usedUp = (limit: 'seven_day' | 'seven_day_opus', until: number): Failure => ({
   ...failure(429),
   headers: {

@@ -9,8 +9,8 @@ import { vi } from 'vitest'
 import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
 import { setEnvironment } from './cleanup'
 
-/** Variables that lead git to another repository or Claude Code to an account; hooks and shells set them. */
-const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE)/
+/** Variables that lead git to another repository or an agent's program to an account; hooks and shells set them. */
+const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_)/
 
 setEnvironment({
   ...Object.fromEntries(
@@ -20,6 +20,8 @@ setEnvironment({
   ),
   HOME: await mkdtemp(join(tmpdir(), 'home-')),
   GIT_CONFIG_NOSYSTEM: '1',
+  // ChatGPT isn't installed, whatever this checkout has.
+  CHATGPT_PROGRAMS: join(tmpdir(), 'no-chatgpt'),
 })
 
 silenceExpectedWarnings()

@@ -15,6 +15,7 @@ import { registerGit } from './git'
 import { registerGithub } from './github'
 import { registerPreviews } from './previews'
 import { registerProjects } from './projects'
+import { registerRuntimes } from './runtimes'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
 
@@ -26,6 +27,7 @@ export const registerIpc = (): void => {
   registerSettings()
   registerConnection()
   registerServices()
+  registerRuntimes()
   registerBrowser()
   registerDev()
   registerExports()

@@ -29,11 +29,6 @@ import type { Content } from './turns/claude/turnInput'
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
 
-// Process modes
-
-/** Runs the ChatGPT adapter over standard input and output. */
-export const runCodexAdapter = (exit: (code: number) => void): void => exit(1)
-
 // The team
 
 /** The ready-made teams. */

@@ -2,24 +2,32 @@
 import { execFile, spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { promisify } from 'node:util'
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
-import { endGroup, inOwnGroup } from './platform'
+import type { Environment } from './installFolders'
+import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
 const running = new Set<ChildProcess>()
+
+/** Starts a program that ends with the app at the latest. */
+export const startAgentProcess = (
+  start: ProgramStart,
+  options: { readonly cwd: string | undefined; readonly env: Environment },
+): ChildProcessWithoutNullStreams => {
+  const child = spawn(start.file, start.args, { ...options, ...inOwnGroup(start) })
+  running.add(child)
+  const forget = (): void => void running.delete(child)
+  return child.once('exit', forget).once('close', forget)
+}
 
 /** Starts Claude Code for the agent SDK, which ends it by the signal. `complain` gets what it prints as errors. */
 export const startClaudeCode = (
   { command, args, cwd, env, signal }: SpawnOptions,
   complain: (text: string) => void = () => undefined,
 ): ChildProcessWithoutNullStreams => {
-  const child = spawn(command, args, { cwd, env, ...inOwnGroup({ file: command, args }) })
+  const child = startAgentProcess({ file: command, args }, { cwd, env })
   // Ended alone, it would leave behind what it started.
   const end = (): void => void endGroup(child)
-  running.add(child)
   signal.addEventListener('abort', end, { once: true })
-  child.once('exit', () => {
-    running.delete(child)
-    signal.removeEventListener('abort', end)
-  })
+  child.once('exit', () => signal.removeEventListener('abort', end))
   child.stderr.setEncoding('utf8').on('data', complain)
   return child
 }

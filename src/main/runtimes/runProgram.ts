@@ -34,11 +34,11 @@ export class ProgramFailure extends Error {
 
 /** Gives what a program printed. At its time limit it is ended with all that it started. */
 export const runProgram = (
-  { file, args }: ProgramStart,
+  start: ProgramStart,
   { env, limitMs, folder = homeFolder(), input, mostOutput = 1024 * 1024 }: ProgramRun,
 ): Promise<string> =>
   new Promise((resolve, reject) => {
-    const child = spawn(file, args, { ...inOwnGroup(), cwd: folder, env })
+    const child = spawn(start.file, start.args, { ...inOwnGroup(start), cwd: folder, env })
     let problem: string | undefined
     const stop = (why: string): void => {
       if (!problem) void endGroup(child)

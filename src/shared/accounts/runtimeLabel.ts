@@ -6,6 +6,11 @@ export const runtimeLabel = (runtime = '', command = ''): string => {
   if (!id) return RUNTIME_NAMES.claude
   if (!/^(?:custom|acp)$/i.test(id))
     return new Map<string, string>(Object.entries(RUNTIME_NAMES)).get(id) ?? id
-  const [, double, single, plain] = /^\s*(?:"([^"]*)"|'([^']*)'|(\S+))/.exec(command) ?? []
-  return (double ?? single ?? plain)?.split('/').at(-1) || 'Custom runtime'
+  return commandWords(command)[0]?.split('/').at(-1) || 'Custom runtime'
 }
+
+/** The words of an agent's own command line. No shell reads it: quotes keep blanks, and nothing escapes. */
+export const commandWords = (command: string): readonly string[] =>
+  [...command.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map(
+    ([plain, double, single]) => double ?? single ?? plain,
+  )
