@@ -4,6 +4,9 @@ import type { BoardCard } from './board'
 /** Of one that the owner took although it never passed its check. */
 export const NOT_CHECKED_NOTE = 'Done · not checked'
 
+/** Of one that was closed with its work still on its own branch. */
+export const NOT_MERGED_NOTE = 'Closed · not merged'
+
 /** Of one that neither the checker nor the manager could get passed. */
 export const REVIEW_GAVE_UP = "Your checker and manager couldn't get this ready."
 

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { lockWorktree } from '../../../src/main/git/checkouts/lock'
+import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { landRetry } from '../../../src/main/office/landing/retries'
 import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
 import { atEnd } from '../../kit/cleanup'
@@ -174,10 +175,18 @@ test('a card dropped on Done shows as merging, and its conflict goes to the pers
   const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
   const { office } = shop
   await shop.finish('fish', { 'menu.md': 'Fish\n' }, BY_PERSON)
-  await shop.finish('soup', { 'menu.md': 'Soup\n' }, BY_PERSON)
+  await shop.finish('soup', { 'menu.md': 'Soup\n', 'index.html': 'Soup' }, BY_PERSON)
+  const { url = '' } = await startCardPreview(
+    'project',
+    shop.checkoutOf('soup').path,
+    office.settings,
+    () => undefined,
+  )
+  expect((await fetch(url)).status).toBe(200)
   for (const id of ['soup', 'soup', 'fish']) office.act({ type: 'card_move', id, column: 'done' })
   expect(shop.cardOf('soup')).toMatchObject({ column: 'review', merging: true })
   await shop.columnIs('soup', 'done')
+  await expect(fetch(url)).rejects.toThrow('fetch failed')
   expect(shop.cardOf('fish').merging).toBeUndefined()
   expect(shop.cardOf('fish').needsInput?.question).toMatch(/^Its branch conflicts with dev[^]*menu\.md/)
   office.act({ type: 'card_answer', id: 'fish', answer: 'Stop, unfinished' })

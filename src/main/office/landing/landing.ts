@@ -33,7 +33,8 @@ export const landingMethods = {
       .catch((error: unknown) => console.error(`Couldn't land “${card.title}”`, error))
       .finally(() => this.landing.delete(cardId))
     const again = this.landAgain.delete(cardId)
-    if (this.disposed) return
+    // After what nobody foresaw, a pump would only run into it again.
+    if (this.disposed || landed === undefined) return
     if (again && !landed && this.board.get(cardId)?.landError) return this.land(cardId)
     this.pumpSprints()
     if (!landed) return
@@ -141,7 +142,10 @@ export const landingMethods = {
       await landingOps.removeWorktree(folder, record, true)
     }
     if (this.disposed) return
-    const task = this.taskById(this.board.get(cardId)?.taskId)
+    const card = this.board.get(cardId)
+    const task = this.taskById(card?.taskId)
+    // It was closed too late to stop the merge.
+    if (card?.column === 'done') this.saveCard({ id: cardId, doneNote: mergedNote(base) })
     this.cardMerged(cardId, base)
     tellLead(this, 'info', `Merged “${title}” into ${base}${merged === 'pr' ? ' (its pull request)' : ''}.`)
     if (task) this.logOutcome(task, 'landed', merged)
@@ -156,9 +160,7 @@ export const landingMethods = {
     else if (card && card.column !== 'done') {
       if (card.taskId) this.resolveNeeds(card.taskId, 'Merged')
       this.closeForDone(card)
-      this.moveCard(cardId, 'done')
-      this.saveCard({ id: cardId, doneNote: mergedNote(base) })
-      this.refreshOutcome(card)
+      this.closeWith(card, mergedNote(base))
     }
     this.dropCheckout(cardId)
   },

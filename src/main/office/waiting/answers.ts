@@ -7,6 +7,7 @@ import {
   parkChoice,
   type ParkOption,
 } from '../../../shared/board/board'
+import { NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
 import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import { branchParkChoice } from '../../../shared/git/workBranch'
@@ -137,7 +138,7 @@ export const answersMethods = {
       this.pumpSoon()
     } else if (choice === 'Stop, unfinished') {
       this.moveCard(id, 'done')
-      this.saveCard({ id, doneNote: 'Closed · not merged' })
+      this.saveCard({ id, doneNote: NOT_MERGED_NOTE })
     } else void this.carryOnLanding(id)
   },
 }

@@ -1,7 +1,7 @@
 /** The owner's own word on finished work. It ends a review that still runs. */
 import type { BoardCard } from '../../../../shared/board/board'
 import { appendSection } from '../../../../shared/board/briefs'
-import { NOT_CHECKED_NOTE } from '../../../../shared/board/doneNotes'
+import { NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { isFinished } from '../../../../shared/tasks/taskStates'
@@ -75,7 +75,7 @@ export const decisionsMethods = {
 
   closeWork(this: Office, card: BoardCard, { fromId }: Task): void {
     endCall(this, card)
-    this.closeWith(card, this.state.worktrees.has(card.id) ? 'Closed · not merged' : 'Closed')
+    this.closeWith(card, this.state.worktrees.has(card.id) ? NOT_MERGED_NOTE : 'Closed')
     this.note(fromId ?? this.leadId, `The user closed “${card.title}” without approving it.`)
   },
 

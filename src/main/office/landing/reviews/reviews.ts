@@ -1,8 +1,7 @@
 /** Handing finished work to whoever looks at it. `verdicts.ts` has what follows a reviewer's reply. */
 import type { BoardCard } from '../../../../shared/board/board'
-import { doneNoteFor } from '../../../../shared/board/doneNotes'
+import { doneNoteFor, NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
 import { agentReviews, reviewerOf } from '../../../../shared/board/people'
-import { hasMerged } from '../../../../shared/landing/outcome'
 import { type JobDoc, reviewPrompt } from '../../../../shared/landing/reviewPrompt'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { addReviewer, REVIEWER_ID } from '../../../agents/newAgents'
@@ -10,6 +9,13 @@ import { branchFiles } from '../../../git/checkouts/work'
 import type { LiveAgent, QueueItem } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { callPerson, tellLead } from '../telling'
+
+/** How a card ends whose branch the person didn't want landed. */
+const LEFT_UNMERGED: ReadonlySet<string | undefined> = new Set([
+  NOT_MERGED_NOTE,
+  NOT_CHECKED_NOTE,
+  'Unfinished',
+])
 
 export const reviewsMethods = {
   /** A card's task has finished well. With `force`, the owner has asked for its check. */
@@ -56,7 +62,8 @@ export const reviewsMethods = {
   /** A child's work lands only with its parent's branch, so a parent that has landed has to once more. */
   bringBackParent(this: Office, child: BoardCard): void {
     const parent = this.board.get(this.checkoutCardOf(child))
-    if (!parent || parent.id === child.id || parent.column !== 'done' || !hasMerged(parent)) return
+    if (!parent || parent.id === child.id || parent.column !== 'done') return
+    if (LEFT_UNMERGED.has(parent.doneNote)) return
     this.moveCard(parent.id, 'review')
     const text = `“${parent.title}” is back in Review: it now has the work of “${child.title}” to merge.`
     tellLead(this, 'info', text)

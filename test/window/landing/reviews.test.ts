@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest'
+import { writeBoard } from '../../../src/main/files/boardFile'
+import type { BoardCard } from '../../../src/shared/board/board'
+import { startApp } from '../../kit/app'
+import { face, showBoard } from '../../kit/board'
+import { leftoversOf, ON_BRANCHES, REVIEWER_FILES } from '../../kit/branches'
+import { card } from '../../kit/card'
+import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import { TEAM_FILES, TURNS } from '../../kit/team'
+
+/** Several real turns, one after the other. */
+const WALK = { timeout: 180_000 }
+
+/** Ada writes a file named like her card, wherever she is told to work. */
+const open = async (
+  view: string,
+  files: Record<string, string>,
+  settings: object,
+  cards: readonly BoardCard[],
+) => {
+  const model = await scriptedModel()
+  model.on(/./, 'Good.')
+  model.on(
+    /New task from/,
+    ({ text }: ModelRequest) => {
+      const [, title, folder] = /New task from \w+: (\w+)[^]*own checkout, (\S+),/.exec(text) ?? []
+      return tool('Write', { file_path: `${folder}/${title}-${text.length}.md`, content: 'Soup' })
+    },
+    tool('mcp__workspace__finish_card', { status: 'done' }),
+    'It is written.',
+  )
+  const project = await temporaryProject({
+    files: {
+      ...TEAM_FILES,
+      ...files,
+      '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, ...settings }),
+    },
+  })
+  writeBoard(project.folder, cards)
+  const app = await startApp({ project, env: { APP_VIEW_DEFAULT: view } })
+  const sees = (text: string): Promise<unknown> =>
+    app.page.locator(`::-p-text(${text})`).setTimeout(TURNS.timeout).wait()
+  const press = (name: string): Promise<void> =>
+    app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+  const landed = async (): Promise<string> => project.git('log', '--format=%s', 'main..dev')
+  return { model, project, app, sees, press, landed }
+}
+
+test(
+  'on the board a review runs, fails and passes, and the person sends the card back and approves it',
+  WALK,
+  async () => {
+    const menu = card('Menu', { description: 'Write the menu.', assignee: 'ada' })
+    const { model, project, app, sees, press, landed } = await open(
+      'developer',
+      REVIEWER_FILES,
+      { reviewMode: 'agent+human' },
+      [menu],
+    )
+    const reads = hold()
+    model.on(/Review this finished card/, 'So.\n', reads, '- The prices are missing\nVERDICT: FAIL')
+    model.on(/Review this finished card[^]*round 1/, 'VERDICT: PASS')
+    const board = await showBoard(app.page)
+    const isIn = (column: string) =>
+      app.page.waitForSelector(`[data-column=${column}] ${face('Menu')}`, TURNS)
+
+    await board.drag('Menu', 'doing')
+    await reads.reached
+    reads.release()
+    await isIn('todo')
+    await board.drag('Menu', 'doing')
+    await isIn('review')
+    await board.open('Menu')
+    await sees('Review: passed')
+    await press('Send back…')
+    await app.page.locator('::-p-aria(What to change)').fill('Add fish.')
+    await press('Send back')
+    await expect
+      .poll(() => model.requests.some(({ text }) => /Review this[^]*Add fish\./.test(text)), TURNS)
+      .toBe(true)
+    await press('Approve')
+    await sees('merged into dev')
+    expect([await landed(), await leftoversOf(project)]).toEqual(['Menu', []])
+  },
+)
+
+test(
+  'in the Focused view a sensitive job waits for the owner across a restart, and a finished one can be checked',
+  WALK,
+  async () => {
+    const cards = [
+      card('Invoice', { description: 'Bill Kim.', sensitive: true }),
+      card('Sign', { description: 'A sign.', size: 'small' }),
+    ]
+    const { model, app: running, sees, press, landed } = await open('simple', {}, {}, cards)
+    model.on(/Review this finished job/, 'VERDICT: PASS')
+    const start = (id: string) =>
+      running.page.evaluate(id => app.act('project', { type: 'card_delegate', id, agentId: 'ada' }), id)
+    const openChat = (): Promise<void> => running.page.locator('.sidebar ::-p-text(Ada)').click()
+    const job = (title: string): string => `.task-card[aria-label$="${title}"]`
+    const unfold = (title: string): Promise<void> => running.page.locator(`${job(title)} button`).click()
+
+    await openChat()
+    await start('Invoice')
+    await sees('Checked by Priya')
+    await running.restart()
+    await openChat()
+    await sees('Checked by Priya')
+    expect(await landed()).toBe('')
+    await unfold('Invoice')
+    await press('Approve')
+    await expect.poll(landed, TURNS).toBe('Invoice')
+
+    await start('Sign')
+    await running.page
+      .locator(`${job('Sign')} ::-p-text(Done)`)
+      .setTimeout(TURNS.timeout)
+      .wait()
+    await unfold('Sign')
+    await press('Approve')
+    await expect.poll(landed, TURNS).toBe('Sign\nInvoice')
+    await press('Have it checked')
+    await running.page.locator(`${job('Sign')} ::-p-text(Checked by Priya)`).wait()
+  },
+)
