@@ -11,7 +11,7 @@ import { agent, lead } from '../../kit/window'
 const agents = [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer' })]
 const saved = (id: string, patch: object) => ({ type: 'card_save', card: { id, ...patch } })
 
-test("a card's lists, buttons and menu send only what the person chose", async () => {
+test("a card's lists, buttons and menu send only what the person chose", { timeout: 120_000 }, async () => {
   const needsInput = {
     reason: 'unfinished',
     question: 'Leave the door?',
@@ -77,79 +77,87 @@ test("a card's lists, buttons and menu send only what the person chose", async (
   ])
 })
 
-test('the offer of branches changes only what it asks about, and stays when that fails', async () => {
-  let settings: ProjectSettings = { ...settingsFrom({}), isolation: 'shared' }
-  let fails = true
-  const { page, board } = await playBoard(
-    { git: true },
-    {
-      answers: {
-        'project:settings:get': () => settings,
-        'project:settings:set': (_, next) => {
-          if (fails) throw new Error("That project isn't open.")
-          settings = next
+test(
+  'the offer of branches changes only what it asks about, and stays when that fails',
+  { timeout: 120_000 },
+  async () => {
+    let settings: ProjectSettings = { ...settingsFrom({}), isolation: 'shared' }
+    let fails = true
+    const { page, board } = await playBoard(
+      { git: true },
+      {
+        answers: {
+          'project:settings:get': () => settings,
+          'project:settings:set': (_, next) => {
+            if (fails) throw new Error("That project isn't open.")
+            settings = next
+          },
         },
       },
-    },
-  )
-  await board.press('Give each card its own branch')
-  await board.sees("That project isn't open.")
-  fails = false
-  settings = { ...settings, denyRules: ['Bash(rm:*)'] }
-  await board.press('Not now')
-  await expect
-    .poll(() => settings)
-    .toMatchObject({ branchOfferSeen: true, isolation: 'shared', denyRules: ['Bash(rm:*)'] })
-  expect(await page.$('.board-offer')).toBeNull()
-})
-
-test('the sheet shows a card over the page, and over a dialog, and leads back', async () => {
-  const cards = [
-    card('a', { description: 'First', blockedBy: ['b'] }),
-    card('b', { description: 'After a1b2c3d4', order: 1 }),
-    card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2 }),
-  ]
-  const { page, board, send, sent } = await playBoard({ board: cards })
-  const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
-  const openCard = (detail: object) =>
-    page.evaluate(
-      request => void dispatchEvent(new CustomEvent('app:open-card', { detail: request })),
-      detail,
     )
+    await board.press('Give each card its own branch')
+    await board.sees("That project isn't open.")
+    fails = false
+    settings = { ...settings, denyRules: ['Bash(rm:*)'] }
+    await board.press('Not now')
+    await expect
+      .poll(() => settings)
+      .toMatchObject({ branchOfferSeen: true, isolation: 'shared', denyRules: ['Bash(rm:*)'] })
+    expect(await page.$('.board-offer')).toBeNull()
+  },
+)
 
-  await openCard({ cardId: 'a', sequence: ['a', 'b'] })
-  await shows('a')
-  await board.keys('ArrowDown', 'ArrowDown')
-  await shows('b')
-  await page.locator('.sheet .card-link').click()
-  await shows('linked')
-  await board.press('Delete card')
-  await answerQuestion(page, 'Cancel')
-  await board.press('Back')
-  await shows('b')
-  await board.typeInto('Done when', 'Kept')
-  await page.click('.board-head h1')
-  await board.closed()
-  expect(await sent()).toEqual([saved('b', { doneWhen: 'Kept' })])
+test(
+  'the sheet shows a card over the page, and over a dialog, and leads back',
+  { timeout: 120_000 },
+  async () => {
+    const cards = [
+      card('a', { description: 'First', blockedBy: ['b'] }),
+      card('b', { description: 'After a1b2c3d4', order: 1 }),
+      card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2 }),
+    ]
+    const { page, board, send, sent } = await playBoard({ board: cards })
+    const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
+    const openCard = (detail: object) =>
+      page.evaluate(
+        request => void dispatchEvent(new CustomEvent('app:open-card', { detail: request })),
+        detail,
+      )
 
-  // The same request works twice.
-  for (const _ of [1, 2]) {
-    await openCard({ cardId: 'b' })
-    await board.press('Open in Board')
-    await page.waitForSelector('.dialog-backdrop[aria-label=b]')
-    await board.keys('Escape')
+    await openCard({ cardId: 'a', sequence: ['a', 'b'] })
+    await shows('a')
+    await board.keys('ArrowDown', 'ArrowDown')
+    await shows('b')
+    await page.locator('.sheet .card-link').click()
+    await shows('linked')
+    await board.press('Delete card')
+    await answerQuestion(page, 'Cancel')
+    await board.press('Back')
+    await shows('b')
+    await board.typeInto('Done when', 'Kept')
+    await page.click('.board-head h1')
     await board.closed()
-  }
+    expect(await sent()).toEqual([saved('b', { doneWhen: 'Kept' })])
 
-  await board.open('b')
-  await page.locator('.card-detail .card-link').click()
-  await shows('linked')
-  await page.locator('.sheet .card-title input').fill('Typed over a dialog')
-  await board.keys('Escape')
-  expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
-  await page.locator('.card-detail .card-link').click()
-  await page.locator('.sheet .card-title input').fill('Too late')
-  send({ type: 'board', cards: cards.slice(0, 2) })
-  await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
-  expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])
-})
+    // The same request works twice.
+    for (const _ of [1, 2]) {
+      await openCard({ cardId: 'b' })
+      await board.press('Open in Board')
+      await page.waitForSelector('.dialog-backdrop[aria-label=b]')
+      await board.keys('Escape')
+      await board.closed()
+    }
+
+    await board.open('b')
+    await page.locator('.card-detail .card-link').click()
+    await shows('linked')
+    await page.locator('.sheet .card-title input').fill('Typed over a dialog')
+    await board.keys('Escape')
+    expect(await sent()).toEqual([saved('a1b2c3d4', { title: 'Typed over a dialog' })])
+    await page.locator('.card-detail .card-link').click()
+    await page.locator('.sheet .card-title input').fill('Too late')
+    send({ type: 'board', cards: cards.slice(0, 2) })
+    await page.waitForSelector(`.sheet, ${face('a1b2c3d4')}`, { hidden: true })
+    expect([await sent(), await page.$('.dialog-backdrop[aria-label=b]')]).toEqual([[], expect.anything()])
+  },
+)

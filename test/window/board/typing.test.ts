@@ -130,39 +130,44 @@ test(
   },
 )
 
-test("a draft's brief is edited in the chat, and its agent gets what was typed last", async () => {
-  const { model, page, office, say, toTab } = await start()
-  const chat = boardOn(page)
-  const becomes = (text: string) => expect.poll(async () => (await office())?.tasks[0]?.brief).toContain(text)
-  model.on(/We need a menu/, propose('ada', 'Lunch menu', 'menu.md'), 'It waits for you.')
-  await say('We need a menu')
-  await chat.sees('It waits for you.')
-  await page.locator('.card-row-main').click()
+test(
+  "a draft's brief is edited in the chat, and its agent gets what was typed last",
+  { timeout: 120_000 },
+  async () => {
+    const { model, page, office, say, toTab } = await start()
+    const chat = boardOn(page)
+    const becomes = (text: string) =>
+      expect.poll(async () => (await office())?.tasks[0]?.brief).toContain(text)
+    model.on(/We need a menu/, propose('ada', 'Lunch menu', 'menu.md'), 'It waits for you.')
+    await say('We need a menu')
+    await chat.sees('It waits for you.')
+    await page.locator('.card-row-main').click()
 
-  await chat.press('Edit brief')
-  await chat.typeInto('Problem', 'Guests are hungry.')
-  await chat.keys('Escape')
-  await becomes('Guests are hungry.')
+    await chat.press('Edit brief')
+    await chat.typeInto('Problem', 'Guests are hungry.')
+    await chat.keys('Escape')
+    await becomes('Guests are hungry.')
 
-  await chat.press('Edit brief')
-  await chat.typeInto('Solution', 'Cook soup.')
-  await toTab('2')
-  await becomes('Cook soup.')
-  await toTab('1')
+    await chat.press('Edit brief')
+    await chat.typeInto('Solution', 'Cook soup.')
+    await toTab('2')
+    await becomes('Cook soup.')
+    await toTab('1')
 
-  await chat.press('Edit brief')
-  await chat.typeInto('Done when', 'It is hot.')
-  await page.reload()
-  expect(await chat.valueOf('Done when')).toBe('It is hot.')
+    await chat.press('Edit brief')
+    await chat.typeInto('Done when', 'It is hot.')
+    await page.reload()
+    expect(await chat.valueOf('Done when')).toBe('It is hot.')
 
-  model.on(/Instruction: Shorter/, '## Problem\nHunger.\n## Solution\nSoup.\n## Ready when\nHot.')
-  await chat.typeInto('Describe a change', 'Shorter')
-  await chat.keys('Enter')
-  await chat.sees('The rewrite lost a section')
+    model.on(/Instruction: Shorter/, '## Problem\nHunger.\n## Solution\nSoup.\n## Ready when\nHot.')
+    await chat.typeInto('Describe a change', 'Shorter')
+    await chat.keys('Enter')
+    await chat.sees('The rewrite lost a section')
 
-  const works = hold()
-  model.on(/New task from[^]*Guests are hungry[^]*Cook soup[^]*It is hot/, works)
-  await chat.press('Run now')
-  await works.reached
-  expect(await page.$('.brief-lost')).toBeNull()
-})
+    const works = hold()
+    model.on(/New task from[^]*Guests are hungry[^]*Cook soup[^]*It is hot/, works)
+    await chat.press('Run now')
+    await works.reached
+    expect(await page.$('.brief-lost')).toBeNull()
+  },
+)

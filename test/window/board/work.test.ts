@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { BoardCard } from '../../../src/shared/board/board'
 import { startApp } from '../../kit/app'
@@ -14,79 +15,127 @@ const start = async (cards: readonly BoardCard[] = []) => {
   const model = await scriptedModel()
   const settings = { isolation: 'worktree', people: [{ name: 'Robin' }], reviewDefault: 'person:Robin' }
   const project = await temporaryProject({
-    files: { ...TEAM_FILES, '.halvo/settings.json': JSON.stringify(settings), '.halvo/board.json': JSON.stringify({ cards }) },
+    files: {
+      ...TEAM_FILES,
+      '.halvo/settings.json': JSON.stringify(settings),
+      '.halvo/board.json': JSON.stringify({ cards }),
+    },
   })
   const app = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
   await app.page.setViewport({ width: 1400, height: 900 })
-  await app.page.evaluate(() => globalThis.app.act('project', { type: 'set_permission_mode', agentId: 'ada', mode: 'acceptEdits' }))
-  model.on(/Ada finished|\[Update/, 'Noted.')
+  await app.page.evaluate(() =>
+    globalThis.app.act('project', { type: 'set_permission_mode', agentId: 'ada', mode: 'acceptEdits' }),
+  )
+  model.on(/\[Task update\]|interrupted by an app restart/, 'Noted.')
   return { model, project, app, board: await showBoard(app.page) }
 }
 
-const writes = (file: string) => [tool('Bash', { command: `touch ${file}` }), tool('mcp__workspace__finish_card', { status: 'done' })]
+const writes = (file: string) => [
+  tool('Bash', { command: `touch ${file}` }),
+  tool('mcp__workspace__finish_card', { status: 'done' }),
+]
 
-test('cards are added in three ways, and a thin one goes from its draft through a question to the project', LONG, async () => {
-  const { model, project, app, board } = await start()
-  const { page } = app
-  const drafted = (title: string) => `Title: ${title}\n\n## Problem\nNone.\n\n## Solution\nMake it.\n\n## Done when\nIt is there.`
-  model.on(/into a task card[^]*a jingle/, drafted('Radio jingle'))
-  model.on(/into a task card[^]*the hours/, drafted('Opening hours page'))
-  model.on(/\[Plan card\]/, tool('mcp__cardplan__plan_card', { outcome: 'no-fit', reason: 'Nobody knows the hours.' }))
+test(
+  'cards are added in three ways, and a thin one goes from its draft through a question to the project',
+  LONG,
+  async () => {
+    const { model, project, app, board } = await start()
+    const { page } = app
+    const drafted = (title: string) =>
+      `Title: ${title}\n\n## Problem\nNone.\n\n## Solution\nMake it.\n\n## Done when\nIt is there.`
+    model.on(/into a task card[^]*a jingle/, drafted('Radio jingle'))
+    model.on(/into a task card[^]*the hours/, drafted('Opening hours page'))
+    model.on(
+      /\[Plan card\]/,
+      tool('mcp__cardplan__plan_card', { outcome: 'no-fit', reason: 'Nobody knows the hours.' }),
+    )
 
-  await board.typeInto('New to-do', 'we need a jingle')
-  await board.keys('Enter')
-  await board.sees('Radio jingle', '[data-column=todo]')
-  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('New to-do')
+    await board.typeInto('New to-do', 'we need a jingle')
+    await board.keys('Enter')
+    await board.sees('Radio jingle', '[data-column=todo]')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('New to-do')
 
-  await board.press('Add a card to Backlog')
-  await board.typeInto('Describe your issue', 'nobody finds the hours')
-  await board.press('Send')
-  await board.sees('Filled in below.')
-  await board.press('Add card')
-  await board.sees('No one on the team fits this.', '[data-column=backlog]')
+    await board.press('Add a card to Backlog')
+    await board.typeInto('Describe your issue', 'nobody finds the hours')
+    await board.press('Send')
+    await board.sees('Filled in below.')
+    await board.press('Add card')
+    await board.sees('No one on the team fits this.', '[data-column=backlog]')
 
-  await board.press('Card')
-  await board.typeInto('Title', 'Second radio jingle')
-  await board.choose('Agent', 'Ada')
-  await board.press('Add card')
-  await board.sees('update that card instead?')
-  await board.press('Keep both')
+    await board.press('Card')
+    await board.typeInto('Title', 'Second radio jingle')
+    await board.choose('Agent', 'Ada')
+    await board.press('Add card')
+    await board.sees('update that card instead?')
+    await board.press('Keep both')
 
-  const draft = { problem: 'Only one.', solution: 'Write another.', doneWhen: 'There are two.', files: ['song.txt'], scope: 'project' }
-  model.on(/into a structured brief/, JSON.stringify(draft))
-  model.on(/New task from[^]*It rhymes\./, tool('mcp__workspace__ask_user', { question: 'Major or minor?', options: ['Major', 'Minor'] }), 'I wait.')
-  model.on(/Their answer: Minor/, ...writes('song.txt'), 'It is in a minor key.')
-  await page.locator('.board-card:has(.assignee) .start-button').click()
-  await board.sees('Fleshed out from your note', 'dialog')
-  await page.locator('.card-panel ::-p-text(Edit)').click()
-  await page.locator('.card-panel .field:nth-of-type(3) textarea').fill('It rhymes.')
-  await page.locator('.card-panel ::-p-text(Start)').click()
-  await board.sees('Ada has a question', 'dialog')
-  await board.press('Minor')
-  await board.sees('It is in a minor key.', '.card-result')
-  await board.press('Approve')
-  await board.press('Done')
-  await board.sees('Done · merged into main', '[data-column=done]')
-  expect(await project.read('song.txt')).toBe('')
+    const draft = {
+      problem: 'Only one.',
+      solution: 'Write another.',
+      doneWhen: 'There are two.',
+      files: ['song.txt'],
+      scope: 'project',
+    }
+    model.on(/into a structured brief/, JSON.stringify(draft))
+    model.on(
+      /New task from[^]*It rhymes\./,
+      tool('mcp__workspace__ask_user', { question: 'Major or minor?', options: ['Major', 'Minor'] }),
+      'I wait.',
+    )
+    model.on(/Their answer: Minor/, ...writes('song.txt'), 'It is in a minor key.')
+    await page.locator('.board-card:has(.assignee) .start-button').click()
+    await board.sees('Fleshed out from your note', 'dialog')
+    await page.locator('.card-panel ::-p-text(Edit)').click()
+    await page.locator('.card-panel .field:nth-of-type(3) textarea').fill('It rhymes.')
+    await page.locator('.card-panel ::-p-text(Start)').click()
+    await board.sees('Ada has a question', 'dialog')
+    await board.press('Minor')
+    await board.sees('It is in a minor key.', '.card-result')
+    await board.press('Approve')
+    await board.press('Done')
+    await board.sees('Done · merged into main', '[data-column=done]')
+    expect(await project.read('song.txt')).toBe('')
 
-  await app.restart()
-  await boardOn(app.page).sees('Second radio jingle', '[data-column=done]')
-})
+    await app.restart()
+    await boardOn(app.page).sees('Second radio jingle', '[data-column=done]')
+  },
+)
 
 test('a drop starts a card, stops it and lands it, and deleting a card ends its run', LONG, async () => {
-  const cards = ['soup', 'fish', 'cake'].map((id, order) => card(id, { order, assignee: 'ada', description: `Cook ${id}.` }))
+  const cards = ['soup', 'fish', 'cake'].map((id, order) =>
+    card(id, { order, assignee: 'ada', description: `Cook ${id}.` }),
+  )
   const { model, project, app, board } = await start(cards)
   const { page } = app
-  const holds = (column: string, ids: readonly string[]) => expect.poll(() => board.cardsIn(column), TURNS).toEqual(ids)
+  const holds = (column: string, ids: readonly string[]) =>
+    expect.poll(() => board.cardsIn(column), TURNS).toEqual(ids)
   const rests = () =>
-    expect.poll(() => page.evaluate(async () => (await globalThis.app.getSnapshot()).offices.project?.agents.find(({ id }) => id === 'ada')?.status), TURNS).toBe('idle')
-  const byKeys = async (id: string, ...keys: Parameters<typeof board.keys>): Promise<void> => {
+    expect
+      .poll(
+        () =>
+          page.evaluate(
+            async () =>
+              (await globalThis.app.getSnapshot()).offices.project?.agents.find(({ id }) => id === 'ada')
+                ?.status,
+          ),
+        TURNS,
+      )
+      .toBe('idle')
+  const byKeys = async (id: string, ...keys: readonly KeyInput[]): Promise<void> => {
     await board.focus(id)
     await board.keys('Space', ...keys, 'Space')
   }
   const ways = {
-    soup: { start: () => board.drag('soup', 'doing'), stop: () => board.drag('soup', 'todo'), land: () => board.drag('soup', 'done') },
-    fish: { start: () => byKeys('fish', 'ArrowRight'), stop: () => byKeys('fish', 'ArrowLeft'), land: () => byKeys('fish', 'ArrowRight', 'End') },
+    soup: {
+      start: () => board.drag('soup', 'doing'),
+      stop: () => board.drag('soup', 'todo'),
+      land: () => board.drag('soup', 'done'),
+    },
+    fish: {
+      start: () => byKeys('fish', 'ArrowRight'),
+      stop: () => byKeys('fish', 'ArrowLeft'),
+      land: () => byKeys('fish', 'ArrowRight', 'End'),
+    },
   }
 
   await board.drag('cake', 'soup')
@@ -105,7 +154,7 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
     await holds('doing', [])
     await rests()
 
-    model.on(({ system }) => system.includes('Ada') && !system.includes('Ben'), ...writes(`${id}.txt`), 'It is cooked.')
+    model.on(new RegExp(`Cook ${id}|[Cc]arry on`), ...writes(`${id}.txt`), 'It is cooked.')
     await way.start()
     await holds('review', [id])
     await rests()

@@ -73,7 +73,8 @@ export const Column = ({ lane: { id, title, cards }, scene, held, focusedId, fla
   const follow = useEffectEvent((): void => {
     const row = scroller.current?.querySelector(`[data-index="${focusedAt}"]`)
     // A button that goes away takes the focus with it without a word, and the person may be typing elsewhere by now.
-    const mayTake = document.activeElement?.matches('body, .board-card-title') && !row?.contains(document.activeElement)
+    const mayTake =
+      document.activeElement?.matches('body, .board-card-title') && !row?.contains(document.activeElement)
     if (mayTake) row?.querySelector('button')?.focus({ preventScroll: true })
     if (row?.querySelector(':focus-visible')) reveal(focusedAt, 'auto')
   })
