@@ -5,6 +5,7 @@ import type { Tasks } from '../../shared/tasks/taskStates'
 import { isFinished } from '../../shared/tasks/taskStates'
 import { Button } from '../ui/Button'
 import { TextArea } from '../ui/TextField'
+import { useBriefDraft } from './brief/drafts'
 import './ReviewActions.css'
 
 type ReviewActionsProps = {
@@ -16,14 +17,14 @@ type ReviewActionsProps = {
 
 /** The person's decisions on finished work. */
 export const ReviewActions = ({ card, act, small = false, hideApprove = false }: ReviewActionsProps) => {
+  const [note = '', setNote] = useBriefDraft(`card:${card.id}:sendBack`)
   const [writing, setWriting] = useState(false)
-  const [note, setNote] = useState('')
   const size = small ? 'small' : undefined
   const inReview = card.column === 'review'
   const sendBack = (): void => {
     act({ type: 'card_review', id: card.id, decision: 'send_back', note: note.trim() })
     setWriting(false)
-    setNote('')
+    setNote(undefined)
   }
   return (
     <div className="review-actions">

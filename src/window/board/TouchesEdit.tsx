@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { BoardCard } from '../../shared/board/board'
 import type { BriefSections } from '../../shared/board/jobs'
 import type { OfficeAction } from '../../shared/channels/actions'
+import { useStable } from '../app/stable'
 import { Select } from '../ui/Select'
 import { TextArea } from '../ui/TextField'
 import { SCOPE_LABEL } from './touches'
@@ -38,6 +39,11 @@ export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
     const files = text.split('\n').flatMap(line => line.trim() || [])
     if (files.join('\n') !== saved) save({ files })
   }
+  // The box isn't left when its chat goes. A card may have gone with it, and a save would make that anew.
+  const saveDraft = useStable(() => {
+    if (draft) saveFiles()
+  })
+  useEffect(() => saveDraft, [saveDraft])
   return (
     <div className="touches-edit">
       <TextArea
@@ -47,6 +53,7 @@ export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
         value={text}
         onChange={setText}
         onBlur={saveFiles}
+        onKeyDown={({ key }) => key === 'Escape' && saveFiles()}
       />
       <Select
         label="Scope"

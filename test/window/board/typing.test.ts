@@ -145,8 +145,10 @@ test(
 
     await chat.press('Edit brief')
     await chat.typeInto('Problem', 'Guests are hungry.')
+    await chat.typeInto('Touches', 'soup.md')
     await chat.keys('Escape')
     await becomes('Guests are hungry.')
+    await becomes('- soup.md')
 
     await chat.press('Edit brief')
     await chat.typeInto('Solution', 'Cook soup.')

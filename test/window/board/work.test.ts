@@ -89,6 +89,7 @@ test(
     await page.locator('.card-panel .field:nth-of-type(3) textarea').fill('It rhymes.')
     await page.locator('.card-panel ::-p-text(Start)').click()
     await board.sees('Ada has a question', 'dialog')
+    await board.sees('Second radio jingle', '.tray-box')
     await board.press('Minor')
     await board.sees('It is in a minor key.', '.card-result')
     await board.press('Approve')
@@ -97,7 +98,13 @@ test(
     expect(await project.read('song.txt')).toBe('')
 
     await app.restart()
-    await boardOn(app.page).sees('Second radio jingle', '[data-column=done]')
+    const again = boardOn(app.page)
+    await again.sees('Second radio jingle', '[data-column=done]')
+    await again.sees('Second radio jingle', '.inbox')
+    await app.page.locator('.sidebar ::-p-text(Changelog)').click()
+    await again.sees('Second radio jingle', '.changelog')
+    await again.press('Finished tasks')
+    await again.sees('Second radio jingle', '.finished-rows')
   },
 )
 

@@ -23,6 +23,8 @@ type BriefFieldProps = {
   /** Stores the brief and nothing else: it never starts the work. */
   readonly onSave: (text: string) => void
   readonly onChange?: (text: string) => void
+  /** More fields under the open editor. To go to one of them isn't to leave it. */
+  readonly children?: ReactNode
 }
 
 /** A brief that is edited where it stands, and saved when it is left. */
@@ -66,7 +68,9 @@ export const BriefField = (props: BriefFieldProps) => {
           onDiscard={() => setDraft(undefined)}
         />
       ) : isOpen ? (
-        <BriefEditor {...{ structured, heights }} value={draft ?? text} onType={type} onFinish={finish} />
+        <BriefEditor {...{ structured, heights }} value={draft ?? text} onType={type} onFinish={finish}>
+          {props.children}
+        </BriefEditor>
       ) : (
         <BriefText
           {...{ text, structured }}
@@ -110,9 +114,10 @@ type BriefEditorProps = {
   readonly heights: Heights
   readonly onType: (text: string) => void
   readonly onFinish: () => void
+  readonly children: ReactNode
 }
 
-const BriefEditor = ({ value, structured, heights, onType, onFinish }: BriefEditorProps) => {
+const BriefEditor = ({ value, structured, heights, onType, onFinish, children }: BriefEditorProps) => {
   const ref = useRef<HTMLDivElement>(null)
   useEffect(() => ref.current?.querySelector('textarea')?.focus({ preventScroll: true }), [])
   const sections = structured ? unpackSections(value) : undefined
@@ -148,6 +153,7 @@ const BriefEditor = ({ value, structured, heights, onType, onFinish }: BriefEdit
       ) : (
         <ChangeWithAI text={value} onText={onType} />
       )}
+      {children}
     </div>
   )
 }

@@ -55,7 +55,6 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
       </h3>
       <TouchesLine card={facts.shown} {...{ office, folder }} />
       {(bodyOpen || editing) && <TaskBody {...props} />}
-      {isDraft && editing && facts.shown && <TouchesEdit card={facts.shown} act={act} draft={!facts.own} />}
       {isDraft && sprint && (
         <Checkbox
           checked={decision.joinSprint}
@@ -150,7 +149,9 @@ const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardPr
         onEditingChange={decision.setEditing}
         onSave={text => saveBrief(text, { task, own, structured: sections !== undefined, act })}
         onChange={sections ? undefined : decision.setTyped}
-      />
+      >
+        {shown && <TouchesEdit card={shown} act={act} draft={!own} />}
+      </BriefField>
       {result && (
         <>
           <h4>
