@@ -1,4 +1,4 @@
-/** A model service that always gives the same answer. Claude Code finds it by this process's environment. */
+/** A model service that always gives the same answer, or one that follows from the request. Claude Code finds it by this process's environment. */
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,18 +7,20 @@ import { loadConnection } from '../src/main/accounts/connection'
 import { silenceExpectedWarnings } from '../src/main/runtimes/sdkWarnings'
 import { sendAnswer, sendJson } from '../test/kit/modelAnswer'
 import { readRequest, type ReceivedRequest } from '../test/kit/modelRequest'
+import { type Act, slowly } from '../test/kit/modelScript'
 
 /** Gives what ends it. `hear` gets each request. */
 export const startModel = async (
   folder: string,
-  reply: string,
+  reply: string | ((request: ReceivedRequest) => readonly Act[]),
   hear: (request: ReceivedRequest) => void = () => undefined,
 ): Promise<() => void> => {
   const model = createServer((incoming, response) => {
     void readRequest(incoming)
       .then(request => {
         hear(request)
-        return sendAnswer([{ does: 'say', text: reply, every: 0 }], request.body, response)
+        const answer = typeof reply === 'string' ? [slowly(reply, { every: 0 })] : reply(request)
+        return sendAnswer(answer, request.body, response)
       })
       .catch(() => sendJson(response, 400, {}))
   }).listen(0, '127.0.0.1')

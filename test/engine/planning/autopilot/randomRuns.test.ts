@@ -32,7 +32,8 @@ test.each(SEEDS)('a random run gets to its end: %i', { timeout: 120_000 }, async
     const others = office.cardsAtWork().map(each => each.card)
     const files = [card, ...office.ridersOf(card)].flatMap(each => each.files ?? [])
     if (office.busyAgents().size >= limit) faults.push(`${card.id} started beyond the limit`)
-    if (others.some(other => other.files?.some(file => files.includes(file)))) faults.push(`${card.id} overlaps`)
+    if (others.some(other => other.files?.some(file => files.includes(file))))
+      faults.push(`${card.id} overlaps`)
     if (office.state.autopilot.status === 'paused') faults.push(`${card.id} started in a pause`)
     start(card, now)
   }
@@ -44,7 +45,9 @@ test.each(SEEDS)('a random run gets to its end: %i', { timeout: 120_000 }, async
   }
   expect(team.status(), steps.join('\n')).toBe('finished')
   // Whatever is left has a reason of its own.
-  const left = office.state.autopilot.summary?.skipped.filter(({ why }) => /^(Not started|Still running)/.test(why))
+  const left = office.state.autopilot.summary?.skipped.filter(({ why }) =>
+    /^(Not started|Still running)/.test(why),
+  )
   expect(left, steps.join('\n')).toEqual([])
 })
 
@@ -102,11 +105,17 @@ const takeStep = async (team: HeldTeam, chance: Chance): Promise<string> => {
     [status === 'paused' ? 6 : 0, 'resume', () => team.act({ type: 'autopilot_resume' })],
     [status === 'checkpoint' ? 6 : 0, 'continue', () => team.act({ type: 'autopilot_continue' })],
     [status === 'checkpoint' ? 1 : 0, 'undo', () => team.act({ type: 'autopilot_undo' })],
-    [blocker ? 4 : 0, `fix ${blocker?.id} ${blocker?.kind}`, () => fixIt(team, blocker?.cardId ?? '', blocker?.primary.fix)],
+    [
+      blocker ? 4 : 0,
+      `fix ${blocker?.id} ${blocker?.kind}`,
+      () => fixIt(team, blocker?.cardId ?? '', blocker?.primary.fix),
+    ],
     [blocker ? 1 : 0, `skip ${blocker?.id}`, () => team.fix(blocker?.cardId ?? '', 'skip')],
     [left ? 2 : 0, `mark ${left} done`, () => team.act({ type: 'blocker_done', cardId: left ?? '' })],
   ]
-  const [, what, step] = chance.pick(choices.flatMap(choice => Array.from({ length: choice[0] }, () => choice))) ?? expect.unreachable()
+  const [, what, step] =
+    chance.pick(choices.flatMap(choice => Array.from({ length: choice[0] }, () => choice))) ??
+    expect.unreachable()
   await step()
   await team.settle()
   return `${what} → ${team.status()} [${team.working().join(' ')}]`
@@ -121,11 +130,15 @@ const faultsOf = ({ office, working }: HeldTeam): readonly string[] => {
     working().length > 0 ||
     office.timers.has('run retry') ||
     office.rechecks.size > 0 ||
-    office.board.list.some(({ needsInput }) => needsInput && (needsInput.reason === 'usage-limit' || isStopPark(needsInput)))
+    office.board.list.some(
+      ({ needsInput }) => needsInput && (needsInput.reason === 'usage-limit' || isStopPark(needsInput)),
+    )
   const lost = office.state.tasks.list.filter(task => isUnderWay(task) && !office.cardForTask(task.id))
   return [
     ...(status === 'running' && !goesOn ? ['It says it runs, and nothing moves'] : []),
-    ...(status === 'waiting' && (working().length || !summary?.waiting.length) ? ['It waits for nothing'] : []),
+    ...(status === 'waiting' && (working().length || !summary?.waiting.length)
+      ? ['It waits for nothing']
+      : []),
     ...lost.map(({ title }) => `${title} has a task that its card doesn't know of`),
   ]
 }
@@ -137,5 +150,8 @@ function chanceFrom(seed: number) {
     state = (state * 48_271) % 2_147_483_647
     return state % end
   }
-  return { below, pick: <Thing>(things: readonly Thing[]): Thing | undefined => things[below(things.length || 1)] }
+  return {
+    below,
+    pick: <Thing>(things: readonly Thing[]): Thing | undefined => things[below(things.length || 1)],
+  }
 }

@@ -1,0 +1,79 @@
+/** A run is killed at random moments of its planning and its work, and opened again until it has finished. */
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { loadConnection } from '../src/main/accounts/connection'
+import { silenceExpectedWarnings } from '../src/main/runtimes/sdkWarnings'
+import { isUnderWay } from '../src/shared/tasks/taskStates'
+import { startModel } from './model'
+import { openOffice } from './office'
+import { print } from './ratio'
+import { makeProject, planAndFinish, workCards, workUnattended } from './runProject'
+
+const RUNS = 6
+const CARDS = 8
+const LONGEST_LIFE_MS = 4000
+/** After so many kills a run is left to finish, for this long at most. */
+const KILLS = 10
+const LAST_LIFE_MS = 120_000
+const FAULT = 'fault: '
+
+const [, program = '', task, folder = ''] = process.argv
+if (task === 'work') await work()
+else await killAgainAndAgain()
+
+/** Does what the person would: presses Go, or Retry. Prints what is wrong, and ends when the run has. */
+async function work(): Promise<never> {
+  silenceExpectedWarnings()
+  await loadConnection()
+  const office = openOffice(join(folder, 'project'), join(folder, 'data'))
+  workUnattended(office)
+  console.log(`opened ${office.state.autopilot.status}`)
+  if (office.state.autopilot.status === 'planning') console.log(`${FAULT}still planning`)
+  for (; ; await wait(10)) {
+    const { status, summary } = office.state.autopilot
+    const live = office.state.tasks.list.filter(isUnderWay).map(({ title }) => title)
+    if (new Set(live).size < live.length) console.log(`${FAULT}two live tasks among ${live.join(', ')}`)
+    if (status === 'idle') office.act({ type: 'autopilot_start', run: true })
+    if (status === 'awaiting') office.act({ type: 'autopilot_run' })
+    if (status !== 'finished' && status !== 'waiting') continue
+    if (summary?.done.length !== CARDS) console.log(FAULT + JSON.stringify(summary))
+    office.dispose()
+    process.exit()
+  }
+}
+
+async function killAgainAndAgain(): Promise<void> {
+  const root = mkdtempSync(join(tmpdir(), 'halvo-bench-'))
+  const stopModel = await startModel(root, planAndFinish)
+  const lines: string[] = []
+  let kills = 0
+  for (let run = 0; run < RUNS; run++) {
+    const own = join(root, String(run))
+    makeProject(join(own, 'project'), workCards(CARDS))
+    for (let life = 0; ; life++) {
+      const office = spawn(process.execPath, [program, 'work', own], { stdio: ['ignore', 'pipe', 'inherit'] })
+      office.stdout.on('data', (text: Buffer) => lines.push(...String(text).split('\n')))
+      const end = once(office, 'exit')
+      await once(office.stdout, 'data')
+      const ms = life < KILLS ? Math.random() * LONGEST_LIFE_MS : LAST_LIFE_MS
+      const hasEnded = await Promise.race([end, wait(ms, undefined, { ref: false })])
+      if (hasEnded) break
+      office.kill('SIGKILL')
+      await end
+      kills += 1
+      if (life < KILLS) continue
+      lines.push(`${FAULT}run ${run} never finished`)
+      break
+    }
+  }
+  const faults = new Set(lines.filter(line => line.startsWith(FAULT)))
+  for (const fault of faults) console.log(fault)
+  const inPlanning = lines.filter(line => line === 'opened idle').length - RUNS
+  print(`Faults of ${RUNS} runs in ${kills} kills, ${inPlanning} while planning`, String(faults.size), 'none')
+  stopModel()
+  rmSync(root, { recursive: true, force: true, maxRetries: 10 })
+}
