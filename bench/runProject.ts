@@ -37,8 +37,9 @@ export const workUnattended = (office: Office): void => {
     maxParallel: 2,
     autopilotCheckpoints: 'none',
   })
-  office.reviewCard = async ({ id }) => office.moveCard(id, 'done')
   office.ensureAreaNote = () => undefined
+  // The Focused view would have its checker look at each card.
+  office.reviewsFocused = () => false
 }
 
 export const planFor = (cardIds: readonly string[]) => ({

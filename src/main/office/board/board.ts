@@ -113,7 +113,9 @@ export const boardMethods = {
     this.emit({ type: 'board', cards: this.board.list })
     this.notifyMyReviews()
     this.flushSoon()
+    this.refreshNewCards()
     this.freeWaiting()
+    this.pumpSoon()
     return true
   },
 

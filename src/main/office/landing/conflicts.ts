@@ -79,7 +79,8 @@ export const conflictsMethods = {
   async carryOnLanding(this: Office, cardId: string): Promise<void> {
     const card = this.board.get(cardId)
     const task = this.taskById(card?.taskId)
-    if (card && task && this.state.worktrees.get(cardId)?.unreviewed) await this.reviewCard(card, task, true)
+    if (card && task && this.state.worktrees.get(cardId)?.unreviewed)
+      await this.handToReview(card, task, true)
     else await this.land(cardId)
   },
 

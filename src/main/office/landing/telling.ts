@@ -2,9 +2,8 @@
 import type { BoardCard } from '../../../shared/board/board'
 import type { Office } from '../office'
 
-export const tellLead = (office: Office, tone: 'info' | 'error', text: string): void => {
-  if (!office.disposed) office.addMessage(office.leadId, { kind: 'note', tone, text })
-}
+export const tellLead = (office: Office, tone: 'info' | 'error', text: string): void =>
+  office.tell(text, tone)
 
 /** A note that stays open, with the card's ways out, until the card has moved on. */
 export const tellNeed = (office: Office, { taskId }: BoardCard, text: string): void =>

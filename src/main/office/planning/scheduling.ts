@@ -152,7 +152,7 @@ export const schedulingMethods = {
 
   /** Says something in the lead's chat. */
   tell(this: Office, text: string, tone: 'info' | 'error' = 'info'): void {
-    this.addMessage(this.leadId, { kind: 'note', tone, text })
+    if (!this.disposed) this.addMessage(this.leadId, { kind: 'note', tone, text })
   },
 
   /** Calls the person to the lead's chat. */

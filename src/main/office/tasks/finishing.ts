@@ -134,7 +134,7 @@ export const finishingMethods = {
     // A run that failed has set the others of its bundle free already.
     const checked = ok && this.board.get(card.id)
     if (!checked) return
-    this.whileSettling(card.id, () => this.reviewCard(checked, ended)).catch((error: unknown) => {
+    this.handToReview(checked, ended).catch((error: unknown) => {
       console.error(`Couldn't hand “${card.title}” to its reviewer`, error)
     })
     this.refreshOutcome(checked)

@@ -86,6 +86,6 @@ export const decisionsMethods = {
     if (!card || task?.status !== 'done' || (card.review && card.review.verdict !== 'fail')) return
     if (this.reviewStarts.has(id) || this.isToLand(id)) return
     if (card.column !== 'review') this.moveCard(id, 'review')
-    await this.reviewCard(this.board.get(id) ?? card, task, true)
+    await this.handToReview(this.board.get(id) ?? card, task, true)
   },
 }

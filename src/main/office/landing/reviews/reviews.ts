@@ -18,6 +18,11 @@ const LEFT_UNMERGED: ReadonlySet<string | undefined> = new Set([
 ])
 
 export const reviewsMethods = {
+  /** The way into `reviewCard`: until the card has found its place, a run doesn't take it to wait for the person. */
+  handToReview(this: Office, card: BoardCard, task: Task, force = false): Promise<void> {
+    return this.whileSettling(card.id, () => this.reviewCard(card, task, force))
+  },
+
   /** A card's task has finished well. With `force`, the owner has asked for its check. */
   async reviewCard(this: Office, card: BoardCard, task: Task, force = false): Promise<void> {
     const { id } = card
@@ -188,7 +193,9 @@ export const reviewsMethods = {
       )
         continue
       const card = this.saveCard({ id, review: undefined })
-      this.soon(() => this.reviewCard(card, task))
+      this.handToReview(card, task).catch((error: unknown) => {
+        console.error(`Couldn't go on with the review of “${card.title}”`, error)
+      })
     }
   },
 

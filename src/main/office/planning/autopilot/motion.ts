@@ -10,7 +10,7 @@ import type { Office } from '../../office'
 export const motionMethods = {
   /** Whether the app itself is at a card that seems to stand still. */
   isMovingOn(this: Office, cardId: string): boolean {
-    return this.landing.has(cardId) || this.settling.has(cardId)
+    return this.landing.has(cardId) || this.isToLand(cardId) || this.settling.has(cardId)
   },
 
   /** Has a card count as in motion until a step has settled, so that no pump takes it for one that waits on the person. */
@@ -34,7 +34,7 @@ export const motionMethods = {
     seen.add(id)
     if (this.settling.has(id)) return true
     if (needsInput) return needsInput.manager === 'asking'
-    if (column === 'review') return review?.verdict === 'running' || this.landing.has(id)
+    if (column === 'review') return review?.verdict === 'running' || this.isMovingOn(id)
     const head = this.board.get(card.bundledWith)
     if (head) return this.inMotion(head, seen)
     const status = this.taskById(card.taskId)?.status

@@ -128,6 +128,7 @@ export const replansMethods = {
     for (const proposal of this.openReplans(cardId)) {
       this.withdrawProposalNotice(proposal)
       this.saveProposal({ ...proposal, status: 'declined' })
+      this.saveRun({ proposalId: this.openReplans().at(-1)?.id })
     }
   },
 

@@ -101,7 +101,6 @@ export const runEndMethods = {
       summary,
       checkpoint: undefined,
       account: undefined,
-      proposalId: undefined,
       newCards: [],
       updating: false,
       history: [toRecord(run, summary, why === 'person', newId()), ...history].slice(0, RUNS_KEPT),
