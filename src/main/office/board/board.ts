@@ -87,11 +87,15 @@ export const boardMethods = {
     return text
   },
 
-  /** Writes the board and the sprints now, if a save of them waits. */
+  /**
+   * Writes the board and the sprints now, if a save of them waits. A file that another program is still writing is
+   * left to that save, unless the project closes.
+   */
   flushBoard(this: Office): void {
-    flushSave(boardPath(this.folder))
+    for (const file of [boardFile, sprintList]) {
+      if (this.disposed || !file.isHalfWritten(this.folder)) flushSave(file.path(this.folder))
+    }
     flushSave(this.goodBoardFile())
-    flushSave(sprintList.path(this.folder))
   },
 
   /**

@@ -195,7 +195,8 @@ test.each(['worktree', 'shared'] as const)(
     await team.runIs('checkpoint')
     expect(run().checkpoint?.cards.map(({ cardId }) => cardId)).toEqual(['thin', 'soup', 'fish', 'sign'])
     const FIRST = ['menu/fish.md', 'menu/soup.md', 'sign.md', 'thin.md', 'twin.md']
-    const listing = isolation === 'shared' ? ['ls-files', '--others'] : ['ls-tree', '-r', '--name-only', 'dev']
+    const listing =
+      isolation === 'shared' ? ['ls-files', '--others'] : ['ls-tree', '-r', '--name-only', 'dev']
     const written = async () => (await project.git(...listing)).match(/^\w.*\.md$/gm)?.toSorted() ?? []
     expect(await written()).toEqual(FIRST)
 
