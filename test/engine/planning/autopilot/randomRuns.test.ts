@@ -3,7 +3,7 @@
  * will, or says what it waits for; and it has started no card beyond the limit or beside one on the same file.
  */
 import { expect, test } from 'vitest'
-import { isStopPark } from '../../../../src/main/office/spend/spend'
+import { isStopPark } from '../../../../src/shared/tasks/budgetStops'
 import { isUnderWay } from '../../../../src/shared/tasks/taskStates'
 import { type HeldTeam, openHeldTeam, type Planned } from '../../../kit/heldTurns'
 
