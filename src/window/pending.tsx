@@ -87,9 +87,6 @@ export const PrFeedbackPanel = (_props: PrFeedbackPanelProps): ReactNode => null
 
 // Around the board
 
-/** The way to the Autopilot tab while a run is going. */
-export const AutopilotLink = (_props: OnOffice): ReactNode => null
-
 export type IssuesDialogProps = Closes & {
   readonly projectId: string
   readonly act: Act

@@ -43,6 +43,10 @@ export const unquoted = (text: string): string => text.replace(/^["“]/, '').re
 export const paragraphs = (...texts: readonly (string | false | undefined)[]): string =>
   texts.filter(Boolean).join('\n\n')
 
+/** The texts that there are, on one line with a dot between them. */
+export const dotted = (...texts: readonly (string | false | undefined)[]): string =>
+  texts.filter(Boolean).join(' · ')
+
 /** Dashes, arrows and Markdown's marks are no words. */
 export const wordCount = (text: string): number =>
   text.split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).length

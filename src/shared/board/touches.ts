@@ -2,6 +2,7 @@
  * Touches: the paths that a card says it will change. From them alone it follows which cards may run side by side
  * and who holds a file. An entry that ends in "/" is a folder and stands for all that is in it.
  */
+import { grouped } from '../basics/lists'
 import type { BoardCard } from './board'
 
 /** Files that many cards touch and that merge badly, in every project. */
@@ -73,6 +74,27 @@ export const overlap = (
 export const hotFiles = (own: readonly string[] = []): readonly string[] => [
   ...new Set([...HOT_FILES, ...own]),
 ]
+
+export type HotFileSuggestion = { readonly file: string; readonly cards: number }
+
+/** The files that many pieces of work changed and that aren't hot yet, the most changed first. */
+export const suggestHotFiles = (
+  changed: readonly (readonly string[])[],
+  own: readonly string[] | undefined,
+  { min = 3, max = 5 } = {},
+): readonly HotFileSuggestion[] => {
+  const hot = [E2E, ...workAreas(hotFiles(own))]
+  const isHot = (path: string): boolean =>
+    hot.some(entry => (isFolder(entry) ? path.startsWith(entry) : entry === path || entry === lastPart(path)))
+  const changes = grouped(
+    changed.flatMap(files => workAreas(files)),
+    path => path,
+  )
+  return Array.from(changes, ([file, { length }]) => ({ file, cards: length }))
+    .filter(({ file, cards }) => cards >= min && !isHot(file))
+    .toSorted((a, b) => b.cards - a.cards || a.file.localeCompare(b.file))
+    .slice(0, max)
+}
 
 /** The files a running card keeps others from: its Touches, and what it claimed since. */
 export const claimsOf = ({ files = [], claims = [] }: BoardCard): readonly string[] => [

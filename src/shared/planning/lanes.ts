@@ -38,6 +38,18 @@ export const width = (cards: readonly LaneCard[], slots: number, hot?: Hot): num
   return widest
 }
 
+/** Lanes in one line: "Together: A + B · then C (after “A” (both touch menu.md))". One card has none. */
+export const lanesLine = (cards: readonly LaneCard[], slots: number): string | undefined => {
+  if (cards.length < 2) return undefined
+  const { rounds, waits } = planLanes(
+    cards.map(card => ({ ...card, cautious: false })),
+    slots,
+  )
+  const named = ({ id, title }: LaneCard): string => (waits.has(id) ? `${title} (${waits.get(id)})` : title)
+  const opening = rounds[0]?.length === 1 ? 'First: ' : 'Together: '
+  return opening + rounds.map(round => round.map(named).join(' + ')).join(' · then ')
+}
+
 /** `place` gives how many cards the round has that took the card. */
 const emptyLanes = (slots: number, hot: Hot): Lanes & { readonly place: (card: LaneCard) => number } => {
   const rounds: LaneCard[][] = []

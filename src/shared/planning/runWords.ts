@@ -2,12 +2,21 @@
 import type { View } from '../app/view'
 import { localDay } from '../basics/localDay'
 import type { Timestamp } from '../basics/timestamp'
+import { plural } from '../basics/words'
 import type { BoardCard, CardInput, ParkReason } from '../board/board'
-import { cardsOf } from '../board/cardIndex'
+import { cardsById, cardsOf } from '../board/cardIndex'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
-import type { AutopilotNeed, AutopilotRun, AutopilotStatus, Blocker } from './autopilot'
+import type {
+  AutopilotNeed,
+  AutopilotRun,
+  AutopilotStatus,
+  Blocker,
+  CheckpointMode,
+  PlanEntry,
+} from './autopilot'
+import { runLive } from './run/runRules'
 
 export const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
@@ -31,6 +40,19 @@ export const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
   destructive: 'Needs your OK',
   branch: 'Uncommitted changes',
   conflict: 'Merge conflict',
+}
+
+/** In the order in which they are offered. */
+export const CHECKPOINT_LABEL: Readonly<Record<CheckpointMode, string>> = {
+  phase: 'Pause after each phase',
+  card: 'Pause after each card',
+  none: "Don't pause",
+}
+
+/** "$0", "$9.50", "$72". */
+export const money = (usd: number | undefined): string => {
+  if (usd === undefined) return ''
+  return usd < 0.005 ? '$0' : `$${usd.toFixed(usd < 10 ? 2 : 0)}`
 }
 
 /** A moment in few characters, such as "5:30am". A weekly limit resets days later, so another day is named. */
@@ -58,8 +80,19 @@ export const needsYou = (
   if (card.column === 'done' || !(UNDER_WAY.has(run.status) || run.status === 'finished')) return undefined
   const entry = run.plan.find(({ cardId }) => cardId === card.id)
   if (entry?.tag !== 'needs-you') return undefined
-  return { text: entry.reason || `Needs ${entry.need ? NEED_LABEL[entry.need] : 'you'}.`, parked: false }
+  return { text: entryReason(entry) ?? 'Needs you.', parked: false }
 }
+
+/** What the plan has to say of a card: the planner's own words, or what it needs of the person. */
+export const entryReason = ({ reason, tag, need }: PlanEntry): string | undefined =>
+  reason || (tag === 'needs-you' && need ? `Needs ${NEED_LABEL[need]}.` : undefined)
+
+/** A plan outlives its cards. */
+export const plannedTitle = (cardId: string, board: readonly BoardCard[]): string =>
+  cardsById(board).get(cardId)?.title ?? 'Card removed'
+
+export const afterTitles = ({ after = [] }: PlanEntry, board: readonly BoardCard[]): readonly string[] =>
+  after.map(id => plannedTitle(id, board))
 
 const UNDER_WAY: ReadonlySet<AutopilotStatus> = new Set(['running', 'paused', 'checkpoint'])
 
@@ -81,7 +114,7 @@ export const runsAfter = (
 
 /** What holds a run up: first what frees the most cards, and of two alike the account. */
 export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly Blocker[] =>
-  UNDER_WAY.has(status) || status === 'waiting'
+  runLive({ status })
     ? blockers.toSorted(
         (a, b) => b.unblocks - a.unblocks || Number(b.id === 'account') - Number(a.id === 'account'),
       )
@@ -89,6 +122,9 @@ export const runBlockers = ({ status, blockers = [] }: AutopilotRun): readonly B
 
 export const blockerFor = (run: AutopilotRun, cardId: string): Blocker | undefined =>
   runBlockers(run).find(blocker => blocker.cardId === cardId)
+
+export const freesLine = ({ unblocks }: Pick<Blocker, 'unblocks'>): string | undefined =>
+  unblocks > 0 ? `Frees ${plural(unblocks)}` : undefined
 
 export type BlockerWords = {
   /** One sentence that says what to press. */

@@ -1,0 +1,94 @@
+/** Where the cards and the phases of an Autopilot plan stand, and what a finished card changed. */
+import { sum, unique } from '../basics/lists'
+import { dotted, plural } from '../basics/words'
+import type { BoardCard } from '../board/board'
+import { cardsById } from '../board/cardIndex'
+import type { OutputEntry } from '../chat/work'
+import type { Tasks } from '../tasks/taskStates'
+import { findTask } from '../tasks/taskStates'
+import type { AutopilotRun, PlanEntry, RunPhase } from './autopilot'
+import { entriesOf } from './run/runRules'
+import { isWorkedOn, runSpend } from './runLines'
+import { money } from './runWords'
+
+export type PlanCardState = 'excluded' | 'skipped' | 'done' | 'waiting on you' | 'running' | 'queued'
+
+export const cardState = (
+  { status }: AutopilotRun,
+  { cardId, tag, excluded, skipped, failed }: PlanEntry,
+  board: readonly BoardCard[],
+  tasks: Tasks,
+): PlanCardState => {
+  if (excluded) return 'excluded'
+  const card = cardsById(board).get(cardId)
+  if (!card) return 'skipped'
+  if (card.column === 'done') return 'done'
+  if (card.needsInput || (tag === 'needs-you' && status !== 'awaiting')) return 'waiting on you'
+  if (skipped) return 'skipped'
+  if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'
+  // The run has given such a card up, and doesn't start it again by itself.
+  return failed ? 'waiting on you' : 'queued'
+}
+
+export type PhaseHeader = {
+  readonly cards: number
+  readonly estimateUsd: number
+  /** How many of its cards only the person can do, and whether that is all of them. */
+  readonly needYou: number
+  readonly onlyYou: boolean
+  readonly finished: boolean
+  /** Whether it shows its cards, until the person chooses. */
+  readonly open: boolean
+  readonly line: string
+}
+
+/** `states` are by card id, and `currentId` is the phase under way. */
+export const phaseView = (
+  run: AutopilotRun,
+  phase: RunPhase,
+  index: number,
+  states: ReadonlyMap<string, PlanCardState>,
+  board: readonly BoardCard[],
+  currentId: string | undefined,
+): PhaseHeader => {
+  const plan = phase.cardIds.flatMap(id => entriesOf(run.plan).get(id) ?? [])
+  const standing = plan.map(({ cardId }) => states.get(cardId) ?? 'queued')
+  const isDraft = run.status === 'awaiting'
+  const cards = plan.length
+  const estimateUsd = sum(plan.map(entry => entry.estimateUsd ?? 0))
+  const needYou = plan.filter(({ tag }) => tag === 'needs-you').length
+  const onlyYou = cards > 0 && needYou === cards
+  const finished = !isDraft && cards > 0 && !standing.includes('queued') && !standing.includes('running')
+  const open = !phase.viewed && (isDraft ? index === 0 && !onlyYou : phase.id === currentId)
+  const line = finished
+    ? dotted(`${standing.filter(state => state === 'done').length} done`, money(runSpend({ plan }, board)))
+    : dotted(
+        plural(cards),
+        `~${money(estimateUsd)}`,
+        needYou > 0 && `${needYou} ${needYou === 1 ? 'needs' : 'need'} you`,
+      )
+  return { cards, estimateUsd, needYou, onlyYou, finished, open, line }
+}
+
+export type ChangeSummary = {
+  readonly summary: string | undefined
+  /** The paths of pictures. */
+  readonly shots: readonly string[]
+}
+
+const MOST_SHOTS = 6
+
+/** What there is to see of a card's work before it is approved. */
+export const changeSummary = (
+  { taskId }: BoardCard,
+  tasks: Tasks,
+  outputs: readonly OutputEntry[],
+): ChangeSummary => {
+  const task = findTask(tasks, taskId)
+  if (!task) return { summary: undefined, shots: [] }
+  const written = outputs.filter(({ agentId, at }) => agentId === task.agentId && at >= task.createdAt)
+  const shots = unique([...(task.changedFiles ?? []), ...written.map(({ path }) => path)])
+    .filter(path => /\.(?:png|jpe?g|gif|webp)$/i.test(path))
+    .slice(0, MOST_SHOTS)
+  return { summary: task.result?.trim() || undefined, shots }
+}

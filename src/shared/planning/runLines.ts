@@ -1,0 +1,141 @@
+/** How an Autopilot run stands as a whole, in counts and in single lines. */
+import { sum } from '../basics/lists'
+import { dotted, plural } from '../basics/words'
+import type { BoardCard } from '../board/board'
+import { cardsById } from '../board/cardIndex'
+import { isActiveTask } from '../tasks/tasks'
+import type { Tasks } from '../tasks/taskStates'
+import { findTask } from '../tasks/taskStates'
+import type { AutopilotRun, CheckpointResult, PlanningProgress, RunPhase, RunRecord } from './autopilot'
+import { entryCost, runLive } from './run/runRules'
+import { money, needsYou, runBlockers } from './runWords'
+
+type Board = readonly BoardCard[]
+
+export type RunCounts = { readonly done: number; readonly running: number; readonly waiting: number }
+
+/** Each planned card that is still on the board counts once at most. */
+export const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks): RunCounts => {
+  const counts = { done: 0, running: 0, waiting: 0 }
+  for (const entry of run.plan) {
+    const card = cardsById(board).get(entry.cardId)
+    if (!card) continue
+    if (card.column === 'done') counts.done++
+    // With its own entry alone, a long plan isn't searched once for each card.
+    else if (needsYou(card, { status: run.status, plan: [entry] })) counts.waiting++
+    else if (isWorkedOn(card, tasks)) counts.running++
+  }
+  return counts
+}
+
+/** Whether a card's agent or its reviewer has it. */
+export const isWorkedOn = ({ taskId, review }: BoardCard, tasks: Tasks): boolean => {
+  const task = findTask(tasks, taskId)
+  return review?.verdict === 'running' || (task !== undefined && isActiveTask(task.status))
+}
+
+/** "Autopilot · 3 done · 1 running · 2 waiting on you". */
+export const statusLine = (run: AutopilotRun, board: Board, tasks: Tasks): string => {
+  const { status } = run
+  if (status === 'planning') return 'Autopilot · Planning…'
+  if (status === 'awaiting') return 'Autopilot · Plan ready for your OK'
+  const { done, running, waiting } = runCounts(run, board, tasks)
+  const counts = dotted(some(done, 'done'), some(running, 'running'), some(waiting, 'waiting on you'))
+  const halt = status === 'paused' ? ' paused' : status === 'checkpoint' ? ' at a checkpoint' : ''
+  return dotted(`Autopilot${halt}`, counts || (status === 'finished' ? 'finished' : 'starting'))
+}
+
+/** What the board says of a run that is going. */
+export const boardLinkLine = (run: AutopilotRun, board: Board, tasks: Tasks): string | undefined => {
+  const { status } = run
+  if (!runLive(run)) return undefined
+  const plan = run.plan.filter(({ excluded }) => !excluded)
+  const progress = `${runCounts({ status, plan }, board, tasks).done} of ${plan.length}`
+  if (status === 'checkpoint') return `Autopilot · Checkpoint · ${progress}`
+  if (status === 'paused') return `Autopilot paused · ${progress}`
+  const { running, waiting } = runCounts(run, board, tasks)
+  return status === 'waiting' || (waiting > 0 && !running)
+    ? 'Autopilot · Waiting on you'
+    : `Autopilot running · ${progress}`
+}
+
+export type NeedsYouStatus = {
+  /** "Working on 2 · Waiting on you: 3 · 12 to go · $14 of $75". */
+  readonly line: string
+  readonly waiting: number
+  /** Nothing goes on until the person acts. */
+  readonly stalled: boolean
+}
+
+export const needsYouStatus = (run: AutopilotRun, board: Board, tasks: Tasks): NeedsYouStatus => {
+  const { plan, budgetUsd, account, pausedAtCap } = run
+  const waiting = runBlockers(run).length
+  const { running } = runCounts(run, board, tasks)
+  const toGo = plan.filter(({ cardId, excluded, mergedInto, unchecked, skippedByChoice }) => {
+    const card = cardsById(board).get(cardId)
+    return card && card.column !== 'done' && !excluded && !mergedInto && !unchecked && !skippedByChoice
+  })
+  const line = dotted(
+    running > 0 && `Working on ${running}`,
+    waiting > 0 && `Waiting on you: ${waiting}`,
+    `${toGo.length} to go`,
+    spentOf(runSpend(run, board), 'of', budgetUsd),
+  )
+  return { line, waiting, stalled: waiting > 0 && Boolean(!running || account || pausedAtCap) }
+}
+
+/** What the cards have cost since the run started them. */
+export const runSpend = ({ plan }: Pick<AutopilotRun, 'plan'>, board: Board): number =>
+  sum(
+    plan.map(entry =>
+      entry.startUsd === undefined ? 0 : entryCost(entry, cardsById(board).get(entry.cardId)),
+    ),
+  )
+
+export const reviewedLine = (phases: readonly Pick<RunPhase, 'viewed'>[]): string =>
+  `Reviewed ${phases.filter(({ viewed }) => viewed).length} of ${plural(phases.length, 'phase')}`
+
+export const parallelLine = (parallel: AutopilotRun['parallel']): string | undefined => {
+  if (!parallel) return undefined
+  const { n, reason } = parallel
+  return `Running ${n} at once: ${reason === 'set by hand' ? reason : `limited by ${reason}`}`
+}
+
+/** "Planned in 48s · 5 phases". */
+export const plannedLine = (
+  durationMs: number | undefined,
+  phases: number,
+  kind: PlanningProgress['kind'] = 'plan',
+): string => {
+  const seconds = Math.max(1, Math.round((durationMs ?? 0) / 1000))
+  const minutes = seconds < 60 ? '' : `${Math.floor(seconds / 60)}m `
+  const took = durationMs === undefined ? '' : ` in ${minutes}${seconds % 60}s`
+  return `${kind === 'update' ? 'Updated' : 'Planned'}${took} · ${plural(phases, 'phase')}`
+}
+
+/** "Oct 26 · 8 done · 13 waiting · 25 skipped · $72 / $75". */
+export const historyLine = ({ startedAt, done, waiting, skipped, costUsd, capUsd }: RunRecord): string =>
+  dotted(
+    new Date(startedAt).toLocaleDateString('en-US', { month: 'short', day: 'numeric' }),
+    some(done.length, 'done'),
+    some(waiting.length, 'waiting'),
+    some(skipped.length, 'skipped'),
+    spentOf(costUsd, '/', capUsd),
+  )
+
+/** "Phase 2 done: Sign-in". */
+export const checkpointHeading = (
+  { kind, sprintId, title, undone }: Pick<CheckpointResult, 'kind' | 'sprintId' | 'title' | 'undone'>,
+  { sprints = [] }: AutopilotRun,
+): string => {
+  const number = sprints.findIndex(({ id }) => id === sprintId) + 1
+  const head = kind === 'card' ? 'Done' : `Phase ${number ? `${number} ` : ''}done`
+  return dotted(undone && 'Undone', `${head}: ${title}`)
+}
+
+export const needsYouBanner = (count: number): string => `Autopilot needs you: ${plural(count, 'thing')}`
+
+const some = (count: number, words: string): string | false => count > 0 && `${count} ${words}`
+
+const spentOf = (usd: number, between: string, cap: number | undefined): string =>
+  cap ? `${money(usd)} ${between} ${money(cap)}` : money(usd)

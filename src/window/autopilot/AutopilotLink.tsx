@@ -1,0 +1,29 @@
+import { boardLinkLine } from '../../shared/planning/runLines'
+import { raise } from '../app/appEvents'
+import type { OfficeState } from '../app/officeState'
+import { hasScreen } from '../app/screens'
+import { tasksById } from '../app/taskList'
+import { classes } from '../ui/classes'
+import { Icon } from '../ui/Icon'
+import './AutopilotLink.css'
+
+export const openAutopilot = (): void => raise('app:open-autopilot')
+
+/** On the board: how far a run has come, and the way to its tab. */
+export const AutopilotLink = ({ office: { autopilot, board, tasks } }: { readonly office: OfficeState }) => {
+  const line = boardLinkLine(autopilot, board, tasksById(tasks))
+  if (!line || !hasScreen('developer', 'autopilot')) return null
+  const isHeld = autopilot.status === 'paused' || autopilot.status === 'waiting'
+  return (
+    <button
+      type="button"
+      className={classes('autopilot-link', isHeld && 'autopilot-link-held')}
+      data-tip="Open the Autopilot tab"
+      onClick={openAutopilot}
+    >
+      <Icon name="autopilot" />
+      <span className="clip num">{line}</span>
+      <span className="autopilot-link-open push">Open</span>
+    </button>
+  )
+}
