@@ -3,7 +3,7 @@
  * name and type. Whoever builds the real one deletes the entry here. Where nothing can be done yet, the entry is
  * undefined and its callers offer nothing.
  */
-import type { FunctionComponent, ReactNode } from 'react'
+import type { CSSProperties, FunctionComponent, ReactNode, Ref } from 'react'
 import { createContext } from 'react'
 import type { Bridge } from '../bridge'
 import type { Account } from '../shared/accounts/accounts'
@@ -20,9 +20,10 @@ import type { OfficeAction } from '../shared/channels/actions'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
+import type { RhythmRun, WeekPlan } from '../shared/focused/business'
 import type { NeedsYouItem } from '../shared/focused/needs/items'
 import type { TeamState } from '../shared/server/teamServer'
-import type { Task } from '../shared/tasks/tasks'
+import type { OrgTeam } from './agents/orgTeams'
 import type { AppState, OfficeState } from './app/officeState'
 import type { DotTone } from './ui/Dot'
 
@@ -115,14 +116,6 @@ export type ProfileOfferProps = {
 }
 export const ProfileOffer = (_props: ProfileOfferProps): ReactNode => null
 
-export type FocusedJobCardProps = {
-  readonly task: Task
-  readonly agent?: AgentInfo
-  readonly act: (action: OfficeAction) => void
-}
-/** A job as the Focused view shows it once it is past its draft. */
-export const FocusedJobCard: FunctionComponent<FocusedJobCardProps> | undefined = undefined
-
 // Around a chat
 
 type Act = (action: OfficeAction) => void
@@ -198,24 +191,83 @@ export const statusLook = ({ status }: AgentInfo, _office: OfficeState): StatusL
     : { dot: 'free', word: 'Available', title: 'Available', quiet: true }
 }
 
-export type DoneItem = { readonly key: string; readonly title: string; readonly at: Timestamp }
-export type ChatSideContent = {
-  readonly needs: readonly NeedsYouItem[]
-  readonly ready: readonly DoneItem[]
-}
-/** What needs the owner, and what is ready to read, beside an agent's chat. */
-export const chatSideContent = (_office: OfficeState, _agent: AgentInfo): ChatSideContent => NOTHING_BESIDE
-const NOTHING_BESIDE: ChatSideContent = { needs: [], ready: [] }
+export const PersonStatus = (_props: OnOffice & { readonly agent: AgentInfo }): ReactNode => null
+export type TeamTone = 'needs' | 'busy' | 'free'
+export const teamTone = (_people: readonly AgentInfo[], _office: OfficeState): TeamTone => 'free'
 
-export type ChatSideProps = ChatSideContent & {
-  readonly office: OfficeState
-  readonly onOpenHome: () => void
-  readonly onOpenDoc: Open
-  readonly onOpenCard: Open
-  readonly onCheck: Open
-  readonly popover?: boolean
+export type DoneItem = {
+  readonly key: string
+  readonly title: string
+  readonly at: Timestamp
+  readonly docId?: string | undefined
+  readonly cardId?: string | undefined
+  readonly mark?: string | undefined
+  /** A finished card that nobody checked. */
+  readonly checkable?: string | undefined
 }
-export const ChatSide = (_props: ChatSideProps): ReactNode => null
+/** What a person finished, newest first. */
+export const doneLately = (_office: OfficeState, _agentId: string, _max = 3): readonly DoneItem[] => []
+export const DocGlyph = (): ReactNode => null
+/** A quiet line about the jobs that started on schedule. */
+export const ScheduleRun = (_props: OnOffice & { readonly runs: readonly RhythmRun[] }): ReactNode => null
+
+export type MapRow<Entry> = {
+  readonly key: string
+  readonly compact: boolean
+  readonly cols: number
+  readonly items: readonly Entry[]
+  /** Sets --cols, --from and --to, by which `TeamMap.css` draws the row and its line. */
+  readonly style: CSSProperties
+}
+/** Lays the full and the folded tiles into rows. */
+export const mapRows = <Entry,>(
+  _full: readonly Entry[],
+  _small: readonly Entry[],
+  _width: number,
+): readonly MapRow<Entry>[] => []
+
+export type TeamTileProps = OnOffice & {
+  readonly tile: OrgTeam
+  readonly tone: TeamTone
+  readonly compact: boolean
+  readonly act: Act
+  readonly runs: readonly RhythmRun[]
+  readonly open: boolean
+  readonly onToggle: () => void
+  readonly onClose: () => void
+  readonly canHire: boolean
+  readonly onHire: () => void
+  readonly onAsk: (() => void) | undefined
+  readonly managerName: string | undefined
+  readonly onOpenAgent: Open
+  readonly onOpenDoc: Open | undefined
+}
+export const TeamTile = (_props: TeamTileProps): ReactNode => null
+
+export type WeekCardProps = OnOffice & {
+  readonly week: WeekPlan
+  readonly act: Act
+  readonly managerName: string
+  readonly onChange: (draft: string) => void
+}
+export const WeekCard = (_props: WeekCardProps): ReactNode => null
+type OfLead = { readonly lead: AgentInfo | undefined; readonly onChange: () => void }
+export const PlanCard: FunctionComponent<OnOffice & OfLead & { readonly onGo: () => void }> | undefined =
+  undefined
+export const SetupCard:
+  FunctionComponent<OfLead & { readonly item: NeedsYouItem; readonly act: Act }> | undefined = undefined
+
+/** What the team's tiles do with the home's ask box: ask the manager at once, or put a beginning into it. */
+export type AskDockHandle = { readonly ask: (text: string) => void; readonly draft: (text: string) => void }
+export type AskDockProps = OnProject & {
+  readonly ref: Ref<AskDockHandle>
+  readonly act: Act
+  readonly onOpenAgent: Open
+}
+/** The ask box at the foot of the home, with the manager's greeting or reply. */
+export const AskDock = (_props: AskDockProps): ReactNode => null
+export const hireLeadAsk = (team: string): string =>
+  `Does it make sense to hire someone for ${team} yet? Tell me honestly, and why.`
 
 export type GettingStartedProps = {
   readonly agent: AgentInfo
@@ -272,8 +324,6 @@ export const SettingsDialog: FunctionComponent<SettingsDialogProps> | undefined 
 
 /** A line about what needs the person, over the project's other places. */
 export const NeedsYouBanner: FunctionComponent<OnOffice> | undefined = undefined
-export const SimpleNeedsBanner: FunctionComponent<OnOffice & { readonly onOpen: () => void }> | undefined =
-  undefined
 
 export type KnowsSheetProps = OnOffice & {
   readonly act: Act
@@ -286,17 +336,6 @@ export const Presence: FunctionComponent<OnProject & { readonly act: Act }> | un
 
 // The places of a project
 
-export type SimpleHomeProps = OnOffice & {
-  readonly project: Project
-  readonly act: Act
-  readonly onOpenBoard: () => void
-  readonly onTalk: (draft?: string) => void
-  readonly onOpenAgent: Open
-  readonly onOpenDoc: Open
-  readonly onSettings: () => void
-  readonly onConnection: () => void
-}
-export const SimpleHome: FunctionComponent<SimpleHomeProps> | undefined = undefined
 export const SimpleBoard:
   FunctionComponent<OnOffice & { readonly act: Act; readonly onHome: () => void }> | undefined = undefined
 

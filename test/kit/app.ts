@@ -28,12 +28,14 @@ export type App = {
 type Options = {
   /** Open in the window; its id is "project". */
   readonly project?: { readonly folder: string }
+  /** It shows the Focused view's home, in place of its lead's chat. */
+  readonly home?: boolean
   readonly env?: Readonly<Record<string, string | undefined>>
   readonly args?: readonly string[]
 }
 
 /** Starts the app with data of its own, until the test ends. */
-export async function startApp({ project, env, args = [] }: Options = {}): Promise<App> {
+export async function startApp({ project, home = false, env, args = [] }: Options = {}): Promise<App> {
   const userData = await temporaryFolder()
   const start = (): ChildProcess => startEngine([`--user-data-dir=${userData}`, ...args], env)
   const connect = async (): Promise<Page> => {
@@ -51,6 +53,8 @@ export async function startApp({ project, env, args = [] }: Options = {}): Promi
   let page = await connect()
   if (project) {
     await page.evaluate(key => localStorage.setItem(key, 'project'), storageKey('lastProject'))
+    const places = JSON.stringify({ project: home ? 'home' : 'chat' })
+    await page.evaluate((key, value) => localStorage.setItem(key, value), storageKey('views'), places)
     await page.reload()
     await introOver(page)
   }

@@ -43,6 +43,8 @@ type Answers = { readonly [Name in keyof Requests]?: (...args: Parameters<Reques
 
 type Options = {
   readonly view?: View
+  /** The Focused view's home, in place of the lead's chat. */
+  readonly home?: boolean
   /** What the page is told on other channels. */
   readonly answers?: Answers
 }
@@ -68,7 +70,7 @@ export const message = (said: NewMessage): ChatMessage => ({ ...said, id: random
 /** Opens the window on a project with the lead, as far as the office given doesn't say otherwise. */
 export async function openWindow(
   office: Partial<Snapshot> = {},
-  { view = 'developer', answers = {} }: Options = {},
+  { view = 'developer', home = false, answers = {} }: Options = {},
 ): Promise<PlayedWindow> {
   const actions: OfficeAction[] = []
   const told: unknown[][] = []
@@ -115,8 +117,14 @@ export async function openWindow(
   })
   const page = await browser.newPage()
   await page.evaluateOnNewDocument(key => localStorage.setItem(key, 'p'), storageKey('lastProject'))
+  const places = JSON.stringify({ p: home ? 'home' : 'chat' })
+  await page.evaluateOnNewDocument(
+    (key, value) => void (localStorage[key] ??= value),
+    storageKey('views'),
+    places,
+  )
   await page.goto(WINDOW_ORIGIN)
-  await page.waitForSelector('textarea')
+  await page.waitForSelector(home ? 'main[aria-label=Home]' : 'textarea')
   return {
     page,
     actions,

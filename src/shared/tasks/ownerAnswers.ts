@@ -1,5 +1,8 @@
 import type { BoardCard } from '../board/board'
 
+/** How much of a question and of its answer a card keeps. */
+export const LONGEST_ANSWER = 1000
+
 /** What an agent is told of the questions that the owner has answered on a card; empty when there are none. */
 export const ownerAnswersText = ({ ownerAnswers = [] }: Pick<BoardCard, 'ownerAnswers'>): string =>
   ownerAnswers.length

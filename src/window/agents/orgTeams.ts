@@ -1,6 +1,7 @@
 /** The teams of a business, as its org chart shows them. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import { teamInOrder, teamLead } from '../../shared/agents/teamOrder'
+import { freeId } from '../../shared/basics/words'
 import type { Area } from '../../shared/focused/business'
 
 export type OrgTeam = {
@@ -25,5 +26,7 @@ export const orgTeams = (agents: readonly AgentInfo[], areas: readonly Area[] = 
     leadId: teamLead(agents, area)?.id,
   }))
   const others = hires.filter(hire => !areas.some(({ id }) => id === hire.area))
-  return others.length ? [...teams, { key: 'other', name: 'Other', hires: others }] : teams
+  // The owner may have a team of that name.
+  const key = freeId('other', id => areas.some(area => area.id === id))
+  return others.length ? [...teams, { key, name: 'Other', hires: others }] : teams
 }

@@ -10,7 +10,7 @@ import {
   DocumentsView,
   NotesView,
   SimpleBoard,
-  SimpleHome,
+  ProjectSettingsDialog,
   TeamChatView,
   ToolsView,
 } from '../pending'
@@ -22,6 +22,7 @@ import { sameItems, useSame, useStable } from './stable'
 import { loadInBrowserPane } from './useAppRequests'
 import type { Frame } from './useFrame'
 
+const SimpleHome = atFirstUse(async () => (await import('../focused/home/SimpleHome')).SimpleHome)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 type MainScreenProps = {
@@ -36,20 +37,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
   const { id: projectId } = project
   switch (place) {
     case 'home':
-      return (
-        SimpleHome && (
-          <SimpleHome
-            key={projectId}
-            {...{ project, office, act }}
-            onOpenBoard={() => openPlace('board')}
-            onTalk={frame.talkToLead}
-            onOpenAgent={openAgent}
-            onOpenDoc={openDoc}
-            onSettings={() => raise('app:project-settings')}
-            onConnection={frame.openConnection}
-          />
-        )
-      )
+      return <BusinessHome key={projectId} {...{ frame, project, office }} />
     case 'board':
       if (view === 'developer') return <Board key={projectId} {...{ frame, project, office }} />
       return SimpleBoard && <SimpleBoard {...{ office, act }} onHome={() => openPlace('home')} />
@@ -115,6 +103,24 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
       return place satisfies never
   }
 }
+
+const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
+  const openBoard = useStable(() => frame.openPlace('board'))
+  return (
+    <SimpleHome
+      {...{ project, office }}
+      act={frame.here}
+      onTalk={frame.talkToLead}
+      onOpenAgent={frame.openAgent}
+      onConnection={frame.openConnection}
+      onOpenBoard={hasScreen('simple', 'board') ? openBoard : undefined}
+      onOpenDoc={hasScreen('simple', 'docs') ? frame.openDoc : undefined}
+      onSettings={ProjectSettingsDialog && openProjectSettings}
+    />
+  )
+}
+
+const openProjectSettings = (): void => raise('app:project-settings')
 
 const AgentChat = ({ frame, project, office }: MainScreenProps) => {
   const { agent, chatKey, drafts, scrolls, setPane, openSettings, openPlace } = frame

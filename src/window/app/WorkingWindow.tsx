@@ -3,7 +3,8 @@ import { readyToRun } from '../../shared/accounts/connection'
 import { CardOverlay } from '../board/card/CardOverlay'
 import { BrowserHost } from '../code/browser/BrowserHost'
 import type { FileLinks } from '../pending'
-import { NeedsYouBanner, Onboarding, SimpleNeedsBanner, Tour, trackUnread } from '../pending'
+import { SimpleNeedsBanner } from '../focused/needs/SimpleNeedsBanner'
+import { NeedsYouBanner, Onboarding, Tour, trackUnread } from '../pending'
 import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
 import { ApiKeyGate } from '../settings/ApiKeyGate'
@@ -112,8 +113,5 @@ const Banner = ({ frame }: { readonly frame: Frame }) => {
   if (view === 'developer')
     return place !== 'autopilot' && NeedsYouBanner && <NeedsYouBanner office={office} />
   const tellsItself = place === 'home' || (place === 'chat' && !agent?.builtIn)
-  return (
-    !tellsItself &&
-    SimpleNeedsBanner && <SimpleNeedsBanner office={office} onOpen={() => openPlace('home')} />
-  )
+  return !tellsItself && <SimpleNeedsBanner office={office} onOpen={() => openPlace('home')} />
 }

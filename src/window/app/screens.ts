@@ -7,7 +7,6 @@ import {
   DocumentsView,
   NotesView,
   SimpleBoard,
-  SimpleHome,
   TeamChatView,
   ToolsView,
 } from '../pending'
@@ -25,7 +24,7 @@ const IN_BOTH: Screens = {
 }
 
 const SCREENS: Readonly<Record<View, Screens>> = {
-  simple: { ...IN_BOTH, home: SimpleHome, board: SimpleBoard, checker: CheckerView, tools: ToolsView },
+  simple: { ...IN_BOTH, home: true, board: SimpleBoard, checker: CheckerView, tools: ToolsView },
   developer: { ...IN_BOTH, board: true, autopilot: AutopilotView },
 }
 

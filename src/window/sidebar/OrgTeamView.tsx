@@ -1,5 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
+import { withEntry } from '../app/idRecord'
 import { letGo, openKnows, TrustItem } from '../pending'
 import { Count } from '../ui/Count'
 import type { DotTone } from '../ui/Dot'
@@ -25,12 +26,12 @@ type OrgTeamViewProps = {
 export const OrgTeamView = ({ parts, team, foldsQuiet }: OrgTeamViewProps) => {
   const { key, name, hires } = team
   const { project, lead, view, current } = parts
-  const [fold, setOpen] = useTeamFold(project.id)
+  const [fold, changeFold] = useTeamFold(project.id)
   const standings = hires.map(hire => standingOf(parts, hire))
   const needs = standings.reduce((sum, standing) => sum + standing.needs, 0)
   const tone = TONES.find(([wanted]) => standings.some(({ dot }) => dot === wanted))
   const showsChat = view === 'chat' && hires.some(({ id }) => id === current)
-  const open = fold[key] ?? (!foldsQuiet || tone !== undefined || showsChat)
+  const open = fold.open[key] ?? (!foldsQuiet || tone !== undefined || showsChat)
   const names = hires.map(hire => hire.name).join(', ')
   return (
     <section>
@@ -39,7 +40,7 @@ export const OrgTeamView = ({ parts, team, foldsQuiet }: OrgTeamViewProps) => {
         className="org-team"
         aria-expanded={open}
         data-tip={[name, names].filter(Boolean).join(' · ')}
-        onClick={() => setOpen(key, !open)}
+        onClick={() => changeFold(now => ({ ...now, open: withEntry(now.open, key, !open) }))}
       >
         <Icon name="chevron-right" size={12} />
         <span className="clip">{name}</span>

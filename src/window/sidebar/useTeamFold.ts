@@ -1,30 +1,39 @@
-/** Which teams of a business are folded. All lists of the same business fold together. */
+/** Which teams of a business are folded. The home's map and all lists of the same business fold together. */
 import { useState } from 'react'
+import { isRecord } from '../../shared/basics/shapes'
 import { raise, useAppEvent } from '../app/appEvents'
 import type { IdRecord } from '../app/idRecord'
-import { withEntry } from '../app/idRecord'
 import { recallJson, remember, storageKey } from '../app/local'
 import { readMap } from '../app/storedMap'
 
-/** Open or folded, by team, as far as the owner has chosen. */
-export type TeamFold = IdRecord<boolean>
+export type TeamFold = {
+  /** The home's map shows every team in full. */
+  readonly all: boolean
+  /** In the sidebar: open or folded, by team, as far as the owner has chosen. */
+  readonly open: IdRecord<boolean>
+}
 
 const isFlag = (value: unknown): value is boolean => typeof value === 'boolean'
-
-const readFold = (projectId: string): TeamFold => readMap(recallJson(foldKey(projectId)), isFlag)
 const foldKey = (projectId: string): string => storageKey(`teamFold:${projectId}`)
 
+const readFold = (projectId: string): TeamFold => {
+  const stored = recallJson(foldKey(projectId))
+  const { all, open } = isRecord(stored) ? stored : {}
+  return { all: all === true, open: readMap(open, isFlag) }
+}
+
+/** A change starts from what is stored, so that no view undoes another's. */
 export const useTeamFold = (
   projectId: string,
-): readonly [fold: TeamFold, setOpen: (team: string, open: boolean) => void] => {
+): readonly [fold: TeamFold, change: (changed: (fold: TeamFold) => TeamFold) => void] => {
   const [shown, setShown] = useState(() => ({ projectId, fold: readFold(projectId) }))
   if (shown.projectId !== projectId) setShown({ projectId, fold: readFold(projectId) })
   useAppEvent('app:team-fold', changed => {
     if (changed === projectId) setShown({ projectId, fold: readFold(projectId) })
   })
-  const setOpen = (team: string, open: boolean): void => {
-    remember(foldKey(projectId), JSON.stringify(withEntry(readFold(projectId), team, open)))
+  const change = (changed: (fold: TeamFold) => TeamFold): void => {
+    remember(foldKey(projectId), JSON.stringify(changed(readFold(projectId))))
     raise('app:team-fold', projectId)
   }
-  return [shown.fold, setOpen]
+  return [shown.fold, change]
 }

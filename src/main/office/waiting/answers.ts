@@ -11,6 +11,7 @@ import { NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
 import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import { branchParkChoice } from '../../../shared/git/workBranch'
+import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { isAutomatic } from './parks'
@@ -23,7 +24,6 @@ type Answering = {
 }
 
 const ANSWERS_KEPT = 10
-const LONGEST_ANSWER = 1000
 const LONGEST_OUTCOME = 60
 
 export const answersMethods = {

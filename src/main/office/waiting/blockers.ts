@@ -83,8 +83,10 @@ export const blockersMethods = {
     if (this.awaitsAnswer(card)) this.answerCard(cardId, 'Carry on')
     else if (card.landError && card.branch) void this.land(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
-    else if (this.isAgentCard(card)) this.startCard(card, { now: true })
-    else say('error', `“${card.title}” has no agent to retry it. Assign one, or mark it done.`)
+    else if (this.isAgentCard(card)) {
+      // Whatever had blocked it, the person wants it to run.
+      this.startCard(card.blocked ? this.saveCard({ id: cardId, blocked: undefined }) : card, { now: true })
+    } else say('error', `“${card.title}” has no agent to retry it. Assign one, or mark it done.`)
   },
 
   /** Has a card count as done, so that those go on that wait for it. */

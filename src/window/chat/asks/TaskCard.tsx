@@ -14,7 +14,7 @@ import { CardRow } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
 import { estimateText, STATUS_TONE } from '../../board/draftCard'
 import { visibleText } from '../../markdown/visibleText'
-import { FocusedJobCard } from '../../pending'
+import { FocusedJobCard } from '../../focused/jobs/FocusedJobCard'
 import { Avatar } from '../../agents/Avatar'
 import { classes } from '../../ui/classes'
 import { OpenTaskCard } from './OpenTaskCard'
@@ -39,8 +39,7 @@ export const TaskCard = (props: TaskCardProps) => {
   const { office } = useContext(OfficeContext)
   const { task, agent, act } = props
   const focused = useView() === 'simple'
-  if (focused && task.status !== 'proposed' && FocusedJobCard)
-    return <FocusedJobCard {...{ task, agent, act }} />
+  if (focused && task.status !== 'proposed') return <FocusedJobCard {...{ task, agent, act }} />
   return office && <OrdinaryTaskCard {...props} office={office} facts={factsOf(task, office, focused)} />
 }
 

@@ -29,8 +29,10 @@ export const reviewsMethods = {
     if (this.state.worktrees.get(id)?.unreviewed) this.changeCheckout(id, { unreviewed: undefined })
     this.bringBackParent(card)
     const triage = this.focusedReview(card, task, force)
-    if (triage === 'owner') return this.showOwner(card)
+    if (triage === 'owner') return this.showOwner(card, true)
     const { reviewMode } = this.settings
+    // The owner has asked to approve every piece of work, whether or not it is checked first.
+    if (triage === 'skip' && reviewMode === 'agent+human') return this.showOwner(card, false)
     const byPerson = this.personReviews(card)
     const isWanted = byPerson || reviewMode !== 'off' || agentReviews(reviewerOf(card, this.settings))
     if (triage === 'skip' || (!triage && !isWanted)) {
@@ -75,12 +77,12 @@ export const reviewsMethods = {
     if (parent.review) void this.openForReview(parent)
   },
 
-  /** A new hire's job waits for the owner's own look. */
-  showOwner(this: Office, card: BoardCard): void {
+  /** A job that nobody checks waits for the owner's own look. */
+  showOwner(this: Office, card: BoardCard, isNewHires: boolean): void {
     const { id, title, column } = card
     if (column !== 'review') this.moveCard(id, 'review')
-    this.saveCard({ id, firstJobs: true })
-    callPerson(this, card, `New hire's job: ${title}`)
+    this.saveCard({ id, firstJobs: isNewHires || undefined })
+    callPerson(this, card, `${isNewHires ? "New hire's job" : 'Ready to look at'}: ${title}`)
     this.refreshOutcome(card)
   },
 

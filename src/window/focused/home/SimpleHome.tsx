@@ -1,0 +1,100 @@
+import { useMemo, useRef } from 'react'
+import type { Project } from '../../../shared/app/projects'
+import { somethingRunning } from '../../../shared/focused/jobs/atWork'
+import { line } from '../../../shared/focused/needs/items'
+import type { OfficeState } from '../../app/officeState'
+import { memoOnOffice, useStable } from '../../app/stable'
+import type { AskDockHandle } from '../../pending'
+import { AskDock, hireLeadAsk, statusLook, WeekCard } from '../../pending'
+import { useNow } from '../../ui/useNow'
+import type { NeedHost } from '../needs/NeedRow'
+import { needsCount } from '../needs/officeNeeds'
+import { NeedsSection } from './NeedsSection'
+import { TeamMap } from './TeamMap'
+import { WhatsNext } from './WhatsNext'
+import './SimpleHome.css'
+
+export type SimpleHomeProps = NeedHost & { readonly project: Project; readonly office: OfficeState }
+
+/** The main page of a business: what needs the owner, who works on what, and what the manager suggests. */
+export const SimpleHome = ({ project, office, ...given }: SimpleHomeProps) => {
+  const host = useHost(given)
+  const dock = useRef<AskDockHandle>(null)
+  const onHire = useStable((team: string) => dock.current?.ask(hireLeadAsk(team)))
+  const onAsk = useStable((team: string) => dock.current?.draft(`About ${team}: `))
+  return (
+    <main className="business" aria-label="Home">
+      <div className="business-scroll">
+        <Page {...{ project, office, host, onHire, onAsk }} />
+      </div>
+      <AskDock
+        ref={dock}
+        projectId={project.id}
+        office={office}
+        act={host.act}
+        onOpenAgent={host.onOpenAgent}
+      />
+    </main>
+  )
+}
+
+type PageProps = Pick<SimpleHomeProps, 'project' | 'office'> & {
+  readonly host: NeedHost
+  readonly onHire: (team: string) => void
+  readonly onAsk: (team: string) => void
+}
+
+/** Only the dock reads the chats, which change more often than all else. */
+const Page = memoOnOffice(
+  ({ project, office, host, onHire, onAsk }: PageProps) => {
+    const now = useNow()
+    const { id: projectId, name } = project
+    const { week, agents } = office
+    const { act, onTalk } = host
+    const manager = agents.find(({ orchestrator, builtIn }) => orchestrator && !builtIn)
+    const managerName = manager?.name ?? 'Your manager'
+    return (
+      <div className="business-column">
+        <header>
+          <h1 className="clip">{name}</h1>
+          <p>{summaryOf(office, managerName)}</p>
+        </header>
+        {week?.status === 'open' && (
+          <WeekCard key={week.id} {...{ week, office, act, managerName }} onChange={onTalk} />
+        )}
+        <NeedsSection {...{ projectId, office, host }} />
+        <TeamMap {...{ projectId, office, manager, now, host, onHire, onAsk }} />
+        <WhatsNext {...{ office, managerName, act }} />
+      </div>
+    )
+  },
+  ['messages', 'olderMessages', 'turns', 'commands', 'tokensToday', 'docOpened'],
+)
+
+const summaryOf = (office: OfficeState, managerName: string): string => {
+  const busy = office.agents.filter(
+    agent => !agent.builtIn && statusLook(agent, office).dot === 'busy',
+  ).length
+  const news = line(
+    busy > 0 && `${busy} ${busy === 1 ? 'person' : 'people'} working`,
+    office.week?.status === 'open' && `${managerName}'s plan is ready`,
+  )
+  if (news) return news
+  if (somethingRunning(office)) return 'The team is working'
+  return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'
+}
+
+/** The same ways out as one record, which keeps its identity. */
+const useHost = ({
+  act,
+  onTalk,
+  onOpenAgent,
+  onConnection,
+  onOpenDoc,
+  onOpenBoard,
+  onSettings,
+}: NeedHost): NeedHost =>
+  useMemo(
+    () => ({ act, onTalk, onOpenAgent, onConnection, onOpenDoc, onOpenBoard, onSettings }),
+    [act, onTalk, onOpenAgent, onConnection, onOpenDoc, onOpenBoard, onSettings],
+  )

@@ -1,0 +1,103 @@
+import { use } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { reviewMark, uncheckedDone } from '../../../shared/board/reviewMarks'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import { jobState } from '../../../shared/focused/jobs/jobState'
+import { askedOf } from '../../../shared/focused/jobs/jobTexts'
+import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/items'
+import { LOOK_FIRST } from '../../../shared/focused/needs/items'
+import type { Task } from '../../../shared/tasks/tasks'
+import { findTask } from '../../../shared/tasks/taskStates'
+import { Avatar } from '../../agents/Avatar'
+import { OfficeContext } from '../../app/officeContext'
+import { emptyOffice } from '../../app/officeState'
+import { tasksById } from '../../app/taskList'
+import { openCard } from '../../board/cardOpen'
+import { useOpensCards } from '../../board/useOpensCards'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { Status } from '../../ui/Dot'
+import { needOfCard } from '../needs/officeNeeds'
+import { cardOfRun } from './cardOfRun'
+import { JobQuestion } from './JobQuestion'
+import { StuckStory } from './StuckStory'
+import './FocusedJobCard.css'
+
+type Act = (action: OfficeAction) => void
+
+export type FocusedJobCardProps = {
+  readonly task: Task
+  readonly agent?: AgentInfo | undefined
+  readonly act: Act
+}
+
+/** A job in a chat, once it is past its draft: how it stands, and what it needs of the owner. */
+export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
+  const { office = emptyOffice } = use(OfficeContext)
+  const opensCards = useOpensCards()
+  const card = cardOfRun(task, office)
+  const { dot, word } = jobState(card, findTask(tasksById(office.tasks), card?.taskId) ?? task, office.agents)
+  const mark = word === 'Done' && reviewMark(card, office.agents)
+  const need = card && needOfCard(office, card.id)
+  const asked = !need?.story && askedOf(card, task)
+  const open = card && opensCards ? () => openCard(card.id) : undefined
+  const title = `Job: ${visibleText(task.title)}`
+  return (
+    <article className={`card job-card job-card-${dot}`} aria-label={title}>
+      <header>
+        {agent && <Avatar agent={agent} size={20} />}
+        {open ? (
+          <button type="button" className="job-card-title clip" onClick={open}>
+            {title}
+          </button>
+        ) : (
+          <span className="job-card-title clip">{title}</span>
+        )}
+        <Status tone={dot}>
+          <span className="clip">{mark ? `${word}\u00A0· ${visibleText(mark)}` : word}</span>
+        </Status>
+        {uncheckedDone(card) && (
+          <Button kind="link" className="small" onClick={() => act({ type: 'card_check', id: card.id })}>
+            Have it checked
+          </Button>
+        )}
+      </header>
+      {asked && <p className="muted clip">Asked: {visibleText(asked)}</p>}
+      {need && <Need key={`${need.id} ${need.cause}`} {...{ need, act, open }} />}
+    </article>
+  )
+}
+
+type NeedProps = { readonly need: NeedsYouItem; readonly act: Act; readonly open: (() => void) | undefined }
+
+const Need = ({ need, act, open }: NeedProps) => {
+  const { story, question, kind, buttons, suggest, impartial } = need
+  if (story) return <StuckStory {...{ story, act }} />
+  if (question === undefined && kind !== 'review') return null
+  const main = impartial ? undefined : (suggest ?? buttons[0]?.label)
+  const rest = question === undefined ? 'quiet' : 'secondary'
+  const draw = ({ label, action }: NeedButton, at: number) => {
+    const press = action ? () => act(action) : question === undefined && open
+    if (!press) return null
+    return (
+      <Button key={at} size="small" kind={action && label === main ? 'soft' : rest} onClick={press}>
+        <span className="clip">
+          {!action && label === LOOK_FIRST.label ? 'Open job' : visibleText(label)}
+        </span>
+      </Button>
+    )
+  }
+  return (
+    <div>
+      {question !== undefined && <JobQuestion {...need} />}
+      <div className="job-answers">
+        {buttons.map(draw)}
+        {open && buttons.some(({ answer }) => answer) && (
+          <Button kind="quiet-link" className="small" onClick={open}>
+            Type an answer
+          </Button>
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,48 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
+import { Button } from '../../ui/Button'
+import type { TextFieldProps } from '../../ui/TextField'
+import { TextField } from '../../ui/TextField'
+import './ReplyBox.css'
+
+type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' | 'disabled'> & {
+  readonly label: string
+  /** Gets the text without the space around it, and never a blank one. */
+  readonly onSend: (text: string) => void
+  /** For a box that the owner opened: it takes the focus, and Esc closes it. */
+  readonly onClose?: () => void
+  /** The button that opened the box sends it too. */
+  readonly bare?: boolean
+  /** Further buttons. */
+  readonly children?: ReactNode
+}
+
+/** One line in which the owner answers a hire, or tells it something. */
+export const ReplyBox = ({ label, onSend, onClose, bare = false, children, ...field }: ReplyBoxProps) => {
+  const text = field.value.trim()
+  const onKeyDown = (press: KeyboardEvent): void => {
+    if (press.nativeEvent.isComposing) return
+    if (press.key === 'Enter' && text) onSend(text)
+    if (press.key !== 'Escape' || !onClose) return
+    press.preventDefault()
+    onClose()
+  }
+  return (
+    <div className="reply-box">
+      <TextField
+        {...field}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the owner has just asked to write here
+        autoFocus={onClose !== undefined}
+        aria-label={label}
+        maxLength={LONGEST_ANSWER}
+        onKeyDown={onKeyDown}
+      />
+      {!bare && (
+        <Button kind="primary" disabled={!text || field.disabled} onClick={() => onSend(text)}>
+          Send
+        </Button>
+      )}
+      {children}
+    </div>
+  )
+}
