@@ -32,3 +32,6 @@ const UNDER_WAY: ReadonlySet<TaskStatus> = new Set(['queued', 'running', 'waitin
 /** Whether the person ended a run: they stopped it, moved its card away, or sent it back. */
 export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
   /^\s*(?:Stopped|Sent back|You sent it back)\b/.test(result)
+
+/** What the person is told of such a run. */
+export const YOU_STOPPED_IT = 'You stopped it.'

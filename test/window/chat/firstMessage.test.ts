@@ -22,6 +22,7 @@ test('a new person adds a folder, writes to the lead and reads the answer as it 
   await page.locator('::-p-aria(Create project)').click()
 
   model.replies(slowly('Hello. I read the menu.', { every: 100 }))
+  await page.locator('.team-boss').click()
   await page.locator('.composer textarea:focus').wait()
   await page.keyboard.type('What do we sell?')
   await page.keyboard.press('Enter')

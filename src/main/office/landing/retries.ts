@@ -111,6 +111,9 @@ export const retriesMethods = {
       const text = `Saved your edits to ${plural(saved, 'file')} on ${base} as “${message}”. Merging it now.`
       if (saved) tellLead(this, 'info', text)
     } catch (error) {
+      // It counts as one more failure, so that whoever shows the last one offers its buttons again.
+      const still = this.board.get(cardId)?.landError
+      if (still) this.saveCard({ id: cardId, landError: { ...still, at: Date.now() } })
       return tellLead(this, 'error', `Couldn't save your edits for “${title}”: ${messageOf(error)}`)
     }
     if (this.board.get(cardId)?.landError) await this.land(cardId)

@@ -84,8 +84,8 @@ export const blockersMethods = {
     else if (card.landError && card.branch) void this.land(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
     else if (this.isAgentCard(card)) {
-      // Whatever had blocked it, the person wants it to run.
-      this.startCard(card.blocked ? this.saveCard({ id: cardId, blocked: undefined }) : card, { now: true })
+      // The person wants it to run, whatever had blocked it and however often it has failed.
+      this.startCard(this.saveCard({ id: cardId, blocked: undefined }), { now: true })
     } else say('error', `“${card.title}” has no agent to retry it. Assign one, or mark it done.`)
   },
 

@@ -8,6 +8,7 @@ import { plainTurnError } from '../../chat/turnErrors'
 import type { Note } from '../../documents/notes'
 import { ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
 import type { Task } from '../../tasks/tasks'
+import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { askedOf, type SoFar, soFarOf } from './jobTexts'
 
 export type Story = Stop & {
@@ -64,7 +65,6 @@ export const stuckStory = (
   }
 }
 
-export const YOU_STOPPED_IT = 'You stopped it.'
 export const WENT_WRONG = "Something went wrong and the job couldn't be finished."
 
 /** What is said of a run that ended with this report. */

@@ -3,6 +3,7 @@ import type { BoardCard } from '../../board/board'
 import { checkerName, readyToSend } from '../../board/reviewMarks'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
 import type { AutopilotRun, Blocker, BlockerFixKind } from '../../planning/autopilot'
+import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { stuckTitle } from '../jobs/stuckStory'
 import { type Named, plainWords } from '../plainWords'
 import {
@@ -106,6 +107,8 @@ export const fromBlocker = (
       )
     }
     default:
+      if (blocker.reason === YOU_STOPPED_IT)
+        return { ...item('failed', 'You stopped it', tryAgain, skip), stopped: 'warn' }
       return stuck('It ran into a problem', tryAgain)
   }
 }

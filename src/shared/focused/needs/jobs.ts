@@ -9,6 +9,7 @@ import type { Note } from '../../documents/notes'
 import { permissionTitle } from '../../permissions/stepExplain'
 import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
 import type { InboxItem, Task } from '../../tasks/tasks'
+import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { askedOf } from '../jobs/jobTexts'
 import { isQuestion } from '../jobs/simpleBoard'
 import {
@@ -19,7 +20,6 @@ import {
   stuckStory,
   stuckTitle,
   WENT_WRONG,
-  YOU_STOPPED_IT,
 } from '../jobs/stuckStory'
 import type { Named } from '../plainWords'
 import { notAdded, WAITS_IN_VAIN } from './blockers'

@@ -103,7 +103,8 @@ const jobNeeds = (office: NeedsSource, tasks: Tasks): Items => {
     }
     const job = jobOf(card)
     const park = card.needsInput
-    if (park && !isOwners(park)) return undefined
+    // The run hears of an answer a moment after the card.
+    if (park ? !isOwners(park) : blocker.kind === 'question') return undefined
     // The run takes every park that it doesn't know for a question.
     if (park && (park.reason === 'review' || (blocker.kind === 'question' && !isQuestion(park)))) {
       return parkedJob(job, park, notes)

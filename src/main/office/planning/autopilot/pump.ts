@@ -8,6 +8,7 @@ import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { dueCheckpoint } from '../../../../shared/planning/run/checkpoints'
 import { phaseGroups, runLive, waitsOnYou } from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
+import { YOU_STOPPED_IT } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 
 /** Why a card that is ready doesn't start, and the card whose files are in its way. */
@@ -149,5 +150,5 @@ const followCard = (
     return { skipped: 'You declined it.', skippedByChoice: true, failed: undefined }
   }
   if (isActiveTask(status)) return failed ? { failed: undefined } : undefined
-  return !failed && office.isStopped(card) ? { failed: 'You stopped it.' } : undefined
+  return !failed && office.isStopped(card) ? { failed: YOU_STOPPED_IT } : undefined
 }

@@ -1,0 +1,182 @@
+/** Whatever stops a job, the owner reads one true sentence, and each of its buttons works. */
+import { expect, test, vi } from 'vitest'
+import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { sum } from '../../../src/shared/basics/lists'
+import { cardAnswer } from '../../../src/shared/focused/jobs/stuckStory'
+import { withAmount } from '../../../src/shared/focused/needs/blockers'
+import type { NeedButton, NeedsYouItem } from '../../../src/shared/focused/needs/items'
+import { writeHook } from '../../kit/branches'
+import { TURNS } from '../../kit/team'
+import { openScene, type Scene, type Stop, STOPS } from './stops'
+
+/** The sentence that says what is the matter. */
+const reads = ({ story, question, sentence }: NeedsYouItem): string => story?.stopped ?? question ?? sentence
+
+/** The buttons that send something, as a row draws them. */
+const buttonsOf = ({ story, buttons }: NeedsYouItem): readonly NeedButton[] =>
+  (story
+    ? [
+        story.primary ?? { label: '' },
+        { label: 'Tell', action: story.tell ? cardAnswer('Menu', 'Keep it short') : undefined },
+        ...buttons.filter(({ label }) => label === 'Dismiss'),
+        { label: 'Cancel', action: story.cancel },
+      ]
+    : buttons
+  ).filter(button => 'action' in button && button.action)
+
+const press = async (scene: Scene, label: string): Promise<void> => {
+  const { action } =
+    scene
+      .needs()
+      .items.flatMap(buttonsOf)
+      .find(button => button.label === label) ?? {}
+  await scene.act(withAmount(action ?? expect.unreachable(`No button ${label}`), scene.shown().autopilot))
+}
+
+/** What the item reads, and for each of its buttons where the job is afterwards: in a turn, or in a column. */
+type Item = readonly [reads: string, after: Readonly<Record<string, string>>]
+
+const story = (stopped: string, primary: string): Item => [
+  stopped,
+  { [primary]: 'turn', Tell: 'turn', Cancel: 'done' },
+]
+const blocker = (sentence: string, first: string, then = 'turn'): Item => [
+  sentence,
+  { [first]: then, 'Skip it': 'backlog' },
+]
+const PROBLEM = blocker('It ran into a problem', 'Try again')
+const IN_THE_WAY = 'From Ada · Finished, but your own changes to the same files are in the way'
+const IN_VAIN = "It's waiting on other work that can't finish first"
+const retried = (stopped: string): Item => [stopped, { 'Have Ada try again': 'turn', Dismiss: 'todo' }]
+
+const ITEMS: Readonly<
+  Record<Exclude<keyof typeof STOPS, 'usage-limit'>, readonly [alone: Item, inRun?: Item]>
+> = {
+  asked: [['Which soup?', { Pea: 'turn' }]],
+  unfinished: [['Shall I go on?', { Yes: 'turn' }]],
+  turns: [
+    story('Ada took longer than expected and paused.', 'Let Ada carry on'),
+    blocker('It took longer than expected', 'Keep going'),
+  ],
+  loop: [story('It kept going in circles.', 'Have Ada try again'), PROBLEM],
+  checks: [story("Its checks didn't pass.", 'Have Ada try again'), PROBLEM],
+  budget: [
+    story('It reached its spending limit.', 'Let Ada carry on'),
+    blocker('From Ada · Reached its spending limit and stopped', 'Let it spend more'),
+  ],
+  'permission for a risky step': [
+    ['For “Menu” · Stopped until you answer', { Allow: 'turn', "Don't allow": 'turn' }],
+  ],
+  'permission for a harmless step': [
+    story('Ada wanted to use a tool on this computer, and nobody answered in time.', 'Let Ada carry on'),
+  ],
+  'permission for a question': [['Which soup?', { Pea: 'turn' }]],
+  destructive: [
+    [
+      'Wants to write outside.',
+      { 'Allow once': 'turn', 'Back to To do': 'todo', 'Stop, unfinished': 'done' },
+    ],
+  ],
+  review: [
+    ["Your checker and manager couldn't get this ready", { 'Use it anyway': 'done', 'Try again': 'turn' }],
+  ],
+  conflict: [
+    ['It clashed with other work.', { 'Let Ada carry on': 'turn', Cancel: 'done' }],
+    blocker('It clashed with other finished work', 'Try again'),
+  ],
+  branch: [["Your own changes to the files aren't saved yet.", { 'Save my changes and start': 'turn' }]],
+  'a failed task': [retried("Something went wrong and the job couldn't be finished."), PROBLEM],
+  'a sign-out': [
+    retried('Your AI plan signed you out. Sign in again and the team can carry on.'),
+    ["You're signed out of your AI plan, so nothing can start", {}],
+  ],
+  'a failed landing': [
+    [IN_THE_WAY, { 'Keep my changes and add this': 'done' }],
+    blocker(IN_THE_WAY, 'Keep my changes and add this', 'done'),
+  ],
+  'a blocked wait': [[IN_VAIN, { 'Keep going': 'turn' }]],
+}
+
+const stopped = async (stop: Stop, inRun: boolean): Promise<Scene> => {
+  const scene = await openScene(inRun, stop.settings)
+  await stop.bring(scene)
+  await scene.settle()
+  return scene
+}
+
+const CASES = Object.entries(ITEMS).flatMap(([name, [alone, inRun = alone]]) => [
+  [name, 'by itself', alone] as const,
+  [name, 'in a run', inRun] as const,
+])
+
+test.each(CASES)('%s, %s', async (name, where, [sentence, after]) => {
+  const labels = Object.keys(after)
+  for (const label of labels.length ? labels : ['']) {
+    const scene = await stopped(STOPS[name as keyof typeof STOPS], where === 'in a run')
+    const { items, by } = scene.needs()
+    expect(items.map(reads)).toEqual([sentence])
+    expect(items.flatMap(buttonsOf).map(button => button.label)).toEqual(labels)
+    expect(sum([...by.values()])).toBe(1)
+    if (!label) return
+    await press(scene, label)
+    const whereNow = () => (scene.working().includes('Menu') ? 'turn' : scene.cardOf('Menu').column)
+    // A run keeps a job that the owner took back, until they try it again or skip it.
+    const left = label === 'Back to To do' && scene.inRun ? ['You stopped it'] : []
+    await vi.waitFor(
+      () => expect([label, whereNow(), scene.needs().items.map(reads)]).toEqual([label, after[label], left]),
+      TURNS,
+    )
+    if (after[label] === 'turn') expect(scene.cardOf('Menu').blocked).toBeUndefined()
+  }
+})
+
+test.each([false, true])('a usage limit asks nothing of a job, in a run: %s', async inRun => {
+  const scene = await stopped(STOPS['usage-limit'], inRun)
+  expect(scene.needs().cardIds).toEqual(new Set())
+})
+
+test('Try again starts a job however often it has failed', async () => {
+  const scene = await stopped(STOPS['a failed task'], false)
+  for (let round = 0; round < 6; round++) {
+    await press(scene, 'Have Ada try again')
+    expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
+    await scene.end('Menu', 'Error: no disk', false)
+  }
+})
+
+test("when the owner's changes can't be saved, the item is a new one to answer", async () => {
+  const scene = await stopped(STOPS['a failed landing'], false)
+  const before = scene.needs().items[0]?.cause
+  await writeHook(scene, 'pre-commit', 'exit 1')
+  await press(scene, 'Keep my changes and add this')
+  await vi.waitFor(() => expect(scene.needs().items[0]?.cause).not.toBe(before), TURNS)
+})
+
+test("the day's limit stands for the jobs that it stopped, and only while it stops them", async () => {
+  const scene = await openScene(false, { budget: { perTaskUsd: 0, dailyUsd: 5 } })
+  scene.office.countSpend(5)
+  await scene.begin()
+  expect(scene.cardOf('Menu').needsInput?.reason).toBe('budget')
+  expect(scene.needs().items.map(reads)).toEqual(["The team reached today's limit ($5.00) · Back tomorrow"])
+  setDevFlags({ unlimitedUsage: true })
+  scene.office.emitSnapshot()
+  scene.office.resumeAfterBudget()
+  await scene.settle()
+  expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
+})
+
+test.each([
+  ['agent', 'done', []],
+  ['agent+human', 'review', ['From Ada · Ready to look at']],
+] as const)(
+  "with review mode %s, a trusted hire's small job ends in %s",
+  async (reviewMode, column, items) => {
+    const scene = await openScene(false, { reviewMode })
+    await scene.act({ type: 'trust_set', agentId: 'ada', mode: 'trust' })
+    await scene.begin()
+    await scene.end('Menu')
+    await scene.settle()
+    expect([scene.cardOf('Menu').column, scene.needs().items.map(reads)]).toEqual([column, items])
+    expect(scene.notices()).toEqual(items.map(() => 'Ready to look at: Menu'))
+  },
+)
