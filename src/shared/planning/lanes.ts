@@ -57,26 +57,39 @@ const emptyLanes = (slots: number, hot: Hot): Lanes & { readonly place: (card: L
   const roundOf = new Map<string, number>()
   /** The rounds that are full, or have a card that runs alone. */
   const closed = new Set<readonly LaneCard[]>()
+  const searched = new Map<string, number>()
+
+  const clashOf = (other: LaneCard, { files, cautious }: Pick<LaneCard, 'files' | 'cautious'>) =>
+    overlap(other.files, files, { hot, cautious: { a: other.cautious, b: cautious } })
+
+  /** Rounds only fill, so the search for the first that could take a file goes on where it last ended. */
+  const firstOpenTo = (file: string): number => {
+    const refuses = (round: readonly LaneCard[] | undefined): boolean =>
+      round !== undefined &&
+      (closed.has(round) || round.some(other => 'on' in (clashOf(other, { files: [file] }) ?? {})))
+    let at = searched.get(file) ?? 0
+    while (refuses(rounds[at])) at++
+    searched.set(file, at)
+    return at
+  }
 
   const place = (card: LaneCard): number => {
     const runsAlone = 'unknown' in (overlap(card.files, card.files) ?? {})
     const fits = (round: readonly LaneCard[]): boolean => {
-      const isShut = runsAlone || closed.has(round)
-      // Only the first clash is told, and to look for more would take long on a large board.
-      if (isShut && waits.has(card.id)) return false
       for (const other of round) {
-        const clash = overlap(other.files, card.files, {
-          hot,
-          cautious: { a: other.cautious, b: card.cautious },
-        })
+        const clash = clashOf(other, card)
         if (!clash) continue
         if (!waits.has(card.id)) waits.set(card.id, waitText(other, clash))
         return false
       }
-      return !isShut
+      return round.length < slots
     }
     const earliest = Math.max(0, ...(card.after ?? []).map(id => (roundOf.get(id) ?? -1) + 1))
-    const found = rounds.findIndex((round, at) => at >= earliest && fits(round))
+    const likely = runsAlone ? rounds.length : Math.max(0, ...(card.files ?? []).map(firstOpenTo))
+    // The rounds before that are looked at only for the first clash, which is told.
+    const found = rounds.findIndex(
+      (round, at) => at >= earliest && (at >= likely || !waits.has(card.id)) && fits(round),
+    )
     const round = rounds[found] ?? []
     roundOf.set(card.id, found < 0 ? rounds.push(round) - 1 : found)
     if (round.push(card) >= slots || runsAlone) closed.add(round)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addToInbox, inboxItemFor } from './inbox'
+import { addToInbox, inboxItemFor, inboxOrder } from './inbox'
 
 const item = (taskId: string, cardId?: string, report = 'Done.') =>
   inboxItemFor({
@@ -28,4 +28,9 @@ test.each([
   ['x'.repeat(201), `${'x'.repeat(199)}…`],
 ])('the report %j is shown as %j', (report, summary) => {
   expect(item('a', undefined, report).summary).toBe(summary)
+})
+
+test('failures lead the inbox, oldest first, and finished tasks follow, newest first', () => {
+  const items = [3, 1, 4, 2].map(at => ({ ...item(`task${at}`), at, ok: at % 2 === 0 }))
+  expect(inboxOrder(items).map(({ at }) => at)).toEqual([1, 3, 4, 2])
 })

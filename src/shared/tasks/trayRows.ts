@@ -7,7 +7,7 @@ import type { BlockedBy } from '../board/waitStatus'
 import { waitStatus } from '../board/waitStatus'
 import type { Task } from './tasks'
 import type { Tasks } from './taskStates'
-import { findTask } from './taskStates'
+import { findTask, isUnderWay } from './taskStates'
 
 export type TrayState = 'running' | 'queued' | 'waiting' | 'stopped' | 'done'
 
@@ -67,6 +67,7 @@ type LineOf = (agent: AgentInfo) => string | undefined
 /** Running tasks first, then queued, waiting and stopped ones. */
 export const trayRows = (office: Work, lineOf: LineOf): readonly TrayRow[] =>
   office.board
+    .filter(card => card.column !== 'done' || isUnderWay(findTask(office.tasks, card.taskId)))
     .flatMap(card => {
       const task = findTask(office.tasks, card.taskId)
       const standing = standingOf(card, task, office)
@@ -82,11 +83,12 @@ export const agentTaskRows = (
   lineOf: LineOf,
   now: Timestamp,
 ): ReadonlyMap<string | undefined, readonly TrayRow[]> => {
-  const done = office.board.flatMap((card): TrayRow | [] => {
+  const done: TrayRow[] = []
+  for (const card of office.board) {
     const task = findTask(office.tasks, card.taskId)
-    const lingers = task?.status === 'done' && now - task.updatedAt < DONE_LINGER_MS
-    return lingers ? { card, task, state: 'done', line: 'Done' } : []
-  })
+    if (task?.status === 'done' && now - task.updatedAt < DONE_LINGER_MS)
+      done.push({ card, task, state: 'done', line: 'Done' })
+  }
   const rows = [...done, ...trayRows(office, lineOf)].filter(({ task }) => task)
   return grouped(rows, ({ task }) => task?.agentId)
 }

@@ -155,7 +155,6 @@ const Unfolded = (shown: Shown) => {
       )}
       <ShownBrief {...{ card, edit, isFull }} />
       {isFull && <WorkNotes card={card} agents={office.agents} />}
-      {offersRevision && <RevisionPanel {...{ card, act }} />}
       <footer>
         {outcome && <span className="muted">{outcome}</span>}
         {edit ? <EditButtons {...shown} /> : !msg.revision && <Start {...shown} />}
@@ -163,6 +162,7 @@ const Unfolded = (shown: Shown) => {
           <CardToggle open={isFull} what="the full card" onClick={() => setFull(!isFull)} />
         )}
       </footer>
+      {offersRevision && <RevisionPanel {...{ card, act }} />}
     </div>
   )
 }

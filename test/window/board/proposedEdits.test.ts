@@ -1,0 +1,100 @@
+import { expect, test, vi } from 'vitest'
+import { briefFrom } from '../../../src/shared/board/briefs'
+import { problemsOf } from '../../kit/accessibility'
+import { boardOn } from '../../kit/board'
+import { card } from '../../kit/card'
+import type { ModelRequest } from '../../kit/model'
+import { tool } from '../../kit/model'
+import { propose } from '../../kit/team'
+import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+
+vi.setConfig({ testTimeout: WALK_MS })
+
+const menu = {
+  problem: 'Guests ask every day what there is for lunch, and nobody at the door knows it.',
+  solution: '- Write the dishes into `menu.md`\n- Put the price after each dish\n- Mark what has no meat',
+  doneWhen: 'The menu is there.',
+  files: ['menu.md'],
+}
+const show = (id: string, changes?: object) => tool('mcp__office__show_card', { id, changes })
+
+test.for(['developer', 'simple'] as const)(
+  'in the %s view, an agent gets what the diff showed',
+  async view => {
+    const { app, model, office, cardOf, write, textsOf } = await startTeamApp(
+      [
+        card('menu', { ...menu, description: briefFrom(menu), assignee: 'ada', estimate: { usd: 1.8 } }),
+        card('sign', { description: 'Paint a sign.', assignee: 'me' }),
+      ],
+      { view, env: { FAKE_EDIT_JUDGE: '{"verdict":"work","why":"It asks for drinks."}' } },
+    )
+    const { page } = app
+    const { press, sees } = boardOn(page)
+    const prompts: string[] = []
+    model.on(
+      /New task from|Revision of/,
+      ({ text }: ModelRequest) => (prompts.push(text), finish),
+      'It is there.',
+    )
+    /** Has the lead show a card, and unfolds it. */
+    const ask = async (...call: Parameters<typeof show>): Promise<void> => {
+      const words = `Change ${model.requests.length}`
+      model.on(({ text }) => text.includes(`${words}.`), show(...call), `${words} is shown.`)
+      await write(`${words}.`)
+      await sees(`${words} is shown.`)
+      await page.locator('.shown-card.task-card-asks .card-row-main').click()
+      await page.waitForSelector('.shown-card.task-card-asks .task-open')
+    }
+    const marks = () => textsOf('.shown-card.task-card-asks :is(ins, del)')
+    await page.locator('.sidebar ::-p-text(Lead)').click()
+
+    await ask('sign', { title: 'Door sign', description: 'Order a sign of brass.', assignee: 'ben' })
+    await press('Show previous')
+    await press('Dismiss')
+    await sees('Changes dismissed')
+    expect(await cardOf('sign')).toMatchObject({ title: 'sign', description: 'Paint a sign.' })
+
+    const description = briefFrom({
+      ...menu,
+      problem: menu.problem.replace('lunch', 'dinner'),
+      solution: menu.solution.replace('the price', 'the full price'),
+      files: ['menu.md', 'prices.md'],
+    })
+    await ask('menu', { description, doneWhen: 'The menu is printed.', column: 'doing' })
+    expect(await marks()).toEqual([
+      'To do',
+      'Doing',
+      'lunch,',
+      'dinner,',
+      'full',
+      'there.',
+      'printed.',
+      'prices.md',
+    ])
+    expect(await problemsOf(page)).toEqual([])
+    await press('Apply changes')
+    await expect.poll(() => prompts.at(-1)).toMatch(/dinner[^]*full price[^]*is printed[^]*prices\.md/)
+    await expect.poll(async () => (await cardOf('menu'))?.column).toMatch(/review|done/)
+
+    await ask('menu', { doneWhen: 'The menu is printed, with drinks.' })
+    await sees('It asks for drinks.', '.revision')
+    await press('Revise')
+    await sees('Revising', '.shown-card')
+    await expect.poll(() => prompts.at(-1)).toContain('with drinks')
+
+    model.on(/A jingle/, propose('ben', 'Jingle', 'song.txt'), 'Here is a draft.')
+    await write('A jingle, please.')
+    await sees('Here is a draft.')
+    const draft = (await office()).tasks.find(({ title }) => title === 'Jingle')
+    const song = { problem: 'Nobody hums.', solution: 'Write a waltz.', doneWhen: 'song.txt is there.' }
+    // Once with sections, and once in plain words that take the place of the old ones.
+    const brief = view === 'developer' ? briefFrom(song) : `${song.problem} ${song.solution}`
+    await ask(draft?.id ?? '', { description: brief, doneWhen: 'It rhymes.' })
+    await press('Approve with changes')
+    await expect.poll(() => prompts.at(-1)).toMatch(/Nobody hums[^]*a waltz[^]*It rhymes/)
+    expect(await cardOf('Jingle')).toMatchObject({
+      description: expect.stringContaining('a waltz'),
+      doneWhen: 'It rhymes.',
+    })
+  },
+)
