@@ -69,7 +69,11 @@ export const cardBriefsMethods = {
 }
 
 /** What a card itself says of its work, as its agent reads it. */
-export const cardText = ({ title, description, doneWhen }: BoardCard): string => {
+export const cardText = ({
+  title,
+  description,
+  doneWhen,
+}: Pick<BoardCard, 'title' | 'description' | 'doneWhen'>): string => {
   const text = description || title
   const criteria = /^## Done when$/m.test(description) ? undefined : doneWhen?.trim()
   return criteria ? `${text}\n\n## Done when\n\n${criteria}` : text

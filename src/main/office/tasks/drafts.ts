@@ -5,6 +5,7 @@ import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
+import { cardText } from './cardBriefs'
 
 type Decision = FieldsOf<'task_decision'> & {
   /** Starts it even if it was to come after others. */
@@ -145,6 +146,11 @@ export const draftsMethods = {
   settleDraft(this: Office, draft: Task, brief?: string): Task {
     this.emit({ type: 'attention_resolved', key: `task:${draft.id}` })
     if (brief) this.rebriefDraft(draft.id, brief)
+    const { title, brief: description, doneWhen } = this.taskById(draft.id) ?? draft
+    // Its agent reads only the brief, and a plain one doesn't hold a Done when that was set beside it.
+    if (doneWhen && !description.includes(doneWhen.trim())) {
+      this.updateTask(draft, { brief: cardText({ title, description, doneWhen }) })
+    }
     return this.taskById(draft.id) ?? draft
   },
 
