@@ -30,6 +30,8 @@ test.for(['developer', 'simple'] as const)(
     )
     const { page } = app
     const { press, sees } = boardOn(page)
+    // In the Focused view a checker reads the work first.
+    model.on(/VERDICT/, 'VERDICT: PASS')
     const prompts: string[] = []
     model.on(
       /New task from|Revision of/,
@@ -75,6 +77,9 @@ test.for(['developer', 'simple'] as const)(
     await press('Apply changes')
     await expect.poll(() => prompts.at(-1)).toMatch(/dinner[^]*full price[^]*is printed[^]*prices\.md/)
     await expect.poll(async () => (await cardOf('menu'))?.column).toMatch(/review|done/)
+    await expect
+      .poll(async () => (await office()).agents.every(({ status }) => status !== 'working'))
+      .toBe(true)
 
     await ask('menu', { doneWhen: 'The menu is printed, with drinks.' })
     await sees('It asks for drinks.', '.revision')
