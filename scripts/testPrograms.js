@@ -22,6 +22,8 @@ const TEST_PROGRAMS = {
   'gnome-keyring-daemon': { debian: ['gnome-keyring'], onlyOn: 'linux' },
   pdftotext: { debian: ['poppler-utils'] },
   soffice: { debian: ['libreoffice-writer-nogui'] },
+  unzip: { debian: ['unzip'] },
+  zip: { debian: ['zip'] },
 }
 
 /** @type {(...names: readonly (keyof typeof TEST_PROGRAMS)[]) => boolean} */

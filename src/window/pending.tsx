@@ -29,7 +29,7 @@ import type { DotTone } from './ui/Dot'
 
 // Actions
 
-const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set(['handoff_pickup'])
+const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set([])
 /** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
 export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
 

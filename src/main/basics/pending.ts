@@ -1,9 +1,5 @@
 /** The stand-ins that the ground floor calls, which can't reach those in `office/pending.ts`. */
-import type { ProjectProfile } from '../../shared/agents/projectProfile'
 import type { ServiceRow } from '../../shared/channels/connection'
-
-/** What a project is made of, from its saved settings. */
-export const normalizeProfile = (_saved: unknown): ProjectProfile | undefined => undefined
 
 /** Says where Google's program keeps what it needs for the app. */
 export const setAntigravityRoot = (_userData: string): void => undefined

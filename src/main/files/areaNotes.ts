@@ -42,7 +42,7 @@ export const areaNoteProblem = (text: string): string | undefined => {
     : undefined
 }
 
-const areaNoteFile = (dataDir: string, agentId: string): string => {
+export const areaNoteFile = (dataDir: string, agentId: string): string => {
   if (!AGENT_ID.test(agentId)) throw new Error(`Not an agent id: ${agentId}`)
   return join(dataDir, AREA_NOTES_FOLDER, `${agentId}.md`)
 }

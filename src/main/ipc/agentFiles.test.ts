@@ -78,3 +78,15 @@ test('the lead’s chat names a file that can’t be read, once until it is mend
     expect(notes()).toBe(told)
   }
 })
+
+test("an area note is the Advanced view's to change, and only an agent has one", () => {
+  expect(() => ask('agent:area-note:set', 'ada', 'The kitchen.')).toThrow(ADVANCED_ONLY_NOTICE)
+  setAppView('developer')
+  ask('agent:area-note:set', 'ada', 'The kitchen.')
+  const path = join('.halvo', 'area-notes', 'ada.md')
+  expect(ask('agent:area-note:get', 'ada')).toEqual({ text: 'The kitchen.', draft: false, path })
+  ask('agent:area-note:set', 'ada', ' ')
+  expect(ask('agent:area-note:get', 'ada')).toEqual({ text: '', draft: false, path })
+  expect(() => ask('agent:area-note:set', 'nobody', 'Hello')).toThrow('No agent file for nobody')
+  expect(() => ask('agent:area-note:get', '../ada')).toThrow('Not an agent id: ../ada')
+})

@@ -1,14 +1,18 @@
 /** The channels of a project's agent files. After each change the team works by what the files then say. */
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { DATA_FOLDER } from '../../shared/app/brand'
 import { ADVANCED_ONLY_NOTICE } from '../../shared/app/view'
 import type { AgentFile } from '../../shared/channels/agents'
 import { openPath } from '../../shell/open'
 import { agentFileById, readAgentFiles, teamDir, updateAgentFile } from '../agents/agentFiles'
-import { writeAgent } from '../agents/newAgents'
+import { changeAgent, draftAgent, draftContext } from '../agents/draftInstructions'
 import { folderOf } from '../app/projects/projects'
-import { reloadTeam } from '../app/projects/roster'
+import { hire, reloadTeam } from '../app/projects/roster'
 import { offices } from '../app/state'
 import { appView } from '../basics/appView'
+import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/areaNotes'
+import { askAgentDraft } from '../office/turns/oneShotCalls'
 import { handle } from './channels'
 
 export const registerAgentFiles = (): void => {
@@ -32,9 +36,7 @@ export const registerAgentFiles = (): void => {
   })
 
   handle('team:add', (projectId, agent) => {
-    const office = offices.get(projectId)
-    if (office) office.writeHire(agent)
-    else writeAgent(folderOf(projectId), agent)
+    hire(projectId, agent)
     reloadTeam(projectId)
   })
 
@@ -47,6 +49,35 @@ export const registerAgentFiles = (): void => {
     const folder = folderOf(projectId)
     if (existsSync(folder)) mkdirSync(teamDir(folder), { recursive: true })
     openPath(teamDir(folder))
+  })
+
+  handle('agent:draft', (projectId, sketch) => {
+    const folder = folderOf(projectId)
+    return draftAgent(sketch, draftContext(folder, readAgentFiles(folder)), askAgentDraft)
+  })
+
+  handle('agent:change', (projectId, agentId, instructions, change) => {
+    const folder = folderOf(projectId)
+    const others = readAgentFiles(folder).filter(({ id }) => id !== agentId)
+    return changeAgent(
+      instructions,
+      change,
+      agentFile(projectId, agentId),
+      draftContext(folder, others),
+      askAgentDraft,
+    )
+  })
+
+  handle('agent:area-note:get', (projectId, agentId) => {
+    const folder = folderOf(projectId)
+    const dataDir = join(folder, DATA_FOLDER)
+    const path = relative(folder, areaNoteFile(dataDir, agentId))
+    return { text: '', draft: false, ...readAreaNote(dataDir, agentId), path }
+  })
+
+  handle('agent:area-note:set', (projectId, agentId, text) => {
+    if (appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
+    writeAreaNote(join(folderOf(projectId), DATA_FOLDER), agentFile(projectId, agentId).id, text)
   })
 }
 

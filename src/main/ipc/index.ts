@@ -6,6 +6,7 @@ import { registerBoard } from './board'
 import { registerBrowser } from './browser'
 import { registerBranches } from './branches'
 import { registerConnection } from './connection'
+import { registerDetection } from './detection'
 import { registerDev } from './dev'
 import { registerDocuments } from './documents'
 import { registerExports } from './exports'
@@ -18,11 +19,14 @@ import { registerProjects } from './projects'
 import { registerRuntimes } from './runtimes'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
+import { registerTeamPacks } from './teamPacks'
 
 export const registerIpc = (): void => {
   registerApp()
   registerProjects()
   registerAgentFiles()
+  registerTeamPacks()
+  registerDetection()
   registerBoard()
   registerSettings()
   registerConnection()

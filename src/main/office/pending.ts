@@ -3,15 +3,11 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import type { Handoff } from '../../shared/agents/handoffs'
-import type { ProjectProfile } from '../../shared/agents/projectProfile'
 import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
-import type { FieldsOf } from '../../shared/channels/actions'
 import type { SubscriptionStatus } from '../../shared/channels/app'
-import type { ClaudeConfig, DetectedPart, SearchMatch, SearchOptions } from '../../shared/channels/branches'
+import type { ClaudeConfig, SearchMatch, SearchOptions } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type { NewAgent } from '../../shared/channels/team'
 import type {
   InboxMessage,
   MonthSpend,
@@ -29,31 +25,9 @@ import type { Content } from './turns/claude/turnInput'
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
 
-// The team
 
-/** The ready-made teams. */
-export const TEMPLATES: readonly TeamTemplate[] = []
-export type TeamTemplate = {
-  readonly id: string
-  readonly label: string
-  readonly sprintGoal: string
-  readonly agents: readonly NewAgent[]
-}
-/** The agent that checks finished cards. */
-export const REVIEWER: NewAgent = {
-  name: 'Reviewer',
-  role: 'Checks finished cards against their done-when',
-  instructions: '',
-}
 
-/** The parts that a project's folder is found to have. */
-export const detectParts = async (_folder: string): Promise<readonly DetectedPart[]> => []
-/** What the lead is told of a project's parts and extra roles. */
-export const profileBrief = (_profile: ProjectProfile, _detected: readonly DetectedPart[] = []): string => ''
 
-export const gitUser = async (_folder: string): Promise<string> => 'me'
-export const readHandoffs = (_folder: string): readonly Handoff[] => []
-export const writeHandoff = (_folder: string, _handoff: Handoff): void => undefined
 
 // AI accounts
 
@@ -155,13 +129,5 @@ export const pendingMethods = {
 
   // The team
 
-  /** Every agent starts a fresh conversation, and its chat says why. */
-  resetSessions(this: Office, _reason: string): void {},
-
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.
-
-  kickoff(this: Office, _kickoff: FieldsOf<'kickoff'>): void {},
-
-  createHandoff(this: Office, _handoff: FieldsOf<'handoff_create'>): void {},
-  pickUpHandoff(this: Office, _handoffId: string): void {},
 }

@@ -2,7 +2,7 @@
  * The channels of branches and of what a project's folder holds: switching, the work branch and promoting
  * it, both sides of a changed file, the kind of project, Claude Code's configuration, and text search.
  */
-import type { ProjectPart } from '../agents/projectProfile'
+import type { DetectedPart } from '../agents/projectProfile'
 import type { Timestamp } from '../basics/timestamp'
 import type { FileChange } from './git'
 
@@ -137,15 +137,6 @@ export type ProjectGuess = {
   readonly kind?: 'mobile' | 'infra' | 'data' | 'web' | 'backend' | 'design' | 'business' | 'research'
   /** What gave it away, shown to the person. */
   readonly reasons: readonly string[]
-}
-
-/** One part that a folder seems to hold, such as a website. */
-export type DetectedPart = {
-  readonly id: ProjectPart
-  /** The folder it is in, relative to the project's; empty for the project's own. */
-  readonly where: string
-  /** What gave it away, shown to the person. */
-  readonly why: string
 }
 
 export type ProjectParts = {

@@ -1,4 +1,3 @@
-import { engineDoes } from '../pending'
 import { Button } from '../ui/Button'
 import { Icon } from '../ui/Icon'
 import type { SidebarParts } from './Sidebar'
@@ -20,17 +19,15 @@ export const IncomingHandoffs = ({ office, act, onSelectAgent }: SidebarParts) =
           onClick={() => act({ type: 'handoff_dismiss', id })}
         />
         <p className="muted small">{[title, branch, to && `for ${to}`].filter(Boolean).join(' · ')}</p>
-        {engineDoes('handoff_pickup') && (
-          <Button
-            kind="soft"
-            size="small"
-            onClick={() => {
-              act({ type: 'handoff_pickup', id })
-              onSelectAgent(agentId)
-            }}
-          >
-            Pick up
-          </Button>
-        )}
+        <Button
+          kind="soft"
+          size="small"
+          onClick={() => {
+            act({ type: 'handoff_pickup', id })
+            onSelectAgent(agentId)
+          }}
+        >
+          Pick up
+        </Button>
       </article>
     ))

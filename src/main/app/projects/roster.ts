@@ -2,11 +2,13 @@
 import { relative } from 'node:path'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import type { Project } from '../../../shared/app/projects'
+import type { NewAgent } from '../../../shared/channels/team'
 import { runtimeFor } from '../../accounts/connection'
 import { loadTeam, type Team } from '../../agents/loadTeam'
+import { writeAgent } from '../../agents/newAgents'
 import { agentsWithoutUntrusted } from '../../files/folderTrust'
 import { offices } from '../state'
-import { getProject } from './projects'
+import { folderOf, getProject } from './projects'
 
 /**
  * A project's agents as its files name them, as far as the person trusts the folder, each on the program it will
@@ -23,6 +25,10 @@ export const teamOf = (project: Project, options?: ReadOptions): readonly AgentC
 }
 
 type ReadOptions = Parameters<typeof loadTeam>[2]
+
+/** Writes a new agent's file and gives its id. An open project also knows the ids of those who were let go. */
+export const hire = (projectId: string, agent: NewAgent): string =>
+  offices.get(projectId)?.writeHire(agent) ?? writeAgent(folderOf(projectId), agent)
 
 /** Reads the agents' files again; what changed applies from each agent's next turn. */
 export const reloadTeam = (projectId: string): void => {

@@ -3,6 +3,8 @@
  * so that a newcomer can watch agents work without preparing anything. All of it is plain files.
  */
 import { join } from 'node:path'
+import { REVIEWER } from '../../../shared/agents/projectParts'
+import { TEMPLATES } from '../../../shared/agents/templates'
 import { DATA_FOLDER, PRODUCT_NAME } from '../../../shared/app/brand'
 import type { BoardCard } from '../../../shared/board/board'
 import type { NewAgent } from '../../../shared/channels/team'
@@ -10,7 +12,6 @@ import type { Sprint } from '../../../shared/planning/sprints'
 import { ensureTeam } from '../../agents/loadTeam'
 import { writeAgent } from '../../agents/newAgents'
 import { writeText } from '../../files/store'
-import { REVIEWER, TEMPLATES } from '../../office/pending'
 
 /** Writes the sample into a new, empty folder. */
 export const writeSample = (folder: string): void => {

@@ -1,6 +1,5 @@
 /** Notes and handoffs. */
 import type { NoteAction } from '../../../shared/channels/actions'
-import { writeHandoff } from '../pending'
 import type { Handlers } from './handlers'
 
 export const NOTE_ACTIONS: Handlers<NoteAction> = {
@@ -9,11 +8,8 @@ export const NOTE_ACTIONS: Handlers<NoteAction> = {
   handoff_create: (office, action) => office.createHandoff(action),
   handoff_pickup: (office, { id }) => office.pickUpHandoff(id),
   handoff_dismiss: (office, { id }) => {
-    const before = office.handoffs.find(handoff => handoff.id === id)
-    if (!before) return
-    const handoff = { ...before, status: 'picked-up', pickedUpBy: `${office.me} (dismissed)` } as const
-    writeHandoff(office.folder, handoff)
-    office.handoffs = office.handoffs.map(other => (other === before ? handoff : other))
-    office.emit({ type: 'handoffs', handoffs: office.handoffs })
+    const handoff = office.handoffs.find(known => known.id === id)
+    if (handoff?.status !== 'open') return
+    office.saveHandoff({ ...handoff, status: 'picked-up', pickedUpBy: `${office.me} (dismissed)` })
   },
 }

@@ -2,7 +2,9 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
 import { gettingStartedMethods } from './gettingStarted'
+import { handoffsMethods } from './handoffs'
 import { hiringMethods } from './hiring'
+import { kickoffMethods } from './kickoff'
 import { leadsMethods } from './leads'
 import { proposalsMethods } from './proposals'
 import { recommendationMethods } from './recommendation'
@@ -16,12 +18,16 @@ class AgentsFields {
   readonly startPending = new Map<string, Timestamp>()
   /** The jobs of which their hire's chat has said that they wait for its start. */
   readonly startWaitNoted = new Set<string>()
+  /** The handoffs whose branch the project is switching to. */
+  readonly pickingUp = new Set<string>()
 }
 
 export const agentsRoom = {
   methods: [
     gettingStartedMethods,
+    handoffsMethods,
     hiringMethods,
+    kickoffMethods,
     leadsMethods,
     proposalsMethods,
     recommendationMethods,

@@ -3,9 +3,10 @@
  * shows whom it has named.
  */
 import type { SDKPartialAssistantMessage } from '@anthropic-ai/claude-agent-sdk'
+import { profileBrief } from '../../../shared/agents/projectProfile'
 import { paragraphs } from '../../../shared/basics/words'
+import { detectParts } from '../../agents/detection'
 import type { Office } from '../office'
-import { detectParts, profileBrief } from '../pending'
 import type { LiveAgent } from './liveAgent'
 
 export const recommendationMethods = {

@@ -33,6 +33,8 @@ export const askHaiku = asker(
 
 export const askRewrite = asker('rewrite', 'You edit task briefs exactly as asked.')
 
+export const askAgentDraft = asker('agent draft', 'You write clear, specific instructions for AI agents.')
+
 export const askAreaNote = asker(
   'area note draft',
   'You write short, accurate notes on how a codebase is put together.',

@@ -1,0 +1,32 @@
+/** How a handoff gets from one person's copy of a project to another's. */
+import type { Handoff } from '../../shared/agents/handoffs'
+import { handoffPath } from '../files/handoffFiles'
+import { switchTo } from './branches'
+import { git, gitCommitting, tryGit } from './git'
+import { literal, plainName } from './names'
+import { gitFetch, gitPush } from './remote'
+import { currentBranch, root } from './repository'
+
+/** The person's name, as their teammates know it from git. */
+export const gitUser = async (folder: string): Promise<string> =>
+  (await tryGit(folder, ['config', 'user.name'])).trim() || process.env.USER || 'me'
+
+/** Commits the handoff's file alone, whatever else is staged, and pushes. */
+export const shareHandoff = async (folder: string, { id, agentName, title }: Handoff): Promise<void> => {
+  const file = literal(handoffPath(id))
+  await git(folder, ['add', '--', file])
+  await gitCommitting(folder, ['commit', '-m', `Hand off ${agentName}: ${title}`, '--', file])
+  await gitPush(folder)
+}
+
+/** Puts the project on a branch that a teammate's file names, so it may be anything but a branch's name. */
+export const switchToBranch = async (folder: string, branch: string): Promise<void> => {
+  const top = await root(folder)
+  if ((await currentBranch(top)) === branch) return
+  // Git accepts "@{-1}" too, and then answers with the branch that it stands for.
+  if ((await tryGit(top, ['check-ref-format', '--branch', plainName(branch)])).trim() !== branch) {
+    throw new Error(`“${branch}” isn't a valid branch name.`)
+  }
+  await gitFetch(top)
+  await switchTo(top, branch)
+}
