@@ -9,7 +9,6 @@ import type { Bridge } from '../bridge'
 import type { Account } from '../shared/accounts/accounts'
 import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { AgentInfo } from '../shared/agents/agents'
-import type { ProjectProfile } from '../shared/agents/projectProfile'
 import type { Proposal } from '../shared/agents/proposals'
 import type { Project } from '../shared/app/projects'
 import type { Settings } from '../shared/app/settings'
@@ -98,13 +97,9 @@ export const IssuesDialog: FunctionComponent<IssuesDialogProps> | undefined = un
 
 // Messages of a chat
 
-export type ProposalCardProps = {
-  readonly proposal: Proposal
-  readonly act: (action: OfficeAction) => void
-  readonly collapsible?: boolean
-}
-export const ProposalCard = (_props: ProposalCardProps): ReactNode => null
-export const RosterCard = (_props: Omit<ProposalCardProps, 'collapsible'>): ReactNode => null
+export type AutopilotPlanProps = OnOffice & { readonly proposal: Proposal; readonly act: Act }
+/** A plan of Autopilot's, with the buttons that decide on it. */
+export const AutopilotPlan: FunctionComponent<AutopilotPlanProps> | undefined = undefined
 
 /** The files that a turn changed, with a way to look at them and to put them back. */
 export const ChangesLine = (_props: { readonly turnId: string }): ReactNode => null
@@ -123,29 +118,6 @@ type Open = (id: string) => void
 
 /** Whether the code blocks around it show raw commands only. */
 export const DevViewContext = createContext(false)
-
-export type StartScreenProps = {
-  readonly agent: AgentInfo
-  readonly office: OfficeState
-  readonly projectId: string
-  readonly act: Act
-  readonly onOpenAgent: Open
-  readonly onOpenCard: Open
-  /** The person picked a line to begin with. */
-  readonly onSuggest: (line: string) => void
-  readonly expanded?: boolean
-}
-/** What a new chat shows: suggestions, and how the project runs. */
-export const StartScreen = ({ expanded = false }: StartScreenProps) =>
-  expanded ? null : <h2 className="start-title">What should we work on?</h2>
-
-export type KickoffProps = {
-  readonly projectId: string
-  readonly onKickoff: (goal: string, profile: ProjectProfile, writeAgentsMd: boolean) => void
-  readonly onTemplate: Open
-}
-/** Asks what a new project is for, or offers a ready-made team. */
-export const Kickoff = (_props: KickoffProps): ReactNode => null
 
 export type ComposerControlsProps = {
   readonly agent: AgentInfo
@@ -468,21 +440,12 @@ export type ProjectSettingsDialogProps = Closes & {
 export const ProjectSettingsDialog: FunctionComponent<ProjectSettingsDialogProps> | undefined = undefined
 export const AgentSettingsDialog:
   FunctionComponent<Closes & { readonly projectId: string; readonly agentId: string }> | undefined = undefined
-export const AddAgentDialog: FunctionComponent<Closes & { readonly project: Project }> | undefined = undefined
+
+export type LibraryPickerProps = {
+  readonly projectId: string
+  readonly teamId: string
+  readonly onAdded: () => void
+}
 /** The agents that a team shares. */
-export const LibraryPicker: FunctionComponent | undefined = undefined
-
-export type HandoffDialogProps = Closes & {
-  readonly agent: AgentInfo
-  readonly onSubmit: (handoff: { readonly to: string; readonly note: string; readonly push: boolean }) => void
-}
-export const HandoffDialog: FunctionComponent<HandoffDialogProps> | undefined = undefined
-
-export type RecommendationsProps = {
-  readonly lead: AgentInfo
-  readonly proposal: Proposal | undefined
-  readonly act: Act
-}
-/** The specialists that the lead suggests. */
-export const Recommendations: FunctionComponent<RecommendationsProps> | undefined = undefined
+export const LibraryPicker: FunctionComponent<LibraryPickerProps> | undefined = undefined
 export const LibraryUpdates: FunctionComponent<{ readonly project: Project }> | undefined = undefined

@@ -4,11 +4,13 @@ import { ASK_USER_TOOL, readQuestions } from '../../shared/chat/askUser'
 import type { ChatMessage } from '../../shared/chat/chat'
 import type { PermissionRequest } from '../../shared/permissions/permissions'
 import { useView } from '../app/view'
-import { DevViewContext, Kickoff, StartScreen } from '../pending'
+import { DevViewContext } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { AskCard } from './asks/AskCard'
 import type { ChatProps } from './Chat'
 import type { ChatStart } from './chatFacts'
+import { Kickoff } from './start/Kickoff'
+import { StartScreen } from './start/StartScreen'
 import type { ChatPrefs } from './transcript/drawing'
 import { PermissionCard } from './asks/PermissionCard'
 import { ReplyContext } from './Reply'
@@ -37,7 +39,10 @@ type ConversationProps = Pick<
 export const Conversation = (props: ConversationProps) => {
   const { agent, office, act, projectId, start, typing, onSuggest, onOpenAgent, onOpenCard } = props
   const startScreen = (expanded: boolean) => (
-    <StartScreen {...{ agent, office, projectId, act, onSuggest, onOpenAgent, onOpenCard, expanded }} />
+    <StartScreen
+      key={agent.id}
+      {...{ agent, office, projectId, act, onSuggest, onOpenAgent, onOpenCard, expanded }}
+    />
   )
   return (
     <>

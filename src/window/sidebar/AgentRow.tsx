@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { runtimeLabel } from '../../shared/accounts/runtimeLabel'
 import type { AgentInfo } from '../../shared/agents/agents'
-import { AgentSettingsDialog, HandoffDialog, LibraryPicker } from '../pending'
+import { AgentSettingsDialog, LibraryPicker } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'
@@ -96,9 +96,7 @@ const AgentMenu = ({ parts, agent }: Pick<AgentRowProps, 'parts' | 'agent'>) => 
         <MenuItem onClick={() => openDialog({ kind: 'agent', agentId })}>Settings…</MenuItem>
       )}
       <RenameItem />
-      {HandoffDialog && (
-        <MenuItem onClick={() => openDialog({ kind: 'handoff', agentId })}>Hand off to a teammate…</MenuItem>
-      )}
+      <MenuItem onClick={() => openDialog({ kind: 'handoff', agentId })}>Hand off to a teammate…</MenuItem>
       {LibraryPicker && (
         <MenuItem onClick={() => void shareToLibrary(project, agent).then(parts.say)}>
           Share to library

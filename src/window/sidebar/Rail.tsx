@@ -1,7 +1,7 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
 import { useTerm } from '../app/view'
-import { AddAgentDialog, ProjectSettingsDialog } from '../pending'
+import { ProjectSettingsDialog } from '../pending'
 import { ProjectBadge } from '../projects/ProjectBadge'
 import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
@@ -64,9 +64,7 @@ export const Rail = (parts: SidebarParts) => {
         {childrenOf(office.agents, undefined).map(agent => (
           <Branch key={agent.id} parts={parts} agent={agent} depth={0} />
         ))}
-        {AddAgentDialog && (
-          <Button icon="plus" label="Add specialist" onClick={() => openDialog({ kind: 'add' })} />
-        )}
+        <Button icon="plus" label="Add specialist" onClick={() => openDialog({ kind: 'add' })} />
       </div>
       {parts.profile({ compact: true, onProjectSettings: openSettings })}
     </nav>

@@ -3,13 +3,14 @@ import { useEffect, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { Project } from '../../shared/app/projects'
 import type { OfficeAction } from '../../shared/channels/actions'
+import { Recommendations } from '../agents/proposals/Recommendations'
 import type { OfficeState } from '../app/officeState'
 import type { Place } from '../app/places'
 import { memoOnOffice } from '../app/stable'
 import type { Typing } from '../app/streaming'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
-import { LibraryUpdates, Recommendations } from '../pending'
+import { LibraryUpdates } from '../pending'
 import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
 import { Toast } from '../ui/Toast'
@@ -127,7 +128,7 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
         ) : (
           <OrgChart {...parts} />
         )}
-        {lead && Recommendations && <Recommendations lead={lead} proposal={suggested} act={act} />}
+        {lead && <Recommendations lead={lead} proposal={suggested} act={act} />}
         {LibraryUpdates && <LibraryUpdates project={project} />}
       </div>
       {view === 'simple' && <OrgFoot {...parts} />}

@@ -1,6 +1,8 @@
 import { useState } from 'react'
+import { AddAgentDialog } from '../agents/AddAgentDialog'
+import { HandoffDialog } from '../agents/HandoffDialog'
 import { useAppEvent } from '../app/appEvents'
-import { AddAgentDialog, AgentSettingsDialog, HandoffDialog, ProjectSettingsDialog } from '../pending'
+import { AgentSettingsDialog, ProjectSettingsDialog } from '../pending'
 import type { SidebarParts } from './Sidebar'
 
 /** The dialog that the sidebar shows, and on what. */
@@ -24,7 +26,7 @@ export const SidebarDialogs = ({ dialog, openDialog, project, office, ...parts }
   const close = (): void => openDialog(undefined)
   switch (dialog?.kind) {
     case 'add':
-      return AddAgentDialog && <AddAgentDialog project={project} onClose={close} />
+      return <AddAgentDialog project={project} onClose={close} />
     case 'project':
       return (
         ProjectSettingsDialog && (
@@ -46,8 +48,7 @@ export const SidebarDialogs = ({ dialog, openDialog, project, office, ...parts }
     case 'handoff': {
       const agent = office.agents.find(({ id }) => id === dialog.agentId)
       return (
-        agent &&
-        HandoffDialog && (
+        agent && (
           <HandoffDialog
             agent={agent}
             onClose={close}

@@ -1,5 +1,4 @@
 import type { AgentInfo } from '../../shared/agents/agents'
-import { AddAgentDialog, Recommendations } from '../pending'
 import { Button } from '../ui/Button'
 import { AgentRow } from './AgentRow'
 import { reportsOf, useRowOrder } from './rowOrder'
@@ -24,11 +23,9 @@ export const TeamList = (parts: SidebarParts) => {
         .map(agent => (
           <AgentRow key={agent.id} {...{ parts, tasks }} agent={agent} />
         ))}
-      {(reports.length > 0 || AddAgentDialog) && (
-        <h2 className="sidebar-label" data-tour="team">
-          Team
-        </h2>
-      )}
+      <h2 className="sidebar-label" data-tour="team">
+        Team
+      </h2>
       {reports
         .filter(agent => !agent.lead)
         .map(agent => (
@@ -61,29 +58,19 @@ export const TeamList = (parts: SidebarParts) => {
 /** The ways to one more agent. */
 const AddSpecialist = (parts: SidebarParts) => {
   const { lead, act, openDialog } = parts
-  if (!AddAgentDialog && !Recommendations) return null
   const reason = whyNoRecommendation(parts)
   return (
     <div className="sidebar-label">
       <h2>Add specialist</h2>
-      {AddAgentDialog && (
-        <Button
-          icon="plus"
-          size="small"
-          label="Add a specialist"
-          onClick={() => openDialog({ kind: 'add' })}
-        />
-      )}
-      {Recommendations && (
-        <Button
-          icon="spark"
-          size="small"
-          label="Recommend specialists"
-          tip={reason ?? 'Ask the lead to review the project and suggest roles the team is missing'}
-          disabled={reason !== undefined}
-          onClick={() => lead && act({ type: 'recommend_team', agentId: lead.id, sidebar: true })}
-        />
-      )}
+      <Button icon="plus" size="small" label="Add a specialist" onClick={() => openDialog({ kind: 'add' })} />
+      <Button
+        icon="spark"
+        size="small"
+        label="Recommend specialists"
+        tip={reason ?? 'Ask the lead to review the project and suggest roles the team is missing'}
+        disabled={reason !== undefined}
+        onClick={() => lead && act({ type: 'recommend_team', agentId: lead.id, sidebar: true })}
+      />
     </div>
   )
 }

@@ -7,7 +7,6 @@ import type { Tasks } from '../../../shared/tasks/taskStates'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import { AddAgentDialog } from '../../pending'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { DraftActions } from '../DraftActions'
@@ -103,11 +102,9 @@ const Finding = (props: CardPlanLineProps & { readonly plan: CardPlan }): ReactN
         <>
           <CardLine wraps>
             No one on the team fits this.{' '}
-            {AddAgentDialog && (
-              <Button kind="link" onClick={() => raise('app:add-specialist')}>
-                Add a specialist
-              </Button>
-            )}
+            <Button kind="link" onClick={() => raise('app:add-specialist')}>
+              Add a specialist
+            </Button>
           </CardLine>
           <div className="card-buttons">{answer('Retry', 'retry')}</div>
         </>

@@ -5,7 +5,6 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Upload } from '../../../shared/chat/chat'
 import { useView } from '../../app/view'
 import { errorText } from '../../ui/format'
-import { Recommendations } from '../../pending'
 import { SendButton } from '../../ui/SendButton'
 import { AttachButton, ComposerFiles } from './ComposerFiles'
 import { readUpload, useAttachments } from './attachments'
@@ -165,7 +164,7 @@ export const Composer = (props: ComposerProps) => {
   }
 
   const completing = menu.entries.length > 0
-  const offers = props.offersTeam && Recommendations && !offerDismissed && !completing
+  const offers = props.offersTeam && !offerDismissed && !completing
   const name = `Message ${agent.name}`
   return (
     <form

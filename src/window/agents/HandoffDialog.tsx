@@ -1,0 +1,61 @@
+import { useState } from 'react'
+import type { AgentInfo } from '../../shared/agents/agents'
+import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/app/brand'
+import { Button } from '../ui/Button'
+import { Checkbox } from '../ui/Checkbox'
+import { Dialog } from '../ui/Dialog'
+import { TextArea, TextField } from '../ui/TextField'
+import './agentDialogs.css'
+
+type HandoffDialogProps = {
+  readonly agent: AgentInfo
+  readonly onClose: () => void
+  readonly onSubmit: (handoff: { readonly to: string; readonly note: string; readonly push: boolean }) => void
+}
+
+/** Passes an agent's work to a teammate, who goes on with their own copy of that agent. */
+export const HandoffDialog = ({ agent: { name }, onClose, onSubmit }: HandoffDialogProps) => {
+  const [to, setTo] = useState('')
+  const [note, setNote] = useState('')
+  const [push, setPush] = useState(true)
+  return (
+    <Dialog
+      title={`Hand off ${name}'s work`}
+      text={`A teammate continues with their own copy of ${name}. ${PRODUCT_NAME} writes a brief from this chat (goal, what's done, next steps, files touched) and saves it with the current branch in ${DATA_FOLDER}/handoffs.`}
+      onClose={onClose}
+      onSubmit={() => onSubmit({ to, note, push })}
+      foot={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="primary" type="submit">
+            Hand off
+          </Button>
+        </>
+      }
+    >
+      <div className="agent-form">
+        <TextField
+          label="For"
+          placeholder="Teammate's name (leave blank for anyone)"
+          data-autofocus
+          value={to}
+          onChange={setTo}
+        />
+        <TextArea
+          label="Note for them (optional)"
+          placeholder="Anything the chat doesn't say"
+          value={note}
+          onChange={setNote}
+        />
+        <div className="field">
+          <Checkbox checked={push} onChange={setPush}>
+            Commit and push the handoff
+          </Checkbox>
+          <p className="field-note agent-form-under-tick">
+            They'll see “Pick up” after pulling. Only the handoff file is committed.
+          </p>
+        </div>
+      </div>
+    </Dialog>
+  )
+}

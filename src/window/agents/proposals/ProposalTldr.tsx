@@ -1,0 +1,21 @@
+import { useContext } from 'react'
+import type { Proposal } from '../../../shared/agents/proposals'
+import { OfficeContext } from '../../app/officeContext'
+import { proposalTldr } from './tldr'
+import './proposals.css'
+
+export const ProposalTldr = ({ proposal }: { readonly proposal: Proposal }) => {
+  const { office } = useContext(OfficeContext)
+  const { problem, solution } = proposalTldr(
+    proposal,
+    id => office?.board.find(card => card.id === id)?.title ?? id,
+  )
+  return (
+    <dl className="proposal-tldr" aria-label="TL;DR">
+      <dt>Problem</dt>
+      <dd>{problem}</dd>
+      <dt>Solution</dt>
+      <dd>{solution}</dd>
+    </dl>
+  )
+}
