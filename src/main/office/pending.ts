@@ -25,10 +25,6 @@ import type { Content } from './turns/claude/turnInput'
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
 
-
-
-
-
 // AI accounts
 
 /** Ends the sign-in to ChatGPT or Google that runs, if any. */

@@ -73,7 +73,7 @@ export const describeSettings = (
       text: (advanced ? modelsSetting : modelsWords)(settings),
     },
   ]
-  const lines = topics.map(({ summary: _, ...line }) => line)
+  const lines = topics.map(({ id, label, text, section }) => ({ id, label, text, section }))
   const turns = `Check progress every ${maxTurns} turns (up to 4 checks, then it stops for you).`
   const warnings = [
     reviewMode === 'off' && 'Review is off and Autopilot decides for you: nothing is checked before landing.',

@@ -79,7 +79,7 @@ export const SuggestionList = ({
               className={classes(animated && 'suggestion-arrives')}
               style={{ animationDelay: `${delays[at] ?? 0}ms` }}
             >
-              <HoverCard side="right" card={() => <RecCard member={member} />}>
+              <HoverCard side="right" card={cardOf(member)}>
                 <div className={classes('suggestion', isLeftOut(at) && 'suggestion-out')}>
                   {pending || loading ? (
                     <Checkbox
@@ -130,6 +130,8 @@ const Who = ({ member: { name, role } }: { readonly member: Member }) => (
     <span className="clip muted small">{role}</span>
   </span>
 )
+
+const cardOf = (member: Member) => (): ReactNode => <RecCard member={member} />
 
 const RecCard = ({ member: { name, role, why, instructions } }: { readonly member: Member }) => {
   const details = why || instructions
@@ -192,20 +194,19 @@ type Picks = readonly [
   change: (members: readonly number[], to: Partial<MemberPick>) => void,
 ]
 
-/** What the person chose for each member, by its position. Another proposal begins afresh. */
+/** Outlasts the list: the chat draws a card anew when its turn ends, which may be while the person picks. */
+const picksMade = new Map<string, MemberPick>()
+
+/** What the person chose for each member of a proposal, by its position. */
 const usePicks = (proposalId: string | undefined): Picks => {
-  const [picks, setPicks] = useState<ReadonlyMap<string, MemberPick>>(new Map())
+  const [picks, setPicks] = useState<ReadonlyMap<string, MemberPick>>(() => new Map(picksMade))
   const keyOf = (at: number): string => `${proposalId} ${at}`
   return [
     at => picks.get(keyOf(at)) ?? AS_PROPOSED,
-    (members, to) =>
-      setPicks(
-        before =>
-          new Map([
-            ...before,
-            ...members.map(keyOf).map(key => [key, { ...AS_PROPOSED, ...before.get(key), ...to }] as const),
-          ]),
-      ),
+    (members, to) => {
+      for (const key of members.map(keyOf)) picksMade.set(key, { ...AS_PROPOSED, ...picksMade.get(key), ...to })
+      setPicks(new Map(picksMade))
+    },
   ]
 }
 

@@ -9,6 +9,7 @@ import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { useFocusBack } from '../../ui/lostFocus'
+import { isModEnter } from '../../ui/modEnter'
 import { Select } from '../../ui/Select'
 import { TextArea, TextField } from '../../ui/TextField'
 import { agentChoices } from '../cardChoices'
@@ -73,7 +74,7 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
   const sendsWith =
     (send: () => void) =>
     (press: KeyboardEvent): void => {
-      if (press.key !== 'Enter' || !(press.metaKey || press.ctrlKey)) return
+      if (!isModEnter(press)) return
       press.preventDefault()
       if (press.shiftKey && onAddAndStart) addAndStart()
       else send()

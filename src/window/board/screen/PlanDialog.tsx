@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTerm } from '../../app/view'
 import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
+import { isModEnter } from '../../ui/modEnter'
 import { TextArea } from '../../ui/TextField'
 
 type PlanDialogProps = {
@@ -38,7 +39,7 @@ export const PlanDialog = ({ onClose, onPlan }: PlanDialogProps) => {
         value={goal}
         onChange={setGoal}
         onKeyDown={press => {
-          if (press.key !== 'Enter' || !(press.metaKey || press.ctrlKey)) return
+          if (!isModEnter(press)) return
           press.preventDefault()
           onPlan(goal)
         }}

@@ -28,7 +28,7 @@ export const PartsDialog = ({ onClose, ...picker }: PartsProps & { readonly onCl
   return (
     <Dialog
       title="What's in this project?"
-      width={700}
+      width={750}
       onClose={onClose}
       foot={
         <Button kind="primary" onClick={onClose}>
