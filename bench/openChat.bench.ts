@@ -30,7 +30,7 @@ const took = { Short: [] as number[], Long: [] as number[] }
 for (let run = 0; run < RUNS; run++) {
   // Each run begins with a page that has shown neither.
   await page.reload()
-  await page.waitForSelector('textarea')
+  await page.waitForSelector('.composer textarea')
   for (const name of run % 2 ? (['Short', 'Long'] as const) : (['Long', 'Short'] as const)) {
     await page.evaluate(openChat, 'Lead')
     took[name].push(await page.evaluate(openChat, name))

@@ -19,7 +19,7 @@ const page = await windowPage(userData, engine)
 await page.evaluate(() => localStorage.setItem('halvo:lastProject', 'bench'))
 await page.evaluate(() => localStorage.setItem('halvo:views', '{"bench":"chat"}'))
 await page.reload()
-await page.waitForSelector('textarea')
+await page.waitForSelector('.composer textarea')
 await allWrite(page, project.id)
 print('Frames kept while eight agents write', withinAFrame(await timeFrames(page, 10_000)), '95 %')
 print(
@@ -33,7 +33,7 @@ await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 
 /** Types into the composer, and times each letter until the frame that shows it begins. */
 async function pressKeys(count: number): Promise<number[]> {
-  document.querySelector('textarea')?.focus()
+  document.querySelector('.composer textarea')?.focus()
   const took: number[] = []
   for (let key = 0; key < count; key++) {
     await new Promise(resolve => setTimeout(resolve, 20 + Math.random() * 20))

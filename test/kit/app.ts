@@ -2,7 +2,7 @@
  * The built app with its real window, hidden, for a test to use as a person would.
  *
  *     const app = await startApp({ project: await temporaryProject() })
- *     await app.page.locator('textarea').fill('Tidy up')
+ *     await app.page.locator('.composer textarea').fill('Tidy up')
  *     await app.restart()                           // its data is there again
  */
 import type { ChildProcess } from 'node:child_process'

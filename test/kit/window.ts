@@ -3,7 +3,7 @@
  * sends the events.
  *
  *     const window = await openWindow({ messages: { lead: [message({ kind: 'user', text: 'Hello' })] } })
- *     await window.page.locator('textarea').fill('Go on')
+ *     await window.page.locator('.composer textarea').fill('Go on')
  *     await window.page.keyboard.press('Enter')
  *     await expect.poll(() => window.actions.at(-1)).toMatchObject({ type: 'send', text: 'Go on' })
  *     window.send({ type: 'delta', agentId: 'lead', text: 'Of course' })
@@ -85,6 +85,7 @@ export async function openWindow(
     'account:get': () => ({ models: [], limits: null, plans: [] }),
     'connection:get': () => new Promise(() => undefined),
     'files:search': () => [],
+    'project:parts': () => ({ parts: [], agentsMd: false, claudeMd: false }),
     ...answers,
   }
   const server = await startWindowServer(
@@ -124,7 +125,7 @@ export async function openWindow(
     places,
   )
   await page.goto(WINDOW_ORIGIN)
-  await page.waitForSelector(home ? 'main[aria-label=Home]' : 'textarea')
+  await page.waitForSelector(home ? 'main[aria-label=Home]' : '.composer textarea')
   return {
     page,
     actions,

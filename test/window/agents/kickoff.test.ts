@@ -34,68 +34,72 @@ const KICKOFF = tool('mcp__office__propose_kickoff', {
   })),
 })
 
-test('a first goal becomes a team and a running sprint, as far as the person picks them', { timeout: 180_000 }, async () => {
-  const model = await scriptedModel()
-  const leadEnds = hold()
-  model.on(/./, 'On it.', hold())
-  model.on(/Kick off this project/, KICKOFF, 'Have a look.', leadEnds, ' It is yours to decide.')
-  const project = await temporaryProject({
-    files: {
-      'package.json': '{"dependencies":{"react":"19"}}',
-      'server/package.json': '{"dependencies":{"express":"5"}}',
-    },
-  })
-  const { page } = await startApp({ project, env: ADVANCED })
-  const { named, press, type, choose, sees, textsOf } = screenOf(page)
-
-  await expect
-    .poll(() => textsOf('.kickoff-part'))
-    .toEqual(['Web app · React', 'Backend or API · Express, server/'])
-  await press('Adjust')
-  await named('Website', 'checkbox').click()
-  await sees('Starting roster (6)')
-  expect(await problemsOf(page)).toEqual([])
-  await press('Done')
-  await press('Remove Website')
-  await type('What do you want to get done first?', 'Ship the checkout')
-  await press('Plan a team and a first sprint')
-
-  // What is picked while the lead still writes has to outlast its turn.
-  await page.locator('.suggestion ::-p-text(Noor)').click()
-  await choose('Permissions for Rowan', 'acceptEdits')
-  leadEnds.release()
-  await sees('It is yours to decide.')
-  await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
-  expect(model.requests[0]?.text).toMatch(
-    /goal: Ship the checkout\n\n.*\n- Web app \(React\)\n- Backend.*\n\n[^]*\n3\. There is no AGENTS\.md/,
-  )
-  expect(await problemsOf(page)).toEqual([])
-  await press('Add 2 specialists and start the sprint')
-
-  await sees('Added 2')
-  await sees('Where work goes')
-  expect(await readdir(join(project.folder, '.halvo/agents'))).toEqual(['lead.md', 'mika.md', 'rowan.md'])
-  expect(await project.read('.halvo/agents/rowan.md')).toContain('permissionMode: acceptEdits')
-  const office = (await page.evaluate(() => globalThis.app.getSnapshot())).offices.project
-  expect(office?.sprints).toMatchObject([{ status: 'active' }])
-  expect(office?.board.map(({ assignee }) => assignee)).toEqual(['mika', 'rowan', undefined])
-  await named('Auto-start', 'checkbox').click()
-  await sees('Mika is working on Checkout page')
-
-  await named('Decide for me', 'checkbox').click()
-  await page.locator('.segment ::-p-text(Never)').click()
-  await sees('nothing is checked before landing')
-  await expect
-    .poll(async () => JSON.parse(await project.read('.halvo/settings.json')))
-    .toMatchObject({
-      autopilotNeeds: 'decide',
-      autopilotCheckpoints: 'none',
-      profile: { parts: ['webapp', 'backend'] },
+test(
+  'a first goal becomes a team and a running sprint, as far as the person picks them',
+  { timeout: 180_000 },
+  async () => {
+    const model = await scriptedModel()
+    const leadEnds = hold()
+    model.on(/./, 'On it.', hold())
+    model.on(/Kick off this project/, KICKOFF, 'Have a look.', leadEnds, ' It is yours to decide.')
+    const project = await temporaryProject({
+      files: {
+        'package.json': '{"dependencies":{"react":"19"}}',
+        'server/package.json': '{"dependencies":{"express":"5"}}',
+      },
     })
-  await page.locator('.segment ::-p-text(Each phase)').click()
-  await expect.poll(() => project.read('.halvo/settings.json')).not.toContain('autopilotCheckpoints')
-  expect(await problemsOf(page)).toEqual([])
-})
+    const { page } = await startApp({ project, env: ADVANCED })
+    const { named, press, type, choose, sees, textsOf } = screenOf(page)
+
+    await expect
+      .poll(() => textsOf('.kickoff-part'))
+      .toEqual(['Web app · React', 'Backend or API · Express, server/'])
+    await press('Adjust')
+    await named('Website', 'checkbox').click()
+    await sees('Starting roster (6)')
+    expect(await problemsOf(page)).toEqual([])
+    await press('Done')
+    await press('Remove Website')
+    await type('What do you want to get done first?', 'Ship the checkout')
+    await press('Plan a team and a first sprint')
+
+    // What is picked while the lead still writes has to outlast its turn.
+    await page.locator('.suggestion ::-p-text(Noor)').click()
+    await choose('Permissions for Rowan', 'acceptEdits')
+    leadEnds.release()
+    await sees('It is yours to decide.')
+    await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
+    expect(model.requests[0]?.text).toMatch(
+      /goal: Ship the checkout\n\n.*\n- Web app \(React\)\n- Backend.*\n\n[^]*\n3\. There is no AGENTS\.md/,
+    )
+    expect(await problemsOf(page)).toEqual([])
+    await press('Add 2 specialists and start the sprint')
+
+    await sees('Added 2')
+    await sees('Where work goes')
+    expect(await readdir(join(project.folder, '.halvo/agents'))).toEqual(['lead.md', 'mika.md', 'rowan.md'])
+    expect(await project.read('.halvo/agents/rowan.md')).toContain('permissionMode: acceptEdits')
+    const office = (await page.evaluate(() => globalThis.app.getSnapshot())).offices.project
+    expect(office?.sprints).toMatchObject([{ status: 'active' }])
+    expect(office?.board.map(({ assignee }) => assignee)).toEqual(['mika', 'rowan', undefined])
+    await named('Auto-start', 'checkbox').click()
+    await sees('Mika is working on Checkout page')
+
+    await named('Decide for me', 'checkbox').click()
+    await page.locator('.segment ::-p-text(Never)').click()
+    await sees('nothing is checked before landing')
+    await expect
+      .poll(async () => JSON.parse(await project.read('.halvo/settings.json')))
+      .toMatchObject({
+        autopilotNeeds: 'decide',
+        autopilotCheckpoints: 'none',
+        profile: { parts: ['webapp', 'backend'] },
+      })
+    await page.locator('.segment ::-p-text(Each phase)').click()
+    await expect.poll(() => project.read('.halvo/settings.json')).not.toContain('autopilotCheckpoints')
+    expect(await problemsOf(page)).toEqual([])
+  },
+)
 
 test.runIf(hasPrograms('zip', 'unzip'))(
   'an empty folder takes a ready-made team, which goes into a pack and comes back',

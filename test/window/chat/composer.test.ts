@@ -26,7 +26,7 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  await window.page.focus('textarea')
+  await window.page.focus('.composer textarea')
   await window.page.keyboard.down('Control')
   await window.page.keyboard.press('a')
   await window.page.keyboard.up('Control')
@@ -34,7 +34,7 @@ beforeEach(async () => {
   window.actions.length = 0
 })
 
-const typed = (): Promise<string> => window.page.$eval('textarea', box => box.value)
+const typed = (): Promise<string> => window.page.$eval('.composer textarea', box => box.value)
 const composer = (): Promise<string> => window.page.$eval('.composer', box => box.textContent)
 const sent = (): readonly OfficeAction[] => window.actions
 
@@ -72,7 +72,7 @@ test(
     await chooser?.uploadFile(...files)
     await page.locator('::-p-text(large.pdf is over 25 MB.)').wait()
 
-    await page.focus('textarea')
+    await page.focus('.composer textarea')
     await page.keyboard.type('Read these')
     await page.keyboard.press('Enter')
     await page.keyboard.press('Enter')
@@ -97,7 +97,7 @@ test('pictures are pasted, files dropped anywhere, and one that is gone keeps th
     const data = new DataTransfer()
     data.items.add(new File(['picture'], '', { type: 'image/png' }))
     const paste = new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true })
-    document.querySelector('textarea')?.dispatchEvent(paste)
+    document.querySelector('.composer textarea')?.dispatchEvent(paste)
   })
   await page.locator('::-p-text(Pasted image)').wait()
   const dropped = join(folder, 'dropped.txt')
@@ -110,7 +110,7 @@ test('pictures are pasted, files dropped anywhere, and one that is gone keeps th
   await session.send('Input.dispatchDragEvent', { type: 'drop', x: 600, y: 200, data })
   await page.locator('::-p-text(dropped.txt)').wait()
 
-  await page.focus('textarea')
+  await page.focus('.composer textarea')
   await page.keyboard.type('/clear')
   await page.keyboard.press('Escape')
   await writeFile(dropped, 'Changed since')
@@ -119,7 +119,7 @@ test('pictures are pasted, files dropped anywhere, and one that is gone keeps th
   expect([await typed(), sent()]).toEqual(['/clear', []])
 
   await page.locator('::-p-aria(Remove dropped.txt)').click()
-  await page.focus('textarea')
+  await page.focus('.composer textarea')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
   const picture = { name: 'pasted-image.png', mime: 'image/png', data: btoa('picture') }
@@ -174,8 +174,8 @@ test('a draft waits in its chat, through other chats and a page that loads again
   await open('Mika')
   await page.locator('::-p-aria(Message Mika)').wait()
   expect(await typed()).toBe('')
-  await page.locator('textarea').fill('For Mika')
-  await page.focus('textarea')
+  await page.locator('.composer textarea').fill('For Mika')
+  await page.focus('.composer textarea')
   await page.keyboard.press('Enter')
   await expect.poll(() => actions.length).toBe(1)
   send({ type: 'message', agentId: 'mika', message: message({ kind: 'user', text: 'For Mika' }) })
@@ -184,10 +184,10 @@ test('a draft waits in its chat, through other chats and a page that loads again
   expect(await typed()).toBe('Half a thought')
 
   // The engine ends before the message gets there.
-  await page.focus('textarea')
+  await page.focus('.composer textarea')
   await page.keyboard.press('Enter')
   expect(await typed()).toBe('')
   await page.reload()
-  await page.waitForSelector('textarea')
+  await page.waitForSelector('.composer textarea')
   await expect.poll(typed).toBe('Half a thought')
 })

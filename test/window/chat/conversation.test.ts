@@ -33,7 +33,7 @@ async function openChat(): Promise<{
     await globalThis.app.setSettings({ ...settings, view: { ...settings.view, mode: 'developer' } })
   })
   const say = async (text: string): Promise<void> => {
-    await page.locator('textarea').fill(text)
+    await page.locator('.composer textarea').fill(text)
     await page.keyboard.press('Enter')
   }
   return { page, model, say }

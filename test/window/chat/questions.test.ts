@@ -120,7 +120,7 @@ test("an agent goes on with the person's answer", async () => {
   const described = options.map(option => ({ description: 'As it says', ...option }))
   const questions = [{ question: LATE, header: 'Late', options: described, multiSelect: false }]
   model.replies(tool('AskUserQuestion', { questions }), 'Noted.')
-  await page.locator('textarea').fill('Write the rules')
+  await page.locator('.composer textarea').fill('Write the rules')
   await page.keyboard.press('Enter')
   await page.locator(named('Never As it says', 'radio')).click()
   await page.locator('.reply ::-p-text(Noted.)').wait()

@@ -204,7 +204,8 @@ const usePicks = (proposalId: string | undefined): Picks => {
   return [
     at => picks.get(keyOf(at)) ?? AS_PROPOSED,
     (members, to) => {
-      for (const key of members.map(keyOf)) picksMade.set(key, { ...AS_PROPOSED, ...picksMade.get(key), ...to })
+      for (const key of members.map(keyOf))
+        picksMade.set(key, { ...AS_PROPOSED, ...picksMade.get(key), ...to })
       setPicks(new Map(picksMade))
     },
   ]
