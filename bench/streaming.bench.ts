@@ -33,7 +33,7 @@ await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 
 /** Types into the composer, and times each letter until the frame that shows it begins. */
 async function pressKeys(count: number): Promise<number[]> {
-  document.querySelector('.composer textarea')?.focus()
+  document.querySelector<HTMLElement>('.composer textarea')?.focus()
   const took: number[] = []
   for (let key = 0; key < count; key++) {
     await new Promise(resolve => setTimeout(resolve, 20 + Math.random() * 20))

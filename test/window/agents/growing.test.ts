@@ -102,6 +102,13 @@ test(
     await type('For', 'Kim')
     await page.keyboard.press('Enter')
     await sees('Handoff saved in .halvo/handoffs/')
+
+    model.replies('The menu is half done.')
+    await project.write({
+      '.halvo/handoffs/h1.md': '---\nagentId: ada\nfrom: Kim\nstatus: open\n---\nGo on.',
+    })
+    await press('Pick up')
+    await sees('The menu is half done.')
   },
 )
 
