@@ -16,10 +16,12 @@ import { delimiter, isAbsolute, join } from 'node:path'
  * @satisfies {Record<string, TestProgram>}
  */
 const TEST_PROGRAMS = {
+  '/usr/sbin/sshd': { debian: ['openssh-server'], onlyInCi: true },
   'dbus-daemon': { debian: ['dbus-daemon'], onlyOn: 'linux' },
   gh: { debian: ['gh'] },
   git: { debian: ['git'] },
   'gnome-keyring-daemon': { debian: ['gnome-keyring'], onlyOn: 'linux' },
+  openssl: { debian: ['openssl'] },
   pdftotext: { debian: ['poppler-utils'] },
   soffice: { debian: ['libreoffice-writer-nogui'] },
   unzip: { debian: ['unzip'] },

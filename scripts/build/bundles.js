@@ -7,7 +7,7 @@ import { leanPackages } from './leanPackages.js'
 import { PROJECT } from './parts.js'
 
 /** Packages that can't be bundled: those with native code or with other files that they look for beside their own. */
-const STAY_ON_DISK = ['@anthropic-ai/claude-agent-sdk', '@napi-rs/keyring']
+const STAY_ON_DISK = ['@anthropic-ai/claude-agent-sdk', '@lydell/node-pty', '@napi-rs/keyring']
 
 /** @satisfies {import('vite').InlineConfig} */
 const common = {

@@ -13,7 +13,7 @@ import {
 } from '../../shared/accounts/connection'
 import { userDataFolder } from '../../shell/folders'
 import { readJson, writeJson } from '../files/store'
-import { setAntigravityRoot } from '../basics/pending'
+import { setAntigravityRoot } from '../runtimes/google/profile'
 import type { Environment } from '../runtimes/installFolders'
 import { apiKey, checkApiKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'

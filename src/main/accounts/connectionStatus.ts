@@ -7,7 +7,7 @@ import {
   PROVIDER_LABEL,
 } from '../../shared/accounts/connection'
 import { apiKey, mask, storedApiKey } from './apiKey'
-import { claudeRow } from './claudeRow'
+import { claudeRow } from './services/claudeRow'
 import { connectionMethod, getConfig, keyLoaded, requiresApiKey } from './connection'
 
 /** On the person's plan it asks Claude Code, which may take a while. */

@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import type { ServiceRow } from '../../shared/channels/connection'
-import { serviceRow } from '../basics/pending'
-import { claudeRow } from './claudeRow'
+import { serviceRow } from './services/serviceRows'
+import { claudeRow } from './services/claudeRow'
 import { connectionStatus } from './connectionStatus'
 import type * as Plans from './plans'
 
 vi.mock('./connectionStatus', () => ({ connectionStatus: vi.fn() }))
-vi.mock('./claudeRow', () => ({ claudeRow: vi.fn() }))
-vi.mock('../basics/pending', () => ({ serviceRow: vi.fn(), setAntigravityRoot: vi.fn() }))
+vi.mock('./services/claudeRow', () => ({ claudeRow: vi.fn() }))
+vi.mock('./services/serviceRows', () => ({ serviceRow: vi.fn() }))
 
 const NOW = Date.UTC(2026, 0, 5, 12)
 const MINUTE = 60_000

@@ -8,10 +8,10 @@ import { PACKAGED } from '../../shared/app/build'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { ServiceRow } from '../../shared/channels/connection'
 import { after } from '../basics/timers'
-import { serviceRow } from '../basics/pending'
-import { claudeRow } from './claudeRow'
 import { usesPlanRoute } from './connection'
 import { connectionStatus } from './connectionStatus'
+import { claudeRow } from './services/claudeRow'
+import { serviceRow } from './services/serviceRows'
 
 type Plan = {
   readonly signedIn: boolean

@@ -1,11 +1,11 @@
 /** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
-import { cancelClaudeSignIn } from '../accounts/claudeSignIn'
+import { cancelSignIns } from '../accounts/services/serviceSignIn'
 import { flushCostLog } from '../accounts/costLog'
 import { stopAllDevServers } from '../checks/devServers'
 import { stopLanguageServers } from '../code/servers/serverProcesses'
 import { flushSaves } from '../files/store'
 import { stopAllPreviews } from '../office/landing/previews'
-import { cancelServiceSignIn, stopAllTerminals } from '../office/pending'
+import { stopAllTerminals } from '../office/pending'
 import { endAgentProcesses } from '../runtimes/agentProcesses'
 import { endCommands } from '../runtimes/commandGroups'
 import { app, mcpHost, offices } from './state'
@@ -21,9 +21,9 @@ export const quit = async (exitCode = 0): Promise<void> => {
   quitting = true
   stopAllDevServers()
   stopAllPreviews()
-  const signInsEnded = [cancelClaudeSignIn(), cancelServiceSignIn()]
+  const signInsEnded = cancelSignIns()
   save()
-  await Promise.all([app.win?.close(), stopAllTerminals(), ...signInsEnded])
+  await Promise.all([app.win?.close(), stopAllTerminals(), signInsEnded])
   mcpHost.stop()
   app.selfUpdater?.stop()
 

@@ -5,19 +5,20 @@ import type { About, AppSnapshot } from '../../shared/channels/app'
 import { WrittenJson, writeRecord } from '../../shared/channels/wire'
 import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
+import { forgetServiceCheck } from '../accounts/services/serviceRows'
 import { app, offices, unopened } from '../app/state'
 import { readProfile, writeProfile } from '../files/profile'
 import { readJson } from '../files/store'
 import { logFailedAction } from '../office/actions/act'
-import { signIn, signInStatus } from '../office/pending'
 import { handle, listen } from './channels'
 
 export const registerApp = (): void => {
   handle('app:snapshot', snapshot)
   handle('app:about', about)
-  handle('subscription:status', runtime => signInStatus(runtime, resolver()))
+  handle('subscription:status', async runtime => (await subscriptions()).signInStatus(runtime, standIn()))
   handle('subscription:sign-in', async runtime => {
-    const status = await signIn(runtime, resolver())
+    const status = await (await subscriptions()).signIn(runtime, standIn())
+    forgetServiceCheck(runtime === 'codex' ? 'chatgpt' : 'google')
     for (const office of offices.values()) office.signedInAgain()
     return status
   })
@@ -72,6 +73,7 @@ const about = (): About => {
   return { version: VERSION, licenses: readJson(join(folder, 'THIRD_PARTY_LICENSES.json'), null) }
 }
 
+const subscriptions = () => import('../accounts/services/subscriptionSignIn')
+
 /** In a run from source, a command line that stands in for every plan's own sign-in program. */
-const resolver = (): readonly string[] | undefined =>
-  PACKAGED ? undefined : process.env.TEST_SUBSCRIPTION_AGENT?.split(' ')
+const standIn = (): string | undefined => (PACKAGED ? undefined : process.env.TEST_SUBSCRIPTION_AGENT)

@@ -1,14 +1,14 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
 import { isConnectionMethod } from '../../shared/accounts/connection'
 import { isRecord } from '../../shared/basics/shapes'
-import { claudeLogout } from '../accounts/claudeRow'
-import { claudeLogin, claudeLoginInTerminal } from '../accounts/claudeSignIn'
+import { claudeLogout } from '../accounts/services/claudeRow'
+import { claudeLogin, claudeLoginInTerminal } from '../accounts/services/claudeSignIn'
 import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'
 import { connectionStatus } from '../accounts/connectionStatus'
 import { testConnection } from '../accounts/testConnection'
 import { announceConnection } from '../app/announceConnection'
-import { reloadTeam } from '../app/projects/roster'
-import { app, offices } from '../app/state'
+import { announceDefaultRuntime } from '../app/readServices'
+import { app } from '../app/state'
 import { handle } from './channels'
 
 export const registerConnection = (): void => {
@@ -32,8 +32,7 @@ export const registerConnection = (): void => {
 
   handle('connection:defaultRuntime', runtime => {
     setDefaultRuntime(runtime)
-    for (const projectId of offices.keys()) reloadTeam(projectId)
-    return announceConnection()
+    return announceDefaultRuntime()
   })
 
   handle('connection:login', async billing => {

@@ -1,12 +1,12 @@
 /** The channels of "Connect your AI": checking, installing and updating an AI service, and signing in to it. */
 import type { ServiceId, ServiceRow, SignInLink } from '../../shared/channels/connection'
 import { openAddress } from '../../shell/open'
-import { cancelClaudeSignIn, type SignInEnd, submitClaudeCode } from '../accounts/claudeSignIn'
-import { notePlanRows } from '../accounts/plans'
-import { aiRows, type Service, serviceOf } from '../accounts/services'
+import { type Service, serviceOf } from '../accounts/services/services'
+import { cancelSignIns, submitSignInCode } from '../accounts/services/serviceSignIn'
+import type { SignInEnd } from '../accounts/services/signInEnd'
 import { announceConnection, showConnection } from '../app/announceConnection'
+import { readServices } from '../app/readServices'
 import { send } from '../app/send'
-import { cancelServiceSignIn } from '../office/pending'
 import { handle } from './channels'
 
 /** The one install that runs. Whoever asks for another waits for it. */
@@ -16,7 +16,7 @@ let signingIn: { readonly service: Service } | undefined
 
 export const registerServices = (): void => {
   handle('ai:services', async check => {
-    const rows = await readRows(check)
+    const rows = await readServices(check)
     // The person may have installed or signed in outside the app.
     if (check) await showConnection()
     return rows
@@ -37,12 +37,17 @@ export const registerServices = (): void => {
     return rowsAfterChange()
   })
 
+  handle('ai:signOut', async id => {
+    await serviceOf(id).signOut()
+    return rowsAfterChange()
+  })
+
   handle('ai:signIn', (id, how) => signIn(id, how === 'code' ? 'code' : 'browser'))
-  handle('ai:signInCode', submitClaudeCode)
+  handle('ai:signInCode', submitSignInCode)
 
   handle('ai:signInCancel', async () => {
     signingIn = undefined
-    await Promise.all([cancelClaudeSignIn(), cancelServiceSignIn()])
+    await cancelSignIns()
   })
 
   handle('ai:openLink', link => {
@@ -51,15 +56,9 @@ export const registerServices = (): void => {
   })
 }
 
-const readRows = async (check: boolean): Promise<readonly ServiceRow[]> => {
-  const rows = await aiRows(check)
-  notePlanRows(rows)
-  return rows
-}
-
 /** The check comes first, so that the announcement finds its answer and needn't ask again. */
 const rowsAfterChange = async (): Promise<readonly ServiceRow[]> => {
-  const rows = await readRows(true)
+  const rows = await readServices(true)
   await announceConnection()
   return rows
 }
@@ -73,8 +72,18 @@ const signIn = async (id: ServiceId, how: 'code' | 'browser'): Promise<SignInLin
     signingIn = undefined
     send('ai:event', end.ok ? { id, kind: 'signedIn' } : { id, kind: 'failed', message: end.message })
   }
+  const spread = async (end: SignInEnd): Promise<void> => {
+    try {
+      // Its row was checked just now; the team may have to follow it.
+      if (end.ok && id !== 'claude') await readServices(false)
+      await announceConnection()
+    } catch (error) {
+      console.error('After a sign-in', error)
+    }
+    tell(end)
+  }
   try {
-    return await mine.service.signIn(end => void announceConnection().finally(() => tell(end)), how)
+    return await mine.service.signIn(end => void spread(end), how)
   } catch (error) {
     if (signingIn === mine) signingIn = undefined
     throw error

@@ -2,10 +2,7 @@
  * Neutral stand-ins for what others call and nobody has built yet, each under its true name and type.
  * Whoever builds the real one deletes the entry here.
  */
-import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import type { Runner } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
-import type { SubscriptionStatus } from '../../shared/channels/app'
 import type { ClaudeConfig, SearchMatch, SearchOptions } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type {
@@ -24,16 +21,6 @@ import type { Content } from './turns/claude/turnInput'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
-
-// AI accounts
-
-/** Ends the sign-in to ChatGPT or Google that runs, if any. */
-export const cancelServiceSignIn = soon
-
-// What agents may see and use
-
-/** Starts Claude Code on another computer. */
-export const sshSpawner = (_runner: Runner): Options['spawnClaudeCodeProcess'] => undefined
 
 // What a project's folder holds
 
@@ -63,15 +50,6 @@ export const startSelfUpdates = nothing
 
 export const killTerminal = (_projectId: string): void => undefined
 export const stopAllTerminals = soon
-
-/** The sign-in of a plan's own program; `command` replaces that program. */
-export const signInStatus = async (
-  runtime: string,
-  _command: readonly string[] | undefined,
-): Promise<SubscriptionStatus> => {
-  throw new Error(`No sign-in for ${runtime}.`)
-}
-export const signIn = signInStatus
 
 // The team server
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { claudeBinaryPath, claudeVersion, compareVersions, parseVersion } from './claudeCode'
+import { claudeBinaryPath, claudeVersion } from './claudeCode'
+import { compareVersions, parseVersion } from './versions'
 import { claudeSignInUrl } from './claudeLogin'
 
 test.each([

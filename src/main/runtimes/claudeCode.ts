@@ -5,6 +5,7 @@ import { homeFolder } from '../../shell/folders'
 import { findInDirs } from './findProgram'
 import { claudeInstallDirs, type Environment, packageDirs, pathFolders } from './installFolders'
 import { runProgram } from './runProgram'
+import { programVersion } from './versions'
 
 const ENDING = process.platform === 'win32' ? '.exe' : ''
 const PROGRAM = `claude${ENDING}`
@@ -33,27 +34,12 @@ export const claudeBinaryPath = (): string | undefined => {
   return undefined
 }
 
-/** The first version number in a program's output, such as "2.1.267 (Claude Code)". */
-export const parseVersion = (output: string): string | undefined => /\d+\.\d+\.\d+/.exec(output)?.[0]
-
-/** Below zero when the first version is the older one, zero when they are the same. */
-export const compareVersions = (one: string, other: string): number => {
-  const [ones = [], others = []] = [one, other].map(version => version.split('.').map(Number))
-  for (let at = 0; at < Math.max(ones.length, others.length); at += 1) {
-    const difference = (ones[at] ?? 0) - (others[at] ?? 0)
-    if (difference) return Math.sign(difference)
-  }
-  return 0
-}
-
 const VERSION_MS = 15_000
 const UPDATE_MS = 300_000
 
 /** Nothing when the program doesn't start or says nothing of a version. */
-export const claudeVersion = async (program: string, env: Environment): Promise<string | undefined> => {
-  const start = { file: program, args: ['--version'] }
-  return runProgram(start, { env, limitMs: VERSION_MS }).then(parseVersion, () => undefined)
-}
+export const claudeVersion = (program: string, env: Environment): Promise<string | undefined> =>
+  programVersion(program, env, VERSION_MS)
 
 /** Has Claude Code update itself. */
 export const updateClaude = async (program: string, env: Environment): Promise<void> => {

@@ -13,20 +13,8 @@ import { PRODUCT_ID } from '../../shared/app/brand'
 import type { SignInLink } from '../../shared/channels/connection'
 import type { Environment } from './installFolders'
 import { endGroup, inOwnGroup, quoteArg } from './platform'
+import { linkTo, LOGIN_TIMEOUT_MS, mayGoUnheard, type SignInSession } from './signIn'
 
-/** A sign-in that a vendor's program runs. */
-export type SignInSession = {
-  /** Fails when the program ends before it showed one. */
-  readonly link: Promise<SignInLink>
-  /** Whether the program ended well. Whether the person is signed in then is to be asked anew. */
-  readonly done: Promise<void>
-  /** Passes a pasted code on, once. What it throws is for the person. */
-  readonly submitCode: (pasted: string) => void
-  /** Completes when nothing of the program runs any more. */
-  readonly cancel: () => Promise<void>
-}
-
-const LOGIN_TIMEOUT_MS = 600_000
 const MAX_CODE = 4096
 
 export const startClaudeLogin = (program: string, env: Environment): SignInSession => {
@@ -58,8 +46,6 @@ export const startClaudeLogin = (program: string, env: Environment): SignInSessi
   const done = exit.then(([code]) => {
     if (code !== 0) throw new Error("Claude Code couldn't finish signing in. Start sign-in again.")
   })
-  // Their failures are no accident when nobody waits for them any more.
-  for (const promise of [link, done]) promise.catch(() => undefined)
 
   let codeSent = false
   const submitCode = (pasted: string): void => {
@@ -72,7 +58,7 @@ export const startClaudeLogin = (program: string, env: Environment): SignInSessi
     codeSent = true
     child.stdin.write(`${code}\n`)
   }
-  return { link, done, submitCode, cancel }
+  return mayGoUnheard({ link, done, submitCode, cancel })
 }
 
 /** The file that holds the link once it was opened. */
@@ -131,16 +117,8 @@ const readOpened = (folder: string) => {
   }
 }
 
-const MAX_URL = 16_384
-
 /** Where Claude's sign-in pages are, subdomains included. */
 const SIGN_IN_HOSTS: readonly string[] = ['claude.ai', 'claude.com', 'anthropic.com']
 
 /** A link, if it may be opened for Claude's sign-in. */
-export const claudeSignInUrl = (text: string): string | undefined => {
-  const link = text.trim()
-  if (link.length > MAX_URL || /\s/.test(link) || !URL.canParse(link)) return undefined
-  const { protocol, username, password, hostname } = new URL(link)
-  const isTheirs = SIGN_IN_HOSTS.some(host => hostname === host || hostname.endsWith(`.${host}`))
-  return protocol === 'https:' && !username && !password && isTheirs ? link : undefined
-}
+export const claudeSignInUrl = (text: string): string | undefined => linkTo(SIGN_IN_HOSTS, text)

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { homeFolder } from '../../shell/folders'
 import { claudeVersion, installedClaude } from './claudeCode'
 import { addInstallDirsToPath, type Environment, toolsHome, withInstallDirs } from './installFolders'
-import { endGroup, inOwnGroup } from './platform'
+import { commandShell, endGroup, inOwnGroup, type ProgramStart } from './platform'
 
 const INSTALL_TIMEOUT_MS = 900_000
 
@@ -32,8 +32,12 @@ export const runInstaller = async ({
   const start = Date.now()
   // Such a line pipes a download into a shell. Without the option, only how that shell ended would count, and it
   // ends well when nothing came.
-  const child = spawn('bash', ['-o', 'pipefail', '-c', command], {
-    ...inOwnGroup(),
+  const shell: ProgramStart =
+    process.platform === 'win32'
+      ? commandShell(command)
+      : { file: 'bash', args: ['-o', 'pipefail', '-c', command] }
+  const child = spawn(shell.file, shell.args, {
+    ...inOwnGroup(shell),
     cwd: folder,
     env,
     stdio: 'ignore',

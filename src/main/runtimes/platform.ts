@@ -61,6 +61,10 @@ export const programCommand = (
 export const quoteArg = (text: string, platform: Platform = process.platform): string =>
   platform === 'win32' ? `"${text.replaceAll('"', '""')}"` : `'${text.replaceAll("'", "'\\''")}'`
 
+/** A command line that runs another one in a folder, and not at all when that isn't there. */
+export const inFolder = (folder: string, line: string, platform: Platform = process.platform): string =>
+  `cd ${platform === 'win32' ? '/d ' : ''}${quoteArg(folder, platform)} && ${line}`
+
 /**
  * The options that start a program as the leader of a process group of its own, so that `endGroup` reaches all
  * it starts, and without a console window.

@@ -1,6 +1,7 @@
 /** Runs a command-line program to its end: a vendor's, git, or GitHub's. */
 import { spawn } from 'node:child_process'
 import { homeFolder } from '../../shell/folders'
+import { startAgentProcess } from './agentProcesses'
 import type { Environment } from './installFolders'
 import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
@@ -12,6 +13,8 @@ type ProgramRun = {
   readonly input?: string | undefined
   /** In bytes, for its output and its complaints each. */
   readonly mostOutput?: number
+  /** It is ended when the app quits, instead of being left to finish. */
+  readonly endsWithApp?: boolean
 }
 
 /** A program ran and didn't succeed. The message is what it said: its complaints, or else its output. */
@@ -35,10 +38,12 @@ export class ProgramFailure extends Error {
 /** Gives what a program printed. At its time limit it is ended with all that it started. */
 export const runProgram = (
   start: ProgramStart,
-  { env, limitMs, folder = homeFolder(), input, mostOutput = 1024 * 1024 }: ProgramRun,
+  { env, limitMs, folder = homeFolder(), input, mostOutput = 1024 * 1024, endsWithApp }: ProgramRun,
 ): Promise<string> =>
   new Promise((resolve, reject) => {
-    const child = spawn(start.file, start.args, { ...inOwnGroup(start), cwd: folder, env })
+    const child = endsWithApp
+      ? startAgentProcess(start, { cwd: folder, env })
+      : spawn(start.file, start.args, { ...inOwnGroup(start), cwd: folder, env })
     let problem: string | undefined
     const stop = (why: string): void => {
       if (!problem) void endGroup(child)

@@ -2,14 +2,14 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { checkClaude, claudeRow } from '../../../src/main/accounts/claudeRow'
+import { checkClaude, claudeRow } from '../../../src/main/accounts/services/claudeRow'
 import {
   cancelClaudeSignIn,
   claudeLogin,
   claudeLoginInTerminal,
   startClaudeSignIn,
   submitClaudeCode,
-} from '../../../src/main/accounts/claudeSignIn'
+} from '../../../src/main/accounts/services/claudeSignIn'
 import { getConfig, saveConfig } from '../../../src/main/accounts/connection'
 import { testConnection } from '../../../src/main/accounts/testConnection'
 import { usageRecords } from '../../../src/main/accounts/usageLog'

@@ -3,6 +3,7 @@ import type { Query } from '@anthropic-ai/claude-agent-sdk'
 import type { Effort } from '../../../shared/accounts/effort'
 import type { ModelFamily } from '../../../shared/accounts/ladder'
 import type { AgentConfig, AgentInfo } from '../../../shared/agents/agents'
+import type { Runner } from '../../../shared/app/projects'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
@@ -124,6 +125,8 @@ export type TurnRecord = {
   /** The folder it works in, and the card whose checkout that is. */
   readonly cwd: string
   readonly wtCard?: string
+  /** The other computer that it runs on. Then it works in the folder there, and no file here is its own. */
+  readonly runner?: Runner | undefined
   readonly startedAt: Timestamp
   /** The commit that the folder was on. */
   readonly head?: string

@@ -69,8 +69,7 @@ export const stepChecks = (
     if (call.hook_event_name !== 'PreToolUse') return {}
     const { tool_name: tool, tool_input, tool_use_id: callId } = call
     const input = isRecord(tool_input) ? tool_input : {}
-    // A folder on another machine says nothing about the files here.
-    if (!office.runner()) folders.set(callId, call.cwd)
+    folders.set(callId, call.cwd)
     const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
     const verdict = await judged(office, agent, step, turn)
     return verdict ? { hookSpecificOutput: { hookEventName: 'PreToolUse', ...verdict } } : {}

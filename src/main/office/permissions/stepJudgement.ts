@@ -149,8 +149,9 @@ export const stepJudgementMethods = {
 
   /** Where an agent's next step is taken, and what is known there. Its shell may have left the turn's folder. */
   sceneOf(this: Office, agent: LiveAgent, startsIn?: string): StepScene {
+    const runner = agent.turn?.runner
     return sceneForStep(
-      [resolve(workFolder(agent)), this.folder],
+      runner ? [runner.folder] : [resolve(workFolder(agent)), this.folder],
       {
         trusts: host => this.usesSite(host),
         ownServers: agent.turn?.ownServers ?? new Set(),

@@ -54,7 +54,8 @@ export const claimsMethods = {
   heldWrite(this: Office, agent: LiveAgent, file: string): string | undefined {
     const card = this.turnWork(agent)?.card
     if (!card || worksApart(this, card)) return undefined
-    const [held] = heldAgainst(this, card, [file])
+    const runner = agent.turn?.runner
+    const [held] = heldAgainst(this, card, [(runner && inProject(runner.folder, file)) ?? file])
     return (
       held &&
       `${held.path} is being edited by “${held.holder.title}”, another running card. Call claim_files for it: you'll finish what else you can, and this card picks up by itself once that card is done.`

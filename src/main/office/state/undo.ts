@@ -5,7 +5,7 @@ import { dropIfUnchanged, prune, restore, saveOriginal } from '../../files/check
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
-type EditingTurn = Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'ranCommands'>
+type EditingTurn = Pick<TurnRecord, 'id' | 'taskId' | 'files' | 'ranCommands' | 'runner' | 'progressed'>
 
 /** How many turns can be undone. */
 const TURNS_KEPT = 100
@@ -13,7 +13,9 @@ const TURNS_KEPT = 100
 export const undoMethods = {
   /** Keeps a file before a turn first edits it. */
   rememberOriginal(this: Office, turn: EditingTurn, path: string): void {
-    if (turn.files.has(path)) return
+    // A file of the same name on this computer is another one. The edit counts as work all the same.
+    if (turn.runner) turn.progressed = true
+    if (turn.runner || turn.files.has(path)) return
     turn.files.set(path, saveOriginal(this.checkpointDir, turn.id, path))
     // A copy that nothing on disk names is of no use after a crash.
     this.saveLive()

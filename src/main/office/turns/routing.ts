@@ -23,7 +23,9 @@ export const routingMethods = {
 
   /** The program that an agent's turn runs on. */
   runtimeOf(this: Office, { routed, config }: LiveAgent): string {
-    return routed?.runtime ?? asRuntime(config.runtime)
+    // Only Claude Code runs on a runner; the person's default would work on this computer's folder.
+    const followsRunner = this.runner() && !config.fileRuntime && !config.command
+    return routed?.runtime ?? (followsRunner ? CLAUDE : asRuntime(config.runtime))
   },
 
   /** Whether the app chooses the plan of an agent's turns; nobody chose a program or a model for it. */
@@ -38,9 +40,10 @@ export const routingMethods = {
     return this.plans !== undefined && !chosen.some(Boolean)
   },
 
-  /** The signed-in plans, each out at least as long as this project found it to be. */
+  /** The signed-in plans that can work on this project, each out at least as long as this project found it to be. */
   planStatesNow(this: Office, now: Timestamp = Date.now()): readonly PlanState[] {
-    return (this.plans?.list() ?? []).map(plan => {
+    const usable = this.plans?.list().filter(({ runtime }) => runtime === CLAUDE || !this.runner())
+    return (usable ?? []).map(plan => {
       const outUntil = Math.max(plan.outUntil ?? 0, this.limitUntil.get(plan.runtime) ?? 0)
       return outUntil > now ? { ...plan, outUntil } : plan
     })

@@ -4,8 +4,9 @@ import { delimiter, isAbsolute } from 'node:path'
 import { RUNTIME_NAMES, type RuntimeId } from '../../../shared/accounts/accounts'
 import { commandWords } from '../../../shared/accounts/runtimeLabel'
 import type { CustomRuntime, RuntimeOption } from '../../../shared/channels/editor'
-import { antigravityLaunch } from '../../basics/pending'
 import { findInDirs } from '../findProgram'
+import { antigravityLaunch } from '../google/profile'
+import { AGY_INSTALL_COMMAND } from '../google/program'
 import { findTool } from '../installFolders'
 import { programCommand } from '../platform'
 import { runProgram } from '../runProgram'
@@ -53,8 +54,7 @@ export const ACP_RUNTIMES: readonly AcpRuntime[] = [
     id: 'antigravity',
     name: RUNTIME_NAMES.antigravity,
     commands: [['agy', 'acp']],
-    install:
-      'curl -fsSL https://antigravity.google/cli/install.sh | bash, then sign in with Google under Connect your AI',
+    install: `${AGY_INSTALL_COMMAND}, then sign in with Google under Connect your AI`,
     note: "Google's coding agent (Google AI Pro or Ultra)",
     extras: () => antigravityLaunch(),
   },

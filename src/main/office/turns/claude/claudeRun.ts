@@ -51,18 +51,29 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
   #abandoned: readonly BackgroundWork[] = []
 
   /** Starts Claude Code on what there is to read in the input. The signal stops it and all that it started. */
-  static async start(input: TurnInput, options: Options, signal: AbortSignal): Promise<ClaudeRun> {
+  static async start(
+    input: TurnInput,
+    options: Options,
+    signal: AbortSignal,
+    spawn = startClaudeCode,
+  ): Promise<ClaudeRun> {
     // The SDK takes a while to load, which the app's start is spared.
     const { query } = await import('@anthropic-ai/claude-agent-sdk')
     signal.throwIfAborted()
-    return new ClaudeRun(query, input, options, signal)
+    return new ClaudeRun(query, input, options, signal, spawn)
   }
 
-  private constructor(query: StartQuery, input: TurnInput, options: Options, signal: AbortSignal) {
+  private constructor(
+    query: StartQuery,
+    input: TurnInput,
+    options: Options,
+    signal: AbortSignal,
+    spawn: typeof startClaudeCode,
+  ) {
     this.#input = input
     this.#signal = signal
     const spawnClaudeCodeProcess: Options['spawnClaudeCodeProcess'] = start => {
-      const child = startClaudeCode(start, text => {
+      const child = spawn(start, text => {
         this.#complaints = (this.#complaints + text).slice(-MOST_COMPLAINTS)
       })
       this.#pid = child.pid
@@ -74,7 +85,7 @@ export class ClaudeRun implements AsyncIterable<SDKMessage> {
     })
   }
 
-  /** The program's process, once it runs on this computer. */
+  /** The process on this computer, once it runs. */
   get pid(): number | undefined {
     return this.#pid
   }

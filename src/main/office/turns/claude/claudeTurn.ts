@@ -12,9 +12,9 @@ import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/folderTrust'
 import { headOf } from '../../../git/headOf'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
+import { sshSpawner } from '../../../runtimes/ssh'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { sshSpawner } from '../../pending'
 import { stepChecks } from '../../permissions/stepHooks'
 import { ClaudeRun } from './claudeRun'
 import { type Content, TurnInput } from './turnInput'
@@ -31,7 +31,7 @@ export const claudeTurnMethods = {
     // The person doesn't wait in line behind the team's work.
     const started = item.source === 'user' ? undefined : await mayStartProgram(signal)
     const input = new TurnInput(prompt)
-    const turn = await this.newTurn(agent, item, input)
+    const turn: TurnRecord = { ...(await this.newTurn(agent, item, input)), runner: this.runner() }
     agent.turn = turn
     const results: TurnResult[] = []
     const facts: Promise<void>[] = []
@@ -41,7 +41,7 @@ export const claudeTurnMethods = {
       await ownMoment()
       // A program that started while the app quits would outlive it.
       if (this.disposed) agent.abort?.abort()
-      const run = await ClaudeRun.start(input, options, signal)
+      const run = await ClaudeRun.start(input, options, signal, turn.runner && sshSpawner(turn.runner))
       turn.run = run
       agent.stream = run.session
       for await (const message of run) {
@@ -132,7 +132,6 @@ export const claudeTurnMethods = {
     const servers = await this.toolServers(agent, turn, item)
     const { settings, workspace } = this
     const isLead = this.isLead(agent)
-    const runner = this.runner()
     const mode = this.liveMode(agent)
     const maySkip = this.capMode('bypassPermissions')
     const env = isLead && !turn.wtCard ? sdkEnv() : taskEnv()
@@ -147,7 +146,6 @@ export const claudeTurnMethods = {
       cwd: turn.cwd,
       pathToClaudeCodeExecutable: claudeExecutable(),
       env,
-      ...(runner && { spawnClaudeCodeProcess: sshSpawner(runner) }),
       resume: item.fresh ? undefined : this.sessionOf(agent, turn),
       model: turn.model,
       effort: turn.effort,

@@ -1,16 +1,15 @@
 /** Signing in to Claude. It makes the person's plan the connection, and at most one sign-in runs. */
-import type { SignInLink } from '../../shared/channels/connection'
-import { openAddress } from '../../shell/open'
-import { installedClaude } from '../runtimes/claudeCode'
-import { type SignInSession, startClaudeLogin } from '../runtimes/claudeLogin'
-import { withInstallDirs } from '../runtimes/installFolders'
-import { openInTerminal, quoteArg } from '../runtimes/platform'
-import { planBinary } from './claudeProgram'
+import type { SignInLink } from '../../../shared/channels/connection'
+import { openAddress } from '../../../shell/open'
+import { installedClaude } from '../../runtimes/claudeCode'
+import { startClaudeLogin } from '../../runtimes/claudeLogin'
+import { withInstallDirs } from '../../runtimes/installFolders'
+import { openInTerminal, quoteArg } from '../../runtimes/platform'
+import type { SignInSession } from '../../runtimes/signIn'
+import { planBinary } from '../claudeProgram'
+import { getConfig, saveConfig, sdkEnv } from '../connection'
 import { claudeRow, forgetClaudeCheck } from './claudeRow'
-import { getConfig, saveConfig, sdkEnv } from './connection'
-
-/** How a sign-in ended: the person is signed in, or a sentence says why not. */
-export type SignInEnd = { readonly ok: true } | { readonly ok: false; readonly message: string }
+import { endOf, type SignInEnd } from './signInEnd'
 
 let running: SignInSession | undefined
 
@@ -22,22 +21,15 @@ export const startClaudeSignIn = async (onEnd: (end: SignInEnd) => void): Promis
   saveConfig({ ...getConfig(), method: 'claude' })
   const session = startClaudeLogin(program, withInstallDirs(sdkEnv()))
   running = session
-  void endOf(session).then(onEnd)
+  void endOf(session, {
+    name: 'Claude Code',
+    onOver: () => {
+      if (running === session) running = undefined // A newer one may have taken its place.
+      forgetClaudeCheck()
+    },
+    check: () => claudeRow(true),
+  }).then(onEnd)
   return session.link
-}
-
-const endOf = async (session: SignInSession): Promise<SignInEnd> => {
-  const failure = await session.done.then(
-    () => undefined,
-    (error: Error) => error.message,
-  )
-  if (running === session) running = undefined // A newer one may have taken its place.
-  forgetClaudeCheck()
-  if (failure) return { ok: false, message: failure }
-  const { state, message } = await claudeRow(true)
-  if (state === 'connected') return { ok: true }
-  const unconfirmed = "Claude Code finished, but it isn't signed in. Start sign-in again."
-  return { ok: false, message: message ?? unconfirmed }
 }
 
 /** Passes a pasted code on to the sign-in that runs. */

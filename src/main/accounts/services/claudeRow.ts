@@ -1,14 +1,15 @@
 /** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
-import { PRODUCT_NAME } from '../../shared/app/brand'
-import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
-import { claudeVersion, compareVersions, installedClaude, updateClaude } from '../runtimes/claudeCode'
-import { probeClaude } from '../runtimes/claudeProbe'
-import { CLAUDE_INSTALL_COMMAND, installClaude } from '../runtimes/installers'
-import { withInstallDirs } from '../runtimes/installFolders'
-import { runClaude } from './claudeProgram'
-import { getConfig, sdkEnv } from './connection'
-import { RowCache } from './rowCache'
-import { testConnection } from './testConnection'
+import { PRODUCT_NAME } from '../../../shared/app/brand'
+import type { ServiceRow } from '../../../shared/channels/connection'
+import { claudeVersion, installedClaude, updateClaude } from '../../runtimes/claudeCode'
+import { probeClaude } from '../../runtimes/claudeProbe'
+import { CLAUDE_INSTALL_COMMAND, installClaude } from '../../runtimes/installers'
+import { withInstallDirs } from '../../runtimes/installFolders'
+import { compareVersions } from '../../runtimes/versions'
+import { runClaude } from '../claudeProgram'
+import { getConfig, sdkEnv } from '../connection'
+import { testConnection } from '../testConnection'
+import { RowCache, rowsOf } from './rowCache'
 
 const OLDEST = '2.1.280'
 
@@ -40,13 +41,7 @@ export const checkClaude = async (): Promise<ServiceRow> => {
   return row('problem', { version, message })
 }
 
-const row = (state: ServiceState, rest?: Partial<ServiceRow>): ServiceRow => ({
-  id: 'claude',
-  supported: true,
-  installCommand: CLAUDE_INSTALL_COMMAND,
-  state,
-  ...rest,
-})
+const row = rowsOf('claude', CLAUDE_INSTALL_COMMAND)
 
 /** Why a real request doesn't get through; nothing when it does. */
 const requestFailure = () =>

@@ -1,5 +1,16 @@
 /** Remembers for a moment where an AI service stands, since asking its program takes a while. */
-import type { ServiceRow } from '../../shared/channels/connection'
+import type { ServiceId, ServiceRow, ServiceState } from '../../../shared/channels/connection'
+
+/** Makes the rows of one service. */
+export const rowsOf =
+  (id: ServiceId, installCommand: string) =>
+  (state: ServiceState, rest?: Partial<ServiceRow>): ServiceRow => ({
+    id,
+    supported: true,
+    installCommand,
+    state,
+    ...rest,
+  })
 
 /** A sign-in that was just confirmed is trusted for a while; anything else may change at any moment. */
 const VERIFIED_FOR_MS = 60_000

@@ -1,0 +1,34 @@
+/** Reads where the AI services stand, and lets the whole app follow. */
+import type { ServiceRow } from '../../shared/channels/connection'
+import { connectionStatus } from '../accounts/connectionStatus'
+import { claudeWindows, notePlanRows } from '../accounts/plans'
+import { followConnected, serviceLimits } from '../accounts/services/following'
+import { aiRows } from '../accounts/services/services'
+import { announceConnection } from './announceConnection'
+import { reloadTeam } from './projects/roster'
+import { send } from './send'
+import { app, offices } from './state'
+
+/** With `check` every service is asked anew. */
+export const readServices = async (check: boolean): Promise<readonly ServiceRow[]> => {
+  const rows = await aiRows(check)
+  const { connected } = await connectionStatus()
+  notePlanRows(rows)
+  if (followConnected(rows, connected)) await announceDefaultRuntime()
+
+  const limits = serviceLimits(rows, connected)
+  // Those of a service that the team has left would stand until Claude's next turn.
+  if (limits || app.account.limits?.service) {
+    app.account = { ...app.account, limits: limits ?? null }
+    send('account:changed', app.account)
+  }
+  return rows.map(row =>
+    row.id === 'claude' && row.state === 'connected' ? { limits: claudeWindows(), ...row } : row,
+  )
+}
+
+/** Agents without a runtime of their own move to the new default, and then everyone hears of it. */
+export const announceDefaultRuntime: typeof announceConnection = () => {
+  for (const projectId of offices.keys()) reloadTeam(projectId)
+  return announceConnection()
+}

@@ -1,0 +1,82 @@
+/** Claude Code on another computer. It talks over ssh's standard streams, so the app's tools stay in the app. */
+import type { Runner } from '../../shared/app/projects'
+import { messageOf } from '../../shared/basics/messageOf'
+import { startClaudeCode } from './agentProcesses'
+import type { Environment } from './installFolders'
+import { quoteArg } from './platform'
+import { ProgramFailure, runProgram } from './runProgram'
+
+/** What starts Claude Code on a runner, in the place of `startClaudeCode`. */
+export const sshSpawner =
+  (runner: Runner): typeof startClaudeCode =>
+  ({ args, env, signal }, complain) => {
+    const { command, preamble } = remoteCommand(runner, args, env)
+    const ssh = { command: 'ssh', args: sshArgs(runner, 'ServerAliveInterval=30', command) }
+    const child = startClaudeCode({ ...ssh, env: process.env, signal }, text => {
+      console.error(`[ssh ${runner.host}]`, text.trim())
+      complain?.(`${explained(runner, text)}\n`)
+    })
+    // A connection that fails says why on its error output.
+    child.stdin.on('error', () => undefined).write(preamble)
+    return child
+  }
+
+/** The variables of the agent SDK and of the connection. All others stay here. */
+const FORWARD =
+  /^(?:(?:CLAUDE|ANTHROPIC|AWS|CLOUD_ML|GOOGLE|AZURE|MCP|DISABLE|ENABLE|MAX)_|BASH_DEFAULT|BASH_MAX)\w*$/
+
+/**
+ * The command for the runner, and what to write to it first. Keys travel in that, since anybody on either computer
+ * can read a command line.
+ */
+export const remoteCommand = (
+  { folder }: Runner,
+  args: readonly string[],
+  env: Environment,
+): { readonly command: string; readonly preamble: string } => {
+  const lines = Object.entries(env).flatMap(([name, value]) =>
+    FORWARD.test(name) && value !== undefined && !value.includes('\n') ? `${name}=${value}\n` : [],
+  )
+  const takeVariables = 'while IFS= read -r line && [ -n "$line" ]; do export "$line"; done'
+  return {
+    command: inLoginShell(`${takeVariables}; cd ${q(folder)} && exec claude ${args.map(q).join(' ')}`),
+    preamble: `${lines.join('')}\n`,
+  }
+}
+
+const TEST_MS = 20_000
+
+/** Gives the version line of the runner's Claude Code, or fails with why agents can't run there. */
+export const testRunner = async (runner: Runner): Promise<string> => {
+  const command = inLoginShell(`cd ${q(runner.folder)} && claude --version`)
+  const ssh = { file: 'ssh', args: sshArgs(runner, 'ConnectTimeout=8', command) }
+  try {
+    return (await runProgram(ssh, { env: process.env, limitMs: TEST_MS, endsWithApp: true })).trim()
+  } catch (error) {
+    const said = error instanceof ProgramFailure ? error.stderr : messageOf(error)
+    throw new Error(explained(runner, said) || `Couldn't reach ${runner.host}.`, { cause: error })
+  }
+}
+
+/** Nobody is there to type a password, and a host whose name begins with "-" must not be read as an option. */
+const sshArgs = ({ host }: Runner, option: string, command: string): string[] => [
+  '-T',
+  ...['BatchMode=yes', option].flatMap(one => ['-o', one]),
+  '--',
+  host,
+  command,
+]
+
+/** Which sets the runner's own PATH first. */
+const inLoginShell = (script: string): string => `bash -lc ${q(script)}`
+
+/** For the runner's shell, whichever system this computer has. */
+const q = (text: string): string => quoteArg(text, 'linux')
+
+/** A start-up file of the shell may miss a command or a file too, which says nothing of these two. */
+const explained = ({ host, folder }: Runner, said: string): string => {
+  if (/claude: (?:command )?not found/.test(said)) {
+    return `Claude Code isn't installed on ${host}. Install it there; each run uses this app's connection.`
+  }
+  return /\bcd: .*No such file/.test(said) ? `${folder} doesn't exist on ${host}.` : said.trim()
+}
