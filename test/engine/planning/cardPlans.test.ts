@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { setAppView } from '../../../src/main/basics/appView'
 import { setProtectedRoots } from '../../../src/main/steps/protectedPaths'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { FieldsOf } from '../../../src/shared/channels/actions'
@@ -38,13 +39,18 @@ const heldPlanners = () => {
   return (id: string, given: CardPlanAnswer) => waiting.get(id)?.(given)
 }
 
-test('the planner reads the project but not the app, mends a refused answer, and ends with the accepted one', async () => {
+test('the planner reads the project and nothing else, mends a refused answer, and ends with the accepted one', async () => {
   const { office, userData } = team
   writeFileSync(join(userData, 'secret.txt'), 'hunter2')
   setProtectedRoots([userData])
   atEnd(() => setProtectedRoots([]))
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
   model.replies(
-    tool('Read', { file_path: join(userData, 'secret.txt') }),
+    [
+      tool('Read', { file_path: join(userData, 'secret.txt') }),
+      tool('Read', { file_path: '/srv/ledger.txt' }),
+    ],
     tool('Read', { file_path: join(office.folder, 'menu.md') }),
     answer({ outcome: 'new', agent: 'zed', ...BRIEF }),
     answer({ outcome: 'new', agent: 'ben', ...BRIEF }),
@@ -53,7 +59,7 @@ test('the planner reads the project but not the app, mends a refused answer, and
   await planned()
   const heard = model.requests.map(({ text }) => text)
   expect(heard).toMatchObject(
-    [/^.*\[Plan card\]/s, /./, /Soup of the day/, /No teammate "zed"/].map(each =>
+    [/^.*\[Plan card\]/s, /outside the project's folder/, /Soup of the day/, /No teammate "zed"/].map(each =>
       expect.stringMatching(each),
     ),
   )

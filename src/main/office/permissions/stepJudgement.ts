@@ -99,12 +99,13 @@ export const stepJudgementMethods = {
     return judgedAs(toolName, input).some(call => readsProtected(...call, scene))
   },
 
-  /**
-   * What stands in the way of the places that a step reads; one that names too many to look at is refused. Outside the
-   * Focused view, agents read what they want.
-   */
+  /** `judgeRead` for an agent's step. Outside the Focused view, agents read what they want. */
   readCheck(this: Office, toolName: string, input: Input, scene: StepScene): ReadVerdict | undefined {
-    if (appView() !== 'simple') return undefined
+    return appView() === 'simple' ? this.judgeRead(toolName, input, scene) : undefined
+  },
+
+  /** What stands in the way of the places that a step reads; one that names too many to look at is refused. */
+  judgeRead(this: Office, toolName: string, input: Input, scene: StepScene): ReadVerdict | undefined {
     const { readFolders = [] } = this.settings
     const verdict = () =>
       readVerdict(

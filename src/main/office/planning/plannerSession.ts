@@ -108,7 +108,7 @@ const problemOf = (result: SDKResultMessage): string | undefined => {
   return result.is_error ? result.result || 'The planner stopped.' : undefined
 }
 
-/** A planner may read what an agent may read unasked. Nobody is there to ask about the rest. */
+/** In either view a planner reads only what the Focused view lets an agent read unasked: nobody is there to ask. */
 const judgeReads =
   (office: Office): HookCallback =>
   async call => {
@@ -132,7 +132,7 @@ const whyNotRead = (
   try {
     const scene = sceneForStep([office.folder], { trusts: () => false, ownServers: new Set() })
     if (office.readsAppFiles(tool, input, scene)) return PROTECTED_MESSAGE
-    const verdict = office.readCheck(tool, input, scene)
+    const verdict = office.judgeRead(tool, input, scene)
     if (!verdict) return undefined
     return 'refused' in verdict ? REFUSED_MESSAGE : "That lies outside the project's folder. Plan without it."
   } catch (error) {
