@@ -79,13 +79,16 @@ const stepOf = (
   agentId: string | undefined,
 ): PlanStep => ({ id, title, agentId, usd: estimate?.usd, minutes: estimate?.minutes })
 
-/** What Go sends, in this order: only a run that exists can be told where to stop. */
+/**
+ * What Go sends, in this order: only a run that exists can be told where to stop, and keeps the sprint from starting its
+ * cards outside the cap.
+ */
 export const goActions = (office: PlanSource, mode: CheckpointMode = 'none'): readonly OfficeAction[] => {
   const plan = planOrigin(office)
   const checkpoints: OfficeAction = { type: 'autopilot_checkpoints', mode }
   if (plan.source === 'autopilot') return [checkpoints, { type: 'autopilot_run' }]
   if (plan.source === 'goal') {
-    return [{ type: 'sprint_start', id: plan.sprintId }, { type: 'autopilot_start', run: true }, checkpoints]
+    return [{ type: 'autopilot_start', run: true }, checkpoints, { type: 'sprint_start', id: plan.sprintId }]
   }
   return plan.steps.map(({ id }) => ({ type: 'task_decision', taskId: id, approve: true }))
 }

@@ -12,7 +12,9 @@ export const sprintPumpMethods = {
     if (this.disposed) return
     this.pumpAutopilot()
     this.retryLandings()
-    if (!this.sprintAutoRuns()) return
+    const { status, runWhenPlanned } = this.state.autopilot
+    // All of To do is about to be that run's, under its cap.
+    if (!this.sprintAutoRuns() || (status === 'planning' && runWhenPlanned)) return
     for (const sprint of this.sprints.filter(isWorking)) this.pumpSprint(sprint)
     this.fillIdleFromSprints()
   },

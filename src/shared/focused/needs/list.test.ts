@@ -251,7 +251,7 @@ test('a planned run comes before drafts, and those before a goal', () => {
   const drafts = { ...goal, tasks: [task('t', 'proposed')] }
   const run = { ...drafts, autopilot: { status: 'awaiting', plan: [] } } as const
   expect([goal, drafts, run].map(each => goActions(each).map(({ type }) => type))).toEqual([
-    ['sprint_start', 'autopilot_start', 'autopilot_checkpoints'],
+    ['autopilot_start', 'autopilot_checkpoints', 'sprint_start'],
     ['task_decision'],
     ['autopilot_checkpoints', 'autopilot_run'],
   ])

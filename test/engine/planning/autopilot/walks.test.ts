@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setAppView } from '../../../../src/main/basics/appView'
 import type { ProjectSettings } from '../../../../src/shared/app/projectSettings'
+import { goActions } from '../../../../src/shared/focused/plan'
 import type { AutopilotStatus, BlockerFixKind } from '../../../../src/shared/planning/autopilot'
 import { REVIEWER_FILES } from '../../../kit/branches'
 import { atEnd } from '../../../kit/cleanup'
@@ -220,16 +221,12 @@ test('Go runs a planned goal up to the cap, and to its end once that is raised',
   const { office } = team
   for (const id of ['a', 'b', 'c']) office.saveCard(fullCard(id, { sprintId: 'goal', assignee: 'ada' }))
   office.sprints = [{ id: 'goal', goal: 'Open', status: 'planning', createdAt: 1, cardIds: [], burndown: [] }]
-  const planned = hold()
-  model.on(taskFor('a'), 'On it.', planned, DONE)
-  model.on(/\[Autopilot\] The user wants/, tool(PLAN, planOf([{ b: {}, c: { tag: 'needs-you' } }], 0.001)))
-  office.act({ type: 'sprint_start', id: 'goal' })
-  office.act({ type: 'autopilot_start', run: true })
-  await team.runIs('running')
-  planned.release()
+  const plan = planOf([{ a: {}, b: {}, c: { tag: 'needs-you' } }], 0.001)
+  model.on(/\[Autopilot\] The user wants/, tool(PLAN, plan))
+  for (const action of goActions(office.snapshot())) office.act(action)
   await team.runIs('paused')
   await team.idle()
-  expect([team.cardOf('b').column, team.cardOf('c').taskId]).toEqual(['done', undefined])
+  expect([office.board.idsIn('todo'), team.cardOf('a').column]).toEqual([['b', 'c'], 'done'])
   office.act({ type: 'autopilot_fix', blockerId: 'budget', fix: 'raise-budget', usd: 5 })
   await team.runIs('finished')
   expect(office.board.idsIn('done')).toEqual(['a', 'b', 'c'])
