@@ -190,7 +190,10 @@ export const landingMethods = {
     this.endReview(id)
     if (card.column !== 'review') return
     this.callOffLanding(id)
-    if (this.isConflictParked(card)) this.saveCard({ id, needsInput: undefined })
+    // Its task may be on its way again by now. Only one that stopped for the conflict still asks.
+    if (card.needsInput?.reason === 'conflict' && this.taskById(card.taskId)?.status !== 'input') {
+      this.saveCard({ id, needsInput: undefined })
+    }
   },
 
   /** At opening: goes on with the landings that were cut off, tidies up, and tries again what had failed. */

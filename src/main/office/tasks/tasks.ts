@@ -158,6 +158,8 @@ export const tasksMethods = {
     const column = columnFor(timed, status)
     if (column === card.column) this.saveBoard()
     else this.moveCard(card.id, column)
+    // A run that waited for the person is going again, however they started its card.
+    if (isActiveTask(status) && !isActiveTask(before) && this.isInRun(card.id)) this.pumpSoon()
     // Those that ran in its task have to run alone.
     if (status === 'failed' || status === 'declined') this.settleBundle(card, false)
     this.refreshOutcome(card)

@@ -182,9 +182,9 @@ export const reviewsMethods = {
     }
   },
 
-  /** At opening: starts the reviews again that the last quit cut off. */
-  resumeReviews(this: Office): void {
-    for (const { id, taskId, review } of this.board.inColumn('review')) {
+  /** Starts the reviews again that have lost their turn: to the last quit, or to a run's cap. */
+  resumeReviews(this: Office, cards: readonly BoardCard[] = this.board.inColumn('review')): void {
+    for (const { id, taskId, review } of cards) {
       const task = this.taskById(taskId)
       const reviewer = review?.verdict === 'running' ? this.agents.get(review.by) : undefined
       if (

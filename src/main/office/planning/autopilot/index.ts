@@ -24,6 +24,8 @@ class AutopilotFields {
   planner: Planning | undefined
   /** The re-checks under way, by the card whose approach changed. */
   readonly rechecks = new Map<string, Planning>()
+  /** The cards whose review waits for a higher cap, or for the run's end. */
+  readonly reviewsAtCap = new Set<string>()
   /** The latest request for a draft's splits. */
   splitting: symbol | undefined
   /** What the run's new cards were last worked out from. */

@@ -48,7 +48,23 @@ export const pausesMethods = {
     return { reason: 'budget', question: capQuestion(this.state.autopilot.budgetUsd ?? 0) }
   },
 
+  /** A review costs the run too, so at the cap its turn is dropped. Gives whether it is. */
+  holdReviewAtCap(this: Office, cardId: string): boolean {
+    if (!this.isInRun(cardId) || !this.capReached()) return false
+    this.checkAutopilotCap()
+    this.reviewsAtCap.add(cardId)
+    return true
+  },
+
+  resumeHeldReviews(this: Office): void {
+    const held = this.board.withIds(this.reviewsAtCap)
+    this.reviewsAtCap.clear()
+    this.resumeReviews(held)
+  },
+
+  /** Has all go on that stopped at the cap. */
   answerCapParks(this: Office): void {
+    this.resumeHeldReviews()
     for (const { card } of this.openRunCards())
       if (isCapPark(card.needsInput)) this.answerCard(card.id, 'Carry on')
   },

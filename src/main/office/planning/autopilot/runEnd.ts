@@ -105,6 +105,7 @@ export const runEndMethods = {
       updating: false,
       history: [toRecord(run, summary, why === 'person', newId()), ...history].slice(0, RUNS_KEPT),
     })
+    this.resumeHeldReviews()
     const text = summaryLine(summary)
     this.tell(text)
     this.note(this.leadId, text)
