@@ -212,7 +212,7 @@ test('a card catches up with its task when a kill came between their saves', asy
   }
   office.saveCard({ id: 'answered', needsInput: { reason: 'asked', question: 'Soup?', since: 1 } })
   team = teamOf(await team.reopen())
-  expect(team.cardOf('finished').column).toBe('review')
+  await vi.waitFor(() => expect(team.cardOf('finished').column).toBe('done'))
   expect(team.cardOf('answered').needsInput).toBeUndefined()
   await Promise.all([team.taskIs('asking', 'done'), team.taskIs('answered', 'done')])
   await team.idle()

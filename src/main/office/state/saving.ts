@@ -134,6 +134,8 @@ export const savingMethods = {
       } else if (startedAt && (status === 'done' || status === 'failed')) {
         // The time until now wasn't spent on it.
         this.followTask({ ...card, startedAt: undefined }, status, 'running')
+        // Nobody has heard of it yet: not its reviewer, nor the cards that ran in it.
+        if (status === 'done') this.soon(() => this.endCard(task.id, { ok: true, text: task.result ?? '' }))
       }
     }
   },

@@ -1,6 +1,6 @@
 /** What a run does about cards that fail or ask, by itself and at the person's word. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type HeldTeam, openHeldTeam } from '../../../kit/heldTurns'
+import { type HeldTeam, openHeldTeam, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -192,4 +192,30 @@ test('a decision that is undone stops its card, which starts anew with the perso
   await team.act(...[bread, bread, soup].map(id => ({ type: 'autopilot_decision_keep', id }) as const))
   expect(team.office.projectFacts()).toBe('- Bread? → Pea\n')
   expect(run().history?.[0]?.decisions).toMatchObject([{ undone: true }, { kept: true }])
+})
+
+test('what the person does on the board counts for the run: a card set aside is started, another put in Review', async () => {
+  await team.act({ type: 'autopilot_needs', mode: 'decide' })
+  await team.run([{ a: {}, b: { after: ['a'] } }])
+  await team.park('a', { reason: 'permission', question: 'May I?' })
+  await team.act({ type: 'card_move', id: 'a', column: 'doing' })
+  expect([team.status(), team.blockers(), team.cardOf('b').column]).toEqual(['running', [], 'todo'])
+  await team.act({ type: 'card_move', id: 'b', column: 'review' })
+  await team.end('a')
+  expect(team.blockers()).toEqual(['b review'])
+  await team.fix('b', 'approve')
+  expect(team.status()).toBe('finished')
+})
+
+test('a kill right after a task has ended costs neither its review nor the cards that ran in it', async () => {
+  const small = { difficulty: 'light', files: ['menu/all.md'] } as const
+  await team.run([{ a: small, b: small }])
+  team.office.state.tasks.put({ ...team.taskOf('a'), status: 'done', result: 'Both are done.' })
+  team.office.markInFlight('ada')
+  team = await restart(team)
+  expect([team.status(), team.begun, team.office.board.idsIn('done').toSorted()]).toEqual([
+    'finished',
+    [],
+    ['a', 'b'],
+  ])
 })

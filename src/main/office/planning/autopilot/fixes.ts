@@ -4,6 +4,7 @@ import type { BoardCard } from '../../../../shared/board/board'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { rootSkip, runLive } from '../../../../shared/planning/run/runRules'
+import { isFinished } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 import { STARTED_AGAIN } from '../../tasks/cardRuns'
 
@@ -36,6 +37,9 @@ export const fixesMethods = {
     const { id, needsInput, waiting } = card
     switch (fix) {
       case 'approve':
+        // The person may have put it in Review by hand.
+        if (card.column === 'review' && !isFinished(card, this.state.tasks))
+          return this.userMoveCard(id, 'done')
         return this.decideReview(id, 'approve', undefined)
       case 'answer':
         return this.answerCard(id, answer)

@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../../shared/board/board'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { dueCheckpoint } from '../../../../shared/planning/run/checkpoints'
-import { phaseGroups, runLive, waitsOnYou } from '../../../../shared/planning/run/runRules'
+import { phaseGroups, rootSkip, runLive, waitsOnYou } from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
 import { YOU_STOPPED_IT } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
@@ -40,9 +40,9 @@ export const pumpMethods = {
   },
 
   pumpRun(this: Office): void {
+    this.changeEntries(entry => followCard(this, entry))
     this.recoverSkipped()
     this.returnOrphans()
-    this.changeEntries(entry => followCard(this, entry))
     this.splitStuckBundles()
     const capped = this.capReached()
     if (!capped) this.answerCapParks()
@@ -139,13 +139,12 @@ export const pumpMethods = {
 }
 
 /** What the person did with a card on the board or in its chat means for its place in the run. */
-const followCard = (
-  office: Office,
-  { cardId, skipped, failed }: PlanEntry,
-): Partial<PlanEntry> | undefined => {
+const followCard = (office: Office, entry: PlanEntry): Partial<PlanEntry> | undefined => {
+  const { cardId, skipped, failed } = entry
   const card = office.board.get(cardId)
   const status = office.taskById(card?.taskId)?.status
-  if (!card || !status || skipped || card.column === 'done') return undefined
+  if (!card || !status || card.column === 'done') return undefined
+  if (skipped) return rootSkip(entry) && isActiveTask(status) ? { skipped: undefined } : undefined
   if (status === 'declined' && card.column === 'todo') {
     return { skipped: 'You declined it.', skippedByChoice: true, failed: undefined }
   }
