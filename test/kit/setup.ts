@@ -10,7 +10,7 @@ import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
 import { setEnvironment } from './cleanup'
 
 /** Variables that lead git to another repository or an agent's program to an account; hooks and shells set them. */
-const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_)/
+const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_BIN_DIRS)/
 
 setEnvironment({
   ...Object.fromEntries(

@@ -1,20 +1,43 @@
 /** What the files that a folder has for Claude Code would run or allow, once a turn there loads them. */
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
+import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { textInFolder } from './inFolder'
 import { isWithin } from './isWithin'
 
 /** In lines for the person. Claude Code looks in a turn's working folder, and above it. */
 export const claudeBrings = (folder: string, workFolders: readonly string[]): readonly string[] => {
-  const places = new Set([folder, ...workFolders.flatMap(place => wayUp(place, folder))])
-  const files = [...places].flatMap(place => FILES.map(name => ({ place, name })))
+  const files = placesOf(folder, workFolders).flatMap(place => FILES.map(name => ({ place, name })))
   return [...new Set(files.flatMap(({ place, name }) => fileBrings(place, name, folder)))]
+}
+
+/** The same for the other programs that agents run on. Whatever their settings hold may start a command. */
+export const otherProgramsBring = (folder: string, workFolders: readonly string[]): readonly string[] =>
+  placesOf(folder, workFolders).flatMap(place =>
+    Object.entries(OTHER_SETTINGS)
+      .filter(([name]) => existsSync(join(place, name)))
+      .map(
+        ([name, program]) =>
+          `Settings for ${program}, which can start commands: ${relative(folder, join(place, name))}`,
+      ),
+  )
+
+const OTHER_SETTINGS = {
+  '.codex': RUNTIME_NAMES.codex,
+  '.gemini': RUNTIME_NAMES.gemini,
+  '.opencode': RUNTIME_NAMES.opencode,
+  'opencode.json': RUNTIME_NAMES.opencode,
+  'opencode.jsonc': RUNTIME_NAMES.opencode,
 }
 
 const FILES = ['.claude/settings.json', '.claude/settings.local.json', '.mcp.json']
 
 const LARGEST = 1_000_000
+
+const placesOf = (folder: string, workFolders: readonly string[]): readonly string[] => [
+  ...new Set([folder, ...workFolders.flatMap(place => wayUp(place, folder))]),
+]
 
 const wayUp = (place: string, folder: string): readonly string[] =>
   isWithin(folder, place) && relative(folder, place) ? [place, ...wayUp(dirname(place), folder)] : [place]

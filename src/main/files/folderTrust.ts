@@ -9,7 +9,7 @@ import type { AgentConfig } from '../../shared/agents/agents'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { FolderTrust } from '../../shared/channels/officeEvents'
 import type { PermissionMode } from '../../shared/permissions/permissions'
-import { claudeBrings } from './claudeSettings'
+import { claudeBrings, otherProgramsBring } from './claudeSettings'
 import { dataDir } from './dataDir'
 import { isWithin } from './isWithin'
 import { readJson, writeJson } from './store'
@@ -59,22 +59,27 @@ export const trustQuestion = (
   const known = knownOf(folder)
   if (known?.trusted) return undefined
   const { settings, team } = brought()
+  const workFolders = team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd))
   const brings = [
     ...untrusted(folder, settings).flatMap(risk => risk.tell(settings) ?? []),
     ...team.flatMap(agent => agentBrings(folder, agent)),
-    ...claudeBrings(
-      folder,
-      team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd)),
-    ),
+    ...claudeBrings(folder, workFolders),
+    ...otherProgramsBring(folder, workFolders),
   ]
   if (brings.length && (known || !openedBefore)) return { brings, declined: known?.trusted === false }
   if (!known) setTrusted(folder, true)
   return undefined
 }
 
+export const isTrusted = (folder: string): boolean => knownOf(folder)?.trusted === true
+
+/** Whether a program other than Claude Code may work in this place. They load its settings unasked. */
+export const mayStartAcp = (folder: string, workFolder: string): boolean =>
+  isTrusted(folder) || !otherProgramsBring(folder, [workFolder]).length
+
 /** Whether a turn that works in this place may load the folder's settings for Claude Code, and its instructions. */
 export const mayLoadClaudeSettings = (folder: string, workFolder: string): boolean =>
-  knownOf(folder)?.trusted === true || !claudeBrings(folder, [workFolder]).length
+  isTrusted(folder) || !claudeBrings(folder, [workFolder]).length
 
 /** A folder's settings as they count now. */
 export const withoutUntrusted = (folder: string, settings: ProjectSettings): ProjectSettings =>

@@ -8,6 +8,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  readFileSync,
   readlinkSync,
   realpathSync,
   renameSync,
@@ -167,4 +168,14 @@ const removeStrays = async (path: string) => {
     const { mtimeMs } = await stat(stray)
     if (mtimeMs < performance.timeOrigin) await rm(stray, { force: true })
   }
+}
+
+/** Writes a file of the app's own where it is missing or holds something else. */
+export const keepAs = (file: string, text: string): void => {
+  try {
+    if (readFileSync(file, 'utf8') === text) return
+  } catch {
+    // Missing; what else is wrong with it, writing it will tell.
+  }
+  replaceFile(file, text)
 }

@@ -14,10 +14,8 @@ import type {
 } from '../../shared/server/teamServer'
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
-import type { LiveAgent, QueueItem, TurnResult } from './agents/liveAgent'
 import type { SyncTarget, TeamSync } from './board/sharing'
 import type { Office } from './office'
-import type { Content } from './turns/claude/turnInput'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
@@ -92,15 +90,6 @@ export const recordUsage = (_event: {
 
 /** Operations of the Office; those built since replace them. */
 export const pendingMethods = {
-  // What agents use
-
-  /** Runs a turn on another program than Claude Code. */
-  async runAcpTurn(this: Office, agent: LiveAgent, _prompt: Content, _item: QueueItem): Promise<TurnResult> {
-    throw new Error(`${agent.info.name} runs on a program that this version can't start yet.`)
-  },
-  /** Ends the program of an agent that doesn't run on Claude Code. */
-  stopAcp(this: Office, _agent: LiveAgent): void {},
-
   // The team
 
   // What only the window asks for; `OfficeAction` says what each is. Some wait in the window's `UNANSWERED` too.

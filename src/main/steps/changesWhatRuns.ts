@@ -79,9 +79,9 @@ const THEN = /(?:[\\/]|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`]\/?)/.source
 /** The folders alone don't count: many programs name them to leave them out. */
 const NAMED_IN_PROGRAM = new RegExp(
   [
-    /["'`\\/>]\.mcp\.json/.source,
-    /["'`\\/>]\.(?:claude|husky|vscode)[\\/](?!worktrees)\w/.source,
-    `["'\`\\\\/>]\\.(?:claude|husky|vscode|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
+    /["'`\\/>](?:\.mcp|opencode)\.json/.source,
+    /["'`\\/>]\.(?:claude|codex|gemini|opencode|husky|vscode)[\\/](?!worktrees)\w/.source,
+    `["'\`\\\\/>]\\.(?:claude|codex|gemini|opencode|husky|vscode|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
     `\\${DATA_FOLDER}${THEN}(?:settings\\.json|agents)`,
   ].join('|'),
   'i',
@@ -104,7 +104,7 @@ const decidesWhatRuns = (path: string, { places, disk }: Ground): boolean =>
   })
 
 const DECIDING = new RegExp(
-  `/(?:\\.mcp\\.json$|\\.(?:claude|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}/(?:settings\\.json$|agents(?:/|$)))`,
+  `/(?:\\.mcp\\.json$|opencode\\.jsonc?$|\\.(?:claude|codex|gemini|opencode|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}/(?:settings\\.json$|agents(?:/|$)))`,
   // On some systems, names in capitals are the same files.
   'i',
 )

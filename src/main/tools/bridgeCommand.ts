@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PACKAGED } from '../../shared/app/build'
-import { replaceFile } from '../files/replaceFile'
+import { keepAs } from '../files/replaceFile'
 import { relayStdio } from '../runtimes/stdioRelay'
 
 /** How an agent starts a tool server as a program, in the form that the Agent Client Protocol has for it. */
@@ -28,14 +27,6 @@ const SCRIPT = `// Relays MCP over stdio to the app's local MCP endpoint (MCP_UR
 /** The script's path. It is written where it is missing or comes from another build. */
 const relayScript = (dataDir: string): string => {
   const file = join(dataDir, 'mcp-bridge.cjs')
-  if (textOf(file) !== SCRIPT) replaceFile(file, SCRIPT)
+  keepAs(file, SCRIPT)
   return file
-}
-
-const textOf = (file: string): string | undefined => {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return undefined // Missing; what else is wrong with it, writing it will tell.
-  }
 }

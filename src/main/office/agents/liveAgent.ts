@@ -9,6 +9,7 @@ import type { CardInput } from '../../../shared/board/board'
 import type { Attachment } from '../../../shared/chat/chat'
 import type { SdkMeter } from '../../accounts/metering'
 import type { Told } from '../state/projectState'
+import type { AcpRun, LiveAcp } from '../turns/acp/liveAcp'
 import type { ClaudeRun } from '../turns/claude/claudeRun'
 import type { TurnInput } from '../turns/claude/turnInput'
 
@@ -23,6 +24,8 @@ export type LiveAgent = {
   running: boolean
   /** It isn't on the team any more, and only ends its turn. */
   hasLeft?: true | undefined
+  /** Its program, when that isn't Claude Code. It stays between turns. */
+  acp?: LiveAcp | undefined
 
   /** The turn under way. */
   turn?: TurnRecord | undefined
@@ -148,6 +151,8 @@ export type TurnRecord = {
 
   /** Its Claude Code, once that is started. */
   run?: ClaudeRun
+  /** Its run on another program, once that has a session. */
+  acp?: AcpRun
   sessionId?: string
   /** The ids of the model's answers since the run's last result. */
   answers?: Set<string> | undefined

@@ -45,7 +45,9 @@ export const teamMethods = {
   letGo(this: Office, agent: LiveAgent): void {
     agent.hasLeft = true
     this.dropQueue(agent)
-    if (!agent.running) this.agents.delete(agent.config.id)
+    if (agent.running) return
+    this.stopAcp(agent)
+    this.agents.delete(agent.config.id)
   },
 
   /** Ends the started tasks that nobody is left to go on with. */

@@ -40,7 +40,15 @@ type Step = {
   readonly signal: AbortSignal
 }
 
-type Verdict = Omit<PreToolUseHookSpecificOutput, 'hookEventName'>
+type Verdict = Omit<PreToolUseHookSpecificOutput, 'hookEventName'> & {
+  /** The person refused the step, or is asked about it on its card. */
+  readonly byPerson?: true
+}
+
+export const DENIED = 'The user denied this action.'
+
+/** A teammate who drives an agent doesn't get at the person's browser, or at the web from their computer. */
+export const NOT_FOR_DRIVERS: readonly string[] = ['WebFetch', 'mcp__browser__*']
 
 /** What the checks of one step work with. */
 type Judgement = { readonly turn: TurnRecord; scene: StepScene }
@@ -72,22 +80,22 @@ export const stepChecks = (
     folders.set(callId, call.cwd)
     const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
     const verdict = await judged(office, agent, step, turn)
-    return verdict ? { hookSpecificOutput: { hookEventName: 'PreToolUse', ...verdict } } : {}
+    if (!verdict) return {}
+    const { byPerson: _byPerson, ...output } = verdict
+    return { hookSpecificOutput: { hookEventName: 'PreToolUse', ...output } }
   }
 
   const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId }) => {
     const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
     if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
-    return (await isAllowed(office, agent, step))
-      ? { behavior: 'allow', updatedInput: input }
-      : deny('The user denied this action.')
+    return (await isAllowed(office, agent, step)) ? { behavior: 'allow', updatedInput: input } : deny(DENIED)
   }
 
   return { hooks: { PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }] }, canUseTool }
 }
 
 /** The verdict of the first check that has one. A step that can't be judged doesn't run. */
-const judged = async (
+export const judged = async (
   office: Office,
   agent: LiveAgent,
   step: Step,
@@ -110,6 +118,8 @@ const refuse = (permissionDecisionReason: string): Verdict => ({
   permissionDecision: 'deny',
   permissionDecisionReason,
 })
+
+const refuseForPerson = (why: string): Verdict => ({ ...refuse(why), byPerson: true })
 
 const TOO_MUCH = refuse(
   "This step is too long or too tangled to be checked, so it didn't run. Do the same in smaller, plainer steps.",
@@ -142,7 +152,7 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
     // A folder comes up again when the step as a whole is allowed, by the mode or for this once.
     if (passed.has(folder)) return undefined
     if (!(await office.readAllowed(agent, tool, input, folder, options))) {
-      return refuse(
+      return refuseForPerson(
         `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
       )
     }
@@ -155,7 +165,9 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
 /** A card's agent often works while nobody watches. */
 const destructive: Check = (office, agent, { tool, input, callId }, { scene }) => {
   const reason = office.destructive(agent, tool, input, callId, scene)
-  return reason ? refuse(`This needs the user's OK (it ${reason}); the card waits for them.`) : undefined
+  return reason
+    ? refuseForPerson(`This needs the user's OK (it ${reason}); the card waits for them.`)
+    : undefined
 }
 
 const sites: Check = async (office, agent, { tool, input, ...options }) => {
@@ -164,7 +176,7 @@ const sites: Check = async (office, agent, { tool, input, ...options }) => {
   if (office.liveMode(agent) === 'bypassPermissions' && office.settings.browserUnrestricted) return undefined
   if (!office.trustsHost(host) && !office.handsOff(agent)) {
     const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
-    if (!allow) return refuse(`The user didn't allow going to ${host}.`)
+    if (!allow) return refuseForPerson(`The user didn't allow going to ${host}.`)
     if (always) office.allowDomain(host)
   }
   return { permissionDecision: 'allow', permissionDecisionReason: `${host} is allowed for this project.` }

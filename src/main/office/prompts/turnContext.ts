@@ -104,14 +104,12 @@ export const turnContextMethods = {
   },
 
   /** The session that a turn goes on with; nothing when it starts one. */
-  resumedSession(this: Office, agent: LiveAgent, { fresh, taskId }: QueueItem): string | undefined {
+  resumedSession(this: Office, agent: LiveAgent, item: QueueItem): string | undefined {
+    const { fresh, taskId } = item
     if (fresh) return undefined
-    const runtime = this.runtimeOf(agent)
-    const wtCard = taskId === undefined ? undefined : this.worktreeCardFor(taskId)
-    if (runtime === CLAUDE) return this.sessionOf(agent, { wtCard })
-    const { acp } = this.state.agents.get(agent.info.id) ?? {}
-    const folder = this.state.worktrees.get(wtCard ?? '')?.path ?? agent.config.cwd
-    return acp?.runtime === runtime ? acp.sessions[folder] : undefined
+    if (this.runtimeOf(agent) !== CLAUDE)
+      return this.savedAcpSessions(agent)[this.workplaceOf(agent, item).cwd]
+    return this.sessionOf(agent, { wtCard: taskId === undefined ? undefined : this.worktreeCardFor(taskId) })
   },
 
   /** Whom an agent works for, and what everybody knows. */

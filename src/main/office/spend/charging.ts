@@ -3,7 +3,7 @@ import type { SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { CostLine, Tokens } from '../../../shared/accounts/costs'
 import { addTokens, NO_TOKENS } from '../../../shared/accounts/pricing'
 import type { DayTokens } from '../../../shared/chat/work'
-import { type CallCost, reportedCost } from '../../accounts/metering'
+import { acpUsage, type CallCost, reportedCost } from '../../accounts/metering'
 import {
   countFrom,
   FRESH,
@@ -13,9 +13,11 @@ import {
   withPaid,
 } from '../../accounts/sessionTotals'
 import { recordUsage, type MeteredCall } from '../../accounts/usageLog'
+import type { AcpUsage } from '../../runtimes/acp/protocol'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { putLatest } from '../state/latest'
+import type { AcpRun } from '../turns/acp/liveAcp'
 
 /** How many sessions' totals are kept. */
 const MOST_SESSIONS = 200
@@ -68,6 +70,22 @@ export const chargingMethods = {
     const tokens = dayTokens(tokensIn(cost.lines))
     this.countTokens(tokens)
     this.charge(agent, cost.usd, tokens)
+  },
+
+  /** Charges a turn on another program, however it ended. Its dollars are a session's total, as Claude Code's are. */
+  chargeAcp(this: Office, agent: LiveAgent, { sessionId, cost: total, usage }: AcpRun): void {
+    const { sessionUsage } = this.state
+    const before = sessionUsage.get(sessionId)?.usd ?? 0
+    // A total that went down has started over.
+    const reported = total === undefined ? 0 : total - (total < before ? 0 : before)
+    if (total) putLatest(sessionUsage, sessionId, { usage: {}, usd: total }, MOST_SESSIONS)
+    const tokens = usage.map(acpTokens).reduce(addTokens, NO_TOKENS)
+    const cost = acpUsage(this.acpModelName(agent), tokens, reported)
+    if (!cost.lines.length) return
+    recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'acp', ...cost })
+    this.countTokens(dayTokens(tokens))
+    this.charge(agent, cost.usd, dayTokens(tokens))
+    this.persist()
   },
 
   /** Counts a turn's dollars and tokens for everything that adds them up. */
@@ -173,6 +191,14 @@ export const chargingMethods = {
 
 const tokensIn = (lines: readonly CostLine[]): Tokens =>
   lines.map(line => line.tokens).reduce(addTokens, NO_TOKENS)
+
+/** What a program's total has beyond the parts that it names, such as thoughts, counts as output. */
+const acpTokens = (usage: AcpUsage): Tokens => {
+  const { inputTokens: input = 0, outputTokens = 0, totalTokens = 0 } = usage
+  const { cachedReadTokens: cacheRead = 0, cachedWriteTokens: cacheWrite5m = 0 } = usage
+  const output = Math.max(outputTokens, totalTokens - input - cacheRead - cacheWrite5m)
+  return { input, output, cacheRead, cacheWrite5m, cacheWrite1h: 0 }
+}
 
 const dayTokens = ({ cacheWrite5m, cacheWrite1h, ...tokens }: Tokens): DayTokens => ({
   ...tokens,

@@ -5,9 +5,13 @@ import type { AgentBrowser } from '../../browser/agentBrowser'
 import { refusal } from '../../tools/toolReply'
 import { type Answer, type Caller, defineTool, outsideTurn, type ToolServer, toolServer } from './tool'
 
-/** A late call would take a hold that nobody releases. */
+/** A late call would take a hold that nobody releases. Some programs keep the server over turns that a teammate drives. */
 export const browserServer = (caller: Caller): ToolServer =>
-  toolServer('browser', TOOLS, caller, () => outsideTurn(caller))
+  toolServer('browser', TOOLS, caller, () =>
+    caller.agent.turn?.driver
+      ? "A teammate who drives this agent can't have it use the browser."
+      : outsideTurn(caller),
+  )
 
 type Use = {
   readonly browser: AgentBrowser

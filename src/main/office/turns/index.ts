@@ -2,6 +2,11 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Room } from '../methods'
+import { acpPermissionMethods } from './acp/acpPermission'
+import { acpSessionMethods } from './acp/acpSession'
+import { acpSettingsMethods } from './acp/acpSettings'
+import { acpTurnMethods } from './acp/acpTurn'
+import { acpUpdatesMethods } from './acp/acpUpdates'
 import { appTurnsMethods } from './appTurns'
 import { briefingMethods } from './briefing'
 import { backgroundMethods } from './claude/background'
@@ -38,6 +43,11 @@ class TurnsFields {
 
 export const turnsRoom = {
   methods: [
+    acpPermissionMethods,
+    acpSessionMethods,
+    acpSettingsMethods,
+    acpTurnMethods,
+    acpUpdatesMethods,
     backgroundMethods,
     appTurnsMethods,
     briefingMethods,

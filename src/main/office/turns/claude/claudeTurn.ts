@@ -15,7 +15,7 @@ import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
 import { sshSpawner } from '../../../runtimes/ssh'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { stepChecks } from '../../permissions/stepHooks'
+import { NOT_FOR_DRIVERS, stepChecks } from '../../permissions/stepHooks'
 import { ClaudeRun } from './claudeRun'
 import { type Content, TurnInput } from './turnInput'
 import { turnModel } from './turnModel'
@@ -76,7 +76,7 @@ export const claudeTurnMethods = {
     return { ok: first?.ok ?? false, text: results.flatMap(({ text }) => text || []).join('\n\n') }
   },
 
-  async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input: TurnInput): Promise<TurnRecord> {
+  async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input?: TurnInput): Promise<TurnRecord> {
     const { taskId, reviewCardId: cardId, driver, keepSession } = item
     const { cwd, wtCard } = this.workplaceOf(agent, item)
     const isSteered = !item.quiet && !item.silent && !cardId
@@ -139,7 +139,7 @@ export const claudeTurnMethods = {
     const disallowedTools = [
       ...(workspace?.denyRules ?? []),
       ...settings.denyRules,
-      ...(item.driver ? ['WebFetch', 'mcp__browser__*'] : []),
+      ...(item.driver ? NOT_FOR_DRIVERS : []),
       ...(item.reviewCardId ? [...WRITE_TOOLS, 'AskUserQuestion'] : []),
     ]
     return {
@@ -196,15 +196,16 @@ export const claudeTurnMethods = {
   },
 
   /** Leaves nothing of a turn open, however it ended. */
-  async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input: TurnInput): Promise<void> {
+  async closeTurn(this: Office, agent: LiveAgent, turn: TurnRecord, input?: TurnInput): Promise<void> {
     agent.stream = undefined
     try {
       if (this.disposed) return
-      this.chargeLostRun(agent)
+      if (turn.acp) this.chargeAcp(agent, turn.acp)
+      else this.chargeLostRun(agent)
       this.emit({ type: 'delta_clear', agentId: agent.info.id })
       this.endOpenSteps(agent, turn)
       if (turn.run) this.tellAbandoned(agent, turn.run)
-      this.queueUnread(agent, input)
+      if (input) this.queueUnread(agent, input)
       for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
       if (turn.taskId) await this.noteProgress(turn)
     } finally {

@@ -18,8 +18,8 @@ type AnswerBlock = MessageOf<'assistant'>['message']['content'][number]
 type ToolUse = Extract<AnswerBlock, { readonly type: 'tool_use' }>
 
 /** How much of a tool's input and output the chat keeps. */
-const MOST_INPUT = 4000
-const MOST_OUTPUT = 8000
+export const MOST_INPUT = 4000
+export const MOST_OUTPUT = 8000
 
 const MOST_COMMANDS = 500
 const MOST_OUTPUTS = 200

@@ -1,0 +1,201 @@
+/**
+ * Whether a step of a program other than Claude Code may run. It goes through the checks of Claude's steps, and then
+ * the app does what Claude Code does by itself: it goes by the rules and by the agent's mode.
+ */
+import { randomUUID } from 'node:crypto'
+import { SAFE_TOOLS, serverTool } from '../../../../shared/permissions/tools'
+import { type PermissionOption, textOf } from '../../../runtimes/acp/protocol'
+import { readOnlyCommand } from '../../../steps/readOnlyCommand'
+import { mostSerious } from '../../../steps/stepRisk'
+import { allowedByRules, ruleAgainst } from '../../../steps/toolRules'
+import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
+import type { Office } from '../../office'
+import { DENIED, judged, NOT_FOR_DRIVERS } from '../../permissions/stepHooks'
+import { type Action, actionOfCall, actionOfHook, type ToolUse } from './actions'
+import { callOf } from './acpUpdates'
+
+type Decision =
+  | { readonly allow: true; readonly always?: boolean | undefined }
+  /** The chat tells of it unless the person had the say. */
+  | { readonly allow: false; readonly why: string; readonly byPerson?: true | undefined }
+
+type Asking = {
+  readonly turn: TurnRecord
+  readonly signal: AbortSignal
+  /** The program tells of every step, also of those that it wouldn't ask about. */
+  readonly isEveryStep?: true
+}
+
+const ALLOW: Decision = { allow: true }
+
+/** How long a request waits for the input that its program tells a moment later. */
+const INPUT_MS = 3000
+/** More deleted files than this are a risk of their own. */
+const FEW_FILES = 10
+
+export const acpPermissionMethods = {
+  /** Answers a program's request with one of the options it offers; nothing cancels the request. */
+  async acpPermission(
+    this: Office,
+    agent: LiveAgent,
+    toolCall: Readonly<Record<string, unknown>>,
+    options: readonly PermissionOption[],
+  ): Promise<string | undefined> {
+    const { turn } = agent
+    const open = turn?.acp?.open
+    if (!turn?.acp || !open) return undefined
+    const call = callOf(turn, turn.acp, textOf(toolCall.toolCallId) || randomUUID(), { begins: true })
+    open.madeCall = true
+    call.tell(toolCall)
+    call.isHeld = true
+    await call.untilToldInput(INPUT_MS)
+    const signal = AbortSignal.any([open.signal, call.ended])
+    const decision = await this.decideStep(agent, actionOfCall(call), { turn, signal })
+    if (open.signal.aborted) return undefined
+    call.isHeld = !decision.allow
+    if (!decision.allow) open.refusal = decision.why
+    return optionFor(decision, options)
+  },
+
+  /** Answers Codex's hook with why a step mustn't run; nothing lets it. `gone` fires when the hook waits no longer. */
+  async judgeHookedStep(
+    this: Office,
+    agent: LiveAgent,
+    told: unknown,
+    gone: AbortSignal,
+  ): Promise<string | undefined> {
+    const { turn } = agent
+    const open = turn?.acp?.open
+    if (!turn || !open) return OVER
+    open.madeCall = true
+    const signal = AbortSignal.any([open.signal, gone])
+    const decision = await this.decideStep(agent, actionOfHook(told, turn.cwd), {
+      turn,
+      signal,
+      isEveryStep: true,
+    })
+    if (signal.aborted) return OVER
+    if (decision.allow) return undefined
+    // Codex sends no update on a step that never began.
+    this.countAcpTurn(agent)
+    return decision.why
+  },
+
+  async decideStep(this: Office, agent: LiveAgent, action: Action, asking: Asking): Promise<Decision> {
+    const { turn, signal } = asking
+    const { changes = [] } = action
+    if (signal.aborted) return { allow: false, why: OVER }
+    const decision = await decide(this, agent, action, asking)
+    if (signal.aborted) return { allow: false, why: OVER }
+    if (decision.allow) {
+      for (const path of changes) this.rememberOriginal(turn, path)
+      return decision
+    }
+    for (const path of changes) this.forgetUnchanged(turn, path)
+    if (!decision.byPerson && !agent.quiet) {
+      this.flushAcpText(agent)
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text: `Refused: ${decision.why}` })
+    }
+    return decision
+  },
+}
+
+const OVER = "The turn is over, so this step didn't run."
+
+const decide = async (
+  office: Office,
+  agent: LiveAgent,
+  action: Action,
+  asking: Asking,
+): Promise<Decision> => {
+  const { turn } = asking
+  const { callId, steps, shown, startsIn, server, changes = [], deletes = 0 } = action
+  const ban = banOn(office, agent, action, turn)
+  if (ban) return { allow: false, why: ban }
+  if (server === 'workspace' || server === 'codenav' || (server === 'office' && office.isLead(agent)))
+    return ALLOW
+
+  const mayAsk = office.liveMode(agent) !== 'dontAsk'
+  const signal = mayAsk ? asking.signal : AbortSignal.abort()
+  const open: ToolUse[] = []
+  let mustAsk = deletes > FEW_FILES || steps.some(saysTooLittle)
+  for (const step of steps) {
+    const verdict = await judged(office, agent, { ...step, callId, startsIn, signal }, turn)
+    const { permissionDecision, permissionDecisionReason: why = DENIED, byPerson } = verdict ?? {}
+    if (permissionDecision === 'deny') return { allow: false, why, byPerson }
+    if (permissionDecision === 'ask') mustAsk = true
+    if (permissionDecision !== 'allow') open.push(step)
+  }
+  if (!open.length) {
+    // Only a site is settled by the checks, and nobody is asked about it twice.
+    turn.allowedCalls.add(callId)
+    return ALLOW
+  }
+  if (office.liveMode(agent) === 'bypassPermissions' || turn.allowedCalls.has(callId)) return ALLOW
+  if (!mustAsk && open.every(step => goesUnasked(office, agent, step, action, asking))) return ALLOW
+  if (!mayAsk)
+    return { allow: false, why: "This step needs the user's OK, and this agent is set not to ask." }
+
+  const risks = open.map(({ tool, input }) =>
+    office.stepAsk(agent, tool, input, office.sceneOf(agent, startsIn)),
+  )
+  const many = deletes > FEW_FILES ? ({ risk: 'delete', target: `${deletes} files` } as const) : undefined
+  const finding = mostSerious(risks) ?? many
+  // Until they say yes, the files are the person's: they may edit them meanwhile.
+  for (const path of changes) office.forgetUnchanged(turn, path)
+  const options = { signal, callId, startsIn, finding }
+  const { allow, always } = await office.askPermissionFull(agent, shown.tool, shown.input, options)
+  if (!allow) return { allow: false, why: DENIED, byPerson: true }
+  turn.allowedCalls.add(callId)
+  return { allow, always }
+}
+
+/** What no mode and no answer allows. */
+const banOn = (office: Office, agent: LiveAgent, action: Action, turn: TurnRecord): string | undefined => {
+  const against = (rules: readonly string[]): string | undefined =>
+    action.steps
+      .map(({ tool, input }) => ruleAgainst(rules, tool, input, office.sceneOf(agent, action.startsIn)))
+      .find(Boolean)
+  const rules = [...(office.workspace?.denyRules ?? []), ...office.settings.denyRules]
+  const rule = rules.length ? against(rules) : undefined
+  if (rule) return `The rule “${rule}” never allows this step.`
+  if (turn.driver && against(NOT_FOR_DRIVERS))
+    return "A teammate who drives this agent can't have it use the web."
+  if (!action.changes) return undefined
+  if (turn.cardId) return "A review doesn't edit any files."
+  return office.liveMode(agent) === 'plan' ? "While it plans, an agent doesn't edit any files." : undefined
+}
+
+/** An edit without a file, or a step in the browser without its input, could be anything. */
+const saysTooLittle = ({ tool, input }: ToolUse): boolean =>
+  tool === 'Edit'
+    ? !input.file_path
+    : serverTool(tool)?.server === 'browser' && !SAFE_TOOLS.includes(tool) && !Object.keys(input).length
+
+const goesUnasked = (
+  office: Office,
+  agent: LiveAgent,
+  { tool, input }: ToolUse,
+  { startsIn, steps }: Action,
+  { isEveryStep }: Asking,
+): boolean => {
+  const scene = office.sceneOf(agent, startsIn)
+  const mode = office.liveMode(agent)
+  if (office.handsOff(agent) || allowedByRules(office.settings.allowRules, tool, input, scene)) return true
+  if (tool === 'Edit') {
+    return (mode === 'acceptEdits' || mode === 'auto') && !office.stepAsk(agent, tool, input, scene)
+  }
+  if (serverTool(tool) && SAFE_TOOLS.includes(tool)) return true
+  // The project's own folder, as the place where a command runs, adds nothing to that command.
+  if (tool === 'Read' && steps.length > 1 && input.file_path === agent.turn?.cwd) return true
+  if (!isEveryStep) return false
+  // What Codex finds needs more than its sandbox gives comes again, as a request.
+  return mode === 'auto' || (tool === 'Bash' ? readOnlyCommand(input, scene) : !serverTool(tool))
+}
+
+const optionFor = (decision: Decision, options: readonly PermissionOption[]): string | undefined => {
+  const kinds = decision.allow
+    ? [...(decision.always ? ['allow_always'] : []), 'allow_once', 'allow']
+    : ['reject_once', 'reject']
+  return kinds.map(wanted => options.find(({ kind }) => kind.startsWith(wanted))).find(Boolean)?.optionId
+}

@@ -1,0 +1,30 @@
+/** What the words of a program mean. */
+import { messageOf } from '../../../../shared/basics/messageOf'
+import { fieldsOf, NEEDS_SIGN_IN, textOf } from '../../../runtimes/acp/protocol'
+
+const REFUSALS = [
+  /model[^.\n]{0,80}\bnot supported\b/i,
+  /not supported[^.\n]{0,40}\bmodel\b/i,
+  /unsupported model|model_not_found/i,
+  /(?:no|not have) access to (?:the |this )?model/i,
+]
+
+/** Whether a text says that the person's plan doesn't include the model. */
+export const modelRefused = (text: string): boolean =>
+  // A model's name has full stops of its own.
+  REFUSALS.some(refusal => refusal.test(text.replaceAll(/(?<=\d)\.(?=\d)/g, '')))
+
+/** Codex puts these lines into its reply when it doesn't know a model. */
+export const stripEngineWarnings = (text: string): string =>
+  text.replaceAll(/^[ \t]*warning:[ \t]*model metadata.*(?:\r?\n|$)/gim, '')
+
+/** What a failure says. Codex's message is only "Internal error", and the sentence is in its data. */
+export const failureText = (error: unknown): string => {
+  const message = messageOf(error)
+  const detail = textOf(fieldsOf(fieldsOf(error).data).message)?.trim()
+  if (!detail || message.includes(detail)) return message
+  return message === 'Internal error' ? detail : `${message}: ${detail}`
+}
+
+export const needsSignIn = (error: unknown): boolean =>
+  fieldsOf(error).code === NEEDS_SIGN_IN || /auth/i.test(failureText(error))

@@ -1,0 +1,190 @@
+/** One turn of an agent on a program that speaks the Agent Client Protocol. That always runs on this computer. */
+import { planName } from '../../../../shared/accounts/plans'
+import { after } from '../../../basics/timers'
+import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
+import type { PromptEnd } from '../../../runtimes/acp/protocol'
+import { mayStartProgram } from '../../../runtimes/pacing'
+import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
+import type { Office } from '../../office'
+import { SessionGone } from '../claude/claudeTurn'
+import type { Content } from '../claude/turnInput'
+import type { AcpSession } from './acpSession'
+import { failureText, modelRefused, needsSignIn } from './acpTexts'
+import type { AcpRun, OpenPrompt } from './liveAcp'
+
+/** How long a program has to heed Stop before it is ended. */
+const STOP_MS = 5000
+/** How often in a turn the agent is told why a step was refused, and to go on. */
+const MOST_REFUSALS = 3
+
+const STOPPED: TurnResult = { ok: false, text: 'Stopped.' }
+const UNANSWERED = "The user hadn't answered about your last step when you ended your turn, so it didn't run."
+
+/** What came of one prompt: the program's answer, or else why it failed. */
+type Try = OpenPrompt & { readonly end?: PromptEnd | undefined; readonly error?: unknown }
+
+export const acpTurnMethods = {
+  async runAcpTurn(this: Office, agent: LiveAgent, prompt: Content, item: QueueItem): Promise<TurnResult> {
+    const { signal } = (agent.abort ??= new AbortController())
+    const runtime = this.runtimeOf(agent)
+    const turn: TurnRecord = {
+      ...(await this.newTurn(agent, item)),
+      runtime,
+      model: this.acpModelName(agent) ?? agent.routed?.model,
+      effort: this.acpEffort(agent),
+      driver: item.driver,
+      step: undefined,
+      meter: undefined,
+    }
+    agent.turn = turn
+    let spare: (() => void) | undefined
+    const endSoon = (): void => void (spare = after(STOP_MS, () => this.stopAcp(agent), { keepAlive: false }))
+    signal.addEventListener('abort', endSoon, { once: true })
+    try {
+      signal.throwIfAborted()
+      this.setActivity(agent, 'thinking', '')
+      // The person doesn't wait in line behind the team's work.
+      const started = agent.acp || item.source === 'user' ? undefined : await mayStartProgram(signal)
+      const session = await this.acpSession(agent, turn.cwd, item.fresh).finally(started)
+      const { client, sessionId } = session
+      const run: AcpRun = { sessionId, text: '', thought: '', calls: new Map(), finishedCalls: 0, usage: [] }
+      turn.acp = run
+      turn.ownServers = new Set(agent.acp?.servers.map(({ name }) => name))
+      const end = await this.promptToEnd(
+        agent,
+        run,
+        client,
+        this.acpPromptText(agent, prompt, session),
+        signal,
+      )
+      return this.acpResult(agent, run, end)
+    } catch (error) {
+      if (error instanceof SessionGone || this.disposed) throw error
+      this.flushAcpText(agent)
+      const text = failureText(error)
+      const isLimit = !signal.aborted && this.acpLimit(agent, runtime, text)
+      const hint =
+        !isLimit && needsSignIn(error) ? '\nSign in to it in Terminal first (for Codex: codex login).' : ''
+      throw new Error(text + hint, { cause: error })
+    } finally {
+      signal.removeEventListener('abort', endSoon)
+      spare?.()
+      // A reply that is there isn't lost to what goes wrong now.
+      await this.closeTurn(agent, turn).catch((error: unknown) => this.tellTurnProblem(agent, error))
+    }
+  },
+
+  /** The protocol has no place for instructions, so a new session gets them in front of its first prompt. */
+  acpPromptText(this: Office, agent: LiveAgent, prompt: Content, { fresh }: AcpSession): string {
+    const blocks = typeof prompt === 'string' ? [{ type: 'text', text: prompt } as const] : prompt
+    const texts = blocks.flatMap(block => (block.type === 'text' ? block.text : []))
+    if (texts.length < blocks.length && !agent.isCleared) {
+      const text = "Attachments other than text aren't sent to this agent yet."
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text })
+    }
+    const config = { ...agent.config, runtime: this.runtimeOf(agent) }
+    return [
+      ...(fresh ? [`<instructions>\n${this.systemPromptFor(config)}\n</instructions>`] : []),
+      ...texts,
+      ...(agent.turn?.cardId ? ["(You're reviewing: don't edit any files.)"] : []),
+    ].join('\n\n')
+  },
+
+  /** Prompts until the turn has an end: again on another model, and on after a refusal that ended the prompt. */
+  async promptToEnd(
+    this: Office,
+    agent: LiveAgent,
+    run: AcpRun,
+    client: AcpAgent,
+    first: string,
+    signal: AbortSignal,
+  ): Promise<PromptEnd> {
+    const runtime = this.runtimeOf(agent)
+    for (let text = first, refusals = 0; ;) {
+      await this.applyAcpSettings(agent, run.sessionId)
+      signal.throwIfAborted()
+      const tried = await this.promptOnce(agent, run, client, text, signal)
+      const { end, error, refusal } = tried
+      if (!signal.aborted && refusesModel(run, tried)) {
+        run.text = run.thought = ''
+        this.emit({ type: 'delta_clear', agentId: agent.info.id })
+        if (await this.nextAcpModel(agent, runtime, run.sessionId)) continue
+        agent.refusedPlan = runtime
+        throw new Error(`${planName(runtime)} couldn't take this job on your plan.`)
+      }
+      if (!end) throw error
+      if (!refusal || signal.aborted) return end
+      // Its card waits for the person already.
+      if (agent.pendingPark) return { stopReason: 'cancelled' }
+      if (++refusals > MOST_REFUSALS)
+        throw new Error(`It didn't get past steps that were refused. ${refusal}`)
+      this.flushAcpText(agent)
+      text = `Your last step didn't run. ${refusal}\nCarry on without it if you can; otherwise say what you need.`
+    }
+  },
+
+  async promptOnce(
+    this: Office,
+    agent: LiveAgent,
+    run: AcpRun,
+    client: AcpAgent,
+    text: string,
+    signal: AbortSignal,
+  ): Promise<Try> {
+    const over = new AbortController()
+    const open: OpenPrompt = { signal: AbortSignal.any([signal, over.signal]) }
+    const cancel = (): void => client.cancel(run.sessionId)
+    signal.addEventListener('abort', cancel, { once: true })
+    run.open = open
+    try {
+      const end = await client.prompt(run.sessionId, text)
+      if (end.usage) run.usage.push(end.usage)
+      this.acpHeard(agent)
+      if (this.hasPendingPermission(agent.info.id)) open.refusal = UNANSWERED
+      if (open.failure === undefined) return { ...open, end }
+      return { ...open, error: new Error(open.failure.trim() || `${client.name} couldn't answer.`) }
+    } catch (error) {
+      return { ...open, error }
+    } finally {
+      run.open = undefined
+      over.abort()
+      signal.removeEventListener('abort', cancel)
+    }
+  },
+
+  /** The program has taken the turn's prompt, so its session knows what was said, now and after a restart. */
+  acpHeard(this: Office, agent: LiveAgent): void {
+    const { turn } = agent
+    if (!turn?.acp || turn.acp.isHeard || this.disposed) return
+    const { sessionId } = turn.acp
+    turn.acp.isHeard = true
+    if (!turn.keepSession && !agent.isCleared) this.saveAcpSession(agent, turn.cwd, sessionId)
+    this.noteTold(agent, sessionId)
+    this.countAnswer(turn, '0')
+  },
+
+  acpResult(this: Office, agent: LiveAgent, run: AcpRun, { stopReason }: PromptEnd): TurnResult {
+    const onlyThought = !run.text.trim() && !run.replied
+    if (onlyThought) run.text = run.thought
+    const reply = this.flushAcpText(agent, onlyThought)
+    // It was done just as its turns ran out.
+    if (stopReason === 'end_turn' && agent.pendingPark?.reason === 'turns') {
+      agent.pendingPark = undefined
+      return { ok: true, text: reply }
+    }
+    if (stopReason === 'cancelled' || agent.abort?.signal.aborted) return STOPPED
+    if (stopReason === 'end_turn') return { ok: true, text: reply }
+    if (!this.acpLimit(agent, this.runtimeOf(agent), reply)) {
+      const text = `Turn ended: ${stopReason.replaceAll('_', ' ')}`
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
+    }
+    return { ok: false, text: reply || `Turn ended: ${stopReason}` }
+  },
+}
+
+/** A good reply may speak of models too, so only a try counts that failed, or in which nothing at all happened. */
+const refusesModel = ({ text, thought }: AcpRun, { end, error, failure = '', madeCall }: Try): boolean => {
+  const usedTokens = Object.values(end?.usage ?? {}).some(Boolean)
+  const said = madeCall || usedTokens ? [] : [text, thought]
+  return modelRefused([...said, failure, end ? '' : failureText(error)].join('\n'))
+}

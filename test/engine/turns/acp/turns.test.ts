@@ -1,0 +1,175 @@
+/** Turns on a stand-in, for what the real programs can't be made to do. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { acpStandIn, calls, ends, type Move, type Play, says } from '../../../kit/acpStandIn'
+import { openAcpTeam, restarted } from '../../../kit/acpTeam'
+import { setEnvironment } from '../../../kit/cleanup'
+import { temporaryFolder } from '../../../kit/project'
+
+async function teamOn(play: Play, options?: Parameters<typeof openAcpTeam>[1]) {
+  const program = await acpStandIn(play)
+  const team = await openAcpTeam({ runtime: 'custom', command: program.bin }, options)
+  team.set({ reviewMode: 'off' })
+  const prompts = (): readonly string[] =>
+    program.heard('session/prompt').map(sent => JSON.stringify(sent.prompt))
+  return { team, program, prompts }
+}
+
+const isRunning = (pid: unknown): boolean => {
+  try {
+    return process.kill(Number(pid), 0)
+  } catch {
+    return false
+  }
+}
+
+const costs = (amount: number): Move => ({
+  update: { sessionUpdate: 'usage_update', cost: { amount, currency: 'usd' } },
+})
+
+test.each([
+  [
+    { runtime: 'custom', command: 'no-such --acp' },
+    "custom isn't installed here. Check the command: no-such --acp",
+  ],
+  [{ runtime: 'goose' }, "Goose isn't installed here. Install Goose from"],
+  [{ runtime: 'grok' }, 'Grok is no longer supported.'],
+])('%o says why it has no turn', async (ada, why) => {
+  const team = await openAcpTeam(ada)
+  setEnvironment({ PATH: await temporaryFolder() })
+  await team.talk('Hello?')
+  expect(team.notesOf('ada')).toEqual([expect.stringContaining(`Error: ${why}`)])
+})
+
+test('each way in which a turn ends is told, and charged', async () => {
+  const { team, program, prompts } = await teamOn({
+    'session/prompt': [
+      [{ error: { code: -32000, message: 'Who are you?' } }],
+      [
+        says('Only this.', 'agent_thought_chunk'),
+        { ...says('Of another.'), sessionId: 'x' },
+        costs(0.1),
+        ends(),
+      ],
+      [says('Warning: Model metadata for x is missing.\n'), costs(0.25), ends('max_tokens')],
+      [says('Half'), costs(0.3), { complain: 'Out of memory', exit: 3 }],
+      [says('Back.'), ends()],
+    ],
+  })
+  for (const text of ['One', 'Two', 'Three', 'Four', 'Five']) await team.talk(text)
+  expect(team.chat('assistant')).toMatchObject([
+    { text: 'Only this.', thought: true },
+    { text: 'Half' },
+    { text: 'Back.' },
+  ])
+  expect(team.notesOf('ada')).toEqual([
+    'Error: Who are you?\nSign in to it in Terminal first (for Codex: codex login).',
+    'Turn ended: max tokens',
+    'Error: custom stopped: exit code 3\nOut of memory',
+  ])
+  const charged = team.events.flatMap(event => (event.type === 'usage' ? event.costUsd.toFixed(2) : []))
+  expect(charged).toEqual(['0.10', '0.15', '0.05'])
+  // The first prompt was never taken, and the program that died can't load its session.
+  expect(prompts().map(text => text.includes('<instructions>'))).toEqual([true, true, false, false, true])
+  expect(program.heard('start')).toHaveLength(2)
+})
+
+test.each<[string, Play]>([
+  ['never answers', { initialize: [[]] }],
+  ['ignores the cancel', { 'session/prompt': [[]] }],
+])('Stop ends a program that %s', async (_, play) => {
+  const { team, program } = await teamOn(play)
+  team.say('Hello?')
+  await vi.waitFor(() => expect(program.heard(Object.keys(play).join())).toHaveLength(1))
+  team.office.stop('ada')
+  await team.idle()
+  expect(team.notesOf('ada')).toEqual(['Stopped.'])
+  await vi.waitFor(() => expect(isRunning(program.heard('start')[0]?.pid)).toBe(false))
+})
+
+test('a task whose session is lost in a restart is told again, and closing leaves no process', async () => {
+  const { team, program, prompts } = await teamOn({
+    initialize: [[{ result: { agentCapabilities: { loadSession: true } } }]],
+    'session/load': [[{ error: { message: 'No such session' } }]],
+    'session/prompt': [[says('Begun.')], [says('Done.'), ends()]],
+  })
+  team.start('menu')
+  await vi.waitFor(() => expect(team.taskOf('menu').turnsUsed).toBe(1))
+  const again = await restarted(team)
+  await again.taskIs('menu', 'done')
+  expect(program.heard('session/load')).toMatchObject([{ sessionId: 'session-1' }])
+  expect(prompts()[1]).toMatch(/<instructions>.*Do menu\./)
+  again.office.dispose()
+  await vi.waitFor(() => expect(program.heard('start').filter(({ pid }) => isRunning(pid))).toEqual([]))
+})
+
+test('finished calls count as turns, and a card that has used them stops', async () => {
+  const ran = (toolCallId: string): readonly Move[] => [
+    calls({ toolCallId, kind: 'execute', title: `make ${toolCallId}` }),
+    calls({ toolCallId, status: 'in_progress' }, 'tool_call_update'),
+    calls({ toolCallId, status: 'completed' }, 'tool_call_update'),
+  ]
+  const { team } = await teamOn({
+    'session/prompt': [[...ran('a'), ...ran('b'), { untilCancelled: true }, ends('cancelled')]],
+  })
+  team.set({ maxTurns: 2 })
+  const parked = vi.spyOn(team.office, 'parkAfterTurn').mockResolvedValue()
+  team.start('menu')
+  await vi.waitFor(() => expect(parked).toHaveBeenCalled())
+  expect(parked.mock.calls[0]?.[2].question).toBe('It used its 2 turns. Carry on gives it 2 more.')
+  expect(team.office.state.commands.map(({ command }) => command)).toEqual(['make a', 'make b'])
+})
+
+test('an edit that is told only afterwards is undone if its diff is the whole file', async () => {
+  const edited = (path: string, oldText: string, newText: string, whole: string): readonly Move[] => [
+    { write: path, text: whole },
+    calls({ toolCallId: path, kind: 'edit', locations: [{ path }] }),
+    calls(
+      { toolCallId: path, status: 'completed', content: [{ type: 'diff', path, oldText, newText }] },
+      'tool_call_update',
+    ),
+  ]
+  const { team } = await teamOn(
+    {
+      'session/prompt': [
+        [...edited('a.txt', 'a\nb', 'a\nB', 'a\nB'), ...edited('b.txt', 'b', 'B', 'a\nB'), ends()],
+      ],
+    },
+    { files: { 'a.txt': 'a\nb', 'b.txt': 'a\nb' } },
+  )
+  await team.talk('Edit.')
+  team.office.undoTurn(team.chat('changes')[0]?.turnId ?? '')
+  const texts = ['a.txt', 'b.txt'].map(name => readFileSync(join(team.office.folder, name), 'utf8'))
+  expect(texts).toEqual(['a\nb', 'a\nB'])
+})
+
+test('a plan that refuses every model is told of, and each is tried once', async () => {
+  const availableModels = ['a', 'b', 'c'].map(modelId => ({ modelId }))
+  const { team, program } = await teamOn({
+    'session/new': [[{ result: { sessionId: 's', models: { currentModelId: 'a', availableModels } } }]],
+    'session/set_model': [[{ error: { message: 'No.' } }], [{ result: {} }]],
+    'session/prompt': [[says('model_not_found'), ends()]],
+  })
+  await team.talk('Hello?')
+  expect(program.heard('session/set_model').map(({ modelId }) => modelId)).toEqual(['b', 'c'])
+  expect(program.heard('session/prompt')).toHaveLength(2)
+  expect(team.replies()).toEqual([])
+  expect(team.notesOf('ada')).toEqual([expect.stringMatching(/couldn't take this job on your plan\.$/)])
+})
+
+test("a folder that brings a program's settings starts none until it is trusted", async () => {
+  const program = await acpStandIn({ 'session/prompt': [[ends()]] }, 'gemini')
+  setEnvironment({ ACP_BIN_DIRS: join(program.bin, '..') })
+  const team = await openAcpTeam(
+    { runtime: 'gemini' },
+    { files: { '.gemini/settings.json': '{}' }, trusted: false },
+  )
+  await team.talk('Hello?')
+  expect(team.notesOf('ada').at(-1)).toContain('once you trust the folder')
+  expect(program.heard('start')).toEqual([])
+
+  team.office.act({ type: 'trust_folder', trusted: true })
+  await team.talk('Hello?')
+  expect(program.heard('start')[0]?.env).toHaveProperty('GEMINI_CLI_TRUST_WORKSPACE', 'true')
+})
