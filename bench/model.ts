@@ -7,6 +7,7 @@ import { loadConnection } from '../src/main/accounts/connection'
 import { silenceExpectedWarnings } from '../src/main/runtimes/sdkWarnings'
 import { sendAnswer, sendJson } from '../test/kit/modelAnswer'
 import { readRequest, type ReceivedRequest } from '../test/kit/modelRequest'
+import { readResponsesRequest, sendResponse } from '../test/kit/modelResponses'
 import { type Act, slowly } from '../test/kit/modelScript'
 
 /** Gives what ends it. `hear` gets each request. */
@@ -16,11 +17,12 @@ export const startModel = async (
   hear: (request: ReceivedRequest) => void = () => undefined,
 ): Promise<() => void> => {
   const model = createServer((incoming, response) => {
-    void readRequest(incoming)
+    const isCodex = incoming.url === '/v1/responses'
+    void (isCodex ? readResponsesRequest(incoming) : readRequest(incoming))
       .then(request => {
         hear(request)
         const answer = typeof reply === 'string' ? [slowly(reply, { every: 0 })] : reply(request)
-        return sendAnswer(answer, request.body, response)
+        return isCodex ? sendResponse(answer, response) : sendAnswer(answer, request.body, response)
       })
       .catch(() => sendJson(response, 400, {}))
   }).listen(0, '127.0.0.1')

@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { largeProgram } from '../../scripts/largePrograms.js'
 import { PACKAGE_SYSTEM } from '../../src/main/runtimes/platform'
 import { setEnvironment } from './cleanup'
+import { codexPatch, codexSettings, codexStep } from './codexModel'
 import { type ScriptedModel, tool } from './model'
 import type { Act } from './modelScript'
 import { temporaryFolder } from './project'
@@ -39,25 +40,6 @@ export async function onCodex(model: ScriptedModel, { provider = '' } = {}): Pro
     call: (server, name, input = {}) => codexStep(`mcp__${server}__${name}`, input),
   }
 }
-
-export const codexStep = (name: string, input: unknown): Act =>
-  tool('exec', { code: `text(await tools.${name}(${JSON.stringify(input)}))` })
-
-export const codexPatch = (...lines: readonly string[]): Act =>
-  codexStep('apply_patch', ['*** Begin Patch', ...lines, '*** End Patch'].join('\n'))
-
-export const codexSettings = (modelUrl: string): string => `model_provider = "scripted"
-[analytics]
-enabled = false
-[features]
-plugins = false
-[model_providers.scripted]
-name = "Scripted"
-base_url = "${modelUrl}/v1"
-wire_api = "responses"
-request_max_retries = 0
-stream_max_retries = 0
-`
 
 /** Its one model costs $10 for a million tokens in and $100 for a million out: two cents for a usual answer. */
 export async function onOpenCode(model: ScriptedModel): Promise<AcpProgram> {

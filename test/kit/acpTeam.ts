@@ -49,8 +49,8 @@ function acpTeamOf(opened: OpenedOffice) {
   atEnd(() => office.mcpHost.stop())
   const enqueue = office.enqueue.bind(office)
   office.enqueue = (agent, ...rest) => {
- if (!agent.config.orchestrator) enqueue(agent, ...rest)
-}
+    if (!agent.config.orchestrator) enqueue(agent, ...rest)
+  }
 
   const say = (text: string): void => office.act({ type: 'send', agentId: 'ada', text })
   const question = (): Promise<PermissionRequest> =>

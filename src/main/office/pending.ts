@@ -15,7 +15,6 @@ import type {
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
 import type { SyncTarget, TeamSync } from './board/sharing'
-import type { Office } from './office'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined

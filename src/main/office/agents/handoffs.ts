@@ -88,9 +88,10 @@ export const handoffsMethods = {
   /** Every agent that has a conversation starts a fresh one, and its chat says why. */
   resetSessions(this: Office, reason: string): void {
     for (const [agentId, agent] of this.agents) {
-      if (!this.state.agents.get(agentId)?.sessionId) continue
+      const saved = this.state.agents.get(agentId)
+      if (!saved?.sessionId && !saved?.acp) continue
       agent.info = { ...agent.info, sessionId: undefined }
-      this.saveAgent(agentId, { sessionId: undefined, promptHash: undefined })
+      this.saveAgent(agentId, { sessionId: undefined, promptHash: undefined, acp: undefined })
       this.emitAgent(agent)
       tell(this, agentId, reason)
     }

@@ -73,6 +73,6 @@ test('in the Focused view its steps go ahead, except to what is private or risky
   team.office.stop('ada')
   await team.idle()
   expect(team.office.permissions.size).toBe(0)
-  expect(team.office.state.commands.map(entry => entry.command)).toEqual(['touch notes.txt'])
+  expect(team.office.state.commands).toMatchObject([{ command: 'touch notes.txt', ok: true }, { ok: false }])
   expect(team.notesOf('ada')).toContain(`Refused: ${REFUSED_MESSAGE}`)
 })

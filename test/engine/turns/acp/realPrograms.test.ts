@@ -55,6 +55,7 @@ test.each([
       output: 'made\n',
       done: true,
     })
+    expect(team.chat('tool')[2]).toMatchObject({ summary: 'mv old new', isError: true })
     expect(team.office.state.commands[0]).toMatchObject({ command: 'echo made | tee made.txt', ok: true })
     expect(['made.txt', 'old'].map(name => existsSync(inFolder(name)))).toEqual([true, true])
     expect(menu()).toBe(LONG.replace('Dish 150, süß.', 'Soup.'))

@@ -11,7 +11,7 @@ import { allowedByRules, ruleAgainst } from '../../../steps/toolRules'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { DENIED, judged, NOT_FOR_DRIVERS } from '../../permissions/stepHooks'
-import { type Action, actionOfCall, actionOfHook, type ToolUse } from './actions'
+import { type Action, actionOfCall, actionOfHook, refusedCall, type ToolUse } from './actions'
 import { callOf } from './acpUpdates'
 
 type Decision =
@@ -66,18 +66,15 @@ export const acpPermissionMethods = {
   ): Promise<string | undefined> {
     const { turn } = agent
     const open = turn?.acp?.open
-    if (!turn || !open) return OVER
+    if (!turn?.acp || !open) return OVER
     open.madeCall = true
+    const action = actionOfHook(told, turn.cwd)
     const signal = AbortSignal.any([open.signal, gone])
-    const decision = await this.decideStep(agent, actionOfHook(told, turn.cwd), {
-      turn,
-      signal,
-      isEveryStep: true,
-    })
+    const decision = await this.decideStep(agent, action, { turn, signal, isEveryStep: true })
     if (signal.aborted) return OVER
     if (decision.allow) return undefined
     // Codex sends no update on a step that never began.
-    this.countAcpTurn(agent)
+    this.takeAcpCall(agent, turn, turn.acp, refusedCall(action, decision.why))
     return decision.why
   },
 

@@ -18,6 +18,10 @@ export const modelRefused = (text: string): boolean =>
 export const stripEngineWarnings = (text: string): string =>
   text.replaceAll(/^[ \t]*warning:[ \t]*model metadata.*(?:\r?\n|$)/gim, '')
 
+/** It also repeats there, in one piece, why the app refused a step. */
+export const isHookNotice = (piece: string): boolean =>
+  /^\s*PreToolUse hook blocked the tool call/.test(piece)
+
 /** What a failure says. Codex's message is only "Internal error", and the sentence is in its data. */
 export const failureText = (error: unknown): string => {
   const message = messageOf(error)

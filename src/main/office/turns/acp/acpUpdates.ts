@@ -12,7 +12,7 @@ import type { Office } from '../../office'
 import { MOST_INPUT, MOST_OUTPUT } from '../claude/stream'
 import { outOfTurnsPark } from '../claude/turnResult'
 import { AcpCall } from './acpCall'
-import { stripEngineWarnings } from './acpTexts'
+import { isHookNotice, stripEngineWarnings } from './acpTexts'
 import type { AcpRun } from './liveAcp'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -28,6 +28,7 @@ export const acpUpdatesMethods = {
     const text = textOf(fieldsOf(update.content).text) ?? ''
     switch (update.sessionUpdate) {
       case 'agent_message_chunk':
+        if (isHookNotice(text)) return
         if (open.failure === undefined) this.takeAcpText(agent, run, text, textOf(update.messageId))
         else open.failure += text
         return

@@ -27,10 +27,8 @@ export type Action = {
 export const actionOfCall = (call: AcpCall): Action => {
   const { id: callId, title, kind, paths, command, serverCall, startsIn, isChange } = call
   const given = call.input ?? { locations: paths.map(path => ({ path })) }
-  const shown = {
-    tool: title ?? kind ?? 'Tool',
-    input: command === undefined ? given : { ...given, command },
-  }
+  const input = command === undefined ? given : { ...given, command }
+  const shown = (kind === 'edit' && editOfOne(paths, input)) || { tool: title ?? kind ?? 'Tool', input }
   const steps: ToolUse[] = paths.map(path => {
     if (isChange) return edit(path)
     return kind === 'search' ? { tool: 'Grep', input: { path } } : read(path)
@@ -66,12 +64,27 @@ export const actionOfHook = (told: unknown, folder: string): Action => {
   return {
     callId,
     steps: changes.length ? changes.map(edit) : [edit('')],
-    shown: { tool: 'Edit', input: { file_path: changes[0], ...(changes[1] && { files: changes }), patch } },
+    shown: editOfOne(changes, { patch }) ?? { tool: 'Edit files', input: { files: changes, patch } },
     startsIn,
     changes,
     deletes: heads.filter(([, does]) => does === 'Delete File').length,
   }
 }
+
+/** A step that the hook refused, as the call that Codex would have told of. */
+export const refusedCall = ({ callId, shown: { tool, input }, changes }: Action, why: string): StepInput => ({
+  sessionUpdate: 'tool_call',
+  toolCallId: callId,
+  kind: changes ? 'edit' : tool === 'Bash' ? 'execute' : 'other',
+  title: textOf(input.command ?? input.file_path) ?? tool,
+  rawInput: input,
+  rawOutput: why,
+  status: 'failed',
+})
+
+/** Programs title an edit by its path or not at all. As this tool, the person reads it as any other agent's. */
+const editOfOne = ([path, another]: readonly string[], input: StepInput): ToolUse | undefined =>
+  path && !another ? { tool: 'Edit', input: { ...input, file_path: path } } : undefined
 
 const edit = (path: string): ToolUse => ({ tool: 'Edit', input: { file_path: path } })
 const read = (path: string): ToolUse => ({ tool: 'Read', input: { file_path: path } })
