@@ -1,4 +1,5 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
+import { capitalized } from '../../shared/basics/words'
 import { isThisComputer } from '../../shared/permissions/webHosts'
 import type { Allowance } from './commandLine/allowance'
 import { isInside } from './commandLine/paths'
@@ -95,7 +96,7 @@ const spending = (text: string, allowance: Allowance) => {
   if (!library) return undefined
   if (usesPayments(text, allowance)) {
     const name = library.replace(/^paypalrestsdk$/, 'paypal').replace(/^squareup$/, 'square')
-    return finding('spend', name.charAt(0).toUpperCase() + name.slice(1))
+    return finding('spend', capitalized(name))
   }
   return PAYMENT_COMMAND.test(text) ? finding('spend', 'Stripe') : undefined
 }

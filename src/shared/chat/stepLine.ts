@@ -1,4 +1,5 @@
 /** The line under a running card that says what its agent is doing. */
+import { capitalized } from '../basics/words'
 import { cutText } from '../basics/cutText'
 import { isRecord, isText } from '../basics/shapes'
 import { shortTool } from '../permissions/tools'
@@ -58,7 +59,7 @@ const toolLine = (tool: string, input: unknown): string => {
       return 'Planning the next steps'
     default: {
       const name = tool.replaceAll(/[_-]+/g, ' ').trim()
-      return name.charAt(0).toUpperCase() + name.slice(1)
+      return capitalized(name)
     }
   }
 }

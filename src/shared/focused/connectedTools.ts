@@ -1,6 +1,6 @@
 /** The tools that a business is connected to, under the names that its owner knows them by. */
 import { isRecord } from '../basics/shapes'
-import { singleSpaced } from '../basics/words'
+import { capitalized, singleSpaced } from '../basics/words'
 import type { ProjectTool } from '../channels/agents'
 
 /** By a connection's key. The order decides for a key that only begins with one of these. */
@@ -29,7 +29,7 @@ export const friendlyToolName = (key: string): string => {
   const lower = key.trim().toLowerCase()
   const begun = [...KNOWN].find(([known]) => lower.startsWith(`${known}-`) || lower.startsWith(`${known}_`))
   const words = singleSpaced(key.replaceAll(/[-_.]+/g, ' '))
-  return KNOWN.get(lower) ?? begun?.[1] ?? (words.charAt(0).toUpperCase() + words.slice(1) || 'A tool')
+  return KNOWN.get(lower) ?? begun?.[1] ?? (capitalized(words) || 'A tool')
 }
 
 /** The tools that the text of a list of connections names, in its order. */

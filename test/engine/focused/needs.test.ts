@@ -1,12 +1,16 @@
 /** Whatever stops a job, the owner reads one true sentence, and each of its buttons works. */
 import { expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { DAY } from '../../../src/shared/basics/durations'
 import { sum } from '../../../src/shared/basics/lists'
+import { agentNow } from '../../../src/shared/focused/jobs/atWork'
 import { cardAnswer } from '../../../src/shared/focused/jobs/stuckStory'
 import { withAmount } from '../../../src/shared/focused/needs/blockers'
 import type { NeedButton, NeedsYouItem } from '../../../src/shared/focused/needs/items'
+import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { writeHook } from '../../kit/branches'
-import { TURNS } from '../../kit/team'
+import { onPlan, scriptedModel, usedUp } from '../../kit/model'
+import { openTeam, TURNS } from '../../kit/team'
 import { openScene, type Scene, type Stop, STOPS } from './stops'
 
 /** The sentence that says what is the matter. */
@@ -133,6 +137,19 @@ test.each(CASES)('%s, %s', async (name, where, [sentence, after]) => {
 test.each([false, true])('a usage limit asks nothing of a job, in a run: %s', async inRun => {
   const scene = await stopped(STOPS['usage-limit'], inRun)
   expect(scene.needs().cardIds).toEqual(new Set())
+})
+
+test('a job that finds the plan used up says that it goes on by itself', async () => {
+  const model = await scriptedModel()
+  onPlan()
+  model.on(/./, usedUp('seven_day', Date.now() + 3 * DAY))
+  const team = await openTeam()
+  team.start('Menu')
+  await team.taskIs('Menu', 'input')
+  await team.idle()
+  const office = team.office.snapshot()
+  expect(needsYouItems(office)).toEqual([])
+  expect(agentNow('ada', office).line).toBe('Paused for a while, picks up by itself')
 })
 
 test('Try again starts a job however often it has failed', async () => {

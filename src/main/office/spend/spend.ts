@@ -65,7 +65,9 @@ export const spendMethods = {
 
   /** Whether a plan pays for the work, so that the daily budget stops nothing. */
   dollarCapOff(this: Office): boolean {
-    return appView() === 'simple' && (usesPlanRoute() || this.planStatesNow().length > 0)
+    // Claude is among the plans however it is reached, also by a key that is billed for every word.
+    const hasPlan = usesPlanRoute() || this.planStatesNow().some(({ runtime }) => runtime !== 'claude')
+    return appView() === 'simple' && hasPlan
   },
 
   /** The budget that keeps all work from starting now, if one does. */

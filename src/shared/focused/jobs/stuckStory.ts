@@ -70,7 +70,8 @@ export const WENT_WRONG = "Something went wrong and the job couldn't be finished
 /** What is said of a run that ended with this report. */
 export const failureOf = (report = ''): Stop => {
   if (/^Stopped\.(?:\n|$)/.test(report)) return { stopped: YOU_STOPPED_IT, tone: 'warn' }
-  const plain = accountProblem(report) ? plainTurnError(report) : undefined
+  const read = plainTurnError(report)
+  const plain = accountProblem(report) || read?.fix === 'connect' ? read : undefined
   return { stopped: plain?.sentence ?? WENT_WRONG, tone: 'danger', ...(plain?.fix && { signIn: true }) }
 }
 

@@ -1,4 +1,5 @@
 /** Words a tool call for people, in two tenses: "Checking the board…" and "Checked the board". */
+import { capitalized } from '../../../shared/basics/words'
 import type { View } from '../../../shared/app/view'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../shared/chat/chat'
@@ -116,7 +117,7 @@ const stepKind = (tool: string, call: ToolCall, appData: string | undefined, vie
   }
   if (STEP_KINDS.has(tool)) return pair(summary, summary)
   const name = tool.replaceAll(/[_-]+/g, ' ').trim()
-  const words = name.charAt(0).toUpperCase() + name.slice(1)
+  const words = capitalized(name)
   return pair(words, words)
 }
 

@@ -52,12 +52,8 @@ export const TeamMap = ({ projectId, office, manager, now, host, onHire, onAsk }
   return (
     <section ref={map} className="team-map" aria-label="Team" data-tour="team-home">
       {manager && (
-        <button
-          type="button"
-          className="card team-boss"
-          aria-label={`Open ${manager.name}'s chat`}
-          onClick={() => onOpenAgent(manager.id)}
-        >
+        <button type="button" className="card team-boss" onClick={() => onOpenAgent(manager.id)}>
+          <span className="spoken">Open {manager.name}&apos;s chat</span>
           <Avatar agent={manager} size={40} />
           <span className="team-boss-words">
             <strong className="clip">{manager.name}</strong>

@@ -1,0 +1,116 @@
+/** The owner answers what needs them, on the home and in a chat. */
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { storageKey } from '../../../src/window/app/local'
+import { problemsOf } from '../../kit/accessibility'
+import { openWindow } from '../../kit/window'
+import { job, parked, STUDIO } from './needsOffice'
+
+const need = (id: string): string => `[data-need="${id}"]`
+const textsOf = (page: Page, selector: string): Promise<readonly string[]> =>
+  page.$$eval(selector, all => all.map(({ textContent }) => textContent))
+const press = (page: Page, within: string, label: string): Promise<void> =>
+  page.locator(`${within} ::-p-aria([name="${label}"][role="button"])`).click()
+
+test('each need is answered in its row, once', async () => {
+  const { page, actions, send } = await openWindow(STUDIO, { view: 'simple', home: true })
+  const enabled = (id: string) => textsOf(page, `${need(id)} .button:enabled`)
+  const sent = () => expect.poll(() => actions.splice(0).filter(({ type }) => type !== 'owner_away'))
+  expect(await textsOf(page, '.business-needs h2')).toEqual(['Needs you · 7'])
+  await press(page, 'main', 'Show 4 more')
+  expect(await problemsOf(page)).toEqual([])
+
+  // A question stands as it was asked, with the manager's pick in front. No answer to a risky step leads.
+  const refund = need('card:refund')
+  expect(await textsOf(page, `${refund} .job-question`)).toEqual(['Which branch gives the gift tokens back?'])
+  expect(await enabled('card:refund')).toEqual(['Two hours before', 'The day before', 'Never'])
+  expect(await textsOf(page, `:is(${refund}, ${need('card:tidy')}) .button-soft`)).toEqual([
+    'Two hours before',
+  ])
+
+  // Neither a blank answer nor the Enter that ends a composed word is sent.
+  await press(page, refund, 'Type an answer')
+  await page.keyboard.type('  \n')
+  const input = await page.createCDPSession()
+  await input.send('Input.imeSetComposition', { text: 'ぜんじつ', selectionStart: 4, selectionEnd: 4 })
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await input.send('Input.insertText', { text: '前日' })
+  await page.keyboard.press('Enter')
+  await sent().toEqual([{ type: 'card_answer', id: 'refund', answer: '前日' }])
+  expect(await enabled('card:refund')).toEqual([])
+
+  await press(page, need('card:remind'), 'Send back')
+  expect(await enabled('card:remind')).not.toContain('Send back')
+  await page.keyboard.type('Shorter')
+  await press(page, need('card:retreat'), 'Tell Ada something')
+  await page.keyboard.type('Use the old photos')
+  await page.keyboard.press('Escape')
+  await press(page, need('card:retreat'), 'Tell Ada something')
+  await page.keyboard.press('Enter')
+  await sent().toEqual([{ type: 'card_answer', id: 'retreat', answer: 'Use the old photos' }])
+  await press(page, need('card:remind'), 'Send back')
+  await sent().toEqual([{ type: 'card_review', id: 'remind', decision: 'send_back', note: 'Shorter' }])
+  expect(await enabled('inbox:i')).toEqual(['Have Ada try again', 'Sign in', 'Dismiss'])
+
+  // What fails again can be answered again, and what is over leaves.
+  await press(page, need('card:prices'), 'Try again')
+  await sent().toEqual([{ type: 'blocker_retry', cardId: 'prices' }])
+  expect(await enabled('card:prices')).toEqual([])
+  const cards = [
+    job('prices', 'New prices', { column: 'review', landError: { reason: '', detail: '', tries: 2, at: 2 } }),
+    parked('retreat', 'A page for the retreat', { reason: 'turns', question: 'Again.' }, 2),
+    job('refund', 'Refund a cancelled class', { column: 'doing' }),
+  ]
+  await page.emulateMediaFeatures([])
+  send({ type: 'cards', cards })
+  await expect.poll(() => enabled('card:prices')).toEqual(['Try again'])
+  expect(await enabled('card:retreat')).toContain('Let Ada carry on')
+  await expect.poll(() => textsOf(page, '.business-needs li')).toHaveLength(6)
+
+  await press(page, '.business-next', 'Dismiss “Ask old members back”')
+  await sent().toEqual([{ type: 'suggestion_dismiss', id: 's' }])
+})
+
+test('a row that the owner writes in stays when something more pressing comes', async () => {
+  const board = STUDIO.board?.slice(0, 3)
+  const { page, send } = await openWindow(
+    { ...STUDIO, board, permissions: [] },
+    { view: 'simple', home: true },
+  )
+  await press(page, need('card:remind'), 'Send back')
+  await page.keyboard.type('Shor')
+  send(...(STUDIO.permissions ?? []).map(request => ({ type: 'permission', request }) as const))
+  await page.locator(need('perm:pandoc')).wait()
+  await page.keyboard.type('ter')
+  expect(await page.$eval(`${need('card:remind')} input` as 'input', ({ value }) => value)).toBe('Shorter')
+})
+
+test("the chat's side panel, its job cards, the sidebar and the banner tell the same", async () => {
+  const { page, actions } = await openWindow(STUDIO, { view: 'simple' })
+  await page.setViewport({ width: 1300, height: 800 })
+  await page.locator('.side').wait()
+  expect(await textsOf(page, '.side :is(h2, .side-more)')).toEqual([
+    'Needs you · 7',
+    'and 3 more on the main screen',
+  ])
+  expect(await textsOf(page, '.sidebar .count')).toEqual([expect.stringContaining('7')])
+  expect(await textsOf(page, '.job-card .button-soft')).toEqual([
+    'Two hours before',
+    'Approve',
+    'Let Ada carry on',
+    'Have Ada try again',
+  ])
+  expect(await problemsOf(page)).toEqual([])
+  await press(page, '.job-card[aria-label*=Tidy]', 'Allow once')
+  await expect.poll(() => actions).toContainEqual({ type: 'card_answer', id: 'tidy', answer: 'Allow once' })
+
+  await page.setViewport({ width: 760, height: 800 })
+  await press(page, 'main', '7 need you')
+  await page.locator('.side-floating').wait()
+
+  await page.evaluate(key => localStorage.setItem(key, '{"p":"changelog"}'), storageKey('views'))
+  await page.reload()
+  await page.locator('::-p-text(7 things need you)').wait()
+  await page.locator('::-p-text(7 things need you)').click()
+  await page.locator(need('card:refund')).wait()
+})

@@ -1,0 +1,117 @@
+/** Trouble with the account and the money reads true on the home, and what waits there outlives the app. */
+import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Bridge } from '../../../src/bridge'
+import { startApp } from '../../kit/app'
+import { failure, scriptedModel, tool } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import { TEAM_FILES } from '../../kit/team'
+
+declare const app: Bridge
+
+const SLOW = { timeout: 90_000 }
+const WALK = { timeout: 300_000 }
+const FINISH = tool('mcp__workspace__finish_card', { status: 'done', sure: true })
+
+const openHome = async () => {
+  const project = await temporaryProject({ files: TEAM_FILES })
+  const started = await startApp({ project, home: true })
+  const textsOf = (selector: string): Promise<readonly string[]> =>
+    started.page.$$eval(selector, all => all.map(({ textContent }) => textContent))
+  return {
+    project,
+    started,
+    textsOf,
+    rows: () => textsOf('[data-need]'),
+    press: (label: string) =>
+      started.page.locator(`main ::-p-aria([name="${label}"][role="button"])`).click(),
+    /** A job that nobody checks, whose brief is "Make the <id>." */
+    start: (id: string, assignee = 'ada') =>
+      started.page.evaluate(
+        card => {
+          app.act('project', { type: 'card_save', card })
+          app.act('project', { type: 'card_delegate', id: card.id, agentId: card.assignee })
+        },
+        { id, assignee, title: id, description: `Make the ${id}.`, stakes: 'low' as const },
+      ),
+  }
+}
+
+test('five needs come back after a kill, and each can be answered', WALK, async () => {
+  const model = await scriptedModel()
+  model.on(/./, 'Fine.')
+  model.on(
+    /Make the menu/,
+    tool('mcp__workspace__ask_user', { question: 'Which price?', options: ['$4', '$5'] }),
+  )
+  model.on(/Make the poster/, FINISH, 'The poster is blue.')
+  model.on(/Make the flyer/, failure(401, 'OAuth token has expired'))
+  model.on(/Make the list/, tool('Bash', { command: 'git push --force origin main' }))
+  model.on(/Make the sign/, failure(400, 'Credit balance is too low'))
+  const { project, started, textsOf, rows, press, start } = await openHome()
+  const readTrue = [
+    'Which price?',
+    'git push --force',
+    'The poster is blue.',
+    'Your AI plan signed you out.',
+    'Your AI plan has no credit left.',
+  ].map(words => expect.stringContaining(words))
+
+  for (const [at, id] of ['menu', 'poster', 'flyer', 'list', 'sign'].entries())
+    await start(id, at % 2 ? 'ben' : 'ada')
+  await expect.poll(() => textsOf('.business-more'), SLOW).toEqual(['Show 2 more'])
+  await press('Show 2 more')
+  await expect.poll(rows).toEqual(expect.arrayContaining(readTrue))
+
+  // A burst of changes is saved a moment after its first.
+  const saved = async () => {
+    const { tasks, taskInbox } = JSON.parse(
+      await readFile(join(started.userData, 'projects/project/state.json'), 'utf8'),
+    )
+    const board = await project.read('.halvo/board.json')
+    return [
+      JSON.stringify(tasks).match(/"status":"input"/g)?.length,
+      taskInbox.length,
+      board.match(/"(?:needsInput|blocked|firstJobs)"/g)?.length,
+    ]
+  }
+  await expect.poll(saved).toEqual([2, 3, 5])
+  started.engine.kill('SIGKILL')
+  await once(started.engine, 'exit')
+  await started.restart()
+  await press('Show 2 more')
+  await expect.poll(rows).toEqual(expect.arrayContaining(readTrue))
+
+  model.on(/Make the|\$4/, FINISH, 'It is made.')
+  for (const label of ['$4', 'Stop, unfinished', 'Approve']) await press(label)
+  const failed = await started.page.$$eval('[data-need^=inbox]', all =>
+    all.map(row => row.getAttribute('data-need')),
+  )
+  for (const id of failed) await started.page.locator(`[data-need="${id}"] .button-soft`).click()
+  await expect.poll(rows, SLOW).toEqual(Array(3).fill(expect.stringContaining('It is made.')))
+})
+
+test("the day's limit is a need only while it stops the team", WALK, async () => {
+  const model = await scriptedModel()
+  model.on(/./, 'Fine.')
+  model.on(/Make the/, FINISH, 'It is made.')
+  const { started, rows, start } = await openHome()
+  const unlimited = (on: boolean) =>
+    started.page.evaluate(unlimitedUsage => app.setDevFlags({ unlimitedUsage }), on)
+  const made = expect.stringContaining('It is made.')
+  await started.page.evaluate(async () => {
+    // A plan has no limit in dollars.
+    await app.setConnection({ method: 'apiKey' })
+    const settings = await app.getProjectSettings('project')
+    await app.setProjectSettings('project', { ...settings, budget: { perTaskUsd: 5, dailyUsd: 0.001 } })
+  })
+  await start('menu')
+  await expect.poll(rows, SLOW).toEqual([made])
+  await unlimited(false)
+  await start('poster')
+  await expect.poll(rows).toEqual([made, expect.stringContaining("The team reached today's limit")])
+  await unlimited(true)
+  await expect.poll(rows, SLOW).toEqual([made, made])
+})
