@@ -161,14 +161,21 @@ test("a temporary checkout goes whatever happens, and one left behind goes later
 test("git is turned on for somebody whom it doesn't know, and a quiet try that fails leaves no repository", async () => {
   const home = await temporaryProject({
     git: false,
-    files: { 'dist/index.html': '', 'film.mp4': '', '.gitignore': '*.log' },
+    files: {
+      'dist/index.html': '',
+      'film.mp4': '',
+      '.gitignore': '*.log',
+      '.env': 'KEY=1',
+      'api/.env.local': 'KEY=2',
+      '.env.sample': 'KEY=',
+    },
   })
   await home.git('config', '--global', 'user.useConfigOnly', 'true')
   await turnOnGit(home.folder, { ignoreMedia: true })
   await home.write({ 'later.txt': '' })
   await turnOnGit(home.folder)
   expect(await home.git('log', '--format=%an: %s%d', '--name-only')).toBe(
-    'Halvo: First commit (HEAD -> main)\n\n.gitignore\ndist/index.html',
+    'Halvo: First commit (HEAD -> main)\n\n.env.sample\n.gitignore\ndist/index.html',
   )
 
   const nested = await temporaryProject({ git: false })

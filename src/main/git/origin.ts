@@ -1,25 +1,35 @@
 /** Keeping a branch in step with origin's copy, whether or not it is checked out. */
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
 import { localRef, originRef, plainName } from './names'
-import { currentBranch, hasBranch } from './repository'
+import { currentBranch, hasBranch, isAncestor } from './repository'
 
-/** Brings the local base up to origin's where that needs no merge and touches no edit; otherwise it stays. */
-export const pullBase = async (folder: string, base: string): Promise<void> => {
+/** Brings the local base up to origin's where that needs no merge and touches no edit; gives whether it is. */
+export const pullBase = async (folder: string, base: string): Promise<boolean> => {
   try {
     const ref = localRef(base)
     await git(folder, ['fetch', 'origin', `+${ref}:${originRef(base)}`], A_MINUTE)
+    // It may be ahead of origin's.
+    if (await isAncestor(folder, originRef(base), ref).catch(() => false)) return true
     if ((await currentBranch(folder)) === base)
       await git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(base)], A_MINUTE)
     else await git(folder, ['fetch', '.', `${originRef(base)}:${ref}`])
+    return true
   } catch {
-    // The next pull brings what this one couldn't.
+    return false
   }
 }
 
-/** A branch that origin doesn't have counts as deleted. */
-export const deleteRemoteBranch = async (folder: string, branch: string): Promise<void> => {
+/** Deletes origin's branch, unless it has moved on from the commit that merged. One that origin lacks counts as deleted. */
+export const deleteRemoteBranch = async (
+  folder: string,
+  branch: string,
+  merged: string | undefined,
+): Promise<void> => {
+  const ref = localRef(branch)
+  const [tip = ''] = (await git(folder, ['ls-remote', '--heads', 'origin', ref], A_MINUTE)).split('\t')
+  if (tip && tip !== merged) throw new Error("It may have commits that its pull request didn't merge.")
   try {
-    await git(folder, ['push', 'origin', '--delete', localRef(branch)], A_MINUTE)
+    await git(folder, ['push', `--force-with-lease=${ref}:${tip}`, 'origin', '--delete', ref], A_MINUTE)
   } catch (error) {
     if (!/remote ref does not exist/i.test(String(error))) throw error
   }

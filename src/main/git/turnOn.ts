@@ -1,14 +1,16 @@
 /** Making a plain folder a repository. */
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { ignoreBlock } from '../../shared/git/quietIgnores'
 import { readInFolder, writeInFolder } from '../files/inFolder'
-import { A_MINUTE, git, gitCommitting } from './git'
+import { isEnvFile } from './checkouts/setup'
+import { keepOutOfCommits } from './excludeList'
+import { A_MINUTE, git, gitCommitting, gitEntries } from './git'
 import { hasHead } from './repository'
 
 /**
- * Leaves the folder on "main" with all it holds in a first commit. `ignoreMedia` is for when nobody asked: large files
+ * Leaves the folder on "main" with all but its secrets in a first commit. `ignoreMedia` is for when nobody asked: large files
  * stay out, and a failure leaves no repository behind.
  */
 export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): Promise<void> => {
@@ -19,12 +21,28 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
   if (ignoreMedia) appendIgnores(folder)
   try {
     await git(folder, ['init', '-b', 'main'])
+    await keepOutEnvFiles(folder)
     await git(folder, ['add', '-A'], A_MINUTE)
     await gitCommitting(folder, ['commit', '--allow-empty', '-m', 'First commit'])
   } catch (error) {
     if (ignoreMedia && !existed) await rm(gitDir, { recursive: true, force: true })
     throw error
   }
+}
+
+/** A history goes wherever the project is pushed, and nothing can be taken out of it again. */
+const keepOutEnvFiles = async (folder: string): Promise<void> => {
+  const named = await gitEntries(folder, [
+    'ls-files',
+    '-z',
+    '--others',
+    '--exclude-standard',
+    ':(glob)**/.env*',
+  ])
+  await keepOutOfCommits(
+    folder,
+    named.filter(path => isEnvFile(basename(path))),
+  )
 }
 
 const IGNORE_FILE = '.gitignore'

@@ -52,7 +52,7 @@ export type WorktreeRecord = {
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */
   readonly setup: string
-  /** A conflict came between its work and its review. */
+  /** Its work isn't to land by itself without a review: a conflict came between, or it is a job for the checker. */
   readonly unreviewed?: true | undefined
   /** Since when it is to land, */
   readonly landAsked?: Timestamp | undefined

@@ -7,8 +7,9 @@ import { lockWorktree } from '../../../src/main/git/checkouts/lock'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { landRetry } from '../../../src/main/office/landing/retries'
 import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
-import { atEnd } from '../../kit/cleanup'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hold, scriptedModel, tool } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
 import { TURNS } from '../../kit/team'
 
 const LINES = 'one\n\n\n\n\n\n\n\nlast\n'
@@ -213,6 +214,38 @@ test.for([
   expect(shop.taskOf('menu')).toMatchObject({ status: 'queued', brief: expect.stringMatching(why) })
   expect(await shop.inCheckout('menu', 'cat menu.md')).toBe('Soup')
   expect(await shop.subjects()).toEqual(['First commit'])
+})
+
+test('work in a submodule lands only once it is elsewhere, and takes no update of it back', async () => {
+  setEnvironment({ GIT_ALLOW_PROTOCOL: 'file' })
+  const lib = await temporaryProject({ files: { 'a.md': 'Old\n' } })
+  const shop = await openShop()
+  await shop.git('submodule', 'add', '-q', lib.folder, 'lib')
+  await shop.git('commit', '-qm', 'Lib')
+  await shop.begin('sign', { 'sign.md': 'Open\n' }, { assignee: 'ben', ...BY_PERSON })
+  await shop.inCheckout('sign', 'git submodule -q update --init')
+  await shop.finish('menu', { 'lib/a.md': 'New\n' })
+  for (const next of [
+    'rm lib/a.md; git submodule -q update --init; echo New > lib/a.md',
+    'git -C lib -c user.name=a -c user.email=a@b commit -qam New',
+    'git -C lib push -q origin HEAD:refs/heads/new',
+  ]) {
+    expect(shop.cardOf('menu').landError?.detail).toMatch(/^The submodule lib has changes/)
+    await shop.inCheckout('menu', next)
+    await shop.office.land('menu')
+  }
+  await shop.end('sign')
+  await shop.office.land('sign')
+  expect(await shop.subjects()).toEqual(['sign', 'menu', 'Lib', 'First commit'])
+  expect(await shop.git('rev-parse', 'dev:lib')).toBe(await lib.git('rev-parse', 'new'))
+})
+
+test('a sample of an environment file lands, on a work branch that was deleted meanwhile', async () => {
+  const shop = await openShop()
+  await shop.begin('keys', { '.env.sample': 'KEY=\n' })
+  await shop.git('branch', '-d', 'dev')
+  await shop.end('keys')
+  expect(await shop.git('show', 'dev:.env.sample')).toBe('KEY=')
 })
 
 test('a parent lands only when its child has ended, and comes back for a child that ends later', async () => {

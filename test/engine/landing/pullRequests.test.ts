@@ -68,6 +68,13 @@ withGitHub(
     await before.inCheckout('sign', 'echo Later > later.md')
     github.merge(1)
     github.merge(2)
+    const sign = 'halvo/sign-sign'
+    github.git(
+      'branch',
+      '-f',
+      sign,
+      github.git('commit-tree', `${sign}^{tree}`, '-p', sign, '-m', 'Too late'),
+    )
 
     const shop = shopOf(await before.reopen(), before)
     await vi.waitFor(
@@ -82,8 +89,18 @@ withGitHub(
     const [, saved = ''] = /saved on the branch (\S+)\.$/.exec(shop.notesOf('lead').at(-1) ?? '') ?? []
     expect(await shop.git('show', `${saved}:later.md`)).toBe('Later')
     expect(github.git('for-each-ref', '--format=%(refname:short)', 'refs/heads/halvo')).toBe(
-      'halvo/open-open',
+      `halvo/open-open\n${sign}`,
     )
+
+    await shop.git(
+      'branch',
+      '-f',
+      'dev',
+      await shop.git('commit-tree', 'dev^{tree}', '-p', 'dev', '-m', 'Mine'),
+    )
+    shop.office.decideReview('open', 'approve')
+    await shop.columnIs('open', 'done')
+    expect(shop.notesOf('lead').at(-2)).toMatch(/^Couldn't bring dev on this computer up to date/)
   },
 )
 

@@ -1,5 +1,6 @@
 /** Who looks at finished work, and what their word does to its card. */
 import { expect, test, vi } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
 import { openShop, REVIEWER_FILES, shopOf } from '../../kit/branches'
 import { hold, scriptedModel } from '../../kit/model'
 import { TURNS } from '../../kit/team'
@@ -144,6 +145,25 @@ test("in the Focused view a new hire's job and a sensitive one wait for the owne
   await shop.columnIs('invoice', 'done')
   expect(await shop.subjects()).toEqual(['invoice', 'small', 'First commit'])
   expect(shop.office.mustGet('ada').info.trust).toEqual({ clean: 2 })
+})
+
+test("a checker's pass doesn't land what the owner always wants to see, nor does a stopped check in the other view", async () => {
+  const shop = await openShop({ focused: true })
+  const { office } = shop
+  office.setTrustMode('ada', 'always')
+  await shop.finish('menu', MENU)
+  await shop.review('menu', 'VERDICT: PASS')
+  expect(shop.cardOf('menu')).toMatchObject({ column: 'review', firstJobs: true })
+  expect(shop.notices()).toEqual(['Passed review: menu'])
+
+  await shop.finish('invoice', { 'invoice.md': '' }, { sensitive: true })
+  office.halt('reviewer')
+  setAppView('developer')
+  await vi.waitFor(() => expect(shop.cardOf('invoice').review).toBeUndefined(), TURNS)
+  office.retryLandings(true)
+  office.decideReview('menu', 'approve')
+  await shop.columnIs('menu', 'done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
 })
 
 test('in the Focused view a failed job goes to its hire, then to the manager, then to the owner', async () => {

@@ -8,6 +8,7 @@ import { localRef } from '../names'
 import { isAncestor } from '../repository'
 import { LandConflict } from './errors'
 import { topOf } from './places'
+import { updateSubmodules } from './submodules'
 import { commitAll, differingPaths } from './work'
 
 /** The files that a rebase changed, or those in which it conflicted. */
@@ -49,6 +50,7 @@ const rebase = async (
   try {
     // The person's settings could have it move their other branches along.
     await gitCommitting(top, ['-c', 'rebase.updateRefs=false', 'rebase', localRef(record.base)], TWO_MINUTES)
+    await updateSubmodules(top)
     return undefined
   } catch (error) {
     const files = await differingPaths(top, '--diff-filter=U').catch(() => [])

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { isWithin } from '../../files/isWithin'
 import { git, tryGit, TWO_MINUTES } from '../git'
+import { prState } from '../github/merging'
 import { plainName } from '../names'
 import { deleteRemoteBranch } from '../origin'
 import { type Checkout, topOf } from './places'
@@ -41,7 +42,11 @@ export const setAsideWorktree = async (
 
 /** After its pull request has merged, removes all of a card's checkout. Gives the reason when origin's branch stays. */
 export const cleanupMerged = async (folder: string, checkout: Checkout): Promise<string | undefined> => {
-  const problem = await deleteRemoteBranch(folder, checkout.branch).then(() => undefined, messageOf)
+  const { headRefOid } = (await prState(folder, checkout.branch)) ?? {}
+  const problem = await deleteRemoteBranch(folder, checkout.branch, headRefOid).then(
+    () => undefined,
+    messageOf,
+  )
   await removeWorktree(folder, checkout, true)
   return problem
 }

@@ -25,8 +25,9 @@ export const LOCKFILES = [
   'Gemfile.lock',
 ] as const
 
+/** A sample holds no secret, and is a project's file like any other. */
 export const isEnvFile = (name: string): boolean =>
-  /^\.env(\.[^/]+)?$/.test(name) && !name.endsWith('.example')
+  /^\.env(\.[^/]+)?$/.test(name) && !/\.(example|sample|template)$/.test(name)
 
 /** Gets a new checkout ready to work in, and says how in a line. */
 export const setUpCheckout = async (folder: string, checkout: string, command: string): Promise<string> => {

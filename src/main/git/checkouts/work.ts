@@ -13,12 +13,13 @@ import { isUnmerged, isUntracked, statusEntries } from '../status'
 import { LandConflict } from './errors'
 import { type Checkout, gitDirOf, isIntact, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
+import { submodulesOf, submoduleWithWork } from './submodules'
 
 type Based = Checkout & Pick<WorktreeRecord, 'base'>
 
 /**
- * The paths that aren't committed. When some work wouldn't reach the branch by a commit, it fails with a conflict
- * that says why, and then nothing may be done to the checkout.
+ * The paths that aren't committed. When some work wouldn't reach the branch by a commit, it fails and
+ * says why, and then nothing may be done to the checkout.
  */
 export const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<readonly string[]> => {
   const { branch, base } = checkout
@@ -49,7 +50,15 @@ export const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promis
       `${nested} is a git repository of its own, so its files wouldn't be committed. Remove its .git folder and add the files.`,
     )
   }
-  return entries.map(({ path }) => path)
+  const paths = entries.map(({ path }) => path)
+  const submodule = await submoduleWithWork(top, base, paths)
+  // No conflict: an agent doesn't push, so it could only get past this by giving that work up.
+  if (submodule) {
+    throw new Error(
+      `The submodule ${submodule} has changes that exist only in ${top}. Commit and push them there, or take them out.`,
+    )
+  }
+  return paths
 }
 
 /** Whether a checkout holds work that its branch doesn't. What the app itself writes there is none. */
@@ -157,15 +166,8 @@ const newPointers = async (top: string, base: string | undefined): Promise<reado
     ([, path = '']) => path,
   )
   if (!pointers.length) return []
-  const submodules = await tryGit(top, [
-    'config',
-    '-z',
-    '-f',
-    '.gitmodules',
-    '--get-regexp',
-    String.raw`\.path$`,
-  ])
-  return pointers.filter(path => !submodules.includes(`\n${path}\0`))
+  const submodules = await submodulesOf(top)
+  return pointers.filter(path => !submodules.includes(path))
 }
 
 const inProject = (place: Place, path: string): string => posix.relative(`/${prefixOf(place)}`, `/${path}`)

@@ -85,7 +85,8 @@ export const mergePr = async (folder: string, method: Method, workBranch?: strin
   const lasting = [workBranch, base, await baseBranch(top)]
   const isSpent = !lasting.includes(head) && (await isBranchNow(top, head, pr))
   // A branch that stays on origin does no harm.
-  if (isSpent && !pr.isCrossRepository) await deleteRemoteBranch(top, head).catch(() => undefined)
+  if (isSpent && !pr.isCrossRepository)
+    await deleteRemoteBranch(top, head, pr.headRefOid).catch(() => undefined)
   if ((await currentBranch(top)) === head) {
     if ((await statusEntries(folder, { paths: ALL_BUT_APP_DATA })).length) return
     await switchTo(top, base)

@@ -4,11 +4,12 @@ import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { ensureWorkBranch } from '../../git/branches'
 import { lockCheckout, lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { createWorktree, restoreWorktree } from '../../git/checkouts/making'
 import { checkoutName, checkoutsFolder, isIntact } from '../../git/checkouts/places'
 import { prState } from '../../git/github/merging'
-import { isRepo } from '../../git/repository'
+import { hasBranch, isRepo } from '../../git/repository'
 import type { Office } from '../office'
 
 export const checkoutsMethods = {
@@ -81,6 +82,12 @@ export const checkoutsMethods = {
     const { path, top, sessions, setup } = restored
     this.changeCheckout(cardId, { path, top, sessions, setup })
     return restored
+  },
+
+  /** The person may delete the work branch, after a promote, while a card that was cut from it still runs. */
+  async restoreBase(this: Office, { base }: WorktreeRecord): Promise<void> {
+    const isLost = base === this.settings.workBranch && !(await hasBranch(this.folder, base))
+    if (isLost) await ensureWorkBranch(this.folder, base)
   },
 
   /** Saves a checkout's record at once, since what a kill leaves of a landing is read from it. */

@@ -52,7 +52,7 @@ export const landingMethods = {
     if (!landAsked) {
       // After a kill, the card has to say what led to this.
       this.flushBoard()
-      this.changeCheckout(id, { landAsked: Date.now() })
+      this.changeCheckout(id, { landAsked: Date.now(), unreviewed: undefined })
       const child = this.cardsIn(id).find(each => this.isRunning(each))
       if (child)
         tellLead(this, 'info', `“${title}” merges once “${child.title}”, on the same branch, has ended.`)
@@ -96,7 +96,7 @@ export const landingMethods = {
     }
     const record = (await this.intactCheckout(cardId)) ?? known
     const route = card.prUrl ? 'pr' : 'local'
-    await stopPreviewIn(record.path)
+    await Promise.all([stopPreviewIn(record.path), this.restoreBase(record)])
     await landingOps.commitAll(record, card.title)
     // By hand, or just before the app ended. A rebase would have the work conflict with itself.
     const isMerged =
@@ -130,7 +130,7 @@ export const landingMethods = {
       const problem = await landingOps.cleanupMerged(folder, record)
       if (problem)
         tellLead(this, 'info', `Merged “${title}”, but couldn't delete ${branch} on GitHub: ${problem}`)
-      await landingOps.pullBase(folder, base)
+      await this.followMerge(base)
     } else {
       await landingOps.pushBase(folder, base).catch((error: unknown) => {
         tellLead(

@@ -61,6 +61,7 @@ export const pullRequestsMethods = {
     // A child is at work there. The landing does both again.
     if (!record || this.isWorkedIn(id)) return record
     this.rebaseDue.delete(id)
+    await this.restoreBase(record)
     await landingOps.commitAll(record, title)
     await landingOps.rebaseOnBase(record)
     return record
@@ -82,6 +83,13 @@ export const pullRequestsMethods = {
     })
     if (this.board.get(id)) this.saveCard({ id, prUrl: said.split('\n').at(-1)?.trim() })
     return said
+  },
+
+  /** Brings a merge on GitHub to the base here, from which the next cards are cut. The caller holds the folder's lock. */
+  async followMerge(this: Office, base: string): Promise<void> {
+    if (await landingOps.pullBase(this.folder, base)) return
+    const text = `Couldn't bring ${base} on this computer up to date with GitHub. Until you pull it, new cards start without what has merged there.`
+    tellLead(this, 'error', text)
   },
 
   /** Writes a reviewer's verdict on the card's pull request. */

@@ -62,6 +62,7 @@ export const retriesMethods = {
   landsUnreviewed(this: Office, card: BoardCard): boolean {
     const { settings } = this
     if (settings.reviewMode !== 'off' || this.reviewsFocused() || card.review || card.firstJobs) return false
+    if (this.state.worktrees.get(card.id)?.unreviewed) return false
     const isReviewed = this.personReviews(card) || agentReviews(reviewerOf(card, settings))
     return !isReviewed && this.taskById(card.taskId)?.status === 'done'
   },

@@ -77,7 +77,7 @@ export const sweepMethods = {
         if ((await this.closeMergedPr(found, base)) && base) bases.add(base)
       })
     }
-    for (const base of bases) await lockWorktree(folder, () => landingOps.pullBase(folder, base))
+    for (const base of bases) await lockWorktree(folder, () => this.followMerge(base))
   },
 
   async closeMergedPr(this: Office, found: Found, base: string | undefined): Promise<boolean> {
@@ -92,7 +92,7 @@ export const sweepMethods = {
         const text = `“${title}” has merged, but its checkout had changes since. They are saved on the branch ${savedAs}.`
         tellLead(this, 'info', text)
       }
-      // Origin's branch can stay: it holds nothing that hasn't merged.
+      // A branch that stays on origin does no harm.
       await landingOps.cleanupMerged(this.folder, checkout)
     } catch (error) {
       tellLead(this, 'error', `Couldn't clean up “${title}” after its PR merged: ${messageOf(error)}`)

@@ -196,8 +196,10 @@ const moveProblem = (
   if (to === 'doing' && !isOwn) return `Only its own agent can move “${title}” to Doing.`
   if (to !== 'done') return undefined
   if (office.isLead(agent) && column === 'review') {
-    return sensitive
-      ? `“${title}” touches customers or money, so only the user can move it to Done.`
+    if (sensitive) return `“${title}” touches customers or money, so only the user can move it to Done.`
+    const seesAll = office.reviewsFocused() && office.settings.reviewMode === 'agent+human'
+    return task && (seesAll || office.settlingIn(task.agentId))
+      ? `The user looks at “${title}” before it counts as done, so only they can move it to Done.`
       : undefined
   }
   if (!isOwn) return `Only its own agent can move “${title}” to Done (the lead can once it's in Review).`

@@ -26,9 +26,11 @@ export const reviewsMethods = {
   /** A card's task has finished well. With `force`, the owner has asked for its check. */
   async reviewCard(this: Office, card: BoardCard, task: Task, force = false): Promise<void> {
     const { id } = card
-    if (this.state.worktrees.get(id)?.unreviewed) this.changeCheckout(id, { unreviewed: undefined })
     this.bringBackParent(card)
     const triage = this.focusedReview(card, task, force)
+    // The settings don't say that a job is to be checked: with its check stopped, the other view would land it.
+    const unreviewed = triage === 'review' || undefined
+    if (this.state.worktrees.get(id)?.unreviewed !== unreviewed) this.changeCheckout(id, { unreviewed })
     if (triage === 'owner') return this.showOwner(card, true)
     const { reviewMode } = this.settings
     // The owner has asked to approve every piece of work, whether or not it is checked first.

@@ -80,15 +80,15 @@ export const verdictsMethods = {
     const person = awaitingPerson({ ...card, column: 'review' }, this.settings)
     const checkoutCard = this.checkoutCardOf(card)
     this.note(this.leadId, `[Review] ${name} passed "${title}".`)
-    const isEnough = landsWhen(this.reviewModeFor(card), false) === 'agent-pass' && !isSensitive && !person
+    const isSettling = this.settlingIn(task?.agentId ?? card.assignee)
+    const isForOwner = isSensitive || isSettling
+    const isEnough = landsWhen(this.reviewModeFor(card), false) === 'agent-pass' && !isForOwner && !person
     if (isEnough && checkoutCard === id) {
       tellLead(this, 'info', `${name} passed “${title}”. Merging it.`)
       return void this.land(id)
     }
 
-    const isSettling = this.settlingIn(task?.agentId ?? card.assignee)
-    const waits =
-      isSensitive || isSettling || this.settings.reviewMode === 'agent+human' || checkoutCard !== undefined
+    const waits = isForOwner || this.settings.reviewMode === 'agent+human' || checkoutCard !== undefined
     if (isSettling && !isSensitive) this.saveCard({ id, firstJobs: true })
     const column = waits ? 'review' : 'done'
     if (card.column !== column) this.moveCard(id, column)
