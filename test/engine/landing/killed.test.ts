@@ -41,7 +41,8 @@ test.for([
   ['dev', 'commit -q -m menu'],
   ['dev', 'branch -D'],
   ['GitHub', 'pr merge'],
-  ['GitHub', 'worktree remove'],
+  ['GitHub', 'origin --delete'],
+  ['GitHub', 'branch -D'],
 ] as const)(
   'on %s, after "%s", the card lands once and nothing is left over',
   async ([where, words], { skip }) => {

@@ -148,6 +148,13 @@ test('no agent approves its own work, or moves a card from under its task', asyn
     'mine',
     'unrun',
   ])
+
+  office.reviewsFocused = () => true
+  office.setTrustMode('ada', 'always')
+  office.moveCard('sent back', 'review')
+  expect(await lead.call('board_update_card', { id: 'sent back', column: 'done' })).toMatch(
+    /^✗ .* only they can move it/,
+  )
 })
 
 test('notes go to the card at hand or to the team, and scratchpads stay the person’s', async () => {
