@@ -3,7 +3,7 @@
  * name and type. Whoever builds the real one deletes the entry here. Where nothing can be done yet, the entry is
  * undefined and its callers offer nothing.
  */
-import type { CSSProperties, FunctionComponent, ReactNode, Ref } from 'react'
+import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
 import type { Bridge } from '../bridge'
 import type { Account } from '../shared/accounts/accounts'
@@ -19,10 +19,7 @@ import type { OfficeAction } from '../shared/channels/actions'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
-import type { RhythmRun, WeekPlan } from '../shared/focused/business'
-import type { NeedsYouItem } from '../shared/focused/needs/items'
 import type { TeamState } from '../shared/server/teamServer'
-import type { OrgTeam } from './agents/orgTeams'
 import type { AppState, OfficeState } from './app/officeState'
 import type { DotTone } from './ui/Dot'
 
@@ -141,129 +138,6 @@ export type DocBesideProps = {
 }
 export const DocBeside: FunctionComponent<DocBesideProps> | undefined = undefined
 
-// The Focused view
-
-/** The manager that a new business begins with. */
-export const MANAGER = { name: 'Avery', role: 'General manager' } as const
-
-export type StatusLook = {
-  readonly dot: DotTone
-  readonly word: string
-  /** The whole sentence. */
-  readonly title: string
-  /** There is nothing to say: the agent is available. */
-  readonly quiet?: boolean
-  readonly newHire?: boolean
-}
-/** How an agent stands, in the words of the Focused view. */
-export const statusLook = ({ status }: AgentInfo, _office: OfficeState): StatusLook => {
-  if (status === 'needs_you') return { dot: 'needs', word: 'Needs you', title: 'Needs you' }
-  return status === 'working'
-    ? { dot: 'busy', word: 'Working', title: 'Working' }
-    : { dot: 'free', word: 'Available', title: 'Available', quiet: true }
-}
-
-export const PersonStatus = (_props: OnOffice & { readonly agent: AgentInfo }): ReactNode => null
-export type TeamTone = 'needs' | 'busy' | 'free'
-export const teamTone = (_people: readonly AgentInfo[], _office: OfficeState): TeamTone => 'free'
-
-export type DoneItem = {
-  readonly key: string
-  readonly title: string
-  readonly at: Timestamp
-  readonly docId?: string | undefined
-  readonly cardId?: string | undefined
-  readonly mark?: string | undefined
-  /** A finished card that nobody checked. */
-  readonly checkable?: string | undefined
-}
-/** What a person finished, newest first. */
-export const doneLately = (_office: OfficeState, _agentId: string, _max = 3): readonly DoneItem[] => []
-export const DocGlyph = (): ReactNode => null
-/** A quiet line about the jobs that started on schedule. */
-export const ScheduleRun = (_props: OnOffice & { readonly runs: readonly RhythmRun[] }): ReactNode => null
-
-export type MapRow<Entry> = {
-  readonly key: string
-  readonly compact: boolean
-  readonly cols: number
-  readonly items: readonly Entry[]
-  /** Sets --cols, --from and --to, by which `TeamMap.css` draws the row and its line. */
-  readonly style: CSSProperties
-}
-/** Lays the full and the folded tiles into rows. */
-export const mapRows = <Entry,>(
-  _full: readonly Entry[],
-  _small: readonly Entry[],
-  _width: number,
-): readonly MapRow<Entry>[] => []
-
-export type TeamTileProps = OnOffice & {
-  readonly tile: OrgTeam
-  readonly tone: TeamTone
-  readonly compact: boolean
-  readonly act: Act
-  readonly runs: readonly RhythmRun[]
-  readonly open: boolean
-  readonly onToggle: () => void
-  readonly onClose: () => void
-  readonly canHire: boolean
-  readonly onHire: () => void
-  readonly onAsk: (() => void) | undefined
-  readonly managerName: string | undefined
-  readonly onOpenAgent: Open
-  readonly onOpenDoc: Open | undefined
-}
-export const TeamTile = (_props: TeamTileProps): ReactNode => null
-
-export type WeekCardProps = OnOffice & {
-  readonly week: WeekPlan
-  readonly act: Act
-  readonly managerName: string
-  readonly onChange: (draft: string) => void
-}
-export const WeekCard = (_props: WeekCardProps): ReactNode => null
-type OfLead = { readonly lead: AgentInfo | undefined; readonly onChange: () => void }
-export const PlanCard: FunctionComponent<OnOffice & OfLead & { readonly onGo: () => void }> | undefined =
-  undefined
-export const SetupCard:
-  FunctionComponent<OfLead & { readonly item: NeedsYouItem; readonly act: Act }> | undefined = undefined
-
-/** What the team's tiles do with the home's ask box: ask the manager at once, or put a beginning into it. */
-export type AskDockHandle = { readonly ask: (text: string) => void; readonly draft: (text: string) => void }
-export type AskDockProps = OnProject & {
-  readonly ref: Ref<AskDockHandle>
-  readonly act: Act
-  readonly onOpenAgent: Open
-}
-/** The ask box at the foot of the home, with the manager's greeting or reply. */
-export const AskDock = (_props: AskDockProps): ReactNode => null
-export const hireLeadAsk = (team: string): string =>
-  `Does it make sense to hire someone for ${team} yet? Tell me honestly, and why.`
-
-export type GettingStartedProps = {
-  readonly agent: AgentInfo
-  readonly office: OfficeState
-  readonly act: Act
-  readonly onOpenAgent: Open
-  readonly onOpenDoc: Open
-}
-/** What a new hire still needs before it can start. */
-export const GettingStarted: FunctionComponent<GettingStartedProps> | undefined = undefined
-
-export type KnowsTarget = { readonly kind: 'hire'; readonly id: string } | { readonly kind: 'business' }
-/** Shows what a hire knows, or what everyone knows of the business. */
-export const openKnows: ((target: KnowsTarget) => void) | undefined = undefined
-
-export type TrustItemProps = { readonly agent: AgentInfo; readonly act: Act; readonly onDone?: () => void }
-/** How far the owner trusts a hire's work, as entries of a menu. */
-export const TrustItem: FunctionComponent<TrustItemProps> | undefined = undefined
-
-/** Lets a hire go, if the owner means it; gives whether they did. The step runs just before the hire leaves. */
-export const letGo:
-  | ((projectId: string, office: OfficeState, hire: AgentInfo, before?: () => void) => Promise<boolean>)
-  | undefined = undefined
-
 // The window's frame: whole screens
 
 type OnOffice = { readonly office: OfficeState }
@@ -296,15 +170,6 @@ export const SettingsDialog: FunctionComponent<SettingsDialogProps> | undefined 
 
 /** A line about what needs the person, over the project's other places. */
 export const NeedsYouBanner: FunctionComponent<OnOffice> | undefined = undefined
-
-export type KnowsSheetProps = OnOffice & {
-  readonly act: Act
-  readonly business: string
-  readonly onOpenDoc: Open
-}
-export const KnowsSheet: FunctionComponent<KnowsSheetProps> | undefined = undefined
-/** Keeps track of when the owner was away. */
-export const Presence: FunctionComponent<OnProject & { readonly act: Act }> | undefined = undefined
 
 // The places of a project
 

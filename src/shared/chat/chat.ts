@@ -72,6 +72,8 @@ export type NoteMessage = MessageOf<'note'> & {
   readonly text: string
   /** "info" when absent. */
   readonly tone?: 'info' | 'error'
+  /** It says why the agent's turn ended badly. */
+  readonly endsTurn?: true
   /** The note asks the person about this task; the outcome says, in a few words, how it was settled. */
   readonly needs?: { readonly taskId: string; readonly outcome?: string }
   /** Stays in view when the window folds a turn's steps away. */

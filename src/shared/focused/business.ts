@@ -20,6 +20,9 @@ export type Area = {
   readonly lessons?: readonly Lesson[]
 }
 
+/** Of what a team needs to know, so many characters are kept. */
+export const LONGEST_KNOWS = 4000
+
 /** The days of the week, Sunday first as in the platform's calendar. */
 export const DAY_IDS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const
 

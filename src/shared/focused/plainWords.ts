@@ -44,3 +44,10 @@ export type Named = readonly { readonly id: string; readonly name: string }[]
 
 export const nameIn = (agents: Named | undefined, id: string | undefined): string | undefined =>
   agents?.find(agent => agent.id === id)?.name
+
+type Manages = { readonly name: string; readonly orchestrator: boolean }
+
+export const managerIn = <Agent extends Manages>(agents: readonly Agent[]): Agent | undefined =>
+  agents.find(({ orchestrator }) => orchestrator)
+
+export const managerName = (agents: readonly Manages[]): string => managerIn(agents)?.name ?? 'Your manager'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextSlot, rhythmLine, tidyRhythm } from './rhythms'
+import { nextSlot, rhythmLine, tidyRhythm, rhythmText } from './rhythms'
 
 const at = (time: string): number => new Date(`2026-${time}`).getTime()
 
@@ -20,3 +20,11 @@ test.each<[Parameters<typeof tidyRhythm>[0], string, string, string]>([
   const rhythm = tidyRhythm(written) ?? expect.unreachable()
   expect([rhythmLine(rhythm), nextSlot(rhythm, at(from))]).toEqual([line, at(due)])
 })
+
+test.each([
+  ['Updates: (send by 5pm) [draft', 'Every day · Updates'],
+  ['(to be named)', 'Every day · (to be named)'],
+  ['Post (short) online', 'Every day · Post (short) online'],
+])('a standing job called %j', (title, line) =>
+  expect(rhythmText({ every: 'day', id: 'r', title, brief: '', hireId: 'ada', nextAt: 1 })).toBe(line),
+)

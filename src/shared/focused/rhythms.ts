@@ -2,8 +2,8 @@
 import { DAY } from '../basics/durations'
 import { unique } from '../basics/lists'
 import type { Timestamp } from '../basics/timestamp'
-import { andList } from '../basics/words'
-import { DAY_IDS, type Rhythm } from './business'
+import { andList, dotted } from '../basics/words'
+import { DAY_IDS, type Rhythm, type Routine } from './business'
 
 export const DAY_NAMES = [
   'Sunday',
@@ -73,4 +73,17 @@ export const nextSlot = (rhythm: Rhythm, after: Timestamp): Timestamp => {
       : Array.from({ length: 8 }, (_, ahead) => new Date(year, month, date + ahead, SLOT_HOUR))
   const slot = slots.find(each => each.getTime() > after && (!days || days.includes(each.getDay())))
   return slot?.getTime() ?? after + 7 * DAY
+}
+
+/** A standing job in a line: "Every Thursday · Client updates (send by 5pm) · Paused". */
+export const routineLine = (routine: Routine, title = routine.title.trim()): string =>
+  dotted(rhythmLine(routine), title, routine.paused && 'Paused')
+
+/** The same where room is short: without the asides at the end of its title. */
+export const rhythmText = (routine: Routine): string =>
+  routineLine(routine, withoutAsides(routine.title.trim()) || undefined)
+
+const withoutAsides = (title: string): string => {
+  const shorter = title.replace(/[([][^()[\]]*[)\]]?$/, '').replace(/[\s([:·,-]+$/, '')
+  return shorter === title ? title : withoutAsides(shorter)
 }

@@ -29,3 +29,7 @@ export const stakesOf = ({ sensitive, stakes = 'normal' }: Job): NonNullable<Job
 /** Whether the owner still sees each of a hire's jobs. */
 export const stillSettling = ({ clean, mode }: Trust = { clean: 0 }): boolean =>
   mode ? mode === 'always' : clean < SETTLED_AFTER
+
+/** How far a hire has come, as long as the owner leaves it to the count. */
+export const settlingLine = ({ clean, mode }: Trust): string | undefined =>
+  mode || clean >= SETTLED_AFTER ? undefined : `Settling in, ${clean} of ${SETTLED_AFTER}`

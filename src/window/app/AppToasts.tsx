@@ -3,6 +3,7 @@ import { Avatar } from '../agents/Avatar'
 import { Button } from '../ui/Button'
 import { Toast, Toasts } from '../ui/Toast'
 import { api } from './api'
+import { useAppEvent } from './appEvents'
 import type { Frame } from './useFrame'
 import { useAttention } from './useAttention'
 
@@ -11,11 +12,13 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
   const { held, fading, openHeld, dropHeld } = useAttention(frame)
   const [signInError, closeSignInError] = useSignInError()
   const [seen, setSeen] = useState<readonly string[]>([])
+  const [refusal, setRefusal] = useState<string>()
+  useAppEvent('app:refused', setRefusal)
   const { projects, offices, problems = [] } = frame.state
   const unseen = problems.filter(problem => !seen.includes(problem))
   const project = projects.find(({ id }) => id === held?.projectId)
   const agent = project && offices[project.id]?.agents.find(({ id }) => id === held?.agentId)
-  if (!agent && !signInError && !unseen.length) return null
+  if (!agent && !signInError && !refusal && !unseen.length) return null
   return (
     <Toasts>
       {agent && (
@@ -33,24 +36,24 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
         </Toast>
       )}
       {signInError && (
-        <Toast alert icon="error">
-          <span>{`Couldn't finish signing in: ${signInError}`}</span>
-          <Button size="small" onClick={closeSignInError}>
-            OK
-          </Button>
-        </Toast>
+        <Problem text={`Couldn't finish signing in: ${signInError}`} onSeen={closeSignInError} />
       )}
+      {refusal && <Problem text={refusal} onSeen={() => setRefusal(undefined)} />}
       {unseen.map(problem => (
-        <Toast key={problem} alert icon="error">
-          <span>{problem}</span>
-          <Button size="small" onClick={() => setSeen([...seen, problem])}>
-            OK
-          </Button>
-        </Toast>
+        <Problem key={problem} text={problem} onSeen={() => setSeen([...seen, problem])} />
       ))}
     </Toasts>
   )
 }
+
+const Problem = ({ text, onSeen }: { readonly text: string; readonly onSeen: () => void }) => (
+  <Toast alert icon="error">
+    <span>{text}</span>
+    <Button size="small" onClick={onSeen}>
+      OK
+    </Button>
+  </Toast>
+)
 
 /** Why the person couldn't be signed in to their team; also from before the window listened. */
 const useSignInError = (): readonly [error: string | undefined, close: () => void] => {

@@ -1,12 +1,14 @@
 import { useCallback } from 'react'
 import type { Project } from '../../shared/app/projects'
-import { KnowsSheet, Presence } from '../pending'
+import { Presence } from '../focused/dock/Presence'
+import { KnowsSheet } from '../focused/knows/KnowsSheet'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { FolderTrustQuestion } from '../projects/FolderTrust'
 import type { SidebarProps } from '../sidebar/Sidebar'
 import { Sidebar } from '../sidebar/Sidebar'
 import { MainScreen } from './MainScreen'
 import type { OfficeState } from './officeState'
+import { hasScreen } from './screens'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
 import type { SidebarSize } from './useSidebarSize'
@@ -37,10 +39,15 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
         onHome={goHome}
         onTalk={frame.talkToLead}
       />
-      {view === 'simple' && KnowsSheet && (
-        <KnowsSheet office={office} act={here} business={project.name} onOpenDoc={openDoc} />
+      {view === 'simple' && (
+        <KnowsSheet
+          office={office}
+          act={here}
+          business={project.name}
+          onOpenDoc={hasScreen(view, 'docs') ? openDoc : undefined}
+        />
       )}
-      {view === 'simple' && Presence && <Presence projectId={project.id} office={office} act={here} />}
+      {view === 'simple' && <Presence projectId={project.id} office={office} />}
       <FolderTrustQuestion project={project} trust={office.folderTrust} act={here} />
       <MainScreen {...{ frame, project, office }} />
     </>

@@ -1,5 +1,6 @@
 /** Screens ask the App, or each other, to show something else by events of the window. */
 import { useEffect, useEffectEvent } from 'react'
+import type { KnowsTarget } from '../focused/knows/KnowsSheet'
 import type { TeamChatRequest } from './teamChat'
 
 /** Each event and what it carries. */
@@ -44,6 +45,13 @@ export type AppEvents = {
   readonly 'app:trust-folder': undefined
   /** The teams of a project, by its id, were folded or unfolded. */
   readonly 'app:team-fold': string
+  /** The manager of a project, by its id, was asked something from its home. */
+  readonly 'app:home-ask': string
+  /** The home of a project, by its id, has a line about what happened while the owner was away. */
+  readonly 'app:catch-up': string
+  readonly 'app:knows': KnowsTarget
+  /** Why the engine didn't do what a menu asked for, which has closed since. */
+  readonly 'app:refused': string
   readonly 'app:tour': undefined
 }
 

@@ -7,7 +7,8 @@ import { memoOnOffice, useStable } from '../app/stable'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
 import { PlanDialog } from '../board/screen/PlanDialog'
-import { ComposerControls, DocBeside, GettingStarted } from '../pending'
+import { GettingStarted } from '../focused/start/GettingStarted'
+import { ComposerControls, DocBeside } from '../pending'
 import { useAccount } from '../settings/useAccount'
 import { Button } from '../ui/Button'
 import { SideButton, SidePanel, useOpenedDocument, useSideContent } from './BesideChat'
@@ -110,9 +111,7 @@ const ChatView = (props: ChatProps) => {
           }}
         />
       )}
-      {start.gettingStarted && GettingStarted && (
-        <GettingStarted {...{ agent, office, act, onOpenAgent, onOpenDoc }} />
-      )}
+      {start.gettingStarted && <GettingStarted {...{ agent, office, act, onOpenAgent, onOpenDoc }} />}
       <div className="chat-body">
         <div className="chat-messages">
           <div ref={list} className="chat-list">

@@ -3,13 +3,16 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { ChatMessage } from '../../shared/chat/chat'
+import { MANAGER } from '../../shared/focused/firstRun'
 import { raise } from '../app/appEvents'
 import type { OfficeState } from '../app/officeState'
 import { useTerm, useView } from '../app/view'
 import { TeamHistory } from '../board/sprints/TeamHistory'
-import { letGo, MANAGER, openKnows, ProjectSettingsDialog, TrustItem } from '../pending'
+import { ProjectSettingsDialog } from '../pending'
 import { Avatar } from '../agents/Avatar'
 import { StatusBadge } from '../agents/StatusBadge'
+import { openKnows } from '../focused/knows/KnowsSheet'
+import { letGo, TrustItem } from '../focused/people/hireMenu'
 import { Button } from '../ui/Button'
 import { Chip } from '../ui/Chip'
 import { timeAgo } from '../ui/format'
@@ -70,7 +73,7 @@ const PlainHead = ({ agent, office, act, projectId, sideButton, onOpenAgent }: C
         </p>
       </div>
       {sideButton}
-      {isHire && openKnows && TrustItem && letGo && (
+      {isHire && (
         <MenuButton
           icon="more"
           label={`More for ${agent.name}`}
@@ -79,13 +82,13 @@ const PlainHead = ({ agent, office, act, projectId, sideButton, onOpenAgent }: C
           closeOnLeave
           menu={
             <>
-              <MenuItem onClick={() => openKnows?.({ kind: 'hire', id: agent.id })}>
+              <MenuItem onClick={() => openKnows({ kind: 'hire', id: agent.id })}>
                 What {agent.name} knows
               </MenuItem>
               <TrustItem agent={agent} act={act} />
               <MenuItem
                 danger
-                onClick={() => void letGo?.(projectId, office, agent, () => lead && onOpenAgent(lead.id))}
+                onClick={() => void letGo(projectId, office, agent, () => lead && onOpenAgent(lead.id))}
               >
                 Let go
               </MenuItem>

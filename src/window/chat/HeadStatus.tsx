@@ -1,17 +1,18 @@
 import type { AgentInfo } from '../../shared/agents/agents'
+import { dotted } from '../../shared/basics/words'
 import type { OfficeState } from '../app/officeState'
-import { statusLook } from '../pending'
+import { statusLook } from '../focused/people/status'
 import { Status } from '../ui/Dot'
 
 type HeadStatusProps = { readonly agent: AgentInfo; readonly office: OfficeState }
 
 /** How an agent stands, in the words that the sidebar and the home have for it. */
 export const HeadStatus = ({ agent, office }: HeadStatusProps) => {
-  const { dot, word, title } = statusLook(agent, office)
+  const { dot, word, detail, title } = statusLook(agent, office)
   return (
     <span className="head-status" data-tip={title}>
       <Status tone={dot}>
-        <span className="clip">{word}</span>
+        <span className="clip">{dotted(word, detail)}</span>
       </Status>
     </span>
   )

@@ -1,18 +1,18 @@
 import type { AgentInfo } from '../../shared/agents/agents'
+import { CHECKER_ROLE } from '../../shared/agents/names'
+import { LONGEST_MANAGER_NAME, MANAGER } from '../../shared/focused/firstRun'
+import { reviewLine } from '../../shared/focused/jobs/atWork'
 import { hasScreen } from '../app/screens'
-import { MANAGER, openKnows } from '../pending'
 import { Dot } from '../ui/Dot'
 import { Icon } from '../ui/Icon'
 import { MenuItem } from '../ui/Menu'
 import { useNow } from '../ui/useNow'
 import { orgTeams } from '../agents/orgTeams'
+import { openKnows } from '../focused/knows/KnowsSheet'
 import { OrgTeamView } from './OrgTeamView'
 import { PersonRow } from './PersonRow'
 import type { SidebarParts } from './Sidebar'
 import { RenameItem, SidebarRow } from './SidebarRow'
-
-/** How long a manager's name may be. */
-const LONGEST_NAME = 20
 
 /** With so many teams, those where nothing happens are folded. */
 const MANY_TEAMS = 7
@@ -38,8 +38,7 @@ export const OrgChart = (parts: SidebarParts) => {
 }
 
 const ManagerRow = ({ parts, manager }: { readonly parts: SidebarParts; readonly manager: AgentInfo }) => {
-  const { project, view, current, onView, onSelectAgent } = parts
-  const hasHome = hasScreen('simple', 'home')
+  const { project, view, current, onView } = parts
   return (
     <PersonRow
       parts={parts}
@@ -48,16 +47,15 @@ const ManagerRow = ({ parts, manager }: { readonly parts: SidebarParts; readonly
       line={MANAGER.role}
       current={view === 'home' || (view === 'chat' && current === manager.id)}
       tour="home"
-      longestName={LONGEST_NAME}
-      onOpen={() => (hasHome ? onView('home') : onSelectAgent(manager.id))}
+      longestName={LONGEST_MANAGER_NAME}
+      onOpen={() => onView('home')}
       menu={
         <>
           <RenameItem />
-          {openKnows && (
-            <MenuItem onClick={() => openKnows?.({ kind: 'business' })}>
-              What {manager.name} knows about {project.name}
-            </MenuItem>
-          )}
+
+          <MenuItem onClick={() => openKnows({ kind: 'business' })}>
+            What {manager.name} knows about {project.name}
+          </MenuItem>
         </>
       }
     />
@@ -69,13 +67,14 @@ const CheckerRow = (parts: SidebarParts) => {
   const { office, view, onView } = parts
   const checker = office.agents.find(({ id, builtIn }) => id === 'reviewer' && builtIn)
   if (!checker || checker.name === 'Reviewer' || !hasScreen('simple', 'checker')) return null
-  const checks = office.board.some(({ review }) => review?.verdict === 'running' && review.by === checker.id)
+  const checks = reviewLine(checker.id, office) !== undefined
   return (
     <SidebarRow
       {...parts}
       agent={checker}
       size={22}
-      line="Quality check"
+      line={CHECKER_ROLE}
+      spoken={`${checker.name}, ${CHECKER_ROLE}${checks ? ', checking a job' : ''}`}
       current={view === 'checker'}
       tags={checks && <span className="small">Checking</span>}
       marks={checks && <Dot tone="busy" />}
@@ -99,6 +98,7 @@ export const OrgFoot = ({ office, lead, view, onTalk, onView, onSelectAgent, act
         <Icon name="plus" />
         <span className="clip">{hasTeams ? 'Add a team' : 'Hire someone'}</span>
       </button>
+      <hr />
       {FOCUSED_PLACES.filter(({ id }) => hasScreen('simple', id)).map(({ id, label, icon }) => (
         <button
           key={id}

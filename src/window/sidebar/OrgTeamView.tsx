@@ -1,7 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
 import { withEntry } from '../app/idRecord'
-import { letGo, openKnows, TrustItem } from '../pending'
 import { Count } from '../ui/Count'
 import type { DotTone } from '../ui/Dot'
 import { Dot } from '../ui/Dot'
@@ -9,6 +8,8 @@ import { Icon } from '../ui/Icon'
 import { MenuItem, MenuLine } from '../ui/Menu'
 import { Avatar } from '../agents/Avatar'
 import type { OrgTeam } from '../agents/orgTeams'
+import { openKnows } from '../focused/knows/KnowsSheet'
+import { letGo, TrustItem } from '../focused/people/hireMenu'
 import { PersonRow, standingOf } from './PersonRow'
 import type { SidebarParts } from './Sidebar'
 import { RenameItem } from './SidebarRow'
@@ -63,7 +64,6 @@ export const OrgTeamView = ({ parts, team, foldsQuiet }: OrgTeamViewProps) => {
 const TONES: readonly (readonly [DotTone, string])[] = [
   ['needs', 'Needs you'],
   ['busy', 'Working'],
-  ['error', 'A problem'],
 ]
 
 type HireRowProps = Pick<OrgTeamViewProps, 'parts' | 'team'> & { readonly hire: AgentInfo }
@@ -86,23 +86,17 @@ const HireRow = ({ parts, team, hire }: HireRowProps) => {
       menu={
         <>
           <RenameItem />
-          {openKnows && (
-            <MenuItem onClick={() => openKnows?.({ kind: 'hire', id: hire.id })}>
-              What {hire.name} knows
-            </MenuItem>
-          )}
-          {TrustItem && <TrustItem agent={hire} act={act} />}
+
+          <MenuItem onClick={() => openKnows({ kind: 'hire', id: hire.id })}>What {hire.name} knows</MenuItem>
+          <TrustItem agent={hire} act={act} />
           {team.area && !leads && (
             <MenuItem onClick={() => act({ type: 'area_lead', agentId: hire.id })}>Make team lead</MenuItem>
           )}
-          {letGo && (
-            <>
-              <MenuLine />
-              <MenuItem danger onClick={() => void letGo?.(project.id, office, hire, leave)}>
-                Let go
-              </MenuItem>
-            </>
-          )}
+
+          <MenuLine />
+          <MenuItem danger onClick={() => void letGo(project.id, office, hire, leave)}>
+            Let go
+          </MenuItem>
         </>
       }
     />

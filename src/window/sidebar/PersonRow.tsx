@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { officeNeeds } from '../focused/needs/officeNeeds'
-import { statusLook } from '../pending'
+import { statusLook } from '../focused/people/status'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'
 import { Dot } from '../ui/Dot'
@@ -18,7 +18,7 @@ export const PersonRow = ({ parts, tag, ...row }: PersonRowProps) => {
   const { agent, line } = row
   const look = standingOf(parts, agent)
   const status = look.needs ? `Needs you: ${look.needs}` : !look.quiet && look.title
-  const label = tag ?? (look.newHire ? 'New' : undefined)
+  const label = tag ?? (look.newHire && look.short)
   return (
     <SidebarRow
       {...row}
@@ -27,9 +27,13 @@ export const PersonRow = ({ parts, tag, ...row }: PersonRowProps) => {
       tip={[agent.name, line, status].filter(Boolean).join(' · ')}
       tags={
         <>
-          {label && <Chip small>{label}</Chip>}
+          {label && (
+            <Chip small tone={tag ? undefined : 'accent'}>
+              {label}
+            </Chip>
+          )}
           {!look.needs && !look.quiet && !look.newHire && (
-            <span className={look.dot === 'free' ? 'small muted' : 'small'}>{look.word}</span>
+            <span className={look.dot === 'free' ? 'small muted' : 'small'}>{look.short}</span>
           )}
         </>
       }

@@ -17,6 +17,8 @@ export type SidebarRowProps = Pick<SidebarParts, 'project' | 'say'> & {
   readonly size: number
   readonly current: boolean
   readonly tip?: string | undefined
+  /** Its name for screen readers, where its words don't make one. */
+  readonly spoken?: string
   readonly tour?: string
   /** Beside the name. */
   readonly tags?: ReactNode
@@ -72,6 +74,7 @@ export const SidebarRow = (props: SidebarRowProps) => {
           type="button"
           className="sidebar-row-open"
           aria-current={current ? 'page' : undefined}
+          aria-label={props.spoken}
           data-tip={props.tip}
           data-tour={props.tour}
           onClick={props.onOpen}

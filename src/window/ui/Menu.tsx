@@ -66,6 +66,8 @@ type MenuItemProps = {
   readonly aside?: ReactNode
   /** Makes it a choice, ticked while it is in force. */
   readonly checked?: boolean
+  /** The choice is one of several, of which one is in force. */
+  readonly radio?: boolean
   readonly danger?: boolean
   readonly disabled?: boolean
   readonly tip?: string
@@ -80,6 +82,7 @@ export const MenuItem = ({
   hint,
   aside,
   checked,
+  radio = false,
   danger = false,
   disabled,
   tip,
@@ -94,7 +97,7 @@ export const MenuItem = ({
   return (
     <button
       type="button"
-      role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+      role={checked === undefined ? 'menuitem' : radio ? 'menuitemradio' : 'menuitemcheckbox'}
       aria-checked={checked}
       className={classes('menu-item', danger && 'menu-danger')}
       tabIndex={-1}

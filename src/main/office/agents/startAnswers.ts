@@ -5,13 +5,12 @@ import type { FieldsOf } from '../../../shared/channels/actions'
 import { namesTool } from '../../../shared/focused/connectedTools'
 import { LONGEST_MANAGER_ANSWER } from '../../../shared/focused/managerReplies'
 import { isAnswerTo, ownerToldIn, withAnswer } from '../../../shared/focused/ownerTold'
+import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import { agentFileById, updateAgentFile } from '../../agents/agentFiles'
 import { connectedTools } from '../../files/connectedTools'
 import type { Office } from '../office'
 import { guessPrompt } from '../prompts/startPrompts'
 import type { LiveAgent } from './liveAgent'
-
-const LONGEST_ANSWER = 1000
 
 const NO_GUESS = "Your manager couldn't answer this. Use your judgment and say what you assumed."
 const IT_CONNECTS =

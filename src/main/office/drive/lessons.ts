@@ -3,6 +3,7 @@ import { addLesson, type Lesson, lessonLines, LONGEST_LESSON } from '../../../sh
 import { cutText, shorten } from '../../../shared/basics/cutText'
 import { newId } from '../../../shared/basics/newId'
 import { singleSpaced, paragraphs, unquoted } from '../../../shared/basics/words'
+import { LONGEST_KNOWS } from '../../../shared/focused/business'
 import { parseLesson } from '../../../shared/focused/managerReplies'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
@@ -27,7 +28,6 @@ type LessonList = {
 }
 
 const LONGEST_ORIGIN = 80
-const LONGEST_KNOWS = 4000
 const LESSONS_PER_HOUR = 6
 const MOST_HELD = 10
 

@@ -119,7 +119,7 @@ export const runItemMethods = {
   async attempt(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
     const { id: agentId } = agent.info
     const tell = (text: string): void => {
-      if (!agent.isCleared) this.addMessage(agentId, { kind: 'note', tone: 'error', text })
+      if (!agent.isCleared) this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
     }
     const signal = agent.abort?.signal
     const run = async (): Promise<TurnResult> => {
@@ -226,7 +226,7 @@ export const runItemMethods = {
       case 'retry elsewhere': {
         const goesOn = this.retryElsewhere(agent, item, agent.refusedPlan ?? runtime)
         const text = result.text.replace(/^Error:\s*/, '')
-        if (!goesOn) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
+        if (!goesOn) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
         return goesOn
       }
       case 'carry on elsewhere':

@@ -9,6 +9,7 @@ import { checkerName } from '../../board/reviewMarks'
 import { isActiveTask, type Task } from '../../tasks/tasks'
 import { findTask, isUnderWay } from '../../tasks/taskStates'
 import { type Named, nameIn } from '../plainWords'
+import { isRowDone } from '../startRows'
 import { goesOnByItself, WAITS_FOR_OTHERS } from './simpleBoard'
 
 type Work = { readonly tasks: readonly Task[]; readonly board: readonly BoardCard[] }
@@ -106,11 +107,10 @@ export type StartProgress = {
   readonly open: boolean
 }
 
-/** A question that the owner skipped is done once the manager has guessed. */
 export const startProgress = (start?: StartList): StartProgress => {
   const items = start?.items ?? []
   return {
-    done: items.filter(({ state, answer }) => state === 'done' || (state === 'guess' && answer)).length,
+    done: items.filter(isRowDone).length,
     total: items.length,
     waiting: items.filter(({ state }) => state === 'waiting').length,
     open: items.length > 0 && !start?.doneAt,

@@ -1,6 +1,6 @@
 /** One thing that waits on the owner, and the buttons that answer it. */
 import type { ProposedArea } from '../../agents/proposals'
-import { quoted, withArticle } from '../../basics/words'
+import { dotted, quoted, withArticle } from '../../basics/words'
 import type { OfficeAction } from '../../channels/actions'
 import type { PermissionRequest } from '../../permissions/permissions'
 import type { Story } from '../jobs/stuckStory'
@@ -78,8 +78,7 @@ export type NeedButton = {
   readonly sendBack?: true
 }
 
-export const line = (...parts: readonly (string | false | undefined)[]): string =>
-  parts.filter(Boolean).join(' · ')
+export const line = dotted
 
 export const fromLine = (name?: string): string | undefined => (name ? `From ${name}` : undefined)
 

@@ -4,12 +4,13 @@ import { checkInOf, checkInSettings } from '../../../shared/focused/checkIns'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { goActions } from '../../../shared/focused/plan'
 import type { OfficeState } from '../../app/officeState'
-import { PlanCard, SetupCard } from '../../pending'
 import { useProjectSettings } from '../../settings/useProjectSettings'
 import { Button } from '../../ui/Button'
 import { Dot } from '../../ui/Dot'
 import { Leaving } from '../../ui/Leaving'
 import { usePresence } from '../../ui/usePresence'
+import { PlanCard } from '../cards/PlanCard'
+import { SetupCard } from '../cards/SetupCard'
 import type { NeedHost } from '../needs/NeedRow'
 import { NeedRow } from '../needs/NeedRow'
 import { officeNeeds } from '../needs/officeNeeds'
@@ -41,12 +42,12 @@ export const NeedsSection = ({ projectId, office, host }: NeedsSectionProps) => 
     for (const action of goActions(office, checkInSettings(answer).checkpointMode)) act(action)
   }
   const draw = (item: NeedsYouItem) => {
-    if (item.kind === 'plan' && PlanCard) {
+    if (item.kind === 'plan') {
       return (
         <PlanCard {...{ office, lead }} onGo={go} onChange={() => onTalk("I'd like to change the plan: ")} />
       )
     }
-    if (item.setup && SetupCard) {
+    if (item.setup) {
       return <SetupCard {...{ item, lead, act }} onChange={() => onTalk("I'd like to change the setup: ")} />
     }
     return <NeedRow {...{ item, office, host }} />

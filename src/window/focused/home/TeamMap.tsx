@@ -1,16 +1,20 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { HOUR } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { MANAGER } from '../../../shared/focused/firstRun'
 import { Avatar } from '../../agents/Avatar'
 import { orgTeams } from '../../agents/orgTeams'
 import type { OfficeState } from '../../app/officeState'
-import { MANAGER, mapRows, PersonStatus, ScheduleRun, TeamTile, teamTone } from '../../pending'
 import { useTeamFold } from '../../sidebar/useTeamFold'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
-import { useEscape } from '../../ui/escape'
 import type { NeedHost } from '../needs/NeedRow'
+import { PersonStatus } from '../people/PersonStatus'
+import { teamTone } from '../people/status'
+import { mapRows } from '../tiles/mapRows'
+import { ScheduleRun } from '../tiles/ScheduleRun'
+import { TeamTile } from '../tiles/TeamTile'
 import './TeamMap.css'
 
 type TeamMapProps = {
@@ -32,7 +36,7 @@ const RECENT_MS = 12 * HOUR
 export const TeamMap = ({ projectId, office, manager, now, host, onHire, onAsk }: TeamMapProps) => {
   const { act, onOpenAgent, onOpenDoc } = host
   const [map, width] = useWidth()
-  const [openKey, setOpenKey] = useOpenTile()
+  const [openKey, setOpenKey] = useState<string>()
   const [{ all }, changeFold] = useTeamFold(projectId)
 
   const tiles = orgTeams(office.agents, office.areas).map(tile => ({
@@ -122,20 +126,4 @@ const useWidth = () => {
     return () => observer.disconnect()
   }, [])
   return [element, width] as const
-}
-
-/** The key of the tile whose popover is open. Esc closes it, and so does a press outside all tiles and popovers. */
-const useOpenTile = () => {
-  const [key, setKey] = useState<string>()
-  const isOpen = key !== undefined
-  useEscape(() => setKey(undefined), isOpen)
-  useEffect(() => {
-    if (!isOpen) return undefined
-    const onPress = ({ target }: MouseEvent): void => {
-      if (target instanceof Element && !target.closest('.team-row > *, .popover')) setKey(undefined)
-    }
-    document.addEventListener('mousedown', onPress)
-    return () => document.removeEventListener('mousedown', onPress)
-  }, [isOpen])
-  return [key, setKey] as const
 }

@@ -5,9 +5,13 @@ import type { TextFieldProps } from '../../ui/TextField'
 import { TextField } from '../../ui/TextField'
 import './ReplyBox.css'
 
-type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' | 'disabled'> & {
+type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' | 'disabled' | 'maxLength'> & {
   readonly label: string
-  /** Gets the text without the space around it, and never a blank one. */
+  /** What its button says. */
+  readonly deed?: string
+  /** It can be sent blank. */
+  readonly optional?: boolean
+  /** Gets the text without the space around it. */
   readonly onSend: (text: string) => void
   /** For a box that the owner opened: it takes the focus, and Esc closes it. */
   readonly onClose?: () => void
@@ -18,11 +22,13 @@ type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' |
 }
 
 /** One line in which the owner answers a hire, or tells it something. */
-export const ReplyBox = ({ label, onSend, onClose, bare = false, children, ...field }: ReplyBoxProps) => {
+export const ReplyBox = (props: ReplyBoxProps) => {
+  const { label, deed = 'Send', optional = false, onSend, onClose, bare = false, children, ...field } = props
   const text = field.value.trim()
+  const canSend = optional || text !== ''
   const onKeyDown = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
-    if (press.key === 'Enter' && text) onSend(text)
+    if (press.key === 'Enter' && canSend) onSend(text)
     if (press.key !== 'Escape' || !onClose) return
     press.preventDefault()
     onClose()
@@ -34,12 +40,16 @@ export const ReplyBox = ({ label, onSend, onClose, bare = false, children, ...fi
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the owner has just asked to write here
         autoFocus={onClose !== undefined}
         aria-label={label}
-        maxLength={LONGEST_ANSWER}
+        maxLength={field.maxLength ?? LONGEST_ANSWER}
         onKeyDown={onKeyDown}
       />
       {!bare && (
-        <Button kind="primary" disabled={!text || field.disabled} onClick={() => onSend(text)}>
-          Send
+        <Button
+          kind={onClose ? 'primary' : 'soft'}
+          disabled={!canSend || field.disabled}
+          onClick={() => onSend(text)}
+        >
+          {deed}
         </Button>
       )}
       {children}

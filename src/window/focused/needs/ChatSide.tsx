@@ -1,5 +1,7 @@
 /** Beside a chat in the Focused view: what needs the owner, and what is ready to read. Nothing is answered here. */
 import type { AgentInfo } from '../../../shared/agents/agents'
+import type { DoneItem } from '../../../shared/focused/jobs/lately'
+import { doneLatelyBy } from '../../../shared/focused/jobs/lately'
 import { whoFrom } from '../../../shared/focused/needs/counts'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { fromLine, line } from '../../../shared/focused/needs/items'
@@ -8,12 +10,11 @@ import type { OfficeState } from '../../app/officeState'
 import { hasScreen } from '../../app/screens'
 import { useOpensCards } from '../../board/useOpensCards'
 import { visibleText } from '../../markdown/visibleText'
-import type { DoneItem } from '../../pending'
-import { DocGlyph, doneLately } from '../../pending'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { Dot } from '../../ui/Dot'
 import { Icon } from '../../ui/Icon'
+import { DocGlyph } from '../tiles/DocGlyph'
 import { officeNeeds } from './officeNeeds'
 import './ChatSide.css'
 
@@ -30,11 +31,7 @@ const READY_SHOWN = 3
 export const chatSideContent = (office: OfficeState, agent: AgentInfo): ChatSideContent => {
   if (agent.builtIn) return { needs: [], ready: [] }
   const people = agent.orchestrator ? office.agents.filter(({ builtIn }) => !builtIn) : [agent]
-  const ready = people
-    .flatMap(({ id }) => doneLately(office, id, READY_SHOWN))
-    .toSorted((a, b) => b.at - a.at)
-    .filter(({ key }, at, all) => all.findIndex(other => other.key === key) === at)
-  return { needs: officeNeeds(office).items, ready: ready.slice(0, READY_SHOWN) }
+  return { needs: officeNeeds(office).items, ready: doneLatelyBy(office, people, READY_SHOWN) }
 }
 
 type Open = (id: string) => void

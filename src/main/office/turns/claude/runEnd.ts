@@ -25,14 +25,14 @@ export const runEndMethods = {
 
     const { result, note, park, limit } = endingOf(message, this.runOf(agent))
     if (park) agent.pendingPark = park
-    if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note })
+    if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
     if (limit) {
       const { until, model } = limit
       if (model) this.hitModelLimit(until, model)
       else this.hitUsageLimit(until, CLAUDE)
       const text = `Paused until ${clock(until)}: ${result.text}`
       const goesOn = !model && this.nextPlanFor(agent.turn?.taskId, CLAUDE)
-      if (!goesOn) this.addMessage(agentId, { kind: 'note', tone: 'error', text })
+      if (!goesOn) this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
     }
     return result
   },

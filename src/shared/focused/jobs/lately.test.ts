@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { card } from '../../../../test/kit/card'
+import { task } from '../../../../test/kit/task'
+import { HOUR, MINUTE } from '../../basics/durations'
+import type { ChangelogEntry } from '../../board/changelog'
+import type { Note } from '../../documents/notes'
+import { catchUpLine, doneLately } from './lately'
+
+test('a document stands for the job that it was written in', () => {
+  const finished = (cardId: string, minute: number, agentId = 'ada'): ChangelogEntry =>
+    ({
+      id: cardId,
+      kind: 'finished',
+      agentId,
+      cardId,
+      cardTitle: cardId,
+      at: minute * MINUTE,
+    }) as ChangelogEntry
+  const wrote = (docId: string) => ({
+    path: docId,
+    docId,
+    agentId: 'ada',
+    tool: 'doc_create',
+    at: 50 * MINUTE,
+  })
+  const office = {
+    agents: [],
+    board: [
+      card('flyer', { column: 'done', taskId: 't' }),
+      card('call', { column: 'done', taskId: 'u', doneNote: 'Closed' }),
+    ],
+    notes: [{ id: 'text', title: '', cardIds: ['flyer'] } as unknown as Note],
+    outputs: [wrote('text'), wrote('deleted')],
+    changelog: [finished('flyer', 60), finished('call', 80), finished('other', 200, 'ben')],
+  }
+  expect(doneLately(office, 'ada')).toEqual([
+    { key: 'job:call', title: 'call', at: 80 * MINUTE, cardId: 'call', mark: 'Cancelled' },
+    { key: 'doc:text', title: 'Untitled', at: 50 * MINUTE, docId: 'text', checkable: 'flyer' },
+  ])
+})
+
+const work = {
+  board: [card('a', { taskId: 'second run' }), card('b', { taskId: 'approved later' })],
+  tasks: [
+    task('first run', 'done', { finishedAt: 2 * HOUR }),
+    task('second run', 'done', { finishedAt: 3 * HOUR }),
+    task('approved later', 'done', { finishedAt: 1, updatedAt: 3 * HOUR }),
+  ],
+}
+
+test.each([
+  [HOUR, 1, 'While you were away: 1 job finished, 1 needs you.'],
+  [0, 0, 'While you were away: 2 jobs finished.'],
+  [4 * HOUR, 3, 'While you were away: 3 things need you.'],
+  [4 * HOUR, 0, undefined],
+  [6 * HOUR - 20 * MINUTE, 3, undefined],
+  [undefined, 3, undefined],
+])('away since %s with %i needs', (awayAt, needs, line) =>
+  expect(catchUpLine(work, awayAt, 6 * HOUR, needs)).toBe(line),
+)

@@ -1,0 +1,77 @@
+import type { MouseEvent } from 'react'
+import { useMemo, useState } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { dotted, plural } from '../../../shared/basics/words'
+import { planSteps } from '../../../shared/focused/plan'
+import { roughTime } from '../../../shared/focused/roughly'
+import { Avatar } from '../../agents/Avatar'
+import type { OfficeState } from '../../app/officeState'
+import { useSame } from '../../app/stable'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { OfferHead } from './OfferHead'
+
+type PlanCardProps = {
+  readonly office: OfficeState
+  readonly lead: AgentInfo | undefined
+  readonly onGo: () => void
+  readonly onChange: () => void
+}
+
+/** The steps that wait for the owner's Go. */
+export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
+  const { board, tasks, sprints, autopilot, agents } = office
+  const plan = useMemo(
+    () => planSteps({ board, tasks, sprints, autopilot }),
+    [board, tasks, sprints, autopilot],
+  )
+  // A plan that has started keeps its steps while its card leaves.
+  const { steps, minutes } = useSame(plan, (before, now) => before === now || !now.steps.length)
+  const title = `${lead?.name ?? 'The manager'}'s plan`
+  return (
+    <article className="card offer" aria-label={title}>
+      <OfferHead
+        {...{ lead, title }}
+        sentence={dotted(plural(steps.length, 'step'), minutes > 0 && roughTime(minutes))}
+      >
+        <Go stepIds={plan.steps.map(({ id }) => id).join()} onGo={onGo} />
+        <Button kind="quiet" onClick={onChange}>
+          Change something
+        </Button>
+      </OfferHead>
+      <ol className="offer-rows offer-steps">
+        {steps.map(step => {
+          const agent = agents.find(({ id }) => id === step.agentId)
+          return (
+            <li key={step.id} data-tip={visibleText(dotted(step.title, agent?.name))}>
+              {agent && <Avatar agent={agent} size={24} />}
+              <p className="offer-line">
+                <strong className="clip">{visibleText(step.title)}</strong>
+                {agent && <span className="offer-who muted clip">— {agent.name}</span>}
+              </p>
+            </li>
+          )
+        })}
+      </ol>
+      <p className="muted small">
+        Steps of different people may run at the same time. You can stop them at any time.
+      </p>
+    </article>
+  )
+}
+
+/** Another plan may wait behind this one, and is there before a double click is over. */
+const Go = ({ stepIds, onGo }: { readonly stepIds: string; readonly onGo: () => void }) => {
+  const [started, setStarted] = useState<string>()
+  if (started !== undefined && started !== stepIds) setStarted(undefined)
+  const go = ({ detail: clicks }: MouseEvent): void => {
+    if (clicks > 1) return
+    setStarted(stepIds)
+    onGo()
+  }
+  return (
+    <Button kind="soft" disabled={started !== undefined} onClick={go}>
+      Go
+    </Button>
+  )
+}

@@ -1,0 +1,99 @@
+import { useState } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { ProposedArea } from '../../../shared/agents/proposals'
+import { nameWithRole } from '../../../shared/agents/roleOf'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { NeedsYouItem } from '../../../shared/focused/needs/items'
+import { Avatar } from '../../agents/Avatar'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { OfferHead } from './OfferHead'
+
+type SetupCardProps = {
+  readonly item: NeedsYouItem
+  readonly lead: AgentInfo | undefined
+  readonly act: (action: OfficeAction) => void
+  readonly onChange: () => void
+}
+
+/** The teams that the manager would set up, and whom it would hire for them. */
+export const SetupCard = ({
+  item: { title, sentence, buttons, setup },
+  lead,
+  act,
+  onChange,
+}: SetupCardProps) => {
+  const [done, setDone] = useState(false)
+  const [approve, change] = buttons
+  const setUp = (): void => {
+    setDone(true)
+    if (approve?.action) act(approve.action)
+  }
+  return (
+    <article className="card offer" aria-label={title}>
+      <OfferHead {...{ lead, title, sentence }}>
+        <Button kind="soft" disabled={done} onClick={setUp}>
+          {approve?.label}
+        </Button>
+        <Button kind="quiet" disabled={done} onClick={onChange}>
+          {change?.label}
+        </Button>
+      </OfferHead>
+      <ul className="offer-rows">
+        {setup?.map((area, at) => (
+          <Team key={at} area={area} managerName={lead?.name ?? 'Your manager'} />
+        ))}
+      </ul>
+    </article>
+  )
+}
+
+/** A longer role is a sentence, which the lines below say better. */
+const LONGEST_ROLE = 40
+
+const Team = ({ area, managerName }: { readonly area: ProposedArea; readonly managerName: string }) => {
+  const { name, covers, items = [], hire } = area
+  const tracked = items.length > 0 && `Keeps track of: ${items.join(', ')}`
+  if (!hire) {
+    return (
+      <li data-tip={visibleText([covers, tracked].filter(Boolean).join('\n'))}>
+        <strong className="clip">{visibleText(name)}</strong>
+        <span className="offer-who muted clip">{managerName} covers this for now</span>
+      </li>
+    )
+  }
+  const duties = Object.entries({
+    'Responsible for': hire.responsibilities,
+    "Won't touch": hire.scope,
+    'Checked by': hire.check,
+  })
+  return (
+    <li className="offer-team">
+      <div>
+        <strong className="clip">{visibleText(name)}</strong>
+        <p>{visibleText(covers)}</p>
+        {tracked && <p className="muted">{visibleText(tracked)}</p>}
+      </div>
+      <div>
+        <p className="offer-line">
+          <Avatar agent={hire} size={20} />
+          <strong className="clip">
+            Suggested hire: {visibleText(hire.role.length > LONGEST_ROLE ? hire.name : nameWithRole(hire))}
+          </strong>
+        </p>
+        {hire.why && <p>{visibleText(hire.why)}</p>}
+        <dl>
+          {duties.map(
+            ([label, text]) =>
+              text && (
+                <div key={label}>
+                  <dt className="muted">{label}</dt>
+                  <dd>{visibleText(text)}</dd>
+                </div>
+              ),
+          )}
+        </dl>
+      </div>
+    </li>
+  )
+}

@@ -1,0 +1,105 @@
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { assertNever } from '../../../shared/basics/assertNever'
+import { managerIn, managerName } from '../../../shared/focused/plainWords'
+import type { OfficeState } from '../../app/officeState'
+import { Markdown } from '../../markdown/Markdown'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { Dot } from '../../ui/Dot'
+import type { HomeAsk, Outcome } from './homeAsks'
+import { homeAsks, outcomeOf, PATIENCE_MS } from './homeAsks'
+
+type ReplyStripProps = {
+  readonly projectId: string
+  readonly ask: HomeAsk
+  readonly office: OfficeState
+  readonly onClear: () => void
+  readonly onReadOn: () => void
+}
+
+/** The owner's last question and what became of it. Each question gets a strip of its own. */
+export const ReplyStrip = ({ projectId, ask, office, onClear, onReadOn }: ReplyStripProps) => {
+  const outcome = outcomeOf(ask, office, managerIn(office.agents), useFreshness(ask))
+  const [wasAnswered, setAnswered] = useState(false)
+  if (!wasAnswered && outcome.kind !== 'waiting' && outcome.kind !== 'silence') setAnswered(true)
+  // An answer that the owner has seen goes with the home. One that is still to come shows on the next visit.
+  useEffect(
+    () => () => {
+      if (wasAnswered && homeAsks.get(projectId) === ask) homeAsks.delete(projectId)
+    },
+    [wasAnswered, projectId, ask],
+  )
+  return (
+    <section className="dock-reply" aria-label="Your question">
+      <header>
+        <p className="muted clip">{ask.text}</p>
+        <Button icon="close" size="small" label="Clear" onClick={onClear} />
+      </header>
+      <div className="read" aria-live="polite">
+        <OutcomeLine {...{ outcome, onReadOn }} name={managerName(office.agents)} />
+      </div>
+    </section>
+  )
+}
+
+const useFreshness = ({ at }: HomeAsk): boolean => {
+  const [isFresh, setFresh] = useState(() => Date.now() - at < PATIENCE_MS)
+  useEffect(() => {
+    const timer = setTimeout(() => setFresh(false), at + PATIENCE_MS - Date.now())
+    return () => clearTimeout(timer)
+  }, [at])
+  return isFresh
+}
+
+type OutcomeLineProps = { readonly outcome: Outcome; readonly name: string; readonly onReadOn: () => void }
+
+const OutcomeLine = ({ outcome, name, onReadOn }: OutcomeLineProps) => {
+  switch (outcome.kind) {
+    case 'waiting':
+      return (
+        <>
+          <Dot tone="busy" /> {name} is working on it…
+        </>
+      )
+    case 'decision':
+      return 'Your manager needs a decision, above.'
+    case 'reply':
+      return <ReplyText text={outcome.text} onReadOn={onReadOn} />
+    case 'failure':
+      return <p className="dock-failure">{visibleText(outcome.text)}</p>
+    case 'silence':
+      return 'No reply yet. Open the conversation to see what happened.'
+    default:
+      return assertNever(outcome)
+  }
+}
+
+/** The first lines of an answer, and the way to the rest where there is more. */
+const ReplyText = memo(({ text, onReadOn }: { readonly text: string; readonly onReadOn: () => void }) => {
+  const whole = useRef<HTMLDivElement>(null)
+  const [isCut, setCut] = useState(false)
+  useLayoutEffect(() => {
+    const element = whole.current
+    if (!element) return undefined
+    const observer = new ResizeObserver(() =>
+      setCut(element.offsetHeight - (element.parentElement?.clientHeight ?? 0) > 1),
+    )
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  return (
+    <>
+      <div className={classes('dock-text', isCut && 'dock-text-cut')}>
+        <div ref={whole}>
+          <Markdown text={text} />
+        </div>
+      </div>
+      {isCut && (
+        <Button kind="link" onClick={onReadOn}>
+          Read the rest
+        </Button>
+      )}
+    </>
+  )
+})

@@ -1,0 +1,76 @@
+/** What the owner asks the manager from the home, and what becomes of it. */
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { ChatMessage } from '../../../shared/chat/chat'
+import { plainTurnError } from '../../../shared/chat/turnErrors'
+import { managerIn } from '../../../shared/focused/plainWords'
+import { raise } from '../../app/appEvents'
+import type { OfficeState } from '../../app/officeState'
+import { officeNeeds } from '../needs/officeNeeds'
+
+export type HomeAsk = {
+  readonly text: string
+  readonly at: Timestamp
+  /** The ids of what needed the owner already. */
+  readonly before: readonly string[]
+}
+
+/** By project: the last one, until the owner has seen its answer. */
+export const homeAsks = new Map<string, HomeAsk>()
+
+export const askFromHome = (
+  projectId: string,
+  office: OfficeState,
+  act: (action: OfficeAction) => void,
+  text: string,
+): void => {
+  const manager = managerIn(office.agents)
+  if (!manager) return
+  homeAsks.set(projectId, { text, at: Date.now(), before: officeNeeds(office).items.map(({ id }) => id) })
+  act({ type: 'send', agentId: manager.id, text })
+  raise('app:home-ask', projectId)
+}
+
+export const hireLeadAsk = (team: string): string =>
+  `Does it make sense to hire someone for ${team} yet? Tell me honestly, and why.`
+
+export type Outcome =
+  | { readonly kind: 'waiting' | 'decision' | 'silence' }
+  | { readonly kind: 'reply' | 'failure'; readonly text: string }
+
+/** How long a manager who shows no sign of work is taken to be about to begin. */
+export const PATIENCE_MS = 8000
+
+/** `isFresh` holds for as long as patience lasts. */
+export const outcomeOf = (
+  ask: HomeAsk,
+  office: OfficeState,
+  manager: AgentInfo | undefined,
+  isFresh: boolean,
+): Outcome => {
+  const decides = officeNeeds(office).items.some(
+    ({ id, kind, ask: question }) =>
+      !ask.before.includes(id) &&
+      (kind === 'setup' || kind === 'plan' || (manager && question?.agentId === manager.id)),
+  )
+  if (decides || manager?.status === 'needs_you') return { kind: 'decision' }
+  if (manager?.status === 'working') return { kind: 'waiting' }
+  return (
+    (manager && lastWordOf(office.messages[manager.id] ?? [], ask.at)) ?? {
+      kind: isFresh ? 'waiting' : 'silence',
+    }
+  )
+}
+
+/** A turn that fails after a reply has the last word. Other errors in the chat don't take the reply away. */
+const lastWordOf = (chat: readonly ChatMessage[], since: Timestamp): Outcome | undefined => {
+  const news = chat.slice(chat.findLastIndex(({ at }) => at < since) + 1)
+  const reply = news.findLast(message => message.kind === 'assistant')
+  const failure = news
+    .slice(reply ? news.indexOf(reply) : 0)
+    .filter(message => message.kind === 'note')
+    .findLast(({ tone, endsTurn }) => tone === 'error' && (!reply || endsTurn))
+  if (failure) return { kind: 'failure', text: plainTurnError(failure.text)?.sentence ?? failure.text }
+  return reply && { kind: 'reply', text: reply.text }
+}

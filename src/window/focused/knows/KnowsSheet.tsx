@@ -1,0 +1,105 @@
+import type { ReactNode } from 'react'
+import { useState } from 'react'
+import { nameWithRole } from '../../../shared/agents/roleOf'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import { managerName } from '../../../shared/focused/plainWords'
+import { raise, useAppEvent } from '../../app/appEvents'
+import type { OfficeState } from '../../app/officeState'
+import { Markdown } from '../../markdown/Markdown'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { Dialog } from '../../ui/Dialog'
+import { KnowsPart, Learned, TeamKnows, Told } from './knowsParts'
+
+export type KnowsTarget =
+  { readonly kind: 'hire' | 'team'; readonly id: string } | { readonly kind: 'business' }
+
+export const openKnows = (target: KnowsTarget): void => raise('app:knows', target)
+
+type KnowsSheetProps = {
+  readonly office: OfficeState
+  readonly act: (action: OfficeAction) => void
+  /** Its name. */
+  readonly business: string
+  readonly onOpenDoc: ((id: string) => void) | undefined
+}
+
+/** What a hire, a team or the whole business knows. It stands once in the window, and `openKnows` shows it. */
+export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps) => {
+  const [target, setTarget] = useState<KnowsTarget>()
+  useAppEvent('app:knows', setTarget)
+  if (!target) return null
+  const { agents, areas, notes, businessFacts = '', businessLessons } = office
+  const manager = managerName(agents)
+  const close = (): void => setTarget(undefined)
+  const sheet = (title: string, parts: ReactNode, text?: string) => (
+    <Dialog key={title} {...{ title, text }} width={600} className="knows" onClose={close}>
+      {parts}
+    </Dialog>
+  )
+
+  if (target.kind === 'business') {
+    return sheet(
+      `What ${manager} knows about ${business}`,
+      <>
+        <KnowsPart title="Business facts" empty="Nothing written down yet.">
+          {businessFacts.trim() && <Markdown text={businessFacts} />}
+        </KnowsPart>
+        <Learned
+          lessons={businessLessons}
+          act={act}
+          empty="Nothing yet. Lessons for everyone show up here."
+        />
+      </>,
+    )
+  }
+
+  if (target.kind === 'team') {
+    const area = areas?.find(({ id }) => id === target.id)
+    if (!area) return null
+    return sheet(
+      `What the ${visibleText(area.name)} team knows`,
+      <>
+        <TeamKnows key={area.id} areaId={area.id} knows={area.knows ?? ''} act={act} />
+        <Learned
+          lessons={area.lessons}
+          act={act}
+          empty="Nothing yet. Lessons for the whole team show up here."
+        />
+      </>,
+    )
+  }
+
+  const hire = agents.find(({ id }) => id === target.id)
+  if (!hire) return null
+  const { name, start, lessons } = hire
+  const pack = notes.find(({ id }) => id === start?.packId)
+  const packTitle = visibleText(pack?.title || 'Starter pack')
+  return sheet(
+    `What ${name} knows`,
+    <>
+      <KnowsPart title="Starter pack" empty="No starter pack.">
+        {pack &&
+          (onOpenDoc ? (
+            <Button
+              kind="link"
+              onClick={() => {
+                close()
+                onOpenDoc(pack.id)
+              }}
+            >
+              {packTitle}
+            </Button>
+          ) : (
+            <p>{packTitle}</p>
+          ))}
+      </KnowsPart>
+      <Told items={start?.items} manager={manager} empty="Nothing yet." />
+      <Learned
+        {...{ lessons, act }}
+        empty={`Nothing yet. When you send ${name}'s work back or tell them how you like things, it's noted here.`}
+      />
+    </>,
+    visibleText(nameWithRole(hire)),
+  )
+}

@@ -1,0 +1,142 @@
+/** The parts of what someone knows, each under its heading. */
+import type { ReactNode } from 'react'
+import { useState } from 'react'
+import type { StartItem } from '../../../shared/agents/agents'
+import type { Lesson } from '../../../shared/agents/lessons'
+import { LONGEST_LESSON } from '../../../shared/agents/lessons'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import { LONGEST_KNOWS } from '../../../shared/focused/business'
+import { isByManager } from '../../../shared/focused/startRows'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { shortDay } from '../../ui/format'
+import { TextArea } from '../../ui/TextField'
+import { ReplyBox } from '../jobs/ReplyBox'
+import { Line } from '../jobs/StuckStory'
+import './knows.css'
+
+type Act = (action: OfficeAction) => void
+
+type KnowsPartProps = {
+  readonly title: string
+  /** What it says while it holds nothing. Without that, it isn't there then. */
+  readonly empty?: string | undefined
+  readonly children: ReactNode
+}
+
+export const KnowsPart = ({ title, empty, children }: KnowsPartProps) =>
+  (children || empty) && (
+    <section className="knows-part">
+      <h3>{title}</h3>
+      {children || <p className="muted">{empty}</p>}
+    </section>
+  )
+
+type ToldProps = Pick<KnowsPartProps, 'empty'> & {
+  readonly items: readonly StartItem[] | undefined
+  readonly manager: string
+}
+
+/** The answers that a hire got when it started. */
+export const Told = ({ items = [], manager, empty }: ToldProps) => {
+  const answered = items.filter(({ answer }) => answer)
+  return (
+    <KnowsPart title="What you told them" empty={empty}>
+      {answered.length > 0 &&
+        answered.map(item => (
+          <Line key={item.id} label={visibleText(item.text)}>
+            {`${isByManager(item) ? `Answered by ${manager}: ` : ''}${item.answer}`}
+          </Line>
+        ))}
+    </KnowsPart>
+  )
+}
+
+type TeamKnowsProps = { readonly areaId: string; readonly knows: string; readonly act: Act }
+
+/** What the owner writes down for a whole team. Until they type, it follows what is saved. */
+export const TeamKnows = ({ areaId, knows, act }: TeamKnowsProps) => {
+  const [typed, setTyped] = useState<string>()
+  const title = 'What the team needs to know'
+  return (
+    <KnowsPart title={title}>
+      <TextArea
+        rows={5}
+        aria-label={title}
+        placeholder="A few plain sentences the team should always keep in mind."
+        maxLength={LONGEST_KNOWS}
+        value={typed ?? knows}
+        onChange={setTyped}
+      />
+      {typed !== undefined && typed.trim() !== knows.trim() && (
+        <div className="knows-buttons">
+          <Button kind="primary" onClick={() => act({ type: 'area_knows', areaId, knows: typed })}>
+            Save
+          </Button>
+          <Button kind="quiet" onClick={() => setTyped(undefined)}>
+            Cancel
+          </Button>
+        </div>
+      )}
+    </KnowsPart>
+  )
+}
+
+type LearnedProps = {
+  readonly lessons: readonly Lesson[] | undefined
+  readonly act: Act
+  readonly empty: string
+}
+
+/** Lessons, newest first, which the owner can reword or take away. */
+export const Learned = ({ lessons = [], act, empty }: LearnedProps) => {
+  const [edited, setEdited] = useState<Pick<Lesson, 'id' | 'text'>>()
+  const stopEditing = (): void => setEdited(undefined)
+  const draw = ({ id, text, from, at }: Lesson) => {
+    const reword = (words: string): void => act({ type: 'lesson_edit', lessonId: id, text: words })
+    return edited?.id === id ? (
+      <ReplyBox
+        label="Lesson"
+        deed="Save"
+        maxLength={LONGEST_LESSON}
+        value={edited.text}
+        onChange={typed => setEdited({ id, text: typed })}
+        onSend={words => {
+          reword(words)
+          stopEditing()
+        }}
+        onClose={stopEditing}
+      >
+        <Button kind="quiet" onClick={stopEditing}>
+          Cancel
+        </Button>
+      </ReplyBox>
+    ) : (
+      <>
+        <p>{visibleText(text)}</p>
+        <p className="knows-origin muted small">
+          <span>
+            {visibleText(from)} · {shortDay(at)}
+          </span>
+          <Button kind="link" onClick={() => setEdited({ id, text })}>
+            Edit
+          </Button>
+          <Button kind="link" onClick={() => reword('')}>
+            Remove
+          </Button>
+        </p>
+      </>
+    )
+  }
+  return (
+    <KnowsPart title="Learned so far" empty={empty}>
+      {lessons.length > 0 && (
+        <ul className="knows-lessons">
+          {lessons.toReversed().map(lesson => (
+            <li key={lesson.id}>{draw(lesson)}</li>
+          ))}
+        </ul>
+      )}
+    </KnowsPart>
+  )
+}

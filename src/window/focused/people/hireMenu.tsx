@@ -1,0 +1,60 @@
+/** What the owner can do about a hire, wherever a hire has a menu. */
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { teamInOrder } from '../../../shared/agents/teamOrder'
+import { plural } from '../../../shared/basics/words'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import { managerName } from '../../../shared/focused/plainWords'
+import { stillSettling } from '../../../shared/landing/needsCheck'
+import { api } from '../../app/api'
+import { raise } from '../../app/appEvents'
+import type { OfficeState } from '../../app/officeState'
+import { askFirst } from '../../ui/askFirst'
+import { errorText } from '../../ui/format'
+import { MenuItem } from '../../ui/Menu'
+
+type TrustItemProps = { readonly agent: AgentInfo; readonly act: (action: OfficeAction) => void }
+
+/** Whether the owner sees all of a hire's work. Choosing the one in force fixes it, whatever the count does later. */
+export const TrustItem = ({ agent: { id, trust }, act }: TrustItemProps) => {
+  const seesAll = stillSettling(trust)
+  const choose = (mode: 'always' | 'trust'): void => act({ type: 'trust_set', agentId: id, mode })
+  return (
+    <>
+      <MenuItem radio checked={seesAll} onClick={() => choose('always')}>
+        Always show me their work
+      </MenuItem>
+      <MenuItem radio checked={!seesAll} onClick={() => choose('trust')}>
+        Trust routine work
+      </MenuItem>
+    </>
+  )
+}
+
+/** Lets a hire go, if the owner means it; gives whether they did. */
+export const letGo = async (
+  projectId: string,
+  office: OfficeState,
+  hire: AgentInfo,
+  beforeRemove?: () => void,
+): Promise<boolean> => {
+  const question = `Let ${hire.name} go?`
+  if (!(await askFirst({ question, text: whatFollows(hire, office), deed: 'Let go', danger: true })))
+    return false
+  beforeRemove?.()
+  api.deleteAgent(projectId, hire.id).catch((error: unknown) => raise('app:refused', errorText(error)))
+  return true
+}
+
+const whatFollows = (hire: AgentInfo, { agents, areas }: OfficeState): string => {
+  const reports = agents.filter(({ reportsTo }) => reportsTo === hire.id).length
+  const team = areas?.find(({ id }) => id === hire.area)
+  const [lead, next] = team ? teamInOrder(agents, team) : []
+  const successor = next ? `${next.name} will lead` : `${managerName(agents)} will cover`
+  return [
+    'They leave your team, and your conversation with them stays.',
+    reports > 0 && `Their ${plural(reports, 'teammate')} will report to the manager.`,
+    team && lead?.id === hire.id && `${successor} ${team.name}.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
