@@ -9,6 +9,7 @@ import type { OfficeAction } from '../src/shared/channels/actions'
 import { storageKey } from '../src/window/app/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { median, print, ratio } from './ratio'
+import { busyTime } from './windowTime'
 import { allWrite, hireWriters, startWritingModel, timeFrames, withinAFrame } from './writers'
 
 const RUNS = 9
@@ -160,13 +161,9 @@ async function stepThrough(): Promise<readonly number[]> {
 /** All the scripts, styles and layout that an action's event costs the window, against parsing that event alone. */
 async function againstParsing(what: string, action: (run: number) => OfficeAction): Promise<void> {
   const { page } = large
-  const busy = async (): Promise<number> => {
-    const { ScriptDuration = 0, RecalcStyleDuration = 0, LayoutDuration = 0 } = await page.metrics()
-    return (ScriptDuration + RecalcStyleDuration + LayoutDuration) * 1000
-  }
   const [window, parsing] = [[] as number[], [] as number[]]
   for (let run = 0; run < RUNS; run++) {
-    const before = await busy()
+    const before = await busyTime(page)
     const event = await page.evaluateHandle(
       sent =>
         new Promise(resolve => {
@@ -180,7 +177,7 @@ async function againstParsing(what: string, action: (run: number) => OfficeActio
       action(run),
     )
     await wait(500)
-    window.push((await busy()) - before)
+    window.push((await busyTime(page)) - before)
     parsing.push(
       await event.evaluate(heard => {
         // Through bytes, as it comes: a text that was put together in the page is slower to read.

@@ -111,9 +111,9 @@ const ChatView = (props: ChatProps) => {
           }}
         />
       )}
-      {start.gettingStarted && <GettingStarted {...{ agent, office, act, onOpenAgent, onOpenDoc }} />}
       <div className="chat-body">
         <div className="chat-messages">
+          {start.gettingStarted && <GettingStarted {...{ agent, office, act, onOpenAgent, onOpenDoc }} />}
           <div ref={list} className="chat-list">
             <div ref={column} className="chat-column">
               <Conversation

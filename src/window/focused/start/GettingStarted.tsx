@@ -85,7 +85,7 @@ export const GettingStarted = ({ agent, office, act, onOpenAgent, onOpenDoc }: G
         </footer>
       )}
       {showsKnown && (
-        <section className="starting-known" aria-label={`What ${name} knows`}>
+        <section ref={bringIntoView} className="starting-known" aria-label={`What ${name} knows`}>
           {pack ? (
             <Markdown text={`# ${pack.title}\n\n${pack.body}`} />
           ) : (
@@ -102,6 +102,9 @@ export const GettingStarted = ({ agent, office, act, onOpenAgent, onOpenDoc }: G
     </section>
   )
 }
+
+/** Under a long list, it opens out of sight. */
+const bringIntoView = (panel: HTMLElement | null): void => panel?.scrollIntoView({ block: 'nearest' })
 
 const Preparing = ({ name, hasPack }: { readonly name: string; readonly hasPack: boolean }) => (
   <section className="card starting" aria-label={`Getting ${name} ready`} aria-busy>

@@ -132,10 +132,10 @@ const Folded = ({ people: [lead, ...others], tone, managerName, onOpenAgent }: T
       <button
         type="button"
         className="tile-lead"
-        aria-label={`Open ${lead.name}'s chat`}
         data-tip={nameWithRole(lead)}
         onClick={() => onOpenAgent(lead.id)}
       >
+        <span className="spoken">Open {lead.name}'s chat</span>
         <Avatar agent={lead} size={20} />
         <span className="clip">{lead.name}</span>
         {others.length > 0 && <span>+{others.length}</span>}
@@ -184,12 +184,8 @@ const Full = (props: TileProps) => {
 type HireProps = { readonly person: Person; readonly leads: boolean; readonly onOpen: Open }
 
 const Hire = ({ person, leads, onOpen }: HireProps) => (
-  <button
-    type="button"
-    className="tile-hire"
-    aria-label={`Open ${person.name}'s chat`}
-    onClick={() => onOpen(person.id)}
-  >
+  <button type="button" className="tile-hire" onClick={() => onOpen(person.id)}>
+    <span className="spoken">Open {person.name}'s chat</span>
     <Avatar agent={person} size={28} />
     <span className="tile-hire-words">
       <span className="tile-hire-name" data-tip={nameWithRole(person)}>

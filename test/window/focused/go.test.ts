@@ -1,0 +1,73 @@
+/** Go on the home, on drafts and on the goal behind them, under each answer to how often the team checks in. */
+import { expect, test } from 'vitest'
+import { checkInSettings } from '../../../src/shared/focused/checkIns'
+import { startApp } from '../../kit/app'
+import { card } from '../../kit/card'
+import { fullCard, planOf } from '../../kit/heldTurns'
+import { scriptedModel, tool } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import { screenOf } from '../../kit/screen'
+import { propose, TEAM_FILES } from '../../kit/team'
+
+const SLOW = { timeout: 90_000 }
+
+const GOAL = { id: 'goal', goal: 'Open', status: 'planning', createdAt: 1, cardIds: [], burndown: [] }
+const STEPS = ['first', 'second'].map(id => card(id, fullCard(id, { sprintId: 'goal', stakes: 'low' })))
+
+test.each([
+  { checkIn: 'stuck', capUsd: 0.000_01, afterDraft: [], inRun: ['Raise the limit'] },
+  { checkIn: 'goal', capUsd: 10, afterDraft: [], inRun: ['Keep going'] },
+  { checkIn: 'live', capUsd: 10, afterDraft: ['Approve'], inRun: ['Approve', 'Approve'] },
+] as const)(
+  '$checkIn: the owner is asked for $inRun',
+  { timeout: 400_000 },
+  async ({ checkIn, capUsd, ...asked }) => {
+    const model = await scriptedModel()
+    model.on(/./, 'Fine.')
+    model.on(
+      /New task from/,
+      tool('mcp__workspace__finish_card', { status: 'done', sure: true }),
+      'It is made.',
+    )
+    model.on(/Review this finished job/, 'VERDICT: PASS')
+    model.on(/I need a menu/, propose('ben', 'Menu', 'menu.md'), 'Proposed.')
+    const plan = planOf([{ first: {} }, { second: {} }], capUsd)
+    model.on(/\[Autopilot\] The user wants/, tool('mcp__autopilot__autopilot_plan', plan))
+    const files = {
+      ...TEAM_FILES,
+      '.halvo/board.json': JSON.stringify({ cards: STEPS }),
+      '.halvo/sprints.json': JSON.stringify({ sprints: [GOAL] }),
+    }
+    const { page } = await startApp({ project: await temporaryProject({ files, git: false }), home: true })
+    page.setDefaultTimeout(SLOW.timeout)
+    const { named, press, textsOf } = screenOf(page)
+    const change = (settings: object) =>
+      page.evaluate(async changed => {
+        await app.setProjectSettings('project', { ...(await app.getProjectSettings('project')), ...changed })
+      }, settings)
+    const office = async () => (await page.evaluate(() => app.getSnapshot())).offices.project
+    const done = async () => (await office())?.board.filter(({ column }) => column === 'done').length
+    const answer = async (labels: readonly string[]): Promise<void> => {
+      for (const label of labels) await page.locator(`[data-need] button:enabled::-p-text(${label})`).click()
+    }
+    await page.evaluate(async () => {
+      await app.setDevFlags({ unlimitedUsage: false })
+      for (const agentId of ['ada', 'ben']) app.act('project', { type: 'trust_set', agentId, mode: 'trust' })
+    })
+
+    await change({ autoApproveTasks: false })
+    await page.locator('textarea').fill('I need a menu.')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => textsOf('.offer-steps strong'), SLOW).toEqual(['Menu'])
+    const { checkpointMode: _, ...settings } = checkInSettings(checkIn)
+    await change({ ...settings, checkIn, fillIdle: { autopilot: false } })
+    await named('Go', 'button').click({ count: 2, delay: 100 })
+    await answer(asked.afterDraft)
+    await expect.poll(done, SLOW).toBe(1)
+    expect(await textsOf('.offer-steps strong')).toEqual(['first', 'second'])
+
+    await press('Go')
+    await answer(asked.inRun)
+    await expect.poll(done, SLOW).toBe(3)
+  },
+)
