@@ -9,7 +9,6 @@ import type { Bridge } from '../bridge'
 import type { Account } from '../shared/accounts/accounts'
 import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { AgentInfo } from '../shared/agents/agents'
-import type { Proposal } from '../shared/agents/proposals'
 import type { Project } from '../shared/app/projects'
 import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
@@ -93,10 +92,6 @@ export type IssuesDialogProps = Closes & {
 export const IssuesDialog: FunctionComponent<IssuesDialogProps> | undefined = undefined
 
 // Messages of a chat
-
-export type AutopilotPlanProps = OnOffice & { readonly proposal: Proposal; readonly act: Act }
-/** A plan of Autopilot's, with the buttons that decide on it. */
-export const AutopilotPlan: FunctionComponent<AutopilotPlanProps> | undefined = undefined
 
 /** The files that a turn changed, with a way to look at them and to put them back. */
 export const ChangesLine = (_props: { readonly turnId: string }): ReactNode => null

@@ -30,7 +30,7 @@ type Requests = AppRequests & DesktopRequests
 
 export type PlayedWindow = {
   readonly page: Page
-  /** What the page asked of the project's office, oldest first. The test may empty it. */
+  /** What the page asked of the project's office, oldest first, without the notes of presence. The test may empty it. */
   readonly actions: OfficeAction[]
   /** Every message of the page that wants no answer: its channel, then its arguments. */
   readonly told: readonly (readonly unknown[])[]
@@ -98,7 +98,8 @@ export async function openWindow(
       },
       message: (channel, args) => {
         told.push([channel, ...args])
-        if (channel === 'office:act') actions.push(args[1] as OfficeAction)
+        const action = channel === 'office:act' && (args[1] as OfficeAction)
+        if (action && action.type !== 'owner_away') actions.push(action)
       },
     },
   )

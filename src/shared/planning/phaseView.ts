@@ -13,6 +13,15 @@ import { money } from './runWords'
 
 export type PlanCardState = 'excluded' | 'skipped' | 'done' | 'waiting on you' | 'running' | 'queued'
 
+export const PLAN_STATE_LABEL: Readonly<Record<PlanCardState, string>> = {
+  excluded: 'Not in this run',
+  skipped: 'Skipped',
+  done: 'Done',
+  'waiting on you': 'Waiting on you',
+  running: 'Running',
+  queued: 'Queued',
+}
+
 export const cardState = (
   { status }: AutopilotRun,
   { cardId, tag, excluded, skipped, failed }: PlanEntry,

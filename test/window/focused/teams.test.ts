@@ -14,7 +14,7 @@ const SLOW = { timeout: 180_000 }
 
 const openHome = async (office: Partial<Snapshot>, answers = {}) => {
   const window = await openWindow(office, { view: 'simple', home: true, answers })
-  const sent = () => expect.poll(() => window.actions.filter(({ type }) => type !== 'owner_away'))
+  const sent = () => expect.poll(() => window.actions)
   const { press, textsOf } = screenOf(window.page)
   const shows = (selector: string) => expect.poll(async () => (await textsOf(selector)).join('|'))
   return { ...window, press, shows, sent }

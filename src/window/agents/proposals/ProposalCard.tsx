@@ -6,7 +6,7 @@ import { useCardOpen } from '../../board/cardMemory'
 import { CardFold, CardRow } from '../../board/CardRow'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
-import { AutopilotPlan } from '../../pending'
+import { AutopilotPlan } from '../../autopilot/AutopilotPlan'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
 import { Avatar } from '../Avatar'
@@ -39,7 +39,7 @@ export const ProposalCard = ({
       office && (
         <ProposalFrame {...{ title, status }}>
           <ProposalTldr proposal={proposal} />
-          {AutopilotPlan && <AutopilotPlan {...{ proposal, office, act }} />}
+          <AutopilotPlan {...{ proposal, office, act }} />
         </ProposalFrame>
       )
     )

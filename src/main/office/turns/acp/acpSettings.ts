@@ -96,7 +96,7 @@ export const acpSettingsMethods = {
     this.hitUsageLimit(until, runtime)
     if (!this.nextPlanFor(agent.turn?.taskId, runtime) && !agent.isCleared) {
       const paused = `Paused until ${clock(until)}: ${cutText(text.trim(), LONGEST_LIMIT_TEXT)}`
-      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: paused })
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: paused, endsTurn: true })
     }
     return true
   },

@@ -176,7 +176,7 @@ export const acpTurnMethods = {
     if (stopReason === 'end_turn') return { ok: true, text: reply }
     if (!this.acpLimit(agent, this.runtimeOf(agent), reply)) {
       const text = `Turn ended: ${stopReason.replaceAll('_', ' ')}`
-      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
     }
     return { ok: false, text: reply || `Turn ended: ${stopReason}` }
   },
