@@ -170,6 +170,7 @@ test('the window edits, moves and deletes cards', async () => {
   expect(office.badRuns.has('a')).toBe(false)
   const { id: noteId } = office.saveNote({ title: 'n', cardIds: ['a', 'other'] })
   office.act({ type: 'card_delete', id: 'a' })
+  office.act({ type: 'card_save', card: { id: 'a', doneWhen: 'Typed as it went.' } })
   expect(office.board.size).toBe(0)
   expect(office.notes).toMatchObject([{ id: noteId, cardIds: ['other'] }])
 })

@@ -24,6 +24,8 @@ export const TASK_ACTIONS: Handlers<TaskAction> = {
 
 export const CARD_ACTIONS: Handlers<CardAction> = {
   card_save: (office, { card }) => {
+    // It was sent before the window heard of the delete, and would make the card anew.
+    if (office.board.isGone(card.id)) return
     const { column, ...rest } = card
     const before = office.board.get(card.id)
     const isMoving = before !== undefined && column !== undefined && column !== before.column

@@ -23,6 +23,7 @@ export class Cards extends Records<BoardCard> {
   private readonly ordered = new Map<BoardColumn, readonly string[]>()
   private readonly waitingIds = new Set<string>()
   private readonly headIds = new Set<string>()
+  private readonly goneIds = new Set<string>()
   /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
   private readonly before = new Map<string, BoardCard | undefined>()
   private rearranged: boolean
@@ -79,10 +80,16 @@ export class Cards extends Records<BoardCard> {
     return Array.from(ids, id => this.get(id)).filter(card => card !== undefined)
   }
 
+  /** Whether a card has left the board since its project opened, and isn't back. */
+  isGone(id: string | undefined): boolean {
+    return id !== undefined && this.goneIds.has(id)
+  }
+
   override put(card: BoardCard): void {
     const before = this.get(card.id)
     if (before === card) return
     if (!before) this.rearranged = true
+    this.goneIds.delete(card.id)
     this.keepVersion(card.id, before)
     super.put(card)
     this.index(card.id, before, card)
@@ -92,6 +99,7 @@ export class Cards extends Records<BoardCard> {
     const card = this.get(id)
     if (!card) return false
     this.index(id, card, undefined)
+    this.goneIds.add(id)
     this.rearranged = true
     this.keepVersion(id, card)
     return super.delete(id)
