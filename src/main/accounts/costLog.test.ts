@@ -123,6 +123,13 @@ test('a batch over midnight goes into both days', async () => {
   expect(table('records.csv').map(row => row.get('record_usd'))).toEqual(['1', '2'])
 })
 
+test('no name runs as a formula in a spreadsheet', () => {
+  recordUsage({ ...call, project: '=Shop', what: '@Ada', ...reportedCost(1) })
+  quit()
+  expect(table('records.csv').map(row => [row.get('project'), row.get('what')])).toEqual([["'=Shop", "'@Ada"]])
+  expect(table('summary.csv').map(row => row.get('key'))).toContain("'=Shop")
+})
+
 test('half a line at the end, as after a kill, costs nobody else a record', async () => {
   recordUsage({ ...call, ...reportedCost(1) })
   quit()

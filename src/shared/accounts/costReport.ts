@@ -3,7 +3,7 @@
  * no figure, which is not the same as 0.
  */
 import type { AgentInfo } from '../agents/agents'
-import { asText, csvRow } from '../basics/csv'
+import { csvRow } from '../basics/csv'
 import { grouped, sum, unique } from '../basics/lists'
 import { localDay } from '../basics/localDay'
 import { roundToCents } from '../basics/roundToCents'
@@ -82,9 +82,9 @@ export const costRowsCsv = (rows: readonly CostRow[], { model = true } = {}): st
   const columns = COLUMNS.filter(column => model || column !== 'Model')
   const lines = rows.map(row =>
     csvRow<(typeof COLUMNS)[number]>(columns, {
-      Card: asText(row.title),
-      Agent: asText(row.agent),
-      Model: asText(row.model),
+      Card: row.title,
+      Agent: row.agent,
+      Model: row.model,
       'Estimate (USD)': row.estimateUsd?.toFixed(2),
       'Actual (USD)': row.actualUsd?.toFixed(2),
     }),

@@ -9,9 +9,9 @@ export const csvRow = <Column extends string>(
 ): string => columns.map(column => cellText(cells[column])).join()
 
 const cellText = (cell: Cell) => {
-  const text = typeof cell === 'number' ? String(Number(cell.toFixed(6))) : (cell ?? '')
+  const text = typeof cell === 'number' ? String(Number(cell.toFixed(6))) : asText(cell ?? '')
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
 /** Words that anyone may have written, so that no spreadsheet runs them as a formula. */
-export const asText = (words: string): string => words.replace(/^[=+\-@\t\r]/, "'$&")
+const asText = (words: string): string => words.replace(/^[=+\-@\t\r]/, "'$&")
