@@ -53,15 +53,29 @@ export const Select = <Value extends string>({
             {(options.find(({ value }) => value === rest.value) ?? options[0])?.label}
           </span>
         </button>
-        {options.map(option => (
-          <option key={option.value} value={option.value} disabled={option.disabled}>
-            {option.label}
-          </option>
-        ))}
+        <Options options={options} />
       </select>
     )}
   </Field>
 )
+
+/** So many options stand together in a long list. `.select-run` reckons with the same number. */
+const RUN = 100
+
+/** A long list is cut into runs, so that the browser lays out only those in view. */
+const Options = ({ options }: { readonly options: readonly Option<string>[] }) => {
+  const all = options.map(({ value, label, disabled }) => (
+    <option key={value} {...{ value, disabled }}>
+      {label}
+    </option>
+  ))
+  if (all.length <= RUN) return all
+  return Array.from({ length: Math.ceil(all.length / RUN) }, (_, run) => (
+    <optgroup key={run} className="select-run">
+      {all.slice(run * RUN, (run + 1) * RUN)}
+    </optgroup>
+  ))
+}
 
 const pressKey = (
   press: KeyboardEvent<HTMLSelectElement>,
