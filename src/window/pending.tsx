@@ -28,7 +28,7 @@ const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set([])
 /** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
 export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
 
-const UNANSWERED_CHANNELS: ReadonlySet<RequestName> = new Set(['board:export', 'cloud:launch'])
+const UNANSWERED_CHANNELS: ReadonlySet<RequestName> = new Set(['cloud:launch'])
 /** The same for a request. */
 export const engineAnswers = (channel: RequestName): boolean => !UNANSWERED_CHANNELS.has(channel)
 

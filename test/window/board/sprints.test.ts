@@ -98,6 +98,16 @@ test('a sprint is planned, paused by its budget, raised, closed and learned from
   expect(await textsOf('.costs output')).toEqual([])
   await keys('Escape')
 
+  await press('Export')
+  await sees("One web page of this sprint's cards")
+  await press('Save…')
+  await answerFileDialog(page, '/proc/board.html')
+  await sees("Couldn't save", '.board-export')
+  await press('Save…')
+  await answerFileDialog(page, join(project.folder, 'board.html'))
+  await page.waitForSelector('.board-export', { hidden: true })
+  expect(await project.read('board.html')).toMatch(/Open for Lunch\/Dinner[^]*Fish/)
+
   await page.locator('.sidebar ::-p-text(Lead)').click()
   await sees('Accepted', '.retro-card')
   await page.locator('.sidebar-row ::-p-text(Ada)').click()

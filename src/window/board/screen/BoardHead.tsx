@@ -4,7 +4,7 @@ import type { Sprint } from '../../../shared/planning/sprints'
 import type { OfficeState } from '../../app/officeState'
 import { useTerm } from '../../app/view'
 import { atFirstUse } from '../../app/atFirstUse'
-import { engineAnswers, IssuesDialog } from '../../pending'
+import { IssuesDialog } from '../../pending'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Select } from '../../ui/Select'
@@ -96,7 +96,7 @@ export const BoardHead = (props: BoardHeadProps) => {
         >
           Optimize
         </Button>
-        {engineAnswers('board:export') && <ExportBoard projectId={projectId} sprintId={sprint?.id} />}
+        <ExportBoard projectId={projectId} sprintId={sprint?.id} />
         <Button kind="quiet" onClick={() => setTool('costs')}>
           Costs
         </Button>
