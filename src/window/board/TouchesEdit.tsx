@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import type { BoardCard } from '../../shared/board/board'
 import type { BriefSections } from '../../shared/board/jobs'
 import type { OfficeAction } from '../../shared/channels/actions'
 import { useStable } from '../app/stable'
 import { Select } from '../ui/Select'
 import { TextArea } from '../ui/TextField'
+import { useBriefDraft } from './brief/drafts'
 import { SCOPE_LABEL } from './touches'
 import './TouchesEdit.css'
 
@@ -23,27 +24,22 @@ const SCOPES = [
 /** The files a draft will touch, and where its change ends up. */
 export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
   const saved = (card.files ?? []).join('\n')
-  const [latest, setLatest] = useState(saved)
-  const [text, setText] = useState(saved)
-  if (latest !== saved) {
-    setLatest(saved)
-    setText(saved)
-  }
+  const [typed, setTyped] = useBriefDraft(`${draft ? 'task' : 'card'}:${card.id}:files`)
+  const text = typed ?? saved
   const save = (change: Pick<BriefSections, 'files' | 'scope'>): void =>
     act(
       draft
         ? { type: 'task_draft', taskId: card.id, draft: change }
         : { type: 'card_save', card: { id: card.id, ...change } },
     )
-  const saveFiles = (): void => {
-    const files = text.split('\n').flatMap(line => line.trim() || [])
+  const saveFiles = useStable((): void => {
+    if (typed === undefined) return
+    const files = typed.split('\n').flatMap(line => line.trim() || [])
     if (files.join('\n') !== saved) save({ files })
-  }
-  // The box isn't left when its chat goes. A card may have gone with it, and a save would make that anew.
-  const saveDraft = useStable(() => {
-    if (draft) saveFiles()
+    setTyped(undefined)
   })
-  useEffect(() => saveDraft, [saveDraft])
+  // The box isn't left when its chat goes.
+  useEffect(() => saveFiles, [saveFiles])
   return (
     <div className="touches-edit">
       <TextArea
@@ -51,7 +47,7 @@ export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
         placeholder="Files or areas, one per line"
         rows={Math.max(2, text.split('\n').length)}
         value={text}
-        onChange={setText}
+        onChange={setTyped}
         onBlur={saveFiles}
         onKeyDown={({ key }) => key === 'Escape' && saveFiles()}
       />

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { settingsFrom } from '../../../src/main/files/projectSettings'
 import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
 import { problemsOf } from '../../kit/accessibility'
-import { face, playBoard } from '../../kit/board'
+import { face, playBoard, showBoard } from '../../kit/board'
 import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'
 import { task } from '../../kit/task'
@@ -106,6 +106,42 @@ test(
     expect(await page.$('.board-offer')).toBeNull()
   },
 )
+
+test('what is typed while a model writes is neither lost nor added twice', { timeout: 120_000 }, async () => {
+  const writes: (() => void)[] = []
+  const added: string[] = []
+  const { page, board } = await playBoard(
+    {},
+    {
+      answers: {
+        'brief:generate': () =>
+          new Promise(resolve => writes.push(() => resolve({ title: 'Drafted', brief: 'It is missing.' }))),
+        'todo:create': (_, note) => void added.push(note),
+      },
+    },
+  )
+  const answer = async (): Promise<void> => {
+    await expect.poll(() => writes).toHaveLength(1)
+    writes.pop()?.()
+  }
+  await board.typeInto('New to-do', 'a jingle')
+  await board.keys('Enter')
+  await page.locator('.sidebar ::-p-text(Juno)').click()
+  await page.waitForSelector('.composer')
+  await showBoard(page)
+  await board.sees('Adding…')
+  await answer()
+  await board.sees('Added to To do.')
+  expect([await board.valueOf('New to-do'), added]).toEqual(['', ['a jingle']])
+
+  await board.press('Card')
+  await board.typeInto('Describe your issue', 'a menu')
+  await board.press('Send')
+  await board.typeInto('Title', 'My own')
+  await answer()
+  await board.sees('Filled in below.')
+  expect([await board.valueOf('Title'), await board.valueOf('Problem')]).toEqual(['My own', 'It is missing.'])
+})
 
 test(
   'the sheet shows a card over the page, and over a dialog, and leads back',

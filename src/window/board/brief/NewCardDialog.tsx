@@ -14,7 +14,7 @@ import { Select } from '../../ui/Select'
 import { TextArea, TextField } from '../../ui/TextField'
 import { agentChoices } from '../cardChoices'
 import type { CardForm, NewCard } from './newCardForm'
-import { cardFrom, emptyForm, formFrom, hasContent } from './newCardForm'
+import { cardFrom, emptyForm, formFrom, hasContent, typedSince } from './newCardForm'
 import { SECTION_HEADS } from './sections'
 import { SimilarPrompt } from './SimilarPrompt'
 import './brief.css'
@@ -58,7 +58,7 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
     if (!canFill) return
     void attempt('Drafting…', async () => {
       const drafted = await api.generateBrief(description, projectId)
-      setForm(({ agent }) => formFrom(drafted, agent))
+      setForm(now => ({ ...formFrom(drafted, now.agent), ...typedSince(form, now) }))
       setFilled(true)
     })
   }

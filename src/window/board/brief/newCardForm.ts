@@ -41,6 +41,10 @@ export const formFrom = (drafted: GeneratedCard, agent: string): CardForm => {
   }
 }
 
+/** The fields that the person changed while the model wrote. They stay theirs. */
+export const typedSince = (before: Readonly<Record<string, string>>, now: CardForm): Partial<CardForm> =>
+  Object.fromEntries(Object.entries(now).filter(([name, text]) => text !== before[name]))
+
 /** Paths may be pasted as a list in Markdown. */
 export const fileList = (text: string): readonly string[] =>
   text.split('\n').flatMap(

@@ -26,7 +26,7 @@ export type CardEdits = {
 export const useCardEdits = (
   card: BoardCard,
   save: (patch: CardPatch) => void,
-  /** Asked when the dialog has gone too. A save for a card that is gone would make it anew. */
+  /** Asked when the dialog has gone too. Nothing is sent for a card that is gone. */
   isOnBoard: (cardId: string) => boolean,
 ): CardEdits => {
   const [typed, setTyped] = useState(() => storedEdits(card.id))

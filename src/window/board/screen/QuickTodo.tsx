@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { pickableSprints, runningSprint } from '../../../shared/board/sprintChoices'
 import type { TodoTarget } from '../../../shared/channels/board'
 import type { Sprint } from '../../../shared/planning/sprints'
@@ -18,6 +18,9 @@ type QuickTodoProps = { readonly projectId: string; readonly sprints: readonly S
 const SUMMARIZED =
   "What you type is summarized into a card's title and description, which may assume some details."
 
+/** The to-do on its way, by project. The person may leave the board and be back before it is a card. */
+const underWay = new Map<string, Promise<unknown>>()
+
 /** A to-do in the person's own words, of which a model makes a card. */
 export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {
   const sprintWord = useTerm()('sprint')
@@ -33,14 +36,24 @@ export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {
   const pickable = pickableSprints(sprints)
   const picked = pickable.find(({ id }) => id === pickedId)?.id
 
-  const add = (): void => {
-    if (busy || !text.trim()) return
-    const target: TodoTarget = inRunning ? { thisSprint: true } : { thisSprint: false, sprintId: picked }
+  const waitFor = (adding: Promise<unknown>): void =>
     void attempt('Adding…', async () => {
-      await api.createTodo(projectId, text, await api.generateBrief(text), target)
+      await adding.finally(() => underWay.delete(projectId))
       setText(undefined)
       return 'Added to To do.'
     })
+  const resume = useEffectEvent((): void => {
+    const adding = underWay.get(projectId)
+    if (adding) waitFor(adding)
+  })
+  useEffect(() => resume(), [])
+
+  const add = (): void => {
+    if (busy || !text.trim()) return
+    const target: TodoTarget = inRunning ? { thisSprint: true } : { thisSprint: false, sprintId: picked }
+    const adding = api.generateBrief(text).then(brief => api.createTodo(projectId, text, brief, target))
+    underWay.set(projectId, adding)
+    waitFor(adding)
   }
   const pick = (id: string): void => {
     setPickedId(id === running?.id ? '' : id)
