@@ -126,7 +126,9 @@ test('a batch over midnight goes into both days', async () => {
 test('no name runs as a formula in a spreadsheet', () => {
   recordUsage({ ...call, project: '=Shop', what: '@Ada', ...reportedCost(1) })
   quit()
-  expect(table('records.csv').map(row => [row.get('project'), row.get('what')])).toEqual([["'=Shop", "'@Ada"]])
+  expect(table('records.csv').map(row => [row.get('project'), row.get('what')])).toEqual([
+    ["'=Shop", "'@Ada"],
+  ])
   expect(table('summary.csv').map(row => row.get('key'))).toContain("'=Shop")
 })
 

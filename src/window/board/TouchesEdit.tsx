@@ -38,8 +38,11 @@ export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
     if (files.join('\n') !== saved) save({ files })
     setTyped(undefined)
   })
-  // The box isn't left when its chat goes.
-  useEffect(() => saveFiles, [saveFiles])
+  // The box wasn't left when a reload cut in, and isn't when its chat goes.
+  useEffect(() => {
+    saveFiles()
+    return saveFiles
+  }, [saveFiles])
   return (
     <div className="touches-edit">
       <TextArea

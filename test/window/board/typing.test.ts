@@ -158,8 +158,10 @@ test(
 
     await chat.press('Edit brief')
     await chat.typeInto('Done when', 'It is hot.')
+    await chat.typeInto('Touches', 'fish.md')
     await page.reload()
     expect(await chat.valueOf('Done when')).toBe('It is hot.')
+    await becomes('- fish.md')
 
     model.on(/Instruction: Shorter/, '## Problem\nHunger.\n## Solution\nSoup.\n## Ready when\nHot.')
     await chat.typeInto('Describe a change', 'Shorter')

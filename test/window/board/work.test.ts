@@ -158,6 +158,7 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
     await works.reached
     await board.sees('Working', face(id))
     await way.stop()
+    await board.sees('Stopped mid-run', '.tray')
     await holds('doing', [])
     await rests()
 
