@@ -62,7 +62,9 @@ const readReply = async (
     if (message.type === 'assistant') error = message.error
     if (message.type !== 'result') continue
     if (message.subtype !== 'success') return { error: message.subtype }
-    return message.is_error ? { error: error ?? message.result } : { text: message.result, error }
+    if (!message.is_error) return { text: message.result, error }
+    // Where Claude Code has no name for the failure, the service's own words say more.
+    return { error: error && error !== 'unknown' ? error : message.result }
   }
   return { error }
 }

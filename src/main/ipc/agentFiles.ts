@@ -22,7 +22,7 @@ export const registerAgentFiles = (): void => {
     const isAdvanced = ADVANCED_KEYS.some(key => Object.hasOwn(patch, key))
     if (isAdvanced && appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
     updateAgentFile(agentFile(projectId, agentId).path, patch)
-    reloadTeam(projectId)
+    offices.get(projectId)?.takeInChoice([agentId])
   })
 
   handle('team:delete', (projectId, agentId) => {
@@ -32,12 +32,12 @@ export const registerAgentFiles = (): void => {
     const office = offices.get(projectId)
     if (office?.agents.has(agentId)) office.act({ type: 'stop', agentId })
     rmSync(path)
-    reloadTeam(projectId)
+    office?.takeInChoice()
   })
 
   handle('team:add', (projectId, agent) => {
-    hire(projectId, agent)
-    reloadTeam(projectId)
+    const id = hire(projectId, agent)
+    offices.get(projectId)?.takeInChoice([id])
   })
 
   handle('team:reload', projectId => {

@@ -3,7 +3,7 @@ import { slug } from '../../shared/basics/words'
 import type { FileType } from '../../shared/channels/desktop'
 import { showInFolder } from '../../shell/open'
 import { folderOf, getProject } from '../app/projects/projects'
-import { hire, reloadTeam } from '../app/projects/roster'
+import { hire } from '../app/projects/roster'
 import { app, offices } from '../app/state'
 import { handle } from './channels'
 
@@ -30,7 +30,7 @@ export const registerTeamPacks = (): void => {
     if (!file) return null
     const { importTeam } = await import('../agents/teamPacks')
     const names = await importTeam(folder, file, agent => hire(projectId, agent))
-    reloadTeam(projectId)
+    offices.get(projectId)?.takeInChoice()
     return names
   })
 }

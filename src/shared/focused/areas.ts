@@ -40,13 +40,16 @@ export const areasOf = (
   })
 }
 
-/** The business's teams as they stand, and one more. */
-export const withNewTeam = (current: readonly Area[], team: NewTeam): readonly ProposedArea[] => [
-  ...current.map(({ name, covers, items, knows }) => ({
+/** The business's teams as they stand, and one more. One that was set up since it was suggested only gets its hire. */
+export const withNewTeam = (current: readonly Area[], team: NewTeam): readonly ProposedArea[] => {
+  const hire = team.firstHire && { hire: team.firstHire }
+  const same = current.find(({ name }) => sameName(name, team.name))
+  const standing = current.map(({ id, name, covers, items, knows }) => ({
     name,
     covers,
     ...(items?.length && { items }),
     ...(knows && { knows }),
-  })),
-  { name: team.name, covers: team.covers, ...(team.firstHire && { hire: team.firstHire }) },
-]
+    ...(id === same?.id && hire),
+  }))
+  return same ? standing : [...standing, { name: team.name, covers: team.covers, ...hire }]
+}

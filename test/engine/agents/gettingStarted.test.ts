@@ -2,6 +2,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { agentFileById } from '../../../src/main/agents/agentFiles'
+import { setAppView } from '../../../src/main/basics/appView'
 import type { StartItem } from '../../../src/shared/agents/agents'
 import { MINUTE } from '../../../src/shared/basics/durations'
 import { type Business, openBusiness, restart } from '../../kit/business'
@@ -128,6 +129,19 @@ test('answers stay in their section, and an edit replaces only its own', async (
     expect.stringContaining('For “Brand guide”, not “In the drawer” but: On the shelf'),
     expect.stringContaining('but: Five.'),
   ])
+})
+
+test('the Advanced view says where a list waits, and one who is let go needs nothing any more', async () => {
+  const shop = await asked('Which price?')
+  const { office } = shop
+  const job = office.startJob({ agentId: 'maya', title: 'Menu', brief: '', startedBy: 'plan' })
+  setAppView('developer')
+  atEnd(() => setAppView('simple'))
+  office.noteStartWait(office.mustGet('maya'), job.id)
+  expect(shop.notesOf('maya').at(-1)).toContain('answer its list in the Focused view')
+  await rm(office.mustGet('maya').config.file)
+  office.takeInTeam()
+  expect(shop.openNotices()).not.toContain('start:maya')
 })
 
 test('IT goes on with a tool that it was asked for just before the app ended', async () => {

@@ -73,7 +73,7 @@ test('a brief that fails leaves nothing, and a push that is rejected leaves the 
   const { office, notesOf } = await open(robin)
   const handOff = () => office.createHandoff({ agentId: 'ada', to: 'Kim', note: '', push: true })
   await handOff()
-  expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: The request failed/)
+  expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: The request failed: API Error: 400/)
   expect(office.handoffs).toEqual([])
   await handOff()
   expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: [^]*rejected/)
@@ -116,6 +116,14 @@ test('a file in a merge conflict is left alone, and a dismissed handoff is over'
   expect(office.handoffs).toMatchObject([{ id: 'h1', from: '007', pickedUpBy: 'Robin Tester (dismissed)' }])
   expect(queueOf('ada')).toEqual([])
   expect(await project.git('diff', '--name-only', '.halvo/handoffs')).toBe('.halvo/handoffs/h1.md')
+})
+
+test('a handoff of an agent whose file didn’t come along says so', async () => {
+  const { '.halvo/agents/ada.md': _, ...others } = TEAM_FILES
+  const { office, notesOf } = await open(await temporaryProject({ files: { ...others, ...handoffOn('') } }))
+  await office.pickUpHandoff('h1')
+  expect(notesOf('lead')).toEqual([expect.stringContaining("ada isn't on your team. Ask 007 to commit")])
+  expect(office.handoffs[0]?.status).toBe('open')
 })
 
 test('on another computer, only agents that had a conversation hear of a fresh one', async () => {

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { agentPaths } from '../../../src/main/agents/agentFiles'
@@ -127,6 +127,33 @@ test('hires get first names of their own, and nothing of one who was let go', as
   ])
   expect(config.prompt).toContain("You don't touch: Prices. If a job")
   expect(office.leadOfArea('sales')?.info.id).toBe('maya-2')
+})
+
+test('a yes to a hire or a template puts nothing in force that another’s file newly allows', async () => {
+  inAdvancedView()
+  const { office, call, decide } = await open()
+  const modeOf = (id: string) => office.mustGet(id).config.permissionMode
+  await writeFile(office.mustGet('theo').config.file, '---\nname: Theo\npermissionMode: bypassPermissions\n---\n')
+  await call('propose_specialist', person('Chef'))
+  decide({ modes: { 0: 'auto' } })
+  office.act({ type: 'apply_template', id: 'code' })
+  expect(['theo', 'chef', 'tester'].map(modeOf)).toEqual([undefined, 'auto', undefined])
+})
+
+test('a setup ends the drafts before it, and a team that it brings isn’t set up a second time', async () => {
+  const shop = await open({ isNew: true })
+  const { office, call, latest, decide } = shop
+  const setup = (...names: readonly string[]) =>
+    call('propose_setup', { areas: names.map(name => ({ name, covers: '' })), reasoning: '' })
+  await call('suggest_team', { name: 'bar', covers: '', why: '', firstHire: hire('Omar') })
+  const proposalId = latest().id
+  await setup('Kitchen', 'Shop')
+  await setup('Kitchen', 'Bar')
+  decide()
+  expect(shop.openNotices()).toEqual([`proposal:${proposalId}`])
+  await vi.waitFor(() => expect(shop.queueOf('lead').join()).toContain('[Plan the week]'))
+  decide({ proposalId })
+  expect(office.state.areas).toMatchObject([{ id: 'kitchen' }, { id: 'bar', leadId: 'omar' }])
 })
 
 test('an approval that fails halfway changes nothing, and can be tried again', async () => {

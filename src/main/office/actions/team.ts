@@ -24,7 +24,7 @@ export const TEAM_ACTIONS: Handlers<TeamAction> = {
     const names = new Set([...office.agents.values()].map(({ info }) => info.name.toLowerCase()))
     const added = agents.filter(({ name }) => !names.has(name.toLowerCase()))
     for (const agent of added) office.writeHire(agent)
-    if (added.length) office.setTeam(office.loadRoster())
+    if (added.length) office.takeInChoice()
     const what = added.length
       ? `Added ${added.map(({ name }) => name).join(', ')} from the ${label} team.`
       : `The ${label} team is already here.`
@@ -34,7 +34,7 @@ export const TEAM_ACTIONS: Handlers<TeamAction> = {
   create_reviewer: office => {
     if (office.agents.has(REVIEWER_ID)) return
     office.writeHire(REVIEWER)
-    office.setTeam(office.loadRoster())
+    office.takeInChoice()
   },
   area_lead: (office, { agentId }) => {
     const hire = office.agents.get(agentId)?.config

@@ -53,8 +53,13 @@ export const handoffsMethods = {
   /** Goes to the handoff's branch, and has this copy of its agent say where things stand. */
   async pickUpHandoff(this: Office, id: string): Promise<void> {
     const handoff = this.handoffs.find(known => known.id === id)
-    if (handoff?.status !== 'open' || !this.onTeam(handoff.agentId) || this.pickingUp.has(id)) return
-    const { agentId, branch } = handoff
+    if (handoff?.status !== 'open' || this.pickingUp.has(id)) return
+    const { agentId, agentName, from, branch } = handoff
+    // Only the handoff's file is committed with it, so a new agent's may not have come along.
+    if (!this.onTeam(agentId)) {
+      const why = `${agentName} isn't on your team. Ask ${from} to commit and push ${agentName}'s file, then pull.`
+      return tell(this, this.leadId, `Couldn't pick up the handoff: ${why}`, 'error')
+    }
     this.pickingUp.add(id)
     try {
       if (branch) await switchToBranch(this.folder, branch)
@@ -73,7 +78,7 @@ export const handoffsMethods = {
     } catch (error) {
       return tell(this, agentId, `Couldn't pick up the handoff: ${messageOf(error)}`, 'error')
     }
-    tell(this, agentId, `Picked up ${handoff.from}'s handoff${branch ? ` on ${branch}` : ''}.`)
+    tell(this, agentId, `Picked up ${from}'s handoff${branch ? ` on ${branch}` : ''}.`)
     this.enqueue(agent, { prompt: pickUpPrompt(handoff), source: 'user' })
   },
 

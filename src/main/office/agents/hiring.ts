@@ -1,5 +1,6 @@
 /** What the person's yes to a proposal does: the agents' files are written, and everybody concerned is told. */
 import type { Proposal, ProposedArea, ProposedHire } from '../../../shared/agents/proposals'
+import { messageOf } from '../../../shared/basics/messageOf'
 import { andList, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { NewAgent } from '../../../shared/channels/team'
@@ -10,7 +11,7 @@ import { PERMISSION_MODES, type PermissionMode } from '../../../shared/permissio
 import { type Position, removeAgent, REVIEWER_ID, writeAgent } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
-import { namesOf } from './proposals'
+import { isWholeSetup, namesOf } from './proposals'
 
 type Decision = FieldsOf<'proposal_decision'>
 
@@ -36,7 +37,7 @@ export const hiringMethods = {
     const written = this.writeHires(proposed, decision)
     if (!written) return
     const { hired, areas, decided } = written
-    const { kind, fromId, plan, newTeam } = proposed
+    const { kind, fromId, plan } = proposed
     if (kind === 'roster' && !hired.length && !plan) return this.declineProposal(proposed)
 
     this.withdrawProposalNotice(proposed)
@@ -45,9 +46,10 @@ export const hiringMethods = {
     this.saveProposal(proposal)
     if (areas) this.state.areas = areas
     if (kind === 'setup') this.saveDrive({ setupAt: Date.now() })
-    this.setTeam(this.loadRoster())
+    if (isWholeSetup(proposal)) this.supersedeSetupsBefore(proposal)
+    this.takeInChoice(createdIds)
     for (const id of createdIds) this.startHire(id)
-    if (kind === 'setup' && !newTeam && !hired.length) this.planSetupSoon()
+    if (isWholeSetup(proposal) && !hired.length) this.planSetupSoon()
     if (plan) {
       const { sprint } = this.createSprintPlan(fromId, plan, new Map(hired.map(({ name, id }) => [name, id])))
       this.saveProposal({ ...proposal, sprintId: sprint.id })
@@ -76,7 +78,7 @@ export const hiringMethods = {
       return { ...hireFor(this, proposal, decision, hire), hired }
     } catch (error) {
       console.error("Couldn't write a new agent's file", error)
-      const text = `Couldn't add them: ${error instanceof Error ? error.message : String(error)}`
+      const text = `Couldn't add them: ${messageOf(error)}`
       this.addMessage(proposal.fromId, { kind: 'note', tone: 'error', text })
       for (const { id } of hired) removeAgent(this.folder, id)
       return undefined
@@ -84,11 +86,11 @@ export const hiringMethods = {
   },
 
   tellProposer(this: Office, proposal: Proposal, hired: readonly Hired[]): void {
-    const { fromId, kind, newTeam, areas = [] } = proposal
+    const { fromId, areas = [] } = proposal
     const { shown, update } = approvalNotes(proposal, hired)
     if (shown) this.addMessage(fromId, { kind: 'note', tone: 'info', text: shown })
     this.note(fromId, `[Team update] ${update}`)
-    if (kind !== 'setup' || newTeam || appView() !== 'simple' || this.state.welcome) return
+    if (!isWholeSetup(proposal) || appView() !== 'simple' || this.state.welcome) return
     this.state.welcome = { text: welcomeLine(areas.map(nameOf), hired.map(nameOf)), at: Date.now() }
     this.driveChanged()
   },

@@ -39,6 +39,14 @@ export const proposalsMethods = {
     this.withdrawProposalNotice(proposal)
   },
 
+  /** The drafts that led to a setup would hold up its week's plan, and a yes to one would undo its teams. */
+  supersedeSetupsBefore(this: Office, { id }: Proposal): void {
+    for (const earlier of this.state.proposals) {
+      if (earlier.id === id) return
+      if (earlier.status === 'proposed' && isWholeSetup(earlier)) this.supersedeProposal(earlier)
+    }
+  },
+
   withdrawProposalNotice(this: Office, { id }: Proposal): void {
     this.emit({ type: 'attention_resolved', key: `proposal:${id}` })
   },
@@ -87,6 +95,9 @@ export const proposalsMethods = {
     return named
   },
 }
+
+/** Whether it says what all the teams are. A suggested team only adds one. */
+export const isWholeSetup = ({ kind, newTeam }: Proposal): boolean => kind === 'setup' && !newTeam
 
 const messageOf = ({ id, inSidebar, newTeam, members }: Proposal): NewMessage => {
   if (inSidebar) {

@@ -45,6 +45,7 @@ export const teamMethods = {
   letGo(this: Office, agent: LiveAgent): void {
     agent.hasLeft = true
     this.dropQueue(agent)
+    if (this.startWaiting(agent.config.id)) this.emit({ type: 'attention_resolved', key: `start:${agent.config.id}` })
     if (agent.running) return
     this.stopAcp(agent)
     this.agents.delete(agent.config.id)
@@ -76,6 +77,20 @@ export const teamMethods = {
       roster.length === this.agents.size &&
       roster.every(config => isDeepStrictEqual(config, configOf(config.id)))
     if (!isSame) this.setTeam(roster)
+  },
+
+  /**
+   * Reads the agents' files after the person added, changed or removed somebody. Their yes was about the `chosen` alone:
+   * what another's file newly allows still waits.
+   */
+  takeInChoice(this: Office, chosen: readonly string[] = []): void {
+    this.setTeam(
+      this.loadRoster().map(config =>
+        chosen.includes(config.id)
+          ? config
+          : withoutNewPowers(this.folder, config, this.agents.get(config.id)?.config),
+      ),
+    )
   },
 
   /** Gives every team of the business its lead. */

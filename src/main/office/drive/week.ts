@@ -12,6 +12,7 @@ import { pickQuickRow, type SentPlan, tidyPlan, withQuickRow } from '../../../sh
 import { connectedTools } from '../../files/connectedTools'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
+import { isWholeSetup } from '../agents/proposals'
 import type { Office } from '../office'
 import { weekPrompt } from '../prompts/drivePrompts'
 import { finishTime } from './business'
@@ -174,8 +175,7 @@ export const weekMethods = {
 }
 
 /** A plan would be made for a team that is about to be another. A suggested team takes nothing away. */
-const changesWhoWorks = ({ kind, newTeam }: Proposal): boolean =>
-  kind === 'roster' || (kind === 'setup' && !newTeam)
+const changesWhoWorks = (proposal: Proposal): boolean => proposal.kind === 'roster' || isWholeSetup(proposal)
 
 /** So many teams the manager plans for while it does all jobs itself. */
 const SOLO_TEAMS = 3

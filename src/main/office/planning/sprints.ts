@@ -103,7 +103,7 @@ export const sprintsMethods = {
       return false
     }
     updateAgentFile(file.path, { instructions: newInstructions })
-    this.setTeam(this.loadRoster())
+    this.takeInChoice()
     this.note(this.leadId, `The user accepted your retro edit to ${file.name}'s instructions.`)
     return true
   },
