@@ -5,7 +5,6 @@ import { claudeWindows, notePlanRows } from '../accounts/plans'
 import { followConnected, serviceLimits } from '../accounts/services/following'
 import { aiRows } from '../accounts/services/services'
 import { announceConnection } from './announceConnection'
-import { reloadTeam } from './projects/roster'
 import { send } from './send'
 import { app, offices } from './state'
 
@@ -29,6 +28,6 @@ export const readServices = async (check: boolean): Promise<readonly ServiceRow[
 
 /** Agents without a runtime of their own move to the new default, and then everyone hears of it. */
 export const announceDefaultRuntime: typeof announceConnection = () => {
-  for (const projectId of offices.keys()) reloadTeam(projectId)
+  for (const office of offices.values()) office.takeInChoice()
   return announceConnection()
 }

@@ -80,7 +80,7 @@ export const teamMethods = {
   },
 
   /**
-   * Reads the agents' files after the person added, changed or removed somebody. Their yes was about the `chosen` alone:
+   * Reads the agents' files after the person changed something about the team. Their yes was about the `chosen` alone:
    * what another's file newly allows still waits.
    */
   takeInChoice(this: Office, chosen: readonly string[] = []): void {
