@@ -133,7 +133,10 @@ test('a yes to a hire or a template puts nothing in force that another’s file 
   inAdvancedView()
   const { office, call, decide } = await open()
   const modeOf = (id: string) => office.mustGet(id).config.permissionMode
-  await writeFile(office.mustGet('theo').config.file, '---\nname: Theo\npermissionMode: bypassPermissions\n---\n')
+  await writeFile(
+    office.mustGet('theo').config.file,
+    '---\nname: Theo\npermissionMode: bypassPermissions\n---\n',
+  )
   await call('propose_specialist', person('Chef'))
   decide({ modes: { 0: 'auto' } })
   office.act({ type: 'apply_template', id: 'code' })

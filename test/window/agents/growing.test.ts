@@ -164,10 +164,15 @@ test('in the Focused view a kickoff has no modes, and can start without anybody'
 })
 
 test('a re-plan is decided on its card', async () => {
-  const changes = [{ cardId: 'menu', why: 'Soup is out.' }]
+  const changes = [{ cardId: 'menu', why: 'Soup is out.', brief: 'Stew.', doneWhen: 'It is served.' }]
   const autopilot = { entries: [], totalUsd: 0, changedCardId: 'stock', changes }
   const messages = { lead: [message({ kind: 'proposal', proposalId: 'r' })] }
-  const { page, actions } = await openWindow({ proposals: [{ ...roster, kind: 'autopilot', autopilot }], messages })
+  const { page, actions } = await openWindow({
+    proposals: [{ ...roster, kind: 'autopilot', autopilot }],
+    messages,
+  })
   await screenOf(page).press('Update the cards')
-  await expect.poll(() => actions.at(-1)).toEqual({ type: 'proposal_decision', proposalId: 'r', approve: true })
+  await expect
+    .poll(() => actions.at(-1))
+    .toEqual({ type: 'proposal_decision', proposalId: 'r', approve: true })
 })

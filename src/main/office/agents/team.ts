@@ -45,7 +45,8 @@ export const teamMethods = {
   letGo(this: Office, agent: LiveAgent): void {
     agent.hasLeft = true
     this.dropQueue(agent)
-    if (this.startWaiting(agent.config.id)) this.emit({ type: 'attention_resolved', key: `start:${agent.config.id}` })
+    if (this.startWaiting(agent.config.id))
+      this.emit({ type: 'attention_resolved', key: `start:${agent.config.id}` })
     if (agent.running) return
     this.stopAcp(agent)
     this.agents.delete(agent.config.id)
