@@ -98,29 +98,34 @@ test(
     const start = (id: string) =>
       running.page.evaluate(id => app.act('project', { type: 'card_delegate', id, agentId: 'ada' }), id)
     const openChat = (): Promise<void> => running.page.locator('.sidebar ::-p-text(Ada)').click()
-    const job = (title: string): string => `.task-card[aria-label$="${title}"]`
-    const unfold = (title: string): Promise<void> => running.page.locator(`${job(title)} button`).click()
+    const job = (title: string): string => `.job-card[aria-label$="${title}"]`
+    const approve = (title: string): Promise<void> =>
+      running.page
+        .locator(`${job(title)} ::-p-text(Approve)`)
+        .setTimeout(TURNS.timeout)
+        .click()
 
     await openChat()
     await start('Invoice')
-    await sees('Checked by Priya')
+    await running.page.waitForSelector(`${job('Invoice')} ::-p-text(Approve)`, TURNS)
     await running.restart()
     await openChat()
-    await sees('Checked by Priya')
+    await running.page.waitForSelector(`${job('Invoice')} ::-p-text(Approve)`, TURNS)
     expect(await landed()).toBe('')
-    await unfold('Invoice')
-    await press('Approve')
+    await approve('Invoice')
     await expect.poll(landed, TURNS).toBe('Invoice')
+    await sees('Checked by Priya')
 
     await start('Sign')
-    await running.page
-      .locator(`${job('Sign')} ::-p-text(Done)`)
-      .setTimeout(TURNS.timeout)
-      .wait()
-    await unfold('Sign')
-    await press('Approve')
+    await approve('Sign')
     await expect.poll(landed, TURNS).toBe('Sign\nInvoice')
     await press('Have it checked')
-    await running.page.locator(`${job('Sign')} ::-p-text(Checked by Priya)`).wait()
+    // Ada is still settling in, so the checked job comes back to the owner.
+    await approve('Sign')
+    await running.page.waitForFunction(
+      job => document.querySelector(job)?.textContent.includes('Checked by Priya'),
+      TURNS,
+      job('Sign'),
+    )
   },
 )
