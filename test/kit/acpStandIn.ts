@@ -14,8 +14,8 @@ export type Move =
   | { readonly result: object }
   | { readonly error: object }
   | { readonly update: object; readonly sessionId?: string }
-  /** A request of its own. It goes on when that is answered. */
-  | { readonly ask: string; readonly params: object }
+  /** A request of its own. It goes on when that is answered, or when a file is there. */
+  | { readonly ask: string; readonly params: object; readonly untilFile?: string }
   | { readonly print: string }
   | { readonly complain: string; readonly exit: number }
   | { readonly write: string; readonly text: string }
@@ -62,7 +62,7 @@ export const asks = (toolCall: object): Move => ({
 
 /** Runs as the program, so it uses nothing from outside itself. */
 function perform(play: Play, log: string): void {
-  const { appendFileSync, writeFileSync, readFileSync } = process.getBuiltinModule('node:fs')
+  const { appendFileSync, existsSync, writeFileSync, readFileSync } = process.getBuiltinModule('node:fs')
   const { createInterface } = process.getBuiltinModule('node:readline')
   if (process.argv.includes('--version')) return console.log('stand-in 1.2.3\nmore')
   const note = (message: object): void => appendFileSync(log, `${JSON.stringify(message)}\n`)
@@ -85,7 +85,8 @@ function perform(play: Play, log: string): void {
       else if ('exit' in move) process.stderr.write(move.complain, () => process.exit(move.exit))
       else if ('ask' in move) {
         send({ id: `${id}.${at}`, method: move.ask, params: { sessionId, ...move.params } })
-        await until(`${id}.${at}`)
+        if (!move.untilFile) await until(`${id}.${at}`)
+        while (move.untilFile && !existsSync(move.untilFile)) await new Promise(goOn => setTimeout(goOn, 20))
       } else send({ id, ...move })
     }
   }

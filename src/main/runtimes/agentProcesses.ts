@@ -5,15 +5,19 @@ import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
 import type { Environment } from './installFolders'
 import { endGroup, inOwnGroup, type ProgramStart } from './platform'
 
-const running = new Set<ChildProcess>()
+/** With the way to end each. */
+const running = new Map<ChildProcess, () => Promise<void>>()
+/** Programs that are being ended with their commands. */
+const endings = new Set<Promise<unknown>>()
 
-/** Starts a program that ends with the app at the latest. */
+/** Starts a program that ends with the app at the latest: as a group, unless there is another way to `end` it. */
 export const startAgentProcess = (
   start: ProgramStart,
   options: { readonly cwd: string | undefined; readonly env: Environment },
+  end?: () => Promise<void>,
 ): ChildProcessWithoutNullStreams => {
   const child = spawn(start.file, start.args, { ...options, ...inOwnGroup(start) })
-  running.add(child)
+  running.set(child, end ?? (() => endGroup(child)))
   const forget = (): void => void running.delete(child)
   return child.once('exit', forget).once('close', forget)
 }
@@ -37,15 +41,42 @@ export const startClaudeCode = (
  * the one that takes over. Any other program that has its id by now is let be.
  */
 export const endStray = async (pid: number): Promise<void> => {
-  const asked = promisify(execFile)('ps', ['-o', 'args=', '-p', String(pid)])
-  // Nothing has the id, or the system has no such program to ask.
-  const { stdout } = await asked.catch(() => ({ stdout: '' }))
-  if (!stdout.includes('--output-format stream-json')) return
-  const kill = (signal?: NodeJS.Signals | number): boolean => process.kill(pid, signal)
-  await endGroup({ pid, exitCode: null, signalCode: null, kill }).catch(() => undefined)
+  if ((await ps('-o', 'args=', '-p', String(pid))).includes('--output-format stream-json'))
+    await endGroupOf(pid)
+}
+
+/** Ends a program that runs its commands in groups of their own, and leaves them running when it is ended itself. */
+export const endWithCommands = async (child: ChildProcess): Promise<void> => {
+  const ending = groupsBelow(child).then(groups => Promise.all([endGroup(child), ...groups.map(endGroupOf)]))
+  endings.add(ending)
+  await ending.finally(() => endings.delete(ending))
 }
 
 /** Ends every agent's program and whatever it started. */
 export const endAgentProcesses = async (): Promise<void> => {
-  await Promise.all([...running].map(child => endGroup(child)))
+  await Promise.all([...[...running.values()].map(end => end()), ...endings])
 }
+
+/** The groups that are led by what a running child has started, at any depth. */
+const groupsBelow = async (child: ChildProcess): Promise<readonly number[]> => {
+  const rows = (await ps('-A', '-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=')).trim().split('\n')
+  const all = rows.map(row => row.trim().split(/\s+/).map(Number))
+  const below = (parent: number | undefined): readonly number[] =>
+    all.flatMap(([pid = 0, itsParent, group]) =>
+      pid && itsParent === parent ? [...(group === pid ? [pid] : []), ...below(pid)] : [],
+    )
+  return running.has(child) ? below(child.pid) : []
+}
+
+/** A group that is gone meanwhile needs no ending. */
+const endGroupOf = (pid: number): Promise<void> => {
+  const kill = (signal?: NodeJS.Signals | number): boolean => process.kill(pid, signal)
+  return endGroup({ pid, exitCode: null, signalCode: null, kill }).catch(() => undefined)
+}
+
+/** Says nothing when no process fits, or the system has no such program to ask. */
+const ps = (...args: readonly string[]): Promise<string> =>
+  promisify(execFile)('ps', args, { windowsHide: true }).then(
+    ({ stdout }) => stdout,
+    () => '',
+  )

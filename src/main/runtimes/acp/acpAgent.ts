@@ -1,7 +1,7 @@
 /** The client of one running program that speaks the Agent Client Protocol. It serves any number of sessions. */
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { appendFileSync } from 'node:fs'
-import { startAgentProcess } from '../agentProcesses'
+import { endWithCommands, startAgentProcess } from '../agentProcesses'
 import type { Environment } from '../installFolders'
 import { JsonRpcPeer, type RpcCall } from '../jsonRpc'
 import { endGroup, programCommand } from '../platform'
@@ -43,11 +43,14 @@ export class AcpAgent {
   readonly #child: ChildProcessWithoutNullStreams
   readonly #peer: JsonRpcPeer
   #complaints = ''
+  #wasPrompted = false
 
   /** Starts the program. `env` is laid over the engine's own, and takes out what it has as undefined. */
   constructor(name: string, bin: string, args: readonly string[], cwd: string, env: Environment = {}) {
     this.name = name
-    const child = startAgentProcess(programCommand(bin, args), { cwd, env: { ...process.env, ...env } })
+    const child = startAgentProcess(programCommand(bin, args), { cwd, env: { ...process.env, ...env } }, () =>
+      this.stop(),
+    )
     this.#child = child
     this.#peer = new JsonRpcPeer(child, {
       onCall: call => this.#onMessage(call),
@@ -69,10 +72,6 @@ export class AcpAgent {
   /** It has ended, for good. */
   get dead(): boolean {
     return this.#peer.isClosed || this.#child.exitCode !== null || this.#child.signalCode !== null
-  }
-
-  get pid(): number | undefined {
-    return this.#child.pid
   }
 
   get canLoadSessions(): boolean {
@@ -126,6 +125,7 @@ export class AcpAgent {
 
   /** Is answered when the turn ends. */
   async prompt(sessionId: string, text: string): Promise<PromptEnd> {
+    this.#wasPrompted = true
     return promptEnd(await this.request('session/prompt', { sessionId, prompt: [{ type: 'text', text }] }))
   }
 
@@ -136,8 +136,9 @@ export class AcpAgent {
   /** Fails all that waits at once. Completes when the program, and what it started, has ended. */
   async stop(): Promise<void> {
     this.#die('')
+    // What a program started for a sign-in may be the person's browser.
+    await (this.#wasPrompted ? endWithCommands(this.#child) : endGroup(this.#child))
     this.#child.stdin.end()
-    await endGroup(this.#child)
   }
 
   #mcp(servers: readonly AcpServer[]): readonly object[] {

@@ -4,6 +4,7 @@
  */
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { userDataFolder } from '../../../shell/folders'
@@ -19,7 +20,7 @@ const HOOK_SECONDS = 86_400
 const UNCHECKED = "This step couldn't be checked, so it didn't run."
 
 /** Codex heeds only exit code 2 with a reason. After any other failure of a hook the step would run. */
-const SCRIPT = `// Has the app judge a step of Codex. Written by the app.
+const NODE_SCRIPT = `// Has the app judge a step of Codex. Written by the app.
 const [port, secret] = process.env.HALVO_STEP_HOOK.split(' ')
 let answer = ''
 const socket = require('node:net').connect(Number(port), '127.0.0.1').setEncoding('utf8')
@@ -32,17 +33,32 @@ socket.on('close', () => {
 })
 `
 
+/** The same for where there is a Bash, which starts in a tenth of the time. Codex tells a step in one line. */
+const BASH_SCRIPT = `# Has the app judge a step of Codex. Written by the app.
+answer=$(exec 2>/dev/null && exec 3<>"/dev/tcp/127.0.0.1/\${HALVO_STEP_HOOK% *}" &&
+  printf '%s%s\\n' "\${HALVO_STEP_HOOK#* }" "$(cat)" >&3 && cat <&3)
+[ "$answer" = allow ] && exit 0
+why=\${answer#refuse }
+[ -n "$why" ] || why=${JSON.stringify(UNCHECKED)}
+printf %s "$why" >&2
+exit 2
+`
+
+const BASH = '/bin/bash'
+
 type StepHook = {
   /** What Codex is to be started with. Its settings end up on a command line, so the secret isn't in those. */
   readonly settings: object
+  /** The command line in them. */
+  readonly command: string
   readonly env: Environment
   readonly close: () => void
 }
 
 /** Listens for one Codex. */
-export const openStepHook = async (judge: HookJudge): Promise<StepHook> => {
-  const script = join(userDataFolder(), 'codex-hook.cjs')
-  keepAs(script, SCRIPT)
+export const openStepHook = async (judge: HookJudge, hasBash = existsSync(BASH)): Promise<StepHook> => {
+  const script = join(userDataFolder(), hasBash ? 'codex-hook.sh' : 'codex-hook.cjs')
+  keepAs(script, hasBash ? BASH_SCRIPT : NODE_SCRIPT)
   const secret = randomBytes(24).toString('hex')
   const sockets = new Set<Socket>()
   const server = createServer(socket => {
@@ -53,11 +69,14 @@ export const openStepHook = async (judge: HookJudge): Promise<StepHook> => {
   const address = server.address()
   const port = typeof address === 'object' ? address?.port : undefined
 
-  const command = `${[process.execPath, script].map(word => quoteArg(word)).join(' ')} || exit 2`
+  // With -p, Bash reads nothing of the person's before the script.
+  const words = hasBash ? [BASH, '-p', script] : [process.execPath, script]
+  const command = `${words.map(word => quoteArg(word)).join(' ')} || exit 2`
   const hooks = {
     PreToolUse: [{ matcher: '.*', hooks: [{ type: 'command', command, timeout: HOOK_SECONDS }] }],
   }
   return {
+    command,
     settings: { bypass_hook_trust: true, hooks },
     env: { HALVO_STEP_HOOK: `${port} ${secret}` },
     close: () => {

@@ -1,4 +1,5 @@
 /** How a program's requests for permission are answered. */
+import { writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -130,4 +131,17 @@ test('a destructive step parks its card', async () => {
   team.start('menu')
   await team.taskIs('menu', 'input')
   expect(team.cardOf('menu').needsInput?.reason).toBe('destructive')
+})
+
+test('a question that is open when the prompt ends is refused, and the agent hears of it', async () => {
+  const { team, program } = await teamOn(
+    [{ ...asks(run('make')), untilFile: 'enough' }, ends()],
+    [says('I wait.'), ends()],
+  )
+  team.say('Go.')
+  await team.question()
+  writeFileSync(join(team.office.folder, 'enough'), '')
+  await team.idle()
+  expect(program.heard('answer')).toMatchObject([{ result: { outcome: { outcome: 'cancelled' } } }])
+  expect(JSON.stringify(program.heard('session/prompt')[1])).toContain("hadn't answered")
 })

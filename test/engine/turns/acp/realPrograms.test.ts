@@ -1,8 +1,10 @@
 /** Agents at work on the real Codex and the real OpenCode. */
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { endAgentProcesses } from '../../../../src/main/runtimes/agentProcesses'
 import { onCodex, onOpenCode } from '../../../kit/acpPrograms'
 import { openAcpTeam, restarted } from '../../../kit/acpTeam'
 import { scriptedModel } from '../../../kit/model'
@@ -13,7 +15,7 @@ test.each([
   { runtime: 'codex', on: onCodex, usd: 0 },
   { runtime: 'opencode', on: onOpenCode, usd: 0.02 },
 ])(
-  'on $runtime a card is worked and undone, and a restart shows and charges nothing twice',
+  'on $runtime a card is worked and undone, a restart shows and charges nothing twice, and a quit leaves no command',
   { timeout: 180_000 },
   async ({ runtime, on, usd }) => {
     const model = await scriptedModel()
@@ -87,5 +89,15 @@ test.each([
     await team.talk('Hello?')
     expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain('Stew it is.')
     expect(team.replies()).toEqual(['Hello.'])
+
+    model.replies(command('tail -f "$PWD/menu.txt" | tee tail.txt'))
+    team.office.act({ type: 'set_permission_mode', agentId: 'ada', mode: 'acceptEdits' })
+    team.say('Watch it.')
+    await team.answer(/tail/, true)
+    const processes = (): string => execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })
+    await expect.poll(processes).toContain(`tail -f ${inFolder('menu.txt')}`)
+    team.office.disposed = true
+    await endAgentProcesses()
+    await expect.poll(processes).not.toContain(`tail -f ${inFolder('menu.txt')}`)
   },
 )

@@ -13,6 +13,7 @@ import type { Office } from '../../office'
 import { DENIED, judged, NOT_FOR_DRIVERS } from '../../permissions/stepHooks'
 import { type Action, actionOfCall, actionOfHook, refusedCall, type ToolUse } from './actions'
 import { callOf } from './acpUpdates'
+import type { OpenPrompt } from './liveAcp'
 
 type Decision =
   | { readonly allow: true; readonly always?: boolean | undefined }
@@ -21,6 +22,7 @@ type Decision =
 
 type Asking = {
   readonly turn: TurnRecord
+  readonly open: OpenPrompt
   readonly signal: AbortSignal
   /** The program tells of every step, also of those that it wouldn't ask about. */
   readonly isEveryStep?: true
@@ -50,7 +52,7 @@ export const acpPermissionMethods = {
     call.isHeld = true
     await call.untilToldInput(INPUT_MS)
     const signal = AbortSignal.any([open.signal, call.ended])
-    const decision = await this.decideStep(agent, actionOfCall(call), { turn, signal })
+    const decision = await this.decideStep(agent, actionOfCall(call), { turn, open, signal })
     if (open.signal.aborted) return undefined
     call.isHeld = !decision.allow
     if (!decision.allow) open.refusal = decision.why
@@ -70,7 +72,7 @@ export const acpPermissionMethods = {
     open.madeCall = true
     const action = actionOfHook(told, turn.cwd)
     const signal = AbortSignal.any([open.signal, gone])
-    const decision = await this.decideStep(agent, action, { turn, signal, isEveryStep: true })
+    const decision = await this.decideStep(agent, action, { turn, open, signal, isEveryStep: true })
     if (signal.aborted) return OVER
     if (decision.allow) return undefined
     // Codex sends no update on a step that never began.
@@ -79,10 +81,11 @@ export const acpPermissionMethods = {
   },
 
   async decideStep(this: Office, agent: LiveAgent, action: Action, asking: Asking): Promise<Decision> {
-    const { turn, signal } = asking
+    const { turn, open, signal } = asking
     const { changes = [] } = action
     if (signal.aborted) return { allow: false, why: OVER }
-    const decision = await decide(this, agent, action, asking)
+    open.undecided += 1
+    const decision = await decide(this, agent, action, asking).finally(() => (open.undecided -= 1))
     if (signal.aborted) return { allow: false, why: OVER }
     if (decision.allow) {
       for (const path of changes) this.rememberOriginal(turn, path)
@@ -114,26 +117,26 @@ const decide = async (
 
   const mayAsk = office.liveMode(agent) !== 'dontAsk'
   const signal = mayAsk ? asking.signal : AbortSignal.abort()
-  const open: ToolUse[] = []
+  const unsettled: ToolUse[] = []
   let mustAsk = deletes > FEW_FILES || steps.some(saysTooLittle)
   for (const step of steps) {
     const verdict = await judged(office, agent, { ...step, callId, startsIn, signal }, turn)
     const { permissionDecision, permissionDecisionReason: why = DENIED, byPerson } = verdict ?? {}
     if (permissionDecision === 'deny') return { allow: false, why, byPerson }
     if (permissionDecision === 'ask') mustAsk = true
-    if (permissionDecision !== 'allow') open.push(step)
+    if (permissionDecision !== 'allow') unsettled.push(step)
   }
-  if (!open.length) {
+  if (!unsettled.length) {
     // Only a site is settled by the checks, and nobody is asked about it twice.
     turn.allowedCalls.add(callId)
     return ALLOW
   }
   if (office.liveMode(agent) === 'bypassPermissions' || turn.allowedCalls.has(callId)) return ALLOW
-  if (!mustAsk && open.every(step => goesUnasked(office, agent, step, action, asking))) return ALLOW
+  if (!mustAsk && unsettled.every(step => goesUnasked(office, agent, step, action, asking))) return ALLOW
   if (!mayAsk)
     return { allow: false, why: "This step needs the user's OK, and this agent is set not to ask." }
 
-  const risks = open.map(({ tool, input }) =>
+  const risks = unsettled.map(({ tool, input }) =>
     office.stepAsk(agent, tool, input, office.sceneOf(agent, startsIn)),
   )
   const many = deletes > FEW_FILES ? ({ risk: 'delete', target: `${deletes} files` } as const) : undefined

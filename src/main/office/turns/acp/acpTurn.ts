@@ -17,7 +17,6 @@ const STOP_MS = 5000
 /** How often in a turn the agent is told why a step was refused, and to go on. */
 const MOST_REFUSALS = 3
 
-const STOPPED: TurnResult = { ok: false, text: 'Stopped.' }
 const UNANSWERED = "The user hadn't answered about your last step when you ended your turn, so it didn't run."
 
 /** What came of one prompt: the program's answer, or else why it failed. */
@@ -132,7 +131,7 @@ export const acpTurnMethods = {
     signal: AbortSignal,
   ): Promise<Try> {
     const over = new AbortController()
-    const open: OpenPrompt = { signal: AbortSignal.any([signal, over.signal]) }
+    const open: OpenPrompt = { signal: AbortSignal.any([signal, over.signal]), undecided: 0 }
     const cancel = (): void => client.cancel(run.sessionId)
     signal.addEventListener('abort', cancel, { once: true })
     run.open = open
@@ -140,7 +139,7 @@ export const acpTurnMethods = {
       const end = await client.prompt(run.sessionId, text)
       if (end.usage) run.usage.push(end.usage)
       this.acpHeard(agent)
-      if (this.hasPendingPermission(agent.info.id)) open.refusal = UNANSWERED
+      if (open.undecided) open.refusal = UNANSWERED
       if (open.failure === undefined) return { ...open, end }
       return { ...open, error: new Error(open.failure.trim() || `${client.name} couldn't answer.`) }
     } catch (error) {
@@ -172,7 +171,8 @@ export const acpTurnMethods = {
       agent.pendingPark = undefined
       return { ok: true, text: reply }
     }
-    if (stopReason === 'cancelled' || agent.abort?.signal.aborted) return STOPPED
+    agent.abort?.signal.throwIfAborted()
+    if (stopReason === 'cancelled') return { ok: false, text: 'Stopped.' }
     if (stopReason === 'end_turn') return { ok: true, text: reply }
     if (!this.acpLimit(agent, this.runtimeOf(agent), reply)) {
       const text = `Turn ended: ${stopReason.replaceAll('_', ' ')}`

@@ -37,6 +37,8 @@ export type OpenPrompt = {
   /** Fires when the prompt has ended, or the turn is stopped. */
   readonly signal: AbortSignal
   madeCall?: true
+  /** How many of its steps wait for a decision. */
+  undecided: number
   /** The model's service failed, with what the program has said since. */
   failure?: string
   /** Why a step was refused, until the agent goes on by itself. */
