@@ -56,7 +56,8 @@ const install = (name, folder) => {
   const draft = mkdtempSync(`${folder}-`)
   for (const file of ['package.json', 'package-lock.json', '.npmrc'])
     copyFileSync(join(PROJECT, PACKAGES[name], file), join(draft, file))
-  const command = 'npm ci --ignore-scripts --include=optional'
+  // It keeps to the lock file, and unlike `npm ci` doesn't mind when that lacks another system's package.
+  const command = 'npm install --ignore-scripts --include=optional'
   const { status } = spawnSync(command, { cwd: draft, shell: true, stdio: 'inherit' })
   // Another checkout may have been quicker.
   if (status === 0 && !existsSync(folder)) renameSync(draft, folder)
