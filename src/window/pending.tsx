@@ -6,31 +6,23 @@
 import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
 import type { Bridge } from '../bridge'
-import type { Account } from '../shared/accounts/accounts'
 import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { AgentInfo } from '../shared/agents/agents'
 import type { Project } from '../shared/app/projects'
 import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { BoardCard } from '../shared/board/board'
-import type { RequestName } from '../shared/channels'
 import type { OfficeAction } from '../shared/channels/actions'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
-import type { DayTokens } from '../shared/chat/work'
 import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
 import type { AppState, OfficeState } from './app/officeState'
-import type { DotTone } from './ui/Dot'
 
 // Actions
 
 const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set([])
 /** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
 export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
-
-const UNANSWERED_CHANNELS: ReadonlySet<RequestName> = new Set(['cloud:launch'])
-/** The same for a request. */
-export const engineAnswers = (channel: RequestName): boolean => !UNANSWERED_CHANNELS.has(channel)
 
 // Files and code in texts
 
@@ -110,17 +102,6 @@ type Open = (id: string) => void
 
 /** Whether the code blocks around it show raw commands only. */
 export const DevViewContext = createContext(false)
-
-export type ComposerControlsProps = {
-  readonly agent: AgentInfo
-  readonly account: Account | undefined
-  readonly act: Act
-  /** In dollars. */
-  readonly spend: { readonly today: number; readonly cap: number | undefined }
-  readonly tokens: DayTokens
-}
-/** Under the composer: the agent's model and permissions, and what is left of the plan. */
-export const ComposerControls = (_props: ComposerControlsProps): ReactNode => null
 
 export type DocBesideProps = {
   readonly office: OfficeState
@@ -281,13 +262,6 @@ export const useSeenNotes = (
   _notes: readonly Note[],
 ): { readonly unread: ReadonlySet<string> } => NO_UNREAD_NOTES
 const NO_UNREAD_NOTES = { unread: new Set<string>() }
-/** What is left of the person's AI plans, in plain words. */
-export const useCalmPlan = (
-  connected: boolean,
-): { readonly text: string; readonly tone: DotTone; readonly rows: readonly string[] } =>
-  connected ? CALM : NOT_CONNECTED
-const CALM = { text: 'Connected', tone: 'ready', rows: [] } as const
-const NOT_CONNECTED = { text: 'Not connected', tone: 'free', rows: [] } as const
 
 // The sidebar
 

@@ -55,7 +55,7 @@ export const withFoldersFirst = (env: Environment, folders: readonly string[]): 
 })
 
 /** A copy whose PATH ends with the folders that it lacked. */
-const withFolders = (env: Environment, folders: readonly string[]): Environment => ({
+export const withFolders = (env: Environment, folders: readonly string[]): Environment => ({
   ...env,
   [pathName(env)]: [...new Set([...pathFolders(env), ...folders])].join(delimiter),
 })

@@ -95,6 +95,13 @@ export type ConnectionStatus = {
   readonly detail?: string
 }
 
+/** Whether the person counts as connected: to Claude, or by the plan that agents run on instead. */
+export const isConnected = ({ connected, subscription }: ConnectionStatus): boolean =>
+  connected || isSubscription(subscription)
+
+/** What agents run on, in a few words. */
+export const connectionLabel = ({ connected, label, subscription }: ConnectionStatus): string =>
+  SUBSCRIPTIONS.find(({ runtime }) => runtime === subscription)?.plan ?? (connected ? label : 'Not connected')
+
 /** Whether agents have anything to run on. */
-export const readyToRun = ({ keyRequired, connected, subscription }: ConnectionStatus): boolean =>
-  !keyRequired || connected || isSubscription(subscription)
+export const readyToRun = (status: ConnectionStatus): boolean => !status.keyRequired || isConnected(status)

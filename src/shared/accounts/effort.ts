@@ -5,5 +5,13 @@ export const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh', 'max'] as const
 
 export type Effort = (typeof EFFORT_LEVELS)[number]
 
+export const EFFORT_LABEL: Readonly<Record<Effort, string>> = {
+  low: 'Low',
+  medium: 'Medium',
+  high: 'High',
+  xhigh: 'Extra high',
+  max: 'Max',
+}
+
 /** The effort of an agent that has none chosen. It is always set outright, so the one in use is known. */
 export const defaultEffortFor = (_model?: string): Effort => 'medium'

@@ -2,8 +2,8 @@ import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import { CommandLog, DiffViewer, FilePreview, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
 import type { FileLinks } from '../pending'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
-import { ConnectAIDialog } from '../settings/ConnectAIDialog'
-import { ConnectionDialog } from '../settings/ConnectionDialog'
+import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
+import { ConnectionDialog } from '../settings/connection/ConnectionDialog'
 import type { Frame } from './useFrame'
 
 type AppDialogsProps = {
@@ -36,7 +36,12 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
           onClose={closeConnection}
         />
       )}
-      {dialogs.connection && <ConnectionDialog onClose={closeConnection} />}
+      {dialogs.connection && (
+        <ConnectionDialog
+          onPlans={() => openDialogs({ connection: undefined, connectAI: true })}
+          onClose={closeConnection}
+        />
+      )}
       {dialogs.newProject && (
         <NewProjectDialog
           onClose={() => closeDialog('newProject')}

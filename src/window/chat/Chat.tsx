@@ -8,7 +8,7 @@ import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
 import { PlanDialog } from '../board/screen/PlanDialog'
 import { GettingStarted } from '../focused/start/GettingStarted'
-import { ComposerControls, DocBeside } from '../pending'
+import { DocBeside } from '../pending'
 import { useAccount } from '../settings/useAccount'
 import { Button } from '../ui/Button'
 import { SideButton, SidePanel, useOpenedDocument, useSideContent } from './BesideChat'
@@ -16,6 +16,7 @@ import { chatStart, shownMessages } from './chatFacts'
 import { ChatHead } from './ChatHead'
 import type { ComposerHandle } from './composer/Composer'
 import { Composer } from './composer/Composer'
+import { ComposerControls } from './composer/ComposerControls'
 import { Conversation } from './Conversation'
 import type { Drafts } from './composer/drafts'
 import { goToMessage } from './transcript/messagePlaces'
@@ -149,7 +150,6 @@ const ChatView = (props: ChatProps) => {
             <ComposerControls
               {...{ agent, account, act }}
               spend={{ today: office.spendToday, cap: office.dailyBudget }}
-              tokens={office.tokensToday}
             />
           </div>
         </div>

@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { useRef, useState } from 'react'
+import { isConnected } from '../../shared/accounts/connection'
 import { PRODUCT_NAME } from '../../shared/app/brand'
 import { comboText } from '../../shared/app/keyActions'
 import type { PresenceStatus, Settings } from '../../shared/app/settings'
@@ -10,7 +11,8 @@ import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
 import { useView } from '../app/view'
-import { ProjectSettingsDialog, SettingsDialog, Tour, useCalmPlan } from '../pending'
+import { ProjectSettingsDialog, SettingsDialog, Tour } from '../pending'
+import { useCalmPlan } from '../settings/useCalmPlan'
 import { setView } from '../settings/setView'
 import { useSettings } from '../settings/useSettings'
 import { Dot } from '../ui/Dot'
@@ -180,7 +182,7 @@ const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
 )
 
 const ConnectionItems = ({ view, team, plan, connection, onSettings, onConnection }: InView) => {
-  const { rows } = useCalmPlan(connection?.connected ?? true)
+  const { rows } = useCalmPlan(!connection || isConnected(connection))
   const offers = (section: string): boolean => Boolean(SettingsDialog) && showsSetting(view, section)
   return (
     <>

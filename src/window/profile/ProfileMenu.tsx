@@ -1,9 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
+import { connectionLabel, isConnected } from '../../shared/accounts/connection'
 import type { TeamState } from '../../shared/server/teamServer'
 import type { AppBuild } from '../app/officeState'
 import { useView } from '../app/view'
-import { useCalmPlan } from '../pending'
+import { useCalmPlan } from '../settings/useCalmPlan'
 import { classes } from '../ui/classes'
 import { Dot } from '../ui/Dot'
 import { Menu } from '../ui/Menu'
@@ -42,7 +43,7 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
   }
   useMarkOnPage(open)
   const name = nameOf(team, me)
-  const plan = connection ? (connection.connected ? connection.label : 'Not connected') : ''
+  const plan = connection ? connectionLabel(connection) : ''
   const tip = compact ? [name, plan, build?.version].filter(Boolean).join(' · ') : undefined
   return (
     <div className={classes('profile', compact && 'profile-compact')}>
@@ -63,7 +64,7 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
           <span className="profile-words">
             <span className="clip">{name}</span>
             {view === 'simple' ? (
-              <CalmPlan connected={connection?.connected ?? true} />
+              <CalmPlan connected={!connection || isConnected(connection)} />
             ) : (
               <PlanAndSpend {...{ plan, projectSpend, unlimited }} />
             )}
@@ -97,11 +98,13 @@ const useMarkOnPage = (open: boolean): void =>
     return () => document.documentElement.removeAttribute('data-profile-menu')
   }, [open])
 
+const PLAN_DOTS = { ok: 'ready', low: 'needs', out: 'error' } as const
+
 const CalmPlan = ({ connected }: { readonly connected: boolean }) => {
   const { text, tone, rows } = useCalmPlan(connected)
   return (
     <span className="profile-plan" data-tip={rows.join('\n') || text}>
-      <Dot tone={tone} />
+      <Dot tone={PLAN_DOTS[tone]} />
       <span className="clip">{text}</span>
     </span>
   )

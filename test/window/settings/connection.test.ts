@@ -94,12 +94,3 @@ test('a build that needs a plan or a key asks for one until it has it', async ()
   tell('connection:changed', { ...required, subscription: 'codex' })
   await page.waitForFunction(() => !document.querySelector('dialog'))
 })
-
-test('where no plan can be signed in to, such a build asks for the key at once', async () => {
-  const { page } = await openWindow(undefined, {
-    answers: { 'connection:get': () => ({ config: {}, status: { ...signedOut, keyRequired: true } }) },
-  })
-  await page.locator('input[type=password]').wait()
-  const buttons = await page.$$eval('dialog button', all => all.map(({ textContent }) => textContent))
-  expect(buttons).toEqual(['Save key'])
-})

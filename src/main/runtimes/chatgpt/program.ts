@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { chatgptFolder, ownCodex } from '../acp/codexAdapter'
 import { runInstaller } from '../installers'
-import { type Environment, findTool, toolEnv, withFoldersFirst } from '../installFolders'
+import { type Environment, findTool, toolEnv, withFolders } from '../installFolders'
 import { inFolder } from '../platform'
 import { programVersion } from '../versions'
 
@@ -36,7 +36,7 @@ export const installCodex = async (onTick: (seconds: number) => void): Promise<s
   await runInstaller({
     command: CODEX_INSTALL_COMMAND,
     // An app that was started from the desktop may have no npm on its PATH; one lies beside its Node.
-    env: { ...withFoldersFirst(toolEnv(), [dirname(process.execPath)]), npm_config_include: 'optional' },
+    env: { ...withFolders(toolEnv(), [dirname(process.execPath)]), npm_config_include: 'optional' },
     label: 'Codex',
     onTick,
     folder: chatgptFolder(),

@@ -7,7 +7,7 @@ import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import { DiffViewer, engineAnswers, PrFeedbackPanel, ProjectSettingsDialog } from '../../pending'
+import { DiffViewer, PrFeedbackPanel, ProjectSettingsDialog } from '../../pending'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -224,15 +224,13 @@ const StartWith = ({ card, office: { agents }, act, edits, onCloud }: CardScene)
         The agent gets the description and linked shared scratchpads as its brief.
       </span>
     </div>
-    {engineAnswers('cloud:launch') && (
-      <div>
-        <Button
-          tip="Opens Terminal with `claude --cloud` and this card as the task. Cloud sessions run on Anthropic's servers against your GitHub repo."
-          onClick={() => onCloud(`${edits.textOf('title')}\n\n${edits.textOf('description')}`)}
-        >
-          Run in Claude cloud <Icon name="arrow-out" size={12} />
-        </Button>
-      </div>
-    )}
+    <div>
+      <Button
+        tip="Opens Terminal with `claude --cloud` and this card as the task. Cloud sessions run on Anthropic's servers against your GitHub repo."
+        onClick={() => onCloud(`${edits.textOf('title')}\n\n${edits.textOf('description')}`)}
+      >
+        Run in Claude cloud <Icon name="arrow-out" size={12} />
+      </Button>
+    </div>
   </>
 )

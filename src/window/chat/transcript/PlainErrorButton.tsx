@@ -1,4 +1,5 @@
 import { use, useState } from 'react'
+import { isConnected } from '../../../shared/accounts/connection'
 import type { PlainError } from '../../../shared/chat/turnErrors'
 import { api } from '../../app/api'
 import { raise } from '../../app/appEvents'
@@ -18,7 +19,8 @@ export const PlainErrorButton = ({ fix, noteId }: PlainErrorButtonProps) =>
 
 /** Leads to the connection. Once there is one, the message that lacked it can go again. */
 const ConnectButtons = ({ fix, noteId }: PlainErrorButtonProps) => {
-  const connected = useConnection()?.connected ?? false
+  const connection = useConnection()
+  const connected = connection !== undefined && isConnected(connection)
   // A sign-in that just expired, or a key without credit, still counts as a connection.
   // Only one that was made since the error needs no second look.
   const [doubtful, setDoubtful] = useState(connected)

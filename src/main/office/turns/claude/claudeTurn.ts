@@ -162,8 +162,10 @@ export const claudeTurnMethods = {
         append: this.systemPromptFor({ ...agent.config, runtime: undefined }),
       },
       permissionMode: mode,
+      // Whether a runner would refuse it isn't known here.
       allowDangerouslySkipPermissions:
-        mode === 'bypassPermissions' || (maySkip === 'bypassPermissions' && !isRefusedToSkip(env)),
+        mode === 'bypassPermissions' ||
+        (maySkip === 'bypassPermissions' && !turn.runner && !isRefusedToSkip(env)),
       mcpServers: servers,
       allowedTools: [
         ...SAFE_TOOLS,

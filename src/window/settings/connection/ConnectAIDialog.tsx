@@ -1,8 +1,9 @@
-import { Button } from '../ui/Button'
-import { Dialog } from '../ui/Dialog'
-import { takeLostFocus } from '../ui/lostFocus'
+import { isReady } from '../../../shared/accounts/services'
+import { Button } from '../../ui/Button'
+import { Dialog } from '../../ui/Dialog'
+import { takeLostFocus } from '../../ui/lostFocus'
 import { ConnectAI, NoPlanYet } from './ConnectAI'
-import { CLAUDE_SERVICE } from './services'
+import { PlanLimitsList } from './PlanLimitsList'
 import { useServices } from './useServices'
 
 type ConnectAIDialogProps = {
@@ -11,10 +12,10 @@ type ConnectAIDialogProps = {
   readonly onClose: () => void
 }
 
-/** How the Focused view connects: by a plan, one step at a time. */
+/** Connects by a plan, one step at a time, and shows what is left of it. */
 export const ConnectAIDialog = ({ onOtherWays, onClose }: ConnectAIDialogProps) => {
   const services = useServices()
-  const ready = services.rows?.some(({ state, agentsNeed }) => state === 'connected' && !agentsNeed)
+  const ready = services.rows?.some(isReady)
   return (
     <Dialog
       title="Connect your AI"
@@ -36,7 +37,8 @@ export const ConnectAIDialog = ({ onOtherWays, onClose }: ConnectAIDialogProps) 
         </>
       }
     >
-      <ConnectAI services={services} footer={!ready && <NoPlanYet service={CLAUDE_SERVICE} />} />
+      <ConnectAI services={services} footer={!ready && <NoPlanYet />} />
+      <PlanLimitsList />
     </Dialog>
   )
 }

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
-import type { ServiceRow } from '../../shared/channels/connection'
-import { Banner } from '../ui/Banner'
-import { Button } from '../ui/Button'
-import { Section } from '../ui/Section'
+import type { ServiceRow } from '../../../shared/channels/connection'
+import { Banner } from '../../ui/Banner'
+import { Button } from '../../ui/Button'
+import { Section } from '../../ui/Section'
 import { ServiceRowView } from './ServiceRowView'
 import type { Service } from './services'
 import { SERVICES } from './services'
@@ -55,11 +55,11 @@ export const CheckAgain = ({ services: { checking, check } }: { readonly service
 )
 
 /** For someone who has no plan to sign in with. */
-export const NoPlanYet = ({ service: { name, plansPage } }: { readonly service: Service }) => (
+export const NoPlanYet = () => (
   <p className="connection-hint">
     No plan yet?{' '}
-    <a className="link" href={plansPage} target="_blank" rel="noreferrer">
-      See {name}'s plans
+    <a className="link" href="https://claude.com/pricing" target="_blank" rel="noreferrer">
+      See Claude's plans
     </a>
   </p>
 )

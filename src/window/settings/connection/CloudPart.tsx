@@ -1,6 +1,6 @@
-import type { ConnectionConfig } from '../../shared/accounts/connection'
-import { SYSTEM } from '../../shared/app/systemWords'
-import { TextField } from '../ui/TextField'
+import type { ConnectionConfig } from '../../../shared/accounts/connection'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import { TextField } from '../../ui/TextField'
 import { CLOUD_FIELDS } from './connectionMethods'
 
 export type ConnectionSettingsProps = {

@@ -1,27 +1,37 @@
 import { useState } from 'react'
-import { PRODUCT_NAME } from '../../shared/app/brand'
-import type { SignInLink } from '../../shared/channels/connection'
-import { api } from '../app/api'
-import { Button } from '../ui/Button'
-import { errorText } from '../ui/format'
-import { takeLostFocus } from '../ui/lostFocus'
-import { TextField } from '../ui/TextField'
+import { PRODUCT_NAME } from '../../../shared/app/brand'
+import type { SignInLink } from '../../../shared/channels/connection'
+import { api } from '../../app/api'
+import { Button } from '../../ui/Button'
+import { errorText } from '../../ui/format'
+import { takeLostFocus } from '../../ui/lostFocus'
+import { TextField } from '../../ui/TextField'
 import type { Service } from './services'
+import type { Services } from './useServices'
 
 type SignInPanelProps = {
   readonly service: Service
   readonly link: SignInLink
-  readonly onCancel: () => void
+  readonly services: Services
 }
 
-/** A sign-in that waits for the person: its page, and a field for the code that the page may show. */
-export const SignInPanel = ({ service: { name }, link, onCancel }: SignInPanelProps) => {
+/** What the person is to do, by how the sign-in ends. */
+const FIRST_STEP = {
+  auto: 'Finish signing in in your browser; this screen updates by itself.',
+  type: 'Open the page and type the code below.',
+  paste: 'Finish signing in in your browser.',
+}
+
+/** A sign-in that waits for the person: its page, and the code to type there or to bring back. */
+export const SignInPanel = ({ service: { id, name }, link, services }: SignInPanelProps) => {
   const [copied, setCopied] = useState(false)
   return (
     <div className="sign-in">
       <p>
-        Finish signing in in your browser. {PRODUCT_NAME} never sees your password or the code: {name}'s own
-        sign-in does it.
+        {FIRST_STEP[link.finish ?? 'paste']}{' '}
+        <span className="muted">
+          {PRODUCT_NAME} never sees your password or the code: {name}'s own sign-in does it.
+        </span>
       </p>
       <div className="sign-in-link">
         <code className="clip" data-tip={`${name}'s own sign-in page`}>
@@ -34,10 +44,26 @@ export const SignInPanel = ({ service: { name }, link, onCancel }: SignInPanelPr
           {copied ? 'Copied' : 'Copy link'}
         </Button>
       </div>
-      <CodeForm codeUrl={link.codeUrl} />
-      <Button kind="quiet" className="sign-in-cancel" onClick={onCancel}>
-        Cancel sign-in
-      </Button>
+      {link.deviceCode && (
+        <p className="sign-in-device">
+          Your code <code>{link.deviceCode}</code>
+        </p>
+      )}
+      {(link.finish ?? 'paste') === 'paste' && <CodeForm {...link} />}
+      <div className="sign-in-ways">
+        {link.canUseCode && (
+          <Button
+            kind="quiet"
+            busy={services.doing !== undefined}
+            onClick={() => services.signIn(id, 'code')}
+          >
+            My browser is on another device: use a code instead
+          </Button>
+        )}
+        <Button kind="quiet" onClick={services.cancelSignIn}>
+          Cancel sign-in
+        </Button>
+      </div>
     </div>
   )
 }
@@ -49,7 +75,7 @@ const shortLink = (link: string): string => {
 }
 
 /** A sign-in takes one code. Whether it was the right one is told by how the sign-in ends. */
-const CodeForm = ({ codeUrl }: Pick<SignInLink, 'codeUrl'>) => {
+const CodeForm = ({ codeUrl, finish }: SignInLink) => {
   const [code, setCode] = useState('')
   const [sent, setSent] = useState(false)
   const [problem, setProblem] = useState<string>()
@@ -72,8 +98,9 @@ const CodeForm = ({ codeUrl }: Pick<SignInLink, 'codeUrl'>) => {
       }}
     >
       <p className="connection-hint">
-        If the page shows a code instead of finishing by itself
-        {codeUrl && ' (or your browser is on another device)'}, paste it here.{' '}
+        {finish === 'paste'
+          ? 'The page shows a code when you finish. Paste it here.'
+          : `If the page shows a code instead of finishing by itself${codeUrl ? ' (or your browser is on another device)' : ''}, paste it here. `}
         {codeUrl && (
           <Button kind="link" onClick={() => void api.aiOpenLink(codeUrl)}>
             Open the code page

@@ -1,10 +1,14 @@
-import { SYSTEM } from '../../shared/app/systemWords'
-import type { ServiceRow, ServiceState } from '../../shared/channels/connection'
-import { useView } from '../app/view'
-import { Button } from '../ui/Button'
-import { Icon } from '../ui/Icon'
-import { takeLostFocus } from '../ui/lostFocus'
-import { Spinner } from '../ui/Spinner'
+import { percentLeft, shownWindows, windowName } from '../../../shared/accounts/planLeft'
+import { isReady } from '../../../shared/accounts/services'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import { dotted } from '../../../shared/basics/words'
+import type { ServiceRow, ServiceState } from '../../../shared/channels/connection'
+import { useView } from '../../app/view'
+import { Banner } from '../../ui/Banner'
+import { Button } from '../../ui/Button'
+import { Icon } from '../../ui/Icon'
+import { takeLostFocus } from '../../ui/lostFocus'
+import { Spinner } from '../../ui/Spinner'
 import type { Service } from './services'
 import { SignInPanel } from './SignInPanel'
 import type { Services } from './useServices'
@@ -47,33 +51,39 @@ export const ServiceRowView = ({ service, services }: ServiceProps) => {
         )}
         {row && !link && <NextStep {...{ row, services }} />}
       </div>
+      {row?.agentsNeed && <Banner tone="warn">{row.agentsNeed}</Banner>}
       {installing && (
         <p className="connection-hint">
           Setting up {service.name} on this {SYSTEM.computer} with {service.maker}'s own installer. This can
           take a minute.
         </p>
       )}
-      {link && <SignInPanel key={link.url} {...{ service, link }} onCancel={services.cancelSignIn} />}
+      {link && <SignInPanel key={link.url} {...{ service, link, services }} />}
     </section>
   )
 }
 
 const lineOf = ({ plans }: Service, row: ServiceRow | undefined, advanced: boolean): string => {
   if (!row) return plans
-  if (row.state === 'connected') return row.detail || (advanced ? plans : '')
+  if (row.state === 'connected') return dotted(row.detail, ...limitsOf(row)) || (advanced ? plans : '')
   return `${STATE_WORDS[row.state]} · ${row.message ?? plans}`
 }
 
+const limitsOf = ({ limits = [] }: ServiceRow): readonly string[] =>
+  shownWindows(limits).map(window => `${windowName(window)} ${percentLeft(window)}% left`)
+
 /** One button for all steps, so that it keeps the focus from each to the next. */
 const NextStep = ({ row, services }: { readonly row: ServiceRow; readonly services: Services }) => {
-  const { doing, signingIn } = services
+  const { doing, inHand, signingIn } = services
   const step = stepOf(row, services)
   if (!step) return null
+  const isConnected = row.state === 'connected'
   const mine = doing?.id === row.id ? doing : undefined
   return (
     <Button
-      ref={takeLostFocus}
-      kind="primary"
+      // The focus goes to what the person does next, which is never signing out.
+      ref={inHand === row.id && !isConnected ? takeLostFocus : undefined}
+      kind={services.rows?.some(isReady) || isConnected ? 'secondary' : 'primary'}
       className="num"
       busy={mine !== undefined}
       disabled={!mine && (doing !== undefined || signingIn !== undefined)}
@@ -84,17 +94,18 @@ const NextStep = ({ row, services }: { readonly row: ServiceRow; readonly servic
   )
 }
 
-const stepOf = ({ state, version }: ServiceRow, { install, update, signIn, check }: Services) =>
+const stepOf = ({ id, state, version }: ServiceRow, { install, update, signIn, signOut, retry }: Services) =>
   ({
     notInstalled: { words: 'Install', take: install },
     outdated: { words: 'Update', take: update },
     signedOut: { words: 'Sign in', take: signIn },
     // A program that can't even tell its version won't do better when it is asked again.
-    problem: version ? { words: 'Try again', take: check } : { words: 'Reinstall', take: install },
-    connected: undefined,
+    problem: version ? { words: 'Try again', take: retry } : { words: 'Reinstall', take: install },
+    // The others share their sign-in with programs of the person's own.
+    connected: id === 'google' ? { words: 'Sign out', take: signOut } : undefined,
   })[state]
 
 const doingWords = (doing: NonNullable<Services['doing']>): string => {
   if (doing.what === 'install') return `Installing… ${doing.seconds}s`
-  return doing.what === 'update' ? 'Updating…' : 'Starting…'
+  return { update: 'Updating…', signIn: 'Starting…', signOut: 'Signing out…' }[doing.what]
 }

@@ -1,16 +1,16 @@
-import { useEffect, useState } from 'react'
-import type { Subscription, SubscriptionRuntime } from '../../shared/accounts/connection'
-import { SUBSCRIPTIONS } from '../../shared/accounts/connection'
-import { SYSTEM } from '../../shared/app/systemWords'
-import { api } from '../app/api'
-import { useTerm } from '../app/view'
-import { Button } from '../ui/Button'
-import { Modal } from '../ui/Dialog'
+import { useState } from 'react'
+import type { SubscriptionRuntime } from '../../../shared/accounts/connection'
+import { SUBSCRIPTIONS } from '../../../shared/accounts/connection'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import { api } from '../../app/api'
+import { useTerm } from '../../app/view'
+import { Button } from '../../ui/Button'
+import { Modal } from '../../ui/Dialog'
 import { SIGNING_IN } from './ClaudeAccountPart'
 import { Progress } from './ConnectionDialog'
 import { KEYS_PAGE } from './connectionMethods'
 import { KeyField } from './KeyField'
-import { useAttempt } from './useAttempt'
+import { useAttempt } from '../useAttempt'
 import './ApiKeyGate.css'
 
 type ApiKeyGateProps = {
@@ -34,21 +34,10 @@ const stay = (): void => {}
 
 const Faces = () => {
   const [ownKey, setOwnKey] = useState(false)
-  const [plans, setPlans] = useState(SUBSCRIPTIONS)
-  useEffect(() => {
-    // A plan of which the engine can't even say how it stands can't be signed in to.
-    for (const plan of SUBSCRIPTIONS) {
-      api.signedIn(plan.runtime).catch(() => setPlans(all => all.filter(other => other !== plan)))
-    }
-  }, [])
-  if (!plans.length) return <OwnKey />
-  if (ownKey) return <OwnKey onBack={() => setOwnKey(false)} />
-  return <OwnPlan plans={plans} onOwnKey={() => setOwnKey(true)} />
+  return ownKey ? <OwnKey onBack={() => setOwnKey(false)} /> : <OwnPlan onOwnKey={() => setOwnKey(true)} />
 }
 
-type OwnPlanProps = { readonly plans: readonly Subscription[]; readonly onOwnKey: () => void }
-
-const OwnPlan = ({ plans, onOwnKey }: OwnPlanProps) => {
+const OwnPlan = ({ onOwnKey }: { readonly onOwnKey: () => void }) => {
   const term = useTerm()
   const { running, note, attempt } = useAttempt()
   const [install, setInstall] = useState<string>()
@@ -69,7 +58,7 @@ const OwnPlan = ({ plans, onOwnKey }: OwnPlanProps) => {
         Agents run on your subscription, so there are no {term('perUseCharges')}. You sign in in your browser;
         the app never sees your password.
       </p>
-      {plans.map(({ runtime, label, plan }) => (
+      {SUBSCRIPTIONS.map(({ runtime, label, plan }) => (
         <Button
           key={runtime}
           kind="primary"
@@ -92,7 +81,7 @@ const OwnPlan = ({ plans, onOwnKey }: OwnPlanProps) => {
   )
 }
 
-const OwnKey = ({ onBack }: { readonly onBack?: () => void }) => {
+const OwnKey = ({ onBack }: { readonly onBack: () => void }) => {
   const [key, setKey] = useState('')
   const { running, note, attempt } = useAttempt()
   const checking = running !== undefined
@@ -121,7 +110,7 @@ const OwnKey = ({ onBack }: { readonly onBack?: () => void }) => {
       <KeyField value={key} onChange={setKey} takesFocus />
       <Progress running={undefined} note={note} />
       <div className="gate-answers">
-        {onBack && <Button onClick={onBack}>Back</Button>}
+        <Button onClick={onBack}>Back</Button>
         <Button type="submit" kind="primary" disabled={!key.trim() || checking}>
           {checking ? 'Checking…' : 'Save key'}
         </Button>

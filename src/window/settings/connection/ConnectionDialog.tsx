@@ -1,20 +1,21 @@
 import { useEffect, useState } from 'react'
-import type { ConnectionConfig, ConnectionStatus } from '../../shared/accounts/connection'
-import { cutText } from '../../shared/basics/cutText'
-import { api } from '../app/api'
-import { useView } from '../app/view'
-import { Button } from '../ui/Button'
-import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'
-import { Dialog } from '../ui/Dialog'
-import { errorText } from '../ui/format'
-import { Spinner } from '../ui/Spinner'
+import type { ConnectionConfig, ConnectionStatus } from '../../../shared/accounts/connection'
+import { cutText } from '../../../shared/basics/cutText'
+import { api } from '../../app/api'
+import { useView } from '../../app/view'
+import { Button } from '../../ui/Button'
+import { ChoiceCard, ChoiceCards } from '../../ui/ChoiceCard'
+import { Dialog } from '../../ui/Dialog'
+import { errorText } from '../../ui/format'
+import { Spinner } from '../../ui/Spinner'
 import { ApiKeyPart } from './ApiKeyPart'
 import { ClaudeAccountPart } from './ClaudeAccountPart'
 import { CloudPart } from './CloudPart'
 import { methodBlurb, METHODS } from './connectionMethods'
+import { SubscriptionRows } from './SubscriptionRows'
 import { TurnSettings } from './TurnSettings'
-import type { Attempt } from './useAttempt'
-import { useAttempt } from './useAttempt'
+import type { Attempt } from '../useAttempt'
+import { useAttempt } from '../useAttempt'
 import './Connection.css'
 
 /** What each part of the dialog works with. */
@@ -30,18 +31,22 @@ export type ConnectionPartProps = {
   ) => Promise<boolean>
 }
 
-type ConnectionDialogProps = { readonly onClose: () => void }
+type ConnectionDialogProps = {
+  /** Leads to the list of all AI services. */
+  readonly onPlans: () => void
+  readonly onClose: () => void
+}
 
 type Loaded = { readonly config: ConnectionConfig; readonly status: ConnectionStatus }
 
 /** Where the person says how agents reach Claude, signs in, and tries it out. */
-export const ConnectionDialog = ({ onClose }: ConnectionDialogProps) => {
+export const ConnectionDialog = ({ onPlans, onClose }: ConnectionDialogProps) => {
   const [loaded, setLoaded] = useState<Loaded>()
   const [problem, setProblem] = useState<string>()
   useEffect(() => {
     api.getConnection().then(setLoaded, (error: unknown) => setProblem(errorText(error)))
   }, [])
-  if (loaded) return <LoadedDialog {...loaded} onClose={onClose} />
+  if (loaded) return <LoadedDialog {...loaded} {...{ onPlans, onClose }} />
   return (
     <Dialog title="Connect to Claude" width={560} onClose={onClose}>
       {problem ? <Note note={{ text: problem, failed: true }} /> : <p className="muted">Loading…</p>}
@@ -49,7 +54,7 @@ export const ConnectionDialog = ({ onClose }: ConnectionDialogProps) => {
   )
 }
 
-const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & ConnectionDialogProps) => {
+const LoadedDialog = ({ config: saved, status: first, onPlans, onClose }: Loaded & ConnectionDialogProps) => {
   const view = useView()
   const [config, setConfig] = useState(saved)
   const [status, setStatus] = useState(first)
@@ -66,10 +71,12 @@ const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & Connec
       if (changed) setStatus(changed)
       return changed && done
     })
-  const save = (): void => void change('Saving…', () => api.setConnection(config), 'Saved.')
+  // What agents run on may have changed since the dialog opened.
+  const store = () => api.setConnection({ ...config, defaultRuntime: status.subscription })
+  const save = (): void => void change('Saving…', store, 'Saved.')
   const test = (): void =>
     void attempt('Sending a test request…', async () => {
-      await api.setConnection(config)
+      await store()
       const reply = await api.testConnection()
       setStatus((await api.getConnection()).status)
       return `Connected. Claude replied: “${cutText(reply, SHOWN_REPLY)}”`
@@ -126,6 +133,13 @@ const LoadedDialog = ({ config: saved, status: first, onClose }: Loaded & Connec
         {isCloud && <CloudPart method={method} config={config} onEdit={edit} />}
         {method !== 'claude' && <TurnSettings config={config} onEdit={edit} />}
         <Progress running={running} note={note} />
+        <SubscriptionRows
+          aside={
+            <Button size="small" onClick={onPlans}>
+              Connect your AI
+            </Button>
+          }
+        />
       </div>
     </Dialog>
   )

@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react'
-import { SYSTEM } from '../../shared/app/systemWords'
-import { api } from '../app/api'
-import { Button } from '../ui/Button'
-import { Dot } from '../ui/Dot'
-import { takeLostFocus } from '../ui/lostFocus'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import { api } from '../../app/api'
+import { Button } from '../../ui/Button'
+import { Dot } from '../../ui/Dot'
+import { takeLostFocus } from '../../ui/lostFocus'
 import { CheckAgain, ConnectAI, NoPlanYet } from './ConnectAI'
 import type { ConnectionPartProps } from './ConnectionDialog'
 import { CLAUDE_SERVICE } from './services'
@@ -23,7 +23,7 @@ export const ClaudeAccountPart = (part: ConnectionPartProps) => {
   return signedIn || works ? (
     <SignIn {...part} {...{ signedIn, services }} />
   ) : (
-    <ConnectAI services={services} shown={[CLAUDE_SERVICE]} footer={<NoPlanYet service={CLAUDE_SERVICE} />} />
+    <ConnectAI services={services} shown={[CLAUDE_SERVICE]} footer={<NoPlanYet />} />
   )
 }
 

@@ -1,8 +1,8 @@
 /** The ways to reach Claude, as the connection dialog offers and asks for them. */
-import type { ConnectionConfig, ConnectionMethod } from '../../shared/accounts/connection'
-import { SYSTEM } from '../../shared/app/systemWords'
-import type { View } from '../../shared/app/view'
-import { term } from '../../shared/app/view'
+import type { ConnectionConfig, ConnectionMethod } from '../../../shared/accounts/connection'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import type { View } from '../../../shared/app/view'
+import { term } from '../../../shared/app/view'
 
 type Method = {
   readonly id: ConnectionMethod

@@ -1,5 +1,5 @@
 /** The AI services that a person can connect, in the order and with the words in which they are offered. */
-import type { ServiceId } from '../../shared/channels/connection'
+import type { ServiceId } from '../../../shared/channels/connection'
 
 export type Service = {
   readonly id: ServiceId
@@ -8,8 +8,6 @@ export type Service = {
   readonly plans: string
   /** Whose installer brings its program. */
   readonly maker: string
-  /** Where someone without a plan gets one. */
-  readonly plansPage: string
 }
 
 export const CLAUDE_SERVICE: Service = {
@@ -17,7 +15,10 @@ export const CLAUDE_SERVICE: Service = {
   name: 'Claude',
   plans: 'Claude Pro, Max, Team or Enterprise',
   maker: 'Anthropic',
-  plansPage: 'https://claude.com/pricing',
 }
 
-export const SERVICES: readonly Service[] = [CLAUDE_SERVICE]
+export const SERVICES: readonly Service[] = [
+  CLAUDE_SERVICE,
+  { id: 'chatgpt', name: 'ChatGPT', plans: 'ChatGPT Plus, Pro, Team or Enterprise', maker: 'OpenAI' },
+  { id: 'google', name: 'Google', plans: 'Google AI Pro or Ultra', maker: 'Google' },
+]

@@ -1,7 +1,8 @@
-import type { ConnectionStatus } from '../../shared/accounts/connection'
-import { useView } from '../app/view'
-import { Button } from '../ui/Button'
-import { Dot } from '../ui/Dot'
+import type { ConnectionStatus } from '../../../shared/accounts/connection'
+import { connectionLabel, isConnected } from '../../../shared/accounts/connection'
+import { useView } from '../../app/view'
+import { Button } from '../../ui/Button'
+import { Dot } from '../../ui/Dot'
 
 type ConnectionChipProps = {
   /** Nothing shows until it is known. */
@@ -9,11 +10,12 @@ type ConnectionChipProps = {
   readonly onClick: () => void
 }
 
-/** Says whether agents can reach Claude, and opens where that is set up. */
+/** Says whether agents can reach their models, and opens where that is set up. */
 export const ConnectionChip = ({ connection, onClick }: ConnectionChipProps) => {
   const view = useView()
   if (!connection) return null
-  const { connected, label, detail } = connection
+  const [connected, label] = [isConnected(connection), connectionLabel(connection)]
+  const detail = !connection.subscription && connection.detail
   const plain = connected ? 'Connected' : 'Not connected'
   const plainTip = connected ? 'Connected. Click to see how.' : 'Not connected'
   return (

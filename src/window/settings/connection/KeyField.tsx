@@ -1,5 +1,5 @@
-import type { TextFieldProps } from '../ui/TextField'
-import { TextField } from '../ui/TextField'
+import type { TextFieldProps } from '../../ui/TextField'
+import { TextField } from '../../ui/TextField'
 import { KEY_PLACEHOLDER } from './connectionMethods'
 
 type KeyFieldProps = Pick<TextFieldProps, 'value' | 'onChange'> & {

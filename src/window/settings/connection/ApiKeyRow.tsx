@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import type { ConnectionStatus } from '../../shared/accounts/connection'
-import { api } from '../app/api'
-import { askFirst } from '../ui/askFirst'
-import { Button } from '../ui/Button'
+import type { ConnectionStatus } from '../../../shared/accounts/connection'
+import { api } from '../../app/api'
+import { askFirst } from '../../ui/askFirst'
+import { Button } from '../../ui/Button'
 import { Progress } from './ConnectionDialog'
 import { KeyField } from './KeyField'
-import { useAttempt } from './useAttempt'
+import { useAttempt } from '../useAttempt'
 import './Connection.css'
 
 /** The person's saved API key, to replace or remove. Nothing shows where agents don't run on one. */

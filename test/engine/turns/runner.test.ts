@@ -1,0 +1,92 @@
+/** Agents on another computer: the real Claude Code over a real ssh. */
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { plans } from '../../../src/main/accounts/plans'
+import { cloudLine } from '../../../src/main/runtimes/cloudSession'
+import { remoteCommand, testRunner } from '../../../src/main/runtimes/ssh'
+import { idle, say } from '../../kit/lead'
+import { scriptedModel, tool } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+import { SSHD, sshRunner } from '../../kit/sshRunner'
+
+const ELSEWHERE = { host: 'build', folder: '/srv/shop' }
+
+test('a key travels in the input, never on a command line', () => {
+  const env = { ANTHROPIC_API_KEY: 'sk-secret', AWS_NOTE: 'one\nPATH=two', HOME: '/here' }
+  const { command, preamble } = remoteCommand(ELSEWHERE, [], env)
+  expect(preamble).toBe('ANTHROPIC_API_KEY=sk-secret\n\n')
+  expect(command).not.toContain('sk-secret')
+})
+
+test("a card's text reaches a cloud session as one prompt", () => {
+  const script = `claude() { printf '%s|' "$@"; }; ${cloudLine('/', "--settings=x's\u0003\n$(id)")}`
+  expect(execFileSync('sh', ['-c', script], { encoding: 'utf8' })).toBe("--cloud| --settings=x's \n$(id)|")
+})
+
+test("with a runner, nothing goes to a plan that would work on this computer's folder", async () => {
+  const { office } = await openOffice(await temporaryProject(), {
+    runner: () => ELSEWHERE,
+    plans: { ...plans, list: () => [{ runtime: 'codex' }] },
+  })
+  const lead = office.mustGet('lead')
+  const onDefault = { ...lead, config: { ...lead.config, runtime: 'codex' } }
+  office.routeTurn(onDefault, { prompt: 'Hello', source: 'user' })
+  expect(office.runtimeOf(onDefault)).toBe('claude')
+})
+
+describe.runIf(hasPrograms(SSHD))('over ssh', () => {
+  test('an agent works in the folder there, asks, is stopped, and says when the folder is gone', async () => {
+    const model = await scriptedModel()
+    const { runner } = await sshRunner()
+    const opened = await openOffice(await temporaryProject(), { runner: () => runner })
+    const { office, events } = opened
+    const chat = () => JSON.stringify(office.chatOf('lead').list)
+    const requests = () => events.flatMap(event => (event.type === 'permission' ? event.request : []))
+    const allow = async (count: number): Promise<void> => {
+      await expect.poll(() => requests().length).toBe(count)
+      office.act({ type: 'permission_decision', id: requests().at(-1)?.id ?? '', allow: true })
+    }
+    office.act({ type: 'set_permission_mode', agentId: 'lead', mode: 'default' })
+
+    const menu = join(runner.folder, 'menu.txt')
+    model.replies(tool('Write', { file_path: menu, content: 'Soup' }), 'Written.')
+    say(opened, 'Write the menu')
+    await allow(1)
+    expect(office.sceneOf(office.mustGet('lead')).folder).toBe(runner.folder)
+    await idle(opened)
+    expect(readFileSync(menu, 'utf8')).toBe('Soup')
+    expect(chat()).toContain('Written.')
+    expect(office.state.turns).toEqual([])
+
+    const pid = join(runner.folder, 'pid')
+    model.replies(
+      tool('Bash', { command: "sh -c 'echo $$ > pid.new; mv pid.new pid; exec sleep 600'" }),
+      'Never said.',
+    )
+    say(opened, 'Wait')
+    await allow(2)
+    await expect.poll(() => existsSync(pid)).toBe(true)
+    office.act({ type: 'stop', agentId: 'lead' })
+    await idle(opened)
+    await expect.poll(() => existsSync(`/proc/${readFileSync(pid, 'utf8').trim()}`)).toBe(false)
+
+    rmSync(runner.folder, { recursive: true })
+    say(opened, 'Still there?')
+    await expect.poll(chat).toContain(`${runner.folder} doesn't exist on build.`)
+  })
+
+  test('a test says what a runner lacks', async () => {
+    const { runner, claude } = await sshRunner()
+    expect(await testRunner(runner)).toContain('Claude Code')
+    await expect(testRunner({ ...runner, folder: '/no/where' })).rejects.toThrow(
+      "/no/where doesn't exist on build.",
+    )
+    await expect(testRunner({ ...runner, host: '-V' })).rejects.toThrow(/hostname/i)
+    rmSync(claude)
+    await expect(testRunner(runner)).rejects.toThrow("Claude Code isn't installed on build.")
+  })
+})
