@@ -102,7 +102,14 @@ const loadAccount = (): void => {
   app.account = { ...app.account, ...readJson(accountFile(), {}) }
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
   onPlansChanged(() => {
-    app.account = { ...app.account, plans: planLimits() }
+    const [plans, { limits }] = [planLimits(), app.account]
+    // Only Claude's limits come with each turn; another service's follow what is read of its plan.
+    const { windows, at } = plans.find(({ service }) => service === limits?.service) ?? {}
+    app.account = {
+      ...app.account,
+      plans,
+      ...(limits && windows && at && { limits: { ...limits, windows, at } }),
+    }
     send('account:changed', app.account)
     for (const office of offices.values()) office.noticePlans()
   })
