@@ -144,20 +144,10 @@ export type SettingsDialogProps = Closes & {
 }
 export const SettingsDialog: FunctionComponent<SettingsDialogProps> | undefined = undefined
 
-/** A line about what needs the person, over the project's other places. */
-export const NeedsYouBanner: FunctionComponent<OnOffice> | undefined = undefined
-
 // The places of a project
 
 export const SimpleBoard:
   FunctionComponent<OnOffice & { readonly act: Act; readonly onHome: () => void }> | undefined = undefined
-
-export type AutopilotViewProps = OnProject & {
-  readonly act: Act
-  readonly onOpenCard: Open
-  readonly onPreview: (url: string) => void
-}
-export const AutopilotView: FunctionComponent<AutopilotViewProps> | undefined = undefined
 
 export type TeamChatViewProps = OnOffice & {
   readonly project: Project

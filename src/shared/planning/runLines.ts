@@ -137,5 +137,6 @@ export const needsYouBanner = (count: number): string => `Autopilot needs you: $
 
 const some = (count: number, words: string): string | false => count > 0 && `${count} ${words}`
 
-const spentOf = (usd: number, between: string, cap: number | undefined): string =>
+/** "$14 of $75", or the amount alone without a cap. */
+export const spentOf = (usd: number, between: string, cap: number | undefined): string =>
   cap ? `${money(usd)} ${between} ${money(cap)}` : money(usd)

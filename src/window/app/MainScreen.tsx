@@ -5,11 +5,11 @@ import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
 import {
   AgentsView,
-  AutopilotView,
   CheckerView,
   DocumentsView,
   NotesView,
   SimpleBoard,
+  Panes,
   ProjectSettingsDialog,
   TeamChatView,
   ToolsView,
@@ -23,6 +23,7 @@ import { loadInBrowserPane } from './useAppRequests'
 import type { Frame } from './useFrame'
 
 const SimpleHome = atFirstUse(async () => (await import('../focused/home/SimpleHome')).SimpleHome)
+const AutopilotView = atFirstUse(async () => (await import('../autopilot/AutopilotView')).AutopilotView)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 type MainScreenProps = {
@@ -47,9 +48,12 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
         loadInBrowserPane(url)
       }
       return (
-        AutopilotView && (
-          <AutopilotView {...{ office, act, projectId }} onOpenCard={openCard} onPreview={preview} />
-        )
+        <AutopilotView
+          key={projectId}
+          {...{ office, act, projectId }}
+          onOpenCard={openCard}
+          onPreview={Panes && preview}
+        />
       )
     }
     case 'team':

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
 import { readyToRun } from '../../shared/accounts/connection'
 import { CardOverlay } from '../board/card/CardOverlay'
+import { NeedsYouBanner } from '../autopilot/needs/NeedsYouBanner'
 import { BrowserHost } from '../code/browser/BrowserHost'
 import type { FileLinks } from '../pending'
 import { SimpleNeedsBanner } from '../focused/needs/SimpleNeedsBanner'
-import { NeedsYouBanner, Onboarding, Tour, trackUnread } from '../pending'
+import { Onboarding, Tour, trackUnread } from '../pending'
 import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
 import { ApiKeyGate } from '../settings/connection/ApiKeyGate'
@@ -110,8 +111,7 @@ const Gate = ({ frame: { connection } }: { readonly frame: Frame }) => {
 const Banner = ({ frame }: { readonly frame: Frame }) => {
   const { office, agent, place, view, openPlace } = frame
   if (!office) return null
-  if (view === 'developer')
-    return place !== 'autopilot' && NeedsYouBanner && <NeedsYouBanner office={office} />
+  if (view === 'developer') return place !== 'autopilot' && <NeedsYouBanner office={office} />
   const tellsItself = place === 'home' || (place === 'chat' && !agent?.builtIn)
   return !tellsItself && <SimpleNeedsBanner office={office} onOpen={() => openPlace('home')} />
 }

@@ -2,7 +2,6 @@
 import type { View } from '../../shared/app/view'
 import {
   AgentsView,
-  AutopilotView,
   CheckerView,
   DocumentsView,
   NotesView,
@@ -25,7 +24,7 @@ const IN_BOTH: Screens = {
 
 const SCREENS: Readonly<Record<View, Screens>> = {
   simple: { ...IN_BOTH, home: true, board: SimpleBoard, checker: CheckerView, tools: ToolsView },
-  developer: { ...IN_BOTH, board: true, autopilot: AutopilotView },
+  developer: { ...IN_BOTH, board: true, autopilot: true },
 }
 
 export const hasScreen = (view: View, place: Place): boolean => Boolean(SCREENS[view][place])

@@ -1,0 +1,59 @@
+import { plural } from '../../shared/basics/words'
+import type { AutopilotStatus } from '../../shared/planning/autopilot'
+import { runLive } from '../../shared/planning/run/runRules'
+import { parallelLine, reviewedLine } from '../../shared/planning/runLines'
+import { plannedTitle } from '../../shared/planning/runWords'
+import { visibleText } from '../markdown/visibleText'
+import { Button } from '../ui/Button'
+import { Chip } from '../ui/Chip'
+import type { DotTone } from '../ui/Dot'
+import { Status } from '../ui/Dot'
+import type { TabProps } from './tabRules'
+import { canUpdate, hasPlan } from './tabRules'
+import './AutopilotHead.css'
+
+const STATUS: Readonly<Partial<Record<AutopilotStatus, { readonly tone: DotTone; readonly words: string }>>> =
+  {
+    awaiting: { tone: 'needs', words: 'Plan ready for your OK' },
+    running: { tone: 'busy', words: 'running' },
+    waiting: { tone: 'needs', words: 'waiting on you' },
+    paused: { tone: 'free', words: 'paused' },
+    checkpoint: { tone: 'needs', words: 'at a checkpoint' },
+  }
+
+/** The tab's first line: the goal, how the run stands, and Update. */
+export const AutopilotHead = ({ office, act }: Omit<TabProps, 'onOpenCard'>) => {
+  const { autopilot: run, sprints, board } = office
+  const { newCards = [], sprints: phases = [] } = run
+  const sprint =
+    sprints.find(({ status }) => status === 'active') ?? sprints.find(({ status }) => status === 'planning')
+  const goal = sprint && visibleText(sprint.goal)
+  const status = STATUS[run.status]
+  const parallel = runLive(run) && parallelLine(run.parallel)
+  const updateTip = newCards.length
+    ? ['New in To do:', ...newCards.map(id => visibleText(plannedTitle(id, board)))].join('\n')
+    : 'No new cards since the plan'
+  return (
+    <header className="pilot-head">
+      <h1>Autopilot</h1>
+      {goal && (
+        <p className="pilot-goal clip" data-tip={`Goal: ${goal}`}>
+          Goal: <b>{goal}</b>
+        </p>
+      )}
+      {status && <Status tone={status.tone}>{status.words}</Status>}
+      <p className="pilot-facts num">
+        {hasPlan(run) && <span className="clip">{reviewedLine(phases)}</span>}
+        {parallel && <span className="clip">{parallel}</span>}
+      </p>
+      <Button tip={updateTip} disabled={!canUpdate(run)} onClick={() => act({ type: 'autopilot_update' })}>
+        Update{' '}
+        {newCards.length > 0 && (
+          <Chip small tone="accent">
+            {plural(newCards.length, 'new card')}
+          </Chip>
+        )}
+      </Button>
+    </header>
+  )
+}

@@ -1,0 +1,49 @@
+import { Fragment } from 'react'
+import { cardsById } from '../../../shared/board/cardIndex'
+import type { Blocker } from '../../../shared/planning/autopilot'
+import { needsYouStatus } from '../../../shared/planning/runLines'
+import { runBlockers } from '../../../shared/planning/runWords'
+import { tasksById } from '../../app/taskList'
+import { useConnection } from '../../settings/useConnection'
+import { classes } from '../../ui/classes'
+import type { TabProps } from '../tabRules'
+import { NeedsYouRow } from './NeedsYouRow'
+import './NeedsYou.css'
+
+/** How a run stands, and what holds it up: first what frees the most cards. */
+export const NeedsYou = (props: TabProps) => {
+  const { autopilot: run, board, tasks } = props.office
+  const { line, stalled } = needsYouStatus(run, board, tasksById(tasks))
+  const blockers = runBlockers(run)
+  const signedIn = useConnection()?.connected !== false
+  /** A card's next question, or the cap reached anew, is another row: nothing typed for the last one is left in it. */
+  const keyOf = ({ id, cardId }: Blocker): string =>
+    `${id} ${cardId ? cardsById(board).get(cardId)?.needsInput?.since : run.budgetUsd}`
+  return (
+    <section className="run-needs" aria-label="Needs you">
+      <output className="run-needs-status num" data-tip={line}>
+        {line.split(' · ').map((part, place) => (
+          <Fragment key={part}>
+            {place > 0 && ' · '}
+            <span
+              className={classes(
+                part.startsWith('Working') && 'run-needs-working',
+                part.startsWith('Waiting') && 'run-needs-waiting',
+              )}
+            >
+              {part}
+            </span>
+          </Fragment>
+        ))}
+      </output>
+      {stalled && <p className="run-needs-waiting">Autopilot is paused until you handle the items below.</p>}
+      {blockers.length > 0 && (
+        <ol>
+          {blockers.map((blocker, place) => (
+            <NeedsYouRow key={keyOf(blocker)} {...props} {...{ blocker, signedIn }} number={place + 1} />
+          ))}
+        </ol>
+      )}
+    </section>
+  )
+}

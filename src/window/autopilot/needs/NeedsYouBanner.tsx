@@ -1,0 +1,23 @@
+import { needsYouBanner } from '../../../shared/planning/runLines'
+import { runBlockers } from '../../../shared/planning/runWords'
+import type { OfficeState } from '../../app/officeState'
+import { Icon } from '../../ui/Icon'
+import { openAutopilot } from '../AutopilotLink'
+import './NeedsYouBanner.css'
+
+/** One line over the project's other places, which leads to the Autopilot tab while something holds the run up. */
+export const NeedsYouBanner = ({ office }: { readonly office: OfficeState }) => {
+  const { length } = runBlockers(office.autopilot)
+  if (!length) return null
+  return (
+    <button
+      type="button"
+      className="run-needs-banner"
+      data-tip="Open the Autopilot tab"
+      onClick={openAutopilot}
+    >
+      <Icon name="warning" />
+      <span className="clip">{needsYouBanner(length)}</span> <span className="push">Show</span>
+    </button>
+  )
+}

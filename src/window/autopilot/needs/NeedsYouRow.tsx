@@ -1,0 +1,181 @@
+import type { KeyboardEvent } from 'react'
+import { useContext, useState } from 'react'
+import { unique } from '../../../shared/basics/lists'
+import type { BoardCard } from '../../../shared/board/board'
+import { cardsById } from '../../../shared/board/cardIndex'
+import type { Blocker, BlockerFixKind } from '../../../shared/planning/autopilot'
+import { blockerText, freesLine, money } from '../../../shared/planning/runWords'
+import { raise } from '../../app/appEvents'
+import { visibleText } from '../../markdown/visibleText'
+import { FileLinkContext } from '../../pending'
+import { AmountField } from '../../ui/AmountField'
+import { Button } from '../../ui/Button'
+import { Chip } from '../../ui/Chip'
+import { Count } from '../../ui/Count'
+import { MenuItem } from '../../ui/Menu'
+import { MenuButton } from '../../ui/MenuButton'
+import { TextField } from '../../ui/TextField'
+import { CardName } from '../CardName'
+import { Fold } from '../Fold'
+import { readCap } from '../readCap'
+import type { TabProps } from '../tabRules'
+
+type NeedsYouRowProps = TabProps & {
+  readonly blocker: Blocker
+  /** Its place in the list, from 1. */
+  readonly number: number
+  readonly signedIn: boolean
+}
+
+/** One thing that holds a run up, with the one button that clears it. */
+export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard }: NeedsYouRowProps) => {
+  const { id: blockerId, kind, cardId, primary, options = [] } = blocker
+  const { budgetUsd: cap = 0 } = office.autopilot
+  const [answer, setAnswer] = useState('')
+  const [newCap, setNewCap] = useState(String(Math.ceil(cap * 1.5) || 10))
+  const card = cardId ? cardsById(office.board).get(cardId) : undefined
+  const isRunCap = kind === 'budget' && !cardId
+  const title = visibleText(blocker.title)
+  const { reason, label } = blockerText(blocker, 'developer')
+  const frees = freesLine(blocker)
+
+  const send = (fix: BlockerFixKind, more?: { readonly answer: string } | { readonly usd: number }): void =>
+    act({ type: 'autopilot_fix', blockerId, fix, ...more })
+  /** What the main button does; nothing while what it needs isn't typed. */
+  const mainDeed = (): (() => void) | undefined => {
+    if (primary.fix === 'answer')
+      return answer.trim() ? () => send('answer', { answer: answer.trim() }) : undefined
+    if (isRunCap) {
+      const usd = readCap(newCap)?.amount ?? 0
+      return usd > cap ? () => send('raise-budget', { usd }) : undefined
+    }
+    if (primary.fix === 'sign-in' && !signedIn) return () => raise('app:open-connection')
+    return () => send(primary.fix)
+  }
+  const main = mainDeed()
+  const mainOnEnter = ({ key, nativeEvent }: KeyboardEvent): void => {
+    if (key === 'Enter' && !nativeEvent.isComposing) main?.()
+  }
+
+  return (
+    <li className="run-need card" data-kind={kind}>
+      <Count wants="an answer">{number}</Count>
+      <header>
+        {cardId ? (
+          <CardName card={{ cardId, title: blocker.title }} onOpenCard={onOpenCard} />
+        ) : (
+          <span className="clip" data-tip={title}>
+            {title}
+          </span>
+        )}
+        {frees && <Chip>{frees}</Chip>}
+        <Button
+          className="push"
+          kind={number === 1 ? 'primary' : 'soft'}
+          size="small"
+          disabled={!main}
+          onClick={main}
+        >
+          {label}
+        </Button>
+        <More {...{ blocker, onOpenCard }} onFix={send} />
+      </header>
+      <p className="muted">{visibleText(reason)}</p>
+      {kind === 'question' && (
+        <>
+          <p className="run-need-question">{visibleText(card?.needsInput?.question ?? blocker.reason)}</p>
+          <div className="run-need-answers">
+            {unique(options).map((option, place) => (
+              <Button
+                key={option}
+                kind={place ? 'secondary' : 'soft'}
+                onClick={() => send('answer', { answer: option })}
+              >
+                {visibleText(option)}
+              </Button>
+            ))}
+            <TextField
+              aria-label={`Your answer for ${title}`}
+              placeholder={options.length ? 'Or type your own answer' : 'Your answer'}
+              value={answer}
+              onChange={setAnswer}
+              onKeyDown={mainOnEnter}
+            />
+          </div>
+        </>
+      )}
+      {isRunCap && (
+        <div className="run-need-cap num">
+          New cap $
+          <AmountField
+            aria-label="New spending cap"
+            least={Math.ceil(cap) + 1}
+            value={newCap}
+            onChange={setNewCap}
+            onKeyDown={mainOnEnter}
+          />
+          <span className="muted">now {money(cap)}</span>
+        </div>
+      )}
+      <Details {...{ blocker, card }} />
+    </li>
+  )
+}
+
+type MoreProps = Pick<NeedsYouRowProps, 'blocker' | 'onOpenCard'> & {
+  readonly onFix: (fix: BlockerFixKind) => void
+}
+
+const More = ({ blocker: { title, cardId, secondary, files = [] }, onFix, onOpenCard }: MoreProps) => {
+  const { open } = useContext(FileLinkContext)
+  if (!secondary.length && !cardId) return null
+  return (
+    <MenuButton
+      icon="more"
+      size="small"
+      label={`More for ${visibleText(title)}`}
+      tip="More"
+      align="end"
+      closeOnLeave
+      menu={
+        <>
+          {secondary.map(({ fix, label }) => (
+            <MenuItem key={fix} onClick={() => onFix(fix)}>
+              {label}
+            </MenuItem>
+          ))}
+          {open && files.length > 0 && (
+            <MenuItem tip={files.join(', ')} onClick={() => files.forEach(file => open(file))}>
+              Open the files
+            </MenuItem>
+          )}
+          {cardId && <MenuItem onClick={() => onOpenCard(cardId)}>Open card</MenuItem>}
+        </>
+      }
+    />
+  )
+}
+
+const Details = ({ blocker, card }: { readonly blocker: Blocker; readonly card: BoardCard | undefined }) => {
+  const { kind, cardId, files, detail, reason } = blocker
+  const rows = Object.entries({
+    Task: card?.taskId,
+    Card: cardId,
+    Branch: card?.branch,
+    Files: files?.join(', '),
+    Error: kind === 'review' || kind === 'question' ? undefined : detail || reason,
+  }).flatMap(([name, value]) => (value ? [{ name, value: visibleText(value) }] : []))
+  if (!rows.length) return null
+  return (
+    <Fold className="run-need-details" summary="Details">
+      <dl>
+        {rows.map(({ name, value }) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd data-tip={value}>{value}</dd>
+          </div>
+        ))}
+      </dl>
+    </Fold>
+  )
+}
