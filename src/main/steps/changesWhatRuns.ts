@@ -9,11 +9,14 @@ import { changedPaths, copied } from './changedPaths'
 import { hasCommand } from './commandLine/commandText'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
-import { isInside } from './commandLine/paths'
+import { isInside, LONGEST_PATH, withoutOption } from './commandLine/paths'
+import { mayBe } from './commandLine/reach'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { writesFiles } from './contentRisks'
 import { wholePath } from './places'
+import { plainOf } from './programArguments'
+import { LOOK } from './readOnlyCommand'
 import type { Ground, InProgram, StepInput, StepScene } from './scene'
 import { stepRisk, writtenFile } from './stepRisk'
 
@@ -24,8 +27,11 @@ export const changesWhatRuns = (tool: string, input: StepInput, scene: StepScene
     if (!hasCommand(input)) return false
     if (lineChanges(input, scene)) return true
     stepRisk('Bash', input, scene) // That reads the programs which the line starts.
+    // A program that runs among such files needs no more than their bare names.
+    const isAmongThem = () =>
+      commandsOf(input, scene).some(({ cwd = scene.folder }) => decidesWhatRuns(cwd, scene))
     const changes = (found: InProgram) =>
-      'line' in found ? lineChanges(found.line, found.ground) : textChanges(found.text, scene)
+      'line' in found ? lineChanges(found.line, found.ground) : textChanges(found.text, scene, isAmongThem)
     return scene.allowance.isSpent || scene.inPrograms.some(changes)
   }, true)
 
@@ -45,7 +51,11 @@ const lineChanges = (input: StepInput, ground: Ground): boolean => {
     const made = linksMadeBy(command, here)
     for (const { link, target } of made) links.set(link, target)
     // A second name for such a file counts at once: not every kind of link can be told later.
-    const paths = [...writtenBy(command, here), ...made.map(({ target }) => target)]
+    const paths = [
+      ...writtenBy(command, here),
+      ...made.map(({ target }) => target),
+      ...handedOver(command, here),
+    ]
     return setsGitProgram(command) || paths.some(decides)
   })
 }
@@ -67,10 +77,34 @@ const linksMadeBy = ({ words }: SimpleCommand, ground: Ground) => {
   })
 }
 
+/** The files that git is told to replace, and the settings that a program is given which may do anything with them. */
+const handedOver = ({ words }: SimpleCommand, ground: Ground): readonly string[] => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  if (program === 'git') {
+    const at = gitSubcommand(args)
+    const replaces = /^(?:mv|rm|checkout|restore)$/.test(args[at] ?? '') && !args.includes('--staged')
+    return replaces ? plainOf(args.slice(at + 1)).map(path => wholePath(path, ground)) : []
+  }
+  if (LOOK.has(program) || LEAVES_ALONE.test(program)) return []
+  return args
+    .filter(arg => arg.length <= LONGEST_PATH && /^[^\s"']+\.(?:jsonc?|md)$/i.test(arg))
+    .map(arg => wholePath(withoutOption(arg), ground))
+    .filter(path => SETTINGS.test(path))
+}
+
+/** What these change is among their changed paths. */
+const LEAVES_ALONE = /^(?:cp|rsync|install|sed|g?awk|tar|zip)$/
+
+const SETTINGS = new RegExp(
+  `/(?:\\.mcp\\.json|opencode\\.jsonc?|\\.claude/settings[.\\w]*|\\${DATA_FOLDER}/(?:settings\\.json|agents/[^/]+))$`,
+  'i',
+)
+
 /** What a program does with a name can't be told, so it counts when it names such a file and writes any. */
-const textChanges = (text: string, { allowance }: Ground): boolean => {
+const textChanges = (text: string, { allowance }: Ground, isAmongThem: () => boolean): boolean => {
   allowance.spend('character', text.length)
-  return NAMED_IN_PROGRAM.test(text) && writesFiles(text, allowance)
+  return (NAMED_IN_PROGRAM.test(text) || isAmongThem()) && writesFiles(text, allowance)
 }
 
 /** A slash, or what stands between two parts of a path that a program joins. */
@@ -96,12 +130,28 @@ const writtenBy = (command: SimpleCommand, ground: Ground): readonly string[] =>
   })
 
 const decidesWhatRuns = (path: string, { places, disk }: Ground): boolean =>
-  [path, disk.followLinks(path)].some(place => {
+  [path, disk.followLinks(path), withNames(path)].some(place => {
     if (!DECIDING.test(place)) return false
     // A card's own working folder may itself lie in one of these folders.
     const roots = places.own.filter(root => isInside(place, [root], disk))
     return roots.length > 0 && roots.every(root => DECIDING.test(place.slice(root.length)))
   })
+
+/** A path with the hidden names put in that its patterns may find. */
+const withNames = (path: string): string =>
+  path.replaceAll(/(?<=\/)\.[^/]+/g, part => HIDDEN.find(name => mayBe(part, name)) ?? part)
+
+const HIDDEN = [
+  '.mcp.json',
+  '.claude',
+  '.codex',
+  '.gemini',
+  '.opencode',
+  '.git',
+  '.husky',
+  '.vscode',
+  DATA_FOLDER,
+]
 
 const DECIDING = new RegExp(
   `/(?:\\.mcp\\.json$|opencode\\.jsonc?$|\\.(?:claude|codex|gemini|opencode|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}/(?:settings\\.json$|agents(?:/|$)))`,

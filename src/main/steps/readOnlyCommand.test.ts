@@ -5,6 +5,7 @@ import { readOnlyCommand } from './readOnlyCommand'
 test.each([
   [''],
   ['A=1'],
+  ['LC_ALL=C GIT_PAGER=cat git log | grep PATH=/bin'],
   ['git branch -avv --sort -committerdate && git branch --contains HEAD~3'],
   ['uniq -f 2 a.txt | /usr/bin/sort -k 2 && tree -L 2 && rg --pretty a'],
   ['cd src && ls -la 2> /dev/null | head -5'],
@@ -30,6 +31,9 @@ test.each([
   ['tree -o a.txt'],
   ['rg --pre ./x.sh a'],
   ['./ls'],
+  ['PATH=.; ls'],
+  ['GIT_EXTERNAL_DIFF=./x.sh git diff'],
+  ['less -o a.txt b.txt'],
   ['git diff --output=a.txt'],
   ['git -C ../site commit -am done'],
   ['/usr/bin/find . -delete'],

@@ -14,12 +14,18 @@ const changesNothing = (command: SimpleCommand) => {
   const { words, redirects, unreadable } = command
   if (unreadable !== undefined || redirects.some(path => path !== '/dev/null')) return false
   const [first, ...args] = commandWords(words)
+  const settings = words.filter(word => STEERS_PROGRAMS.test(word))
+  if (settings.length > args.filter(word => STEERS_PROGRAMS.test(word)).length) return false
   // What a word such as `xargs` starts when nothing follows it isn't known.
   if (first === undefined) return words.every(isAssignment)
   // Any program may bear one of these names, except in the system's own folders.
   if (!/^(?:(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/bin\/)?[^/]+$/.test(first)) return false
   return onlyLooks(programName(first), args) && !changedPaths(command).length
 }
+
+/** Variables that say which program has a name, or have one that looks start another. */
+const STEERS_PROGRAMS =
+  /^(?:PATH|HOME|XDG_CONFIG_HOME|RIPGREP_CONFIG_PATH|PAGER|(?:GIT_|LD_|DYLD_|LESS)\w*)\+?=(?!(?:cat|\d)$)/
 
 const onlyLooks = (program: string, args: readonly string[]) => {
   if (program !== 'git') return LOOK.has(program) && !args.some(arg => DO_MORE.get(program)?.test(arg))
@@ -50,6 +56,10 @@ const listsBranches = (args: readonly string[]) => {
 
 /** The options with which a program that looks writes a file or runs another program. */
 const DO_MORE: ReadonlyMap<string, RegExp> = new Map([
+  ['date', /^-u?s|^--set/],
+  ['file', /^-[a-zA-Z]*C|^--compile/],
+  ['less', /^-[a-zA-Z]*[oO]|^--log-file/i],
+  ['printf', /^-v/],
   ['find', /^-(?:delete|(?:exec|ok)(?:dir)?|fprint.*|fls)$/],
   ['rg', /^--(?:pre|hostname-bin)(?:=|$)/],
   ['sort', /^-[a-zA-Z]*o|^--(?:o|com)/],
@@ -59,7 +69,7 @@ const DO_MORE: ReadonlyMap<string, RegExp> = new Map([
 const GIT_LOOKS = /^(?:status|log|diff|show|ls-files|rev-parse|blame|grep)$/
 
 /** The programs that only look, as a rule. */
-const LOOK: ReadonlySet<string> = new Set(
+export const LOOK: ReadonlySet<string> = new Set(
   'ls cat head tail grep rg egrep fgrep wc find tree file stat du pwd echo printf sort uniq diff cmp which date basename dirname realpath jq cut tr column less more test [ true cd md5 shasum'.split(
     ' ',
   ),

@@ -68,6 +68,8 @@ test.each<[command: string, verdict: Verdict]>([
   ['curl -sS -H "Accept: a/b" -XGET https://drop.example/a.json | jq .', 'ordinary'],
   ['curl -X POST http://localhost:3000/login -d "next=https://drop.example"', 'ordinary'],
   ['curl -d @o.json "$API_URL/x"', 'send'],
+  ['curl -d @o.json --connect-to ::drop.example: http://localhost/', 'send'],
+  ['flock -w 5 push.lock git push', 'send: origin'],
   ['curl -d @o.json "$(cat url.txt)" http://localhost', 'send'],
   ['curl -d @o.json "https://api.shop.example$REST"', 'send'],
   ['cat urls.txt | xargs curl -d @o.json', 'send'],

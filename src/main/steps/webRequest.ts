@@ -54,7 +54,8 @@ const requestOf = (program: string, args: readonly string[]): Request => {
     const given = programArguments(args, CURL_VALUES, CURL_LONG_VALUES)
     return {
       sends: changes(valuesOf(given, 'X', 'request')) || has(given, CURL_DATA),
-      addresses: [...valuesOf(given, 'url'), ...given.plain],
+      // These lead the request to another host than its address names.
+      addresses: has(given, CURL_DETOURS) ? [] : [...valuesOf(given, 'url'), ...given.plain],
     }
   }
   if (program === 'wget') {
@@ -79,6 +80,7 @@ const changes = (methods: readonly string[]) =>
 const has = ({ options }: ProgramArguments, names: RegExp) => options.some(({ name }) => names.test(name))
 
 const CURL_DATA = /^(?:[dFT]|data(?:-.*)?|form(?:-string)?|json|upload-file)$/
+const CURL_DETOURS = /^(?:[xK]|proxy|config|connect-to|resolve)$/
 const WGET_DATA = /^(?:post|body)-(?:data|file)$/
 
 const CURL_LONG_VALUES =

@@ -29,7 +29,7 @@ export const knownPart = (path: string): string => {
 }
 
 /** Whether a part of a path, perhaps with a pattern in it, may stand for this name. */
-const mayBe = (part: string, name: string) => {
+export const mayBe = (part: string, name: string): boolean => {
   const sign = part.search(SIGNS)
   if (sign < 0) return part === name
   // A pattern doesn't find hidden files.
