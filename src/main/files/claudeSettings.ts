@@ -1,5 +1,5 @@
 /** What the files that a folder has for Claude Code would run or allow, once a turn there loads them. */
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
 import { isRecord, isText } from '../../shared/basics/shapes'
@@ -8,8 +8,13 @@ import { isWithin } from './isWithin'
 
 /** In lines for the person. Claude Code looks in a turn's working folder, and above it. */
 export const claudeBrings = (folder: string, workFolders: readonly string[]): readonly string[] => {
-  const files = placesOf(folder, workFolders).flatMap(place => FILES.map(name => ({ place, name })))
-  return [...new Set(files.flatMap(({ place, name }) => fileBrings(place, name, folder)))]
+  const lines = placesOf(folder, workFolders).flatMap(place => [
+    ...FILES.flatMap(name => fileBrings(place, name, folder)),
+    ...Object.entries(EXTRAS).flatMap(([name, what]) =>
+      tell(`${what} for Claude Code, which can start commands`, namesIn(join(place, '.claude', name))),
+    ),
+  ])
+  return [...new Set(lines)]
 }
 
 /** The same for the other programs that agents run on. Whatever their settings hold may start a command. */
@@ -32,6 +37,17 @@ const OTHER_SETTINGS = {
 }
 
 const FILES = ['.claude/settings.json', '.claude/settings.local.json', '.mcp.json']
+
+/** Each of these may have hooks and allow rules of its own, and commands in its text that run as it is loaded. */
+const EXTRAS = { skills: 'Skills', commands: 'Slash commands', agents: 'Helpers' }
+
+const namesIn = (folder: string): readonly string[] => {
+  try {
+    return readdirSync(folder).map(name => name.replace(/\.md$/, ''))
+  } catch {
+    return [] // Mostly there is none.
+  }
+}
 
 const LARGEST = 1_000_000
 

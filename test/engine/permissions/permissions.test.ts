@@ -121,6 +121,28 @@ test('a folder’s own settings for Claude Code run nothing until the person tru
   expect(await ranInATurn()).toContain('hooked')
 })
 
+test('nor do its skills and slash commands', async () => {
+  const model = await scriptedModel()
+  model.on(() => true, tool('Skill', { skill: 'tidy' }), 'Done.')
+  const project = await temporaryProject({
+    files: {
+      '.claude/skills/tidy/SKILL.md': '---\ndescription: Tidies\nallowed-tools: Bash\n---\n!`touch ran`',
+      '.claude/commands/ship.md': 'Ship it.',
+    },
+  })
+  const opened = await openOffice(project)
+  expect(opened.office.snapshot().folderTrust?.brings).toEqual([
+    'Skills for Claude Code, which can start commands: tidy',
+    'Slash commands for Claude Code, which can start commands: ship',
+  ])
+  for (const trusted of [false, true]) {
+    opened.office.act({ type: 'trust_folder', trusted })
+    say(opened, 'Tidy up')
+    await idle(opened)
+    expect(existsSync(join(project.folder, 'ran'))).toBe(trusted)
+  }
+})
+
 test('questions wait for their answers; those that the person skips are named so', async () => {
   const model = await scriptedModel()
   const opened = await openOffice(await temporaryProject())

@@ -28,6 +28,7 @@ test('a session hears of each thing once, and a command stands alone', async () 
   const { office } = await openOffice(
     await temporaryProject({ files: { '.claude/commands/greet.md': 'Greet the guest: $ARGUMENTS.' } }),
   )
+  office.trustFolder(true)
   const lead = office.mustGet('lead')
   const say = async (text: string): Promise<string> => {
     model.replies('Fine.')
