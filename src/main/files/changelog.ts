@@ -7,11 +7,14 @@ import { isListOf, isRecord, isText } from '../../shared/basics/shapes'
 import { withFields } from '../../shared/basics/withFields'
 import type { ChangelogEntry } from '../../shared/board/changelog'
 import { appendRecords, readRecords } from './jsonLines'
+import { placeOf } from './replaceFile'
 
 /** Every entry, oldest first; none when there is no changelog that can be read. */
 export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
   try {
-    return readRecords(changelogFile(folder)).filter(isEntry).map(withoutOddFields)
+    return readRecords(placeOf(changelogFile(folder)).path)
+      .filter(isEntry)
+      .map(withoutOddFields)
   } catch (error) {
     console.error(`Couldn't read ${changelogFile(folder)}`, error)
     return []
@@ -26,7 +29,7 @@ export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id'
   // On a drive that was taken away, writing would make a new project folder with nothing else in it.
   if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
   const added = { id: newId(), at: Date.now(), ...entry }
-  appendRecords(changelogFile(folder), [added])
+  appendRecords(placeOf(changelogFile(folder)).path, [added])
   return added
 }
 

@@ -74,7 +74,7 @@ export class ListFile<T extends Entry> {
    */
   isHalfWritten(folder: string): boolean {
     const file = this.path(folder)
-    const changed = statSync(file, { throwIfNoEntry: false })?.mtimeMs
+    const changed = existsSync(file) ? statSync(file, { throwIfNoEntry: false })?.mtimeMs : undefined
     if (changed === undefined || Date.now() - changed > QUIET_MS || !this.changedOutside(folder)) return false
     try {
       JSON.parse(readRegular(file).toString())

@@ -6,6 +6,7 @@ import { isRecord, isText } from '../../shared/basics/shapes'
 import type { Note } from '../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from './frontmatter'
 import { ANY_TEXT, readInFolder } from './inFolder'
+import { keepInProject } from './placeInFolder'
 import { readParsed } from './readFile'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
@@ -59,6 +60,7 @@ export const writeNote = (folder: string, note: Note): void => {
 
 export const deleteNote = (folder: string, id: string): void => {
   const file = noteFile(folder, id)
+  keepInProject(notesDir(folder))
   rmSync(file, { force: true })
   marksRead.set(folder, new Map([...(marksRead.get(folder) ?? [])].filter(([known]) => known !== file)))
 }
@@ -74,6 +76,7 @@ export const toSource = (value: unknown): Note['source'] => {
 
 const noteFiles = (folder: string): readonly string[] => {
   try {
+    keepInProject(notesDir(folder))
     const names = readdirSync(notesDir(folder)).filter(name => name.endsWith('.md'))
     return names.map(name => join(notesDir(folder), name))
   } catch {

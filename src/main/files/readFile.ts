@@ -5,9 +5,10 @@
  */
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { FileRefused } from './placeInFolder'
 import { errorCode, patiently, placeOf, renameFirst, replaceFile } from './replaceFile'
 
-/** What a file holds. A link may lead anywhere, but not to a device or a pipe: reading those may never end. */
+/** What a file holds. No link may lead to a device or a pipe, whose reading may never end, nor out of a project. */
 export const readRegular = (file: string): Buffer => readFileSync(placeOf(file).path)
 
 /** The text of a file that the app does without: nothing when it is missing or can't be read. */
@@ -26,7 +27,9 @@ export const readParsed = <T>(file: string, parse: (text: string) => T): T | und
     content = patiently(() => readRegular(file))
   } catch (error) {
     const code = String(errorCode(error))
-    if (!['ENOENT', 'ENOTDIR'].includes(code)) report(file, `it can't be opened (${code})`, keepLater(file))
+    if (error instanceof FileRefused) report(file, 'it is a link that leads out of the project')
+    else if (!['ENOENT', 'ENOTDIR'].includes(code))
+      report(file, `it can't be opened (${code})`, keepLater(file))
     return undefined
   }
   try {

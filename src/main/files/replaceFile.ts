@@ -19,6 +19,7 @@ import {
 import { chmod, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { keepInProject } from './placeInFolder'
 
 /**
  * Replaces what a file holds at once, creating the file and its folders where needed. Without `mode` a file
@@ -67,8 +68,12 @@ export const replaceFileSoon = async (
   }
 }
 
-/** Where a file really lies, past symbolic links that a rename would replace, and its mode when it exists. Throws for a device or a pipe. */
+/**
+ * Where a file really lies, past symbolic links that a rename would replace, and its mode when it exists. Throws for
+ * a device or a pipe, and for a file of a project's data that leads out of the project.
+ */
 export const placeOf = (file: string): { readonly path: string; readonly mode?: number } => {
+  keepInProject(file)
   const found = lstatSync(file, { throwIfNoEntry: false })
   if (found && !found.isFile() && !found.isDirectory() && !found.isSymbolicLink()) {
     throw Object.assign(new Error(`${file} isn't a regular file.`), { code: 'EINVAL' })
@@ -140,7 +145,8 @@ export const ownMark = (file: string): string | undefined => landed.get(file)?.m
 
 /** A mark that tells one state of a file from every other without reading it; nothing when there is no file. */
 export const fileMark = (file: string): string | undefined => {
-  const found = statSync(file, { bigint: true, throwIfNoEntry: false })
+  // Asked first, since a file in a folder's place, or links in a circle, would throw.
+  const found = existsSync(file) ? statSync(file, { bigint: true, throwIfNoEntry: false }) : undefined
   return found && [found.dev, found.ino, found.size, found.mtimeNs].join()
 }
 

@@ -38,7 +38,12 @@ export const watchWorkspace = (
     for (const { attach } of watches) attach()
     const all = changed
     changed = new Set()
-    onChange(all)
+    try {
+      onChange(all)
+    } catch (error) {
+      // Nothing that a checkout brings may end the app. The next change is read again.
+      console.error(`Couldn't take in what changed in ${dataFolder}`, error)
+    }
   }
   const awaitFolder = (): void => {
     timer = setTimeout(() => (existsSync(folder) ? note(...ALL) : awaitFolder()), LOOK_AGAIN_MS).unref()

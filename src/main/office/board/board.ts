@@ -3,7 +3,7 @@
  * and has it written. The board's file lies in the project's folder, where a checkout or a sync can replace it at
  * any moment, so a copy is kept outside.
  */
-import { copyFileSync, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { BoardCard } from '../../../shared/board/board'
@@ -12,7 +12,7 @@ import { readRegular } from '../../files/readFile'
 import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/sprintsFile'
-import { flushSave, saveTextSoon, writeTextSoon } from '../../files/store'
+import { flushSave, saveTextSoon, writeText, writeTextSoon } from '../../files/store'
 import { difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
 
@@ -204,7 +204,7 @@ export const boardMethods = {
     try {
       const name = `board.backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.json`
       const isThere = existsSync(file)
-      if (isThere) copyFileSync(file, join(this.dataDir, name))
+      if (isThere) writeText(join(this.dataDir, name), readRegular(file))
       writeBoard(this.folder, this.board.list)
       this.keepGoodBoard()
       return { isWritten: true, ...(isThere && { backup: `${DATA_FOLDER}/${name}` }) }
