@@ -109,7 +109,8 @@ test('older messages come as the person nears the top, above what they read', as
     send(...writes('ana', 9))
     send({ type: 'messages_older', agentId: 'ana', messages: talk(about, 40), more: part === 0 })
     await page.locator(`::-p-text(${about} 39?)`).wait()
-    expect(Math.abs(Number(await placeOf(first)) - Number(place))).toBeLessThan(2)
+    // Turns that get their real height are made up for only right before the next frame is painted.
+    await expect.poll(async () => Math.abs(Number(await placeOf(first)) - Number(place))).toBeLessThan(2)
     expect(asked()).toHaveLength(part + 1)
   }
   await turnWheel(-100_000)
@@ -149,7 +150,9 @@ test.each([
     })
     await jump
     for (const words of ['Tables 99?', 'Menu 1?']) await page.locator(`::-p-text(${words})`).wait()
-    expect(Math.abs((await boxOf(`[data-msg="${menu[cut]?.id}"]`)).top - belongs)).toBeLessThan(2)
+    await expect
+      .poll(async () => Math.abs((await boxOf(`[data-msg="${menu[cut]?.id}"]`)).top - belongs))
+      .toBeLessThan(2)
   },
 )
 

@@ -10,6 +10,7 @@ test('the lead’s answer stays in sight while and after it looks into a task’
   model.on(/Plan the menu/, tool('Glob', { pattern: '*.md' }), 'Ada can write it.')
   model.on(/\[Task update\]/, held, tool('Glob', { pattern: '*.txt' }), 'The menu is there.')
   model.on(/New task from/, 'Written.')
+  model.on(/Review this finished job/, hold())
   const { page } = await startApp({ project: await temporaryProject({ files: TEAM_FILES }) })
   const turns = () =>
     page.$$eval('.turn', all =>

@@ -1,0 +1,65 @@
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApp } from '../../kit/app'
+import { scriptedModel, tool, usage } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import { TEAM_FILES } from '../../kit/team'
+
+const SETTINGS = {
+  checks: { command: 'test -f fixed', auto: true, maxFixes: 2 },
+  defaults: { permissionMode: 'bypassPermissions' },
+}
+
+test(
+  'a kill loses neither a turn’s edits and tokens nor the fix that waits behind it',
+  { timeout: 120_000 },
+  async () => {
+    const project = await temporaryProject({
+      files: { ...TEAM_FILES, 'a.txt': 'before', '.halvo/settings.json': JSON.stringify(SETTINGS) },
+    })
+    const pathOf = (file: string): string => join(project.folder, file)
+    const write = (file: string) => tool('Write', { file_path: pathOf(file), content: 'after' })
+    const big = usage({ input_tokens: 100_000 })
+    const model = await scriptedModel()
+    model.on(() => true, 'Finished.')
+    model.on(/Do c\./, write('c.txt'))
+    model.on(
+      /Do d\./,
+      [big, tool('Read', { file_path: pathOf('a.txt') })],
+      [big, write('a.txt')],
+      [big, tool('Bash', { command: 'touch began; sleep 60' })],
+    )
+    model.on(/interrupted by an app restart/, write('fixed'))
+    const running = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+    const office = () => running.page.evaluate(async () => (await app.getSnapshot()).offices.project)
+    await running.page.evaluate(() => {
+      app.act('project', { type: 'trust_folder', trusted: true })
+      for (const id of ['c', 'd']) {
+        app.act('project', {
+          type: 'card_save',
+          card: { id, title: id, description: `Do ${id}.`, assignee: 'ada' },
+        })
+        app.act('project', { type: 'card_move', id, column: 'doing' })
+      }
+    })
+    await expect.poll(() => existsSync(pathOf('began'))).toBe(true)
+    const asked = model.requests.length
+    running.engine.kill('SIGKILL')
+    await once(running.engine, 'exit')
+    await running.restart()
+    await expect
+      .poll(async () => (await office())?.tasks.map(({ status }) => status))
+      .toEqual(['done', 'done'])
+
+    const prompts = model.requests.slice(asked).map(({ text }) => text)
+    expect(prompts[0]).toBe('You were interrupted by an app restart; continue where you left off.')
+    expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
+    const { tasks = [], turns = [], messages } = (await office()) ?? {}
+    expect(tasks[1]?.changedFiles).toEqual(['a.txt', 'fixed'])
+    expect(tasks[1]?.tokens).toBeGreaterThan(300_000)
+    expect(turns.flatMap(({ files }) => files.map(({ path }) => path))).toContain(pathOf('a.txt'))
+    expect(messages?.ada?.filter(line => line.kind === 'tool' && !line.done)).toEqual([])
+  },
+)
