@@ -112,6 +112,7 @@ export class AgentBrowser {
     const page = await this.#contents()
     await page.back()
     await page.settle(500)
+    if (page.closed) throw new Error(CLOSED)
     return placeOf(page)
   }
 
@@ -138,7 +139,7 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
   async click(owner: string, target: string): Promise<string> {
     const page = await this.#contents()
     const report = await act(page, clickScript(target, this.#sightFor({ owner, target })), 800)
-    return `${report}\nNow at: ${page.address}`
+    return `${report}\n${page.closed ? CLOSED : `Now at: ${page.address}`}`
   }
 
   async type(owner: string, selector: string, text: string, submit = false): Promise<string> {
@@ -155,12 +156,17 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
   }
 
   async #contents(): Promise<EmbeddedPage> {
-    if (!this.#open) this.requestShow()
-    for (let waited = 0; waited < this.openMs && !this.#open; waited += 100) await pause(100)
+    for (let waited = 0; waited < this.openMs && !this.#open; waited += 100) {
+      // A window that is loading anew hears nothing.
+      if (waited % 1000 === 0) this.requestShow()
+      await pause(100)
+    }
     if (!this.#open) throw new Error("The browser isn't open. Open the Halvo window and try again.")
     return this.#open
   }
 }
+
+const CLOSED = 'The browser was closed just after that, and its page is gone.'
 
 /** The address as the judgement of the step read it. */
 const webPage = (url: string): string => {

@@ -83,13 +83,15 @@ const HELPERS = `
     const texts = all(words ? CLICKABLE : ':not(*)').map(element => [element, textOf(element).toLowerCase()])
     return (texts.find(([, text]) => text === words) ?? texts.find(([, text]) => text.includes(words)))?.[0]
   }
+  const labelOf = element =>
+    element.ariaLabel || element.alt || element.querySelector('img[alt]')?.alt || element.title || ''
   const look = target => {
     const found = target === undefined ? undefined : find(target)
     const hit = found && (found.closest(CLICKABLE) ?? found)
     const FIELD_NAMES = ['name', 'id', 'placeholder', 'aria-label', 'data-elements-stable-field-name']
     return {
       href: location.href,
-      button: hit ? (textOf(hit) || hit.ariaLabel || '').slice(0, 200) : '',
+      button: hit ? String(textOf(hit) || labelOf(hit)).slice(0, 200) : '',
       cardFields:
         all('input, select').some(
           field => /^cc-/i.test(said(field, ['autocomplete'])) || ${CARD_FIELD}.test(said(field, FIELD_NAMES)),

@@ -153,11 +153,12 @@ export class EmbeddedPage extends EventEmitter<Events> {
         if (isDocument) await once(this, 'loaded', { signal: until() }).catch(ignoreClosed)
       })
     } catch (error) {
-      if (!stopped?.aborted) throw error
+      if (!stopped?.aborted && !this.closed) throw error
     } finally {
       stopped?.removeEventListener('abort', stop)
     }
     if (stopped?.aborted) throw new Error('Stopped while the page loaded.')
+    if (this.closed) throw new Error('The browser was closed while the page loaded.')
   }
 
   /** Gives the page a moment for what it was just made to do, and a little longer while it is loading. */
