@@ -53,6 +53,27 @@ export const readInFolderSoon = async (folder: string, path: string, limit: Read
   }
 }
 
+/**
+ * For reading thousands of files in one go: it asks only once where each of their folders really lies. A link counts
+ * as no file, wherever it leads.
+ */
+export const plainFileReader = (folder: string, most: number): ((path: string) => Promise<Buffer>) => {
+  const places = new Map<string, string>()
+  return async path => {
+    const parent = dirname(path)
+    const within = places.get(parent) ?? placeInFolder(folder, parent)
+    places.set(parent, within)
+    const place = join(within, basename(path))
+    const content = roomFor(lstatSync(place), path, most)
+    const file = await open(place, READ)
+    try {
+      return content.subarray(0, (await file.read(content)).bytesRead)
+    } finally {
+      await file.close()
+    }
+  }
+}
+
 /** Replaces a file at once, or makes it and its folders. Throws `FileRefused` where that would leave the folder. */
 export const writeInFolder = (folder: string, path: string, content: string | Uint8Array): void =>
   replaceFile(writablePlace(folder, path), content)

@@ -8,12 +8,15 @@ export const exportsOf = (text: string): readonly string[] => {
   for (const [form, namesOf] of FORMS) {
     for (const found of code.matchAll(form)) {
       for (const name of namesOf(found, { code, text })) {
-        if (name && !places.has(name)) places.set(name, found.index)
+        if (name && name.length <= LONGEST_NAME && !places.has(name)) places.set(name, found.index)
       }
     }
   }
   return [...places].toSorted(([, one], [, other]) => one - other).map(([name]) => name)
 }
+
+/** The map is capped in words, so no word may be endless. */
+const LONGEST_NAME = 200
 
 type Script = { readonly code: string; readonly text: string }
 type NamesOf = (found: RegExpExecArray, script: Script) => readonly (string | undefined)[]
@@ -22,8 +25,9 @@ const NAME = String.raw`[\p{ID_Start}_$][\p{ID_Continue}$]*`
 const IS_NAME = new RegExp(`^${NAME}$`, 'u')
 const KEYWORDS = String.raw`function\s*\*|(?:function|abstract\s+class|class|const\s+enum|enum|interface|type|namespace|module|const|let|var)\b`
 
-/** A list is only followed so far: of many that never close, each would be read to the file's end. */
-const BRACED = String.raw`\{([^}]{0,20000})\}`
+/** A list is given up when too many others open in it: of many that never close, each would be read to the file's end. */
+const BRACED = String.raw`\{((?:[^{}]*\{){0,5}[^{}]*)\}`
+const BRACKETED = String.raw`\[((?:[^[\]]*\[){0,5}[^[\]]*)\]`
 
 const atLineStart = (form: string): RegExp => new RegExp(String.raw`^[ \t]*${form}`, 'gmu')
 
@@ -49,7 +53,7 @@ const ASSIGNS_FUNCTION = new RegExp(
 const FORMS: readonly (readonly [RegExp, NamesOf])[] = [
   [
     atLineStart(
-      String.raw`export\s+(default\s+)?(?:declare\s+)?(?:async\s+)?(${KEYWORDS})\s*(?:(${NAME})|${BRACED}|\[([^\]]{0,2000})\])?`,
+      String.raw`export\s+(default\s+)?(?:declare\s+)?(?:async\s+)?(${KEYWORDS})\s*(?:(${NAME})|${BRACED}|${BRACKETED})?`,
     ),
     declared,
   ],

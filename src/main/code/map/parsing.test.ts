@@ -33,6 +33,16 @@ test.each([
   ["const r = /[/`]'/, half = a / 2 // `\n/*\nexport let no\n*/\nexport let yes", 'yes'],
 ])('the exports of %j', (text, names) => expect(exportsOf(text).join(', ')).toBe(names))
 
+test('no file holds the app up or floods the map', () => {
+  const started = process.cpuUsage()
+  for (const line of ['export {\n', 'export const {\n', 'module.exports = {\n'])
+    exportsOf(line.repeat(50_000))
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
+  const endless = 'a'.repeat(100_000)
+  expect(purposeOf(`// ${endless}`, 'a.ts')).toHaveLength(400)
+  expect(exportsOf(`export let ${endless}\nexport let b`)).toEqual(['b'])
+})
+
 test('a map that is too long gets coarser: tests first, then purposes, then what exports least', () => {
   const purpose = 'one two three four five six seven eight nine ten eleven twelve, thirteen'
   const files = {

@@ -1,4 +1,8 @@
+import { shorten } from '../../../shared/basics/cutText'
+
 const PURPOSE_WORDS = 30
+/** In characters: an encoded picture in a comment is one word. */
+const LONGEST_PURPOSE = 400
 
 /** What a file is for: the first sentence of the comment at its top. Empty when it has none. */
 export const purposeOf = (text: string, file: string): string => {
@@ -6,7 +10,7 @@ export const purposeOf = (text: string, file: string): string => {
   const end = paragraph.search(/[.!?](?: |$)/)
   const words = (end < 0 ? paragraph : paragraph.slice(0, end + 1)).split(' ')
   const kept = words.slice(0, PURPOSE_WORDS).join(' ')
-  return words.length > PURPOSE_WORDS ? `${kept.replace(/[,;:]$/, '')}…` : kept
+  return shorten(words.length > PURPOSE_WORDS ? `${kept.replace(/[,;:]$/, '')}…` : kept, LONGEST_PURPOSE)
 }
 
 const PREAMBLE = [

@@ -1,7 +1,5 @@
 /** The files of a project that people wrote as its code. */
-import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
-import { readInFolderSoon, textInFolder } from '../../files/inFolder'
+import { plainFileReader, textInFolder } from '../../files/inFolder'
 import { walkFiles } from '../../files/walkFiles'
 import { projectFilesOf } from '../../git/repository'
 import { SCRIPT_FILE } from '../scripts'
@@ -15,18 +13,17 @@ export const listFiles = async (root: string, dataPath: string | undefined): Pro
     .toSorted()
 }
 
-/** Nothing for a file that is gone, a link, very large, no text, or made by a program. */
-export const readSource = async (root: string, path: string): Promise<string | undefined> => {
-  try {
-    if (!(await lstat(join(root, path))).isFile()) return undefined
-    const content = await readInFolderSoon(root, path, MAX_BYTES)
-    if (content.subarray(0, 8000).includes(0)) return undefined
-    const text = content.toString()
-    const isMinified = text.split('\n', 20).some(line => line.length > 1000)
-    return isMinified || GENERATED_MARK.test(text.slice(0, 600)) ? undefined : text
-  } catch {
-    return undefined // The map does without it.
-  }
+/** Reads the files of one pass. Gives nothing for one that is gone, a link, very large, no text, or made by a program. */
+export const sourceReader = (root: string): ((path: string) => Promise<string | undefined>) => {
+  const read = plainFileReader(root, MAX_BYTES)
+  return path => read(path).then(sourceIn, () => undefined) // The map does without it.
+}
+
+const sourceIn = (content: Buffer): string | undefined => {
+  if (content.subarray(0, 8000).includes(0)) return undefined
+  const text = content.toString()
+  const isMinified = text.split('\n', 20).some(line => line.length > 1000)
+  return isMinified || GENERATED_MARK.test(text.slice(0, 600)) ? undefined : text
 }
 
 const MAX_BYTES = 512 * 1024

@@ -11,7 +11,7 @@ import { exportsOf } from './exportsOf'
 import { CACHE_FILE, MAP_FILE, readMapFile, writeMapFile } from './mapFiles'
 import { purposeOf } from './purposeOf'
 import { type FileFacts, renderMap } from './renderMap'
-import { listFiles, readSource } from './sourceFiles'
+import { listFiles, sourceReader } from './sourceFiles'
 
 export type MapSummary = {
   readonly map: string
@@ -24,8 +24,9 @@ export type MapSummary = {
 export const updateCodemap = async (root: string, dataDir: string): Promise<MapSummary> => {
   const cache = readCache(dataDir)
   const dataPath = pathWithin(root, dataDir)
+  const readSource = sourceReader(root)
   const read = await inBatches(await listFiles(root, dataPath), async path => {
-    const text = await readSource(root, path)
+    const text = await readSource(path)
     return text === undefined ? [] : [[path, entryOf(path, text, cache.get(path))] as const]
   })
   const entries = new Map(read.flat())
