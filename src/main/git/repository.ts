@@ -18,6 +18,10 @@ export const pathFromRoot = async (folder: string): Promise<string> =>
 export const projectFilesOf = async (folder: string): Promise<readonly string[]> =>
   unique(await gitEntries(folder, ['ls-files', '-z', '--cached', '--others', '--exclude-standard']))
 
+/** What git ignores in a folder. A folder that it ignores whole is one entry, which ends in "/". */
+export const ignoredIn = (folder: string): Promise<readonly string[]> =>
+  gitEntries(folder, ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory'])
+
 /** The commit that a ref names, if there is such a ref. */
 export const commitOf = async (folder: string, ref: string): Promise<string | undefined> =>
   (await tryGit(folder, ['rev-parse', '--verify', '-q', plainName(ref)])).trim() || undefined

@@ -38,6 +38,9 @@ const LAYOUTS = {
       'vite.config.js': '',
       'a/tsconfig.json': TSCONFIG,
       'b/tsconfig.json': TSCONFIG,
+      // The file that is opened last knows nothing of the others.
+      'c/tsconfig.json': TSCONFIG,
+      'c/other.ts': '// No total, and nothing to count.',
     },
   },
   'plain JavaScript': { ending: 'js', files: { 'package.json': '{}' } },
@@ -99,6 +102,43 @@ describe.each(['typescript', 'typescript5'])('with the package %s', compiler => 
     },
   )
 })
+
+test(
+  'answers follow the settings, pass over copies, and say when they may be partial',
+  { timeout: 180_000 },
+  async () => {
+    const copies = ['.claude/worktrees/one/src/cart.ts', 'lib/cart.js']
+    const { folder, write } = await temporaryProject({
+      files: {
+        '.gitignore': 'node_modules\nlib',
+        'tsconfig.json': '{ "include": ["src"] }',
+        ...Object.fromEntries([...copies, 'src/cart.ts'].map(path => [path, CART])),
+        'src/till.ts': caller('@/cart'),
+        'src/build/desk.ts': caller('../cart'),
+      },
+    })
+    install(folder, 'typescript')
+    const nav = new CodeNav(() => true)
+    nav.timeoutMs = 60_000
+    atEnd(() => nav.stopAll())
+    expect(await nav.findDefinition(folder, 'total')).toMatch(/^src\/cart.ts:2\n/)
+
+    await write({
+      'tsconfig.json': '{ "include": ["src"], "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }',
+      'src/build/desk.ts': `\n${caller('../cart')}`,
+    })
+    const references = await nav.findReferences(folder, 'total')
+    expect(references).toContain('src/till.ts:4: total([])')
+    expect(references).toContain('src/build/desk.ts:5: total([])')
+
+    const scripts = (place: string, from: string) =>
+      Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`${place}/${at}.ts`, caller(from)]))
+    await write(scripts('src/shelves', '../cart'))
+    expect(await nav.findReferences(folder, 'src/cart.ts:2:17')).toMatch(/^125 references/)
+    await write(scripts('loose', '../src/cart'))
+    expect(await nav.findReferences(folder, 'total')).toMatch(/\nThis may not be all: .* grep to be sure\.$/)
+  },
+)
 
 test("a hire's server ends with its task, and a folder that isn't trusted gets none", async () => {
   const model = await scriptedModel()

@@ -1,10 +1,11 @@
 /** Finds the place that an agent means by a name or a position. Where there is none, a sentence says so. */
 import { statSync } from 'node:fs'
-import type { SymbolInformation } from 'vscode-languageserver-protocol'
 import type { CodeLocation } from '../../../shared/channels/editor'
 import { placeInFolder } from '../../files/inFolder'
 import { pathWithin } from '../../files/isWithin'
-import { isInSkippedFolder, type Service } from './service'
+import { isInSkippedFolder } from './projectScripts'
+import { searchSymbols } from './searchSymbols'
+import type { Service } from './service'
 import { statementAt, wordsOf } from './sourceLines'
 import { documentSymbols, type Place, symbolsAt } from './symbols'
 
@@ -63,20 +64,20 @@ const search = async (service: Service, name: string): Promise<readonly Match[]>
   const { client } = service
   // Without a single script there is no project to search, and one of the servers fails at that.
   if (!client.documents.size) return []
-  const found = await client.request<readonly SymbolInformation[] | null>('workspace/symbol', { query: name })
-  return (found ?? []).flatMap(({ name, containerName, location }) => {
+  return (await searchSymbols(client, name)).flatMap(({ name, containerName, location }) => {
     const place = client.locationOf(location.uri, location.range)
     return place && !isInSkippedFolder(place.path) ? { ...place, name, container: containerName } : []
   })
 }
 
-/** What is exported, then other declarations, and last the lines that only pass a name on. */
+/** What is exported, then other declarations, then those in copies, and last the lines that only pass a name on. */
 const declarationsFirst = async (service: Service, matches: readonly Match[]): Promise<readonly Match[]> => {
   const ranked = await Promise.all(
     matches.map(async match => {
       const statement = statementAt(await service.linesOf(match.path), match.line)
       const passesOn = /^\s*(?:import\b|export (?:type )?[{*])/.test(statement)
-      return { match, rank: passesOn ? 2 : Number(!/^\s*export\b/.test(statement)) }
+      const rank = (service.mayBeCopy(match.path) ? 2 : 0) + Number(!/^\s*export\b/.test(statement))
+      return { match, rank: passesOn ? 4 : rank }
     }),
   )
   return ranked.toSorted((one, other) => one.rank - other.rank).map(({ match }) => match)

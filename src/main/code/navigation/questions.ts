@@ -31,11 +31,18 @@ export const findReferences = async (service: Service, target: string): Promise<
   const listed = found.slice(0, MAX_REFS)
   const lines = new Map<string, readonly string[]>()
   for (const { path } of listed) if (!lines.has(path)) lines.set(path, await service.linesOf(path))
+  const answered = new Set(found.map(({ path }) => path))
+  const unsure = service.unopened.filter(path => !answered.has(path)).length
   return [
     `${plural(found.length, 'reference')} to ${target} (the definition included):`,
     ...listed.map(({ path, line }) => `${path}:${line}: ${lines.get(path)?.[line - 1]?.trim() ?? ''}`),
     ...(found.length > MAX_REFS
       ? [`… and ${found.length - MAX_REFS} more (showing the first ${MAX_REFS}).`]
+      : []),
+    ...(unsure
+      ? [
+          `This may not be all: too many files hold the name, and ${unsure} of them may not have been searched. Search with grep to be sure.`,
+        ]
       : []),
   ].join('\n')
 }

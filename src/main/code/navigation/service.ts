@@ -3,21 +3,21 @@ import { posix } from 'node:path'
 import { grouped } from '../../../shared/basics/lists'
 import { inBatches } from '../../basics/inBatches'
 import { textInFolderSoon } from '../../files/inFolder'
-import { changesBetween, type FileMarks, markFiles } from '../servers/fileChanges'
+import { changesBetween } from '../servers/fileChanges'
 import type { ServerCommand } from '../servers/languageServers'
 import { LspClient } from '../servers/lspClient'
+import { type ProjectScripts, projectScripts } from './projectScripts'
 import { TS_SERVER } from './tsServer'
 
-const SKIPPED = new Set(['node_modules', '.git', 'dist', 'out', 'build', 'coverage'])
 const MOST_BYTES = 8 * 2 ** 20
 const MOST_OPENED = 50
-
-export const isInSkippedFolder = (path: string): boolean => path.split('/').some(name => SKIPPED.has(name))
 
 export class Service {
   readonly root: string
   readonly client: LspClient
-  #marks: FileMarks | undefined
+  /** The files that hold the name of the latest search, and were too many to open. */
+  unopened: readonly string[] = []
+  #scripts: ProjectScripts | undefined
   /** Stays open, so that the server keeps the project loaded. */
   #seed: string | undefined
   #lastQuestion: Promise<unknown> = Promise.resolve()
@@ -52,7 +52,9 @@ export class Service {
    * So the files that hold a name are opened, in place of those of earlier questions.
    */
   async openHolders(name: string, keep?: string): Promise<void> {
-    const holders = await this.#holdersOf(name)
+    const all = await this.#holdersOf(name)
+    const holders = all.slice(0, MOST_OPENED)
+    this.unopened = all.slice(MOST_OPENED)
     const earlier = [...this.client.documents.keys()]
     for (const path of holders) await this.open(path)
     for (const path of earlier) {
@@ -60,28 +62,33 @@ export class Service {
     }
   }
 
+  mayBeCopy(path: string): boolean {
+    return this.#scripts?.mayBeCopy(path) ?? false
+  }
+
   async #sync(): Promise<void> {
-    const before = this.#marks
-    const marks = (this.#marks = await markFiles(this.root, TS_SERVER.files, name => SKIPPED.has(name)))
+    const before = this.#scripts?.marks
+    const { marks, own, mayBeCopy } = (this.#scripts = await projectScripts(this.root))
+    this.unopened = []
     await this.client.ready
     await this.client.report(changesBetween(before ?? marks, marks))
-    if (!this.#seed || !marks.has(this.#seed)) this.#seed = seedFile([...marks.keys()])
+    if (!this.#seed || !marks.has(this.#seed)) this.#seed = seedFile(own.filter(path => !mayBeCopy(path)))
     for (const path of new Set([...this.client.documents.keys(), this.#seed])) if (path) await this.open(path)
   }
 
-  /** Those that seem to declare it first, then one of each folder in turn. */
+  /** Those that seem to declare it first, then one of each folder in turn, and last what may be a copy. */
   async #holdersOf(name: string): Promise<readonly string[]> {
     const whole = `${name.replaceAll(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`)}(?![\\w$])`
     const holds = new RegExp(`(?<![\\w$])${whole}`)
     const declares = new RegExp(`^export (?:\\w+\\*? ){1,4}${whole}`, 'm')
-    const found = await inBatches([...(this.#marks?.keys() ?? [])], async path => {
+    const found = await inBatches(this.#scripts?.own ?? [], async path => {
       const text = (await this.#read(path)) ?? ''
       return holds.test(text) ? [{ path, isDeclared: declares.test(text) }] : []
     })
     return [...grouped(found.flat(), ({ path }) => posix.dirname(path)).values()]
       .flatMap(files => files.map(({ path, isDeclared }, at) => ({ path, rank: isDeclared ? -1 : at })))
-      .toSorted((one, other) => one.rank - other.rank)
-      .slice(0, MOST_OPENED)
+      .map(holder => ({ ...holder, copy: Number(this.mayBeCopy(holder.path)) }))
+      .toSorted((one, other) => one.copy - other.copy || one.rank - other.rank)
       .map(({ path }) => path)
   }
 
@@ -93,7 +100,7 @@ export class Service {
 /** The script nearest to the top. */
 const seedFile = (paths: readonly string[]): string | undefined =>
   paths
-    .filter(path => !path.endsWith('.d.ts') && !/(?:^|\/)\.[^/]*\//.test(path))
+    .filter(path => !path.endsWith('.d.ts'))
     .toSorted((one, other) => one.split('/').length - other.split('/').length)[0]
 
 const languageOf = (path: string): string => {

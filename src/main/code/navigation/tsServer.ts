@@ -13,7 +13,8 @@ export const TS_SERVER: ServerDefinition = {
   id: 'typescript',
   name: 'TypeScript',
   languages: ['typescript', 'javascript'],
-  files: SCRIPT_FILE,
+  // A tsconfig.json may take its settings from a file of any name.
+  files: new RegExp(String.raw`${SCRIPT_FILE.source}|\.json$`),
   commands: [
     ['typescript-language-server', '--stdio'],
     ['tsgo', '--lsp', '--stdio'],

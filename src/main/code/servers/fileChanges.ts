@@ -18,7 +18,7 @@ export type FileMarks = ReadonlyMap<string, string>
 export const markFiles = async (
   root: string,
   files: RegExp,
-  isSkipped: (name: string) => boolean,
+  isSkipped: (name: string, entry: { readonly path: string }) => boolean,
 ): Promise<FileMarks> => {
   const paths = (await walkFiles(root, { isSkipped })).filter(path => files.test(path))
   const marks = await inBatches(paths, path =>

@@ -23,6 +23,8 @@ export type ServerDefinition = {
   readonly init?: object
   /** What it is told whenever it asks for its settings. */
   readonly configuration?: object
+  /** It reads what a document includes only when that opens, whatever it is told of changes. */
+  readonly readsAtOpening?: true
 }
 
 export const SERVERS = [
@@ -50,6 +52,7 @@ export const SERVERS = [
     languages: ['c', 'cpp'],
     files: /\.(?:c|h|cc|hh|[ch]pp|[ch]xx)$/,
     commands: [['clangd']],
+    readsAtOpening: true,
   },
   { id: 'ruby', name: 'ruby-lsp', languages: ['ruby'], files: /\.rb$/, commands: [['ruby-lsp']] },
 ] as const satisfies readonly ServerDefinition[]

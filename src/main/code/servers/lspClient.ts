@@ -6,6 +6,7 @@ import type {
   ClientCapabilities,
   ConfigurationParams,
   Hover,
+  InitializeResult,
   Location,
   LocationLink,
   MessageConnection,
@@ -35,6 +36,8 @@ export class LspClient {
   /** By path. They stay listed after the server's end, for the one that takes over. */
   readonly documents = new Map<string, OpenDocument>()
   readonly ready: Promise<void>
+  /** The commands of its own that it offers, once it is ready. */
+  commands: readonly string[] = []
   dead = false
   readonly #connection: MessageConnection
   readonly #exited: Promise<unknown>
@@ -124,6 +127,13 @@ export class LspClient {
     this.notify('workspace/didChangeWatchedFiles', {
       changes: changes.map(({ path, type }) => ({ uri: this.addressOf(path), type })),
     })
+    if (!this.def.readsAtOpening) return
+    // All at once, so that no newer text comes between.
+    const reopened = [...this.documents].flatMap(([path, { language, text }]) => [
+      this.close(path),
+      this.open(path, language, text),
+    ])
+    await Promise.all(reopened)
   }
 
   async definition(path: string, line: number, col: number): Promise<readonly CodeLocation[]> {
@@ -178,7 +188,8 @@ export class LspClient {
       capabilities: CAPABILITIES,
       initializationOptions: this.def.init,
     }
-    await this.request('initialize', params, 60_000)
+    const { capabilities } = await this.request<InitializeResult>('initialize', params, 60_000)
+    this.commands = capabilities.executeCommandProvider?.commands ?? []
     this.notify('initialized', {})
   }
 
