@@ -4,8 +4,9 @@
  * and only those that really lie in the folder. A path is given from the folder, or whole.
  */
 import type { Stats } from 'node:fs'
-import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
+import { closeSync, constants, fstatSync, lstatSync, openSync, readSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { entryAt, FileRefused, placeInFolder } from './placeInFolder'
 import { replaceFile, replaceFileSoon } from './replaceFile'
 
