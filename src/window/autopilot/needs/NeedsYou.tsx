@@ -6,6 +6,7 @@ import { runBlockers } from '../../../shared/planning/runWords'
 import { tasksById } from '../../app/taskList'
 import { useConnection } from '../../settings/useConnection'
 import { classes } from '../../ui/classes'
+import { onePress } from '../onePress'
 import type { TabProps } from '../tabRules'
 import { NeedsYouRow } from './NeedsYouRow'
 import './NeedsYou.css'
@@ -38,7 +39,7 @@ export const NeedsYou = (props: TabProps) => {
       </output>
       {stalled && <p className="run-needs-waiting">Autopilot is paused until you handle the items below.</p>}
       {blockers.length > 0 && (
-        <ol>
+        <ol onClickCapture={onePress}>
           {blockers.map((blocker, place) => (
             <NeedsYouRow key={keyOf(blocker)} {...props} {...{ blocker, signedIn }} number={place + 1} />
           ))}

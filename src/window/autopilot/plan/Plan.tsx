@@ -36,7 +36,10 @@ export const Plan = ({ office, act, onOpenCard, projectId, onPreview }: PlanProp
       {checkpoint && <CheckpointCard {...{ checkpoint, run, projectId, adjusting, onOpenCard, onPreview }} />}
       <div className="card">
         {phases.map((phase, index) => {
-          const view = phaseView(run, phase, index, states, board, current?.id)
+          const header = phaseView(run, phase, index, states, board, current?.id)
+          // A phase that was unticked has nothing left to run either, but it can be ticked again.
+          const isLeftOut = phase.cardIds.every(id => states.get(id) === 'excluded')
+          const view = { ...header, finished: header.finished && !isLeftOut }
           return (
             <PhaseBlock
               key={phase.id}

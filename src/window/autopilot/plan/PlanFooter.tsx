@@ -11,6 +11,7 @@ import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { Meter } from '../../ui/Meter'
 import { Select } from '../../ui/Select'
+import { onePress } from '../onePress'
 import type { TabProps } from '../tabRules'
 import { CapField } from './CapField'
 import './PlanFooter.css'
@@ -46,6 +47,7 @@ export const PlanFooter = ({ office, act, projectId, ...adjust }: OnProject & Ad
       <div
         key={status === 'awaiting' || status === 'checkpoint' ? status : 'going'}
         className="pilot-buttons push"
+        onClickCapture={onePress}
       >
         <RunButtons {...{ office, act, ...adjust }} />
       </div>
