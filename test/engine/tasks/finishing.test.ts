@@ -150,6 +150,7 @@ test('what a card of an Autopilot run did, the lead reads with its next turn', a
   await vi.waitFor(() => expect(office.mustGet('ada').queue).toHaveLength(1))
   const plan = [{ cardId: 'c', sprintId: 's', tag: 'auto' }] as const
   office.state.autopilot = { ...office.state.autopilot, status: 'running', plan }
+  office.pumpAutopilot = () => undefined // The run goes on, though this was its only card.
   const step = { rung: 'opus-medium', model: 'opus', label: 'Opus medium' } as const
   const moves = [{ label: 'Opus medium', reason: 'it went in circles', at: 1 }]
   office.updateTask({ id: 't' }, { escalation: { ...step, moves } })
