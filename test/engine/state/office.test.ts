@@ -147,7 +147,10 @@ test('what a pull or an editor changes shows up, and the appâ€™s own writes donâ
   const project = await temporaryProject()
   const opened = await openOffice(project)
   const { office } = opened
-  const events = (): readonly string[] => opened.events.slice(1).map(({ type }) => type)
+  // Opening ends with a snapshot that has the person's name.
+  await vi.waitFor(() => expect(office.me).toBe('Robin Tester'))
+  const from = opened.events.length
+  const events = (): readonly string[] => opened.events.slice(from).map(({ type }) => type)
   office.board.put(card('mine'))
   writeBoard(project.folder, office.board.list)
   await new Promise(resolve => setTimeout(resolve, 500))
