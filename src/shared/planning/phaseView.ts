@@ -5,7 +5,7 @@ import type { BoardCard } from '../board/board'
 import { cardsById } from '../board/cardIndex'
 import type { OutputEntry } from '../chat/work'
 import type { Tasks } from '../tasks/taskStates'
-import { findTask } from '../tasks/taskStates'
+import { findTask, isUnderWay } from '../tasks/taskStates'
 import type { AutopilotRun, PlanEntry, RunPhase } from './autopilot'
 import { entriesOf } from './run/runRules'
 import { isWorkedOn, runSpend } from './runLines'
@@ -95,7 +95,11 @@ export const changeSummary = (
 ): ChangeSummary => {
   const task = findTask(tasks, taskId)
   if (!task) return { summary: undefined, shots: [] }
-  const written = outputs.filter(({ agentId, at }) => agentId === task.agentId && at >= task.createdAt)
+  // What the agent wrote after the task had ended belongs to later ones.
+  const until = isUnderWay(task) ? Infinity : task.updatedAt
+  const written = outputs.filter(
+    ({ agentId, at }) => agentId === task.agentId && at >= task.createdAt && at <= until,
+  )
   const shots = unique([...(task.changedFiles ?? []), ...written.map(({ path }) => path)])
     .filter(path => /\.(?:png|jpe?g|gif|webp)$/i.test(path))
     .slice(0, MOST_SHOTS)

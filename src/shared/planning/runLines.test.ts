@@ -97,14 +97,18 @@ test('planning times and checkpoints', () => {
 })
 
 test("a card's pictures are those of its own run", () => {
-  const ran = task('t', 'done', { createdAt: 5, changedFiles: ['a.PNG', 'a.ts'], result: ' ' })
-  const outputs = Object.entries({ 'old.png': 4, 'new.jpeg': 5, 'a.PNG': 6 }).map(([path, at]) => ({
-    path,
-    at,
-    agentId: 'ada',
-    tool: 'Write',
-  }))
+  const ran = task('t', 'done', { createdAt: 5, updatedAt: 6, changedFiles: ['a.PNG', 'a.ts'], result: ' ' })
+  const outputs = Object.entries({ 'old.png': 4, 'new.jpeg': 5, 'a.PNG': 6, 'later.png': 7 }).map(
+    ([path, at]) => ({
+      path,
+      at,
+      agentId: 'ada',
+      tool: 'Write',
+    }),
+  )
   expect(changeSummary(card('c', { taskId: 't' }), [ran], outputs)).toEqual({ shots: ['a.PNG', 'new.jpeg'] })
+  const going = { ...ran, status: 'running' } as const
+  expect(changeSummary(card('c', { taskId: 't' }), [going], outputs).shots).toContain('later.png')
 })
 
 test.each([
