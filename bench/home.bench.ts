@@ -1,4 +1,4 @@
-/** The home of a business with 5,000 finished jobs: against one with 50, and frame by frame while its team works. */
+/** The home and the board of a business with 5,000 finished jobs: against one with 50, and frame by frame while its team works. */
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -20,12 +20,13 @@ const folder = await mkdtemp(join(tmpdir(), 'halvo-bench-'))
 const model = await startWritingModel(folder)
 
 const small = await openHome(50)
-const few = await timeEvents(small.page)
+const few = { ...(await timeEvents(small.page)), board: await timeBoard(small.page) }
 await endEngine(small.engine)
 const large = await openHome(5000)
-const many = await timeEvents(large.page)
+const many = { ...(await timeEvents(large.page)), board: await timeBoard(large.page) }
 compare('A chat event', 'message', 'at most 1.2')
 compare('A changed card', 'cards', 'at most 3')
+compare('Opening the Focused board', 'board', 'at most 2')
 
 const quiet = await timeFrames(large.page, WATCHED_MS)
 await allWrite(large.page, 'bench')
@@ -78,6 +79,21 @@ async function timeEvents(page: Page) {
     // There is nothing to try again, which a line in the manager's chat says.
     times.message.push(await time({ type: 'blocker_retry', cardId: 'job10' }))
     times.cards.push(await time({ type: 'card_save', card: { id: 'job0', title: `Job ${run}` } }))
+  }
+  return times
+}
+
+/** What the window spends on opening the board from the home. */
+async function timeBoard(page: Page): Promise<number[]> {
+  const times: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const before = await busyTime(page)
+    await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-board', { detail: {} })))
+    await wait(500)
+    times.push((await busyTime(page)) - before)
+    await page.locator('.simple-board > header button').click()
+    await page.waitForSelector('[data-need]')
+    await wait(500)
   }
   return times
 }

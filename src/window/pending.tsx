@@ -11,7 +11,6 @@ import type { AgentInfo } from '../shared/agents/agents'
 import type { Project } from '../shared/app/projects'
 import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
-import type { BoardCard } from '../shared/board/board'
 import type { OfficeAction } from '../shared/channels/actions'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { Note } from '../shared/documents/notes'
@@ -51,18 +50,6 @@ export const MaybeFileLink = ({ href, children }: { readonly href: string; reado
 export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pre>{children}</pre>
 
 // Cards
-
-export type JobPageProps = OnOffice &
-  Closes & {
-    readonly card: BoardCard
-    readonly act: Act
-    /** To the card that it was opened from. */
-    readonly onBack: (() => void) | undefined
-    readonly onOpenAgent: Open
-    readonly onOpenNote: Open
-  }
-/** A card as the Focused view shows it over the page. With it, `useOpensCards` can go. */
-export const JobPage: FunctionComponent<JobPageProps> | undefined = undefined
 
 export type PrFeedbackPanelProps = {
   readonly projectId: string
@@ -145,9 +132,6 @@ export type SettingsDialogProps = Closes & {
 export const SettingsDialog: FunctionComponent<SettingsDialogProps> | undefined = undefined
 
 // The places of a project
-
-export const SimpleBoard:
-  FunctionComponent<OnOffice & { readonly act: Act; readonly onHome: () => void }> | undefined = undefined
 
 export type TeamChatViewProps = OnOffice & {
   readonly project: Project

@@ -1,5 +1,5 @@
 /** How the Focused view words and thins what stands in a chat. */
-import { DAY } from '../basics/durations'
+import { daysAgo } from '../basics/localDay'
 import type { Timestamp } from '../basics/timestamp'
 import type { ChatMessage, TaskMessage } from '../chat/chat'
 
@@ -51,7 +51,7 @@ export const onceEachJob = (
 
 /** The divider before a day's first turn: "Today", "Yesterday" or "Mon, Dec 14". */
 export const dayLabel = (at: Timestamp, now: Timestamp = Date.now()): string => {
-  const days = Math.round((midnight(now) - midnight(at)) / DAY)
+  const days = daysAgo(at, now)
   if (days === 0) return 'Today'
   if (days === 1) return 'Yesterday'
   const thisYear = new Date(at).getFullYear() === new Date(now).getFullYear()
@@ -62,5 +62,3 @@ export const dayLabel = (at: Timestamp, now: Timestamp = Date.now()): string => 
     ...(!thisYear && { year: 'numeric' }),
   })
 }
-
-const midnight = (at: Timestamp): number => new Date(at).setHours(0, 0, 0, 0)

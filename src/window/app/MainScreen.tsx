@@ -8,7 +8,6 @@ import {
   CheckerView,
   DocumentsView,
   NotesView,
-  SimpleBoard,
   Panes,
   ProjectSettingsDialog,
   TeamChatView,
@@ -24,6 +23,7 @@ import type { Frame } from './useFrame'
 
 const SimpleHome = atFirstUse(async () => (await import('../focused/home/SimpleHome')).SimpleHome)
 const AutopilotView = atFirstUse(async () => (await import('../autopilot/AutopilotView')).AutopilotView)
+const SimpleBoard = atFirstUse(async () => (await import('../focused/board/SimpleBoard')).SimpleBoard)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 type MainScreenProps = {
@@ -41,7 +41,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
       return <BusinessHome key={projectId} {...{ frame, project, office }} />
     case 'board':
       if (view === 'developer') return <Board key={projectId} {...{ frame, project, office }} />
-      return SimpleBoard && <SimpleBoard {...{ office, act }} onHome={() => openPlace('home')} />
+      return <SimpleBoard key={projectId} {...{ office, act }} onHome={() => openPlace('home')} />
     case 'autopilot': {
       const preview = (url: string): void => {
         frame.setPane('browser', true)
@@ -117,7 +117,7 @@ const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
       onTalk={frame.talkToLead}
       onOpenAgent={frame.openAgent}
       onConnection={frame.openConnection}
-      onOpenBoard={hasScreen('simple', 'board') ? openBoard : undefined}
+      onOpenBoard={openBoard}
       onOpenDoc={hasScreen('simple', 'docs') ? frame.openDoc : undefined}
       onSettings={ProjectSettingsDialog && openProjectSettings}
     />

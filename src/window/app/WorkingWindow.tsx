@@ -93,7 +93,8 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
         }}
         onOpenNote={(id, noteId) => {
           frame.openProject(id)
-          frame.openNote(noteId, id)
+          if (view === 'simple') frame.openDoc(noteId, id)
+          else frame.openNote(noteId, id)
         }}
         onCloud={frame.launchCloud}
       />

@@ -1,14 +1,6 @@
 /** Which places have a screen of their own in each view. */
 import type { View } from '../../shared/app/view'
-import {
-  AgentsView,
-  CheckerView,
-  DocumentsView,
-  NotesView,
-  SimpleBoard,
-  TeamChatView,
-  ToolsView,
-} from '../pending'
+import { AgentsView, CheckerView, DocumentsView, NotesView, TeamChatView, ToolsView } from '../pending'
 import type { Place } from './places'
 
 type Screens = Readonly<Partial<Record<Place, unknown>>>
@@ -23,7 +15,7 @@ const IN_BOTH: Screens = {
 }
 
 const SCREENS: Readonly<Record<View, Screens>> = {
-  simple: { ...IN_BOTH, home: true, board: SimpleBoard, checker: CheckerView, tools: ToolsView },
+  simple: { ...IN_BOTH, home: true, board: true, checker: CheckerView, tools: ToolsView },
   developer: { ...IN_BOTH, board: true, autopilot: true },
 }
 

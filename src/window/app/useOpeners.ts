@@ -35,7 +35,7 @@ export type Openers = {
   readonly boardFocused: () => void
   /** Shows a card over the page; without a project's id it is one of the open project. */
   readonly openCard: (cardId: string, projectId?: string) => void
-  readonly openDoc: (docId: string) => void
+  readonly openDoc: (docId: string, projectId?: string) => void
   readonly openNote: (noteId: string, projectId?: string) => void
   readonly openTeamChat: (request: TeamChatRequest) => void
   /** Opens the chat with a line to begin with, below what the person has written there. */
@@ -88,9 +88,9 @@ export const useOpeners = (frame: OpenersOf): Openers => {
     }),
     boardFocused: useStable(() => aim({ cardId: undefined, sprintId: undefined })),
     openCard: useStable((cardId: string, projectId?: string) => openCard(cardId, projectId)),
-    openDoc: useStable((docId: string) => {
+    openDoc: useStable((docId: string, projectId = project?.id) => {
       aim({ docId })
-      openPlace('docs')
+      if (projectId) setPlace(projectId, 'docs')
     }),
     openNote: useStable((noteId: string, projectId = project?.id) => {
       aim({ noteId })

@@ -5,7 +5,6 @@ import { OfficeContext } from '../app/officeContext'
 import { tasksById } from '../app/taskList'
 import { openCard } from '../board/cardOpen'
 import { cardAgent, cardOwner } from '../board/cardPeople'
-import { useOpensCards } from '../board/useOpensCards'
 import type { LinkableCard } from './cardLinks'
 import { cardLinkStatus, linkable, STATUS_TEXT } from './cardLinks'
 import { visibleText } from './visibleText'
@@ -20,7 +19,6 @@ type CardLinkProps = {
 /** A card in the middle of a text: how it stands and its title. A click opens it over the page. */
 export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
   const { office, projectId } = useContext(OfficeContext)
-  const opensCards = useOpensCards()
   const onBoard = office?.board.find(({ id }) => id === cardId)
   const card: LinkableCard | undefined =
     onBoard ?? (office && linkable([], office.tasks).find(({ id }) => id === cardId))
@@ -33,37 +31,21 @@ export const CardLink = ({ cardId, compact = false }: CardLinkProps) => {
     STATUS_TEXT[card.column],
     status !== card.column && STATUS_TEXT[status],
   ]
-  const look = {
-    className: 'card-link',
-    'data-card': cardId,
-    'data-status': status,
-    'data-tip': `${title}\n${whose.filter(Boolean).join(' · ')}`,
-  }
-  const face = (
-    <>
-      <span className="card-link-dot" />
-      {!compact && <span className="card-link-title">{title}</span>}
-    </>
-  )
-  if (!opensCards) {
-    return (
-      <span {...look}>
-        {face}
-        <span className="spoken">({STATUS_TEXT[status]})</span>
-      </span>
-    )
-  }
   return (
     <button
       type="button"
-      {...look}
+      className="card-link"
+      data-card={cardId}
+      data-status={status}
+      data-tip={`${title}\n${whose.filter(Boolean).join(' · ')}`}
       aria-label={`Open card: ${title} (${STATUS_TEXT[status]})`}
       onClick={click => {
         click.stopPropagation()
         if (onBoard) openCard(cardId, projectId)
       }}
     >
-      {face}
+      <span className="card-link-dot" />
+      {!compact && <span className="card-link-title">{title}</span>}
     </button>
   )
 }

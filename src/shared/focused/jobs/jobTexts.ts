@@ -31,12 +31,22 @@ export const briefSentence = (brief = ''): string | undefined => {
 export const askedOf = (card?: BoardCard, task?: { readonly brief: string }): string | undefined =>
   briefSentence(task?.brief || card?.description)
 
+/** A brief as it was first written, and the sections that were added to it. One that opens with a heading is whole. */
+export const splitBrief = (text: string): { readonly brief: string; readonly later?: string } => {
+  const whole = text.trim()
+  const at = whole.search(/^#{1,4}\s/m)
+  return at > 0 ? { brief: whole.slice(0, at).trim(), later: whole.slice(at) } : { brief: whole }
+}
+
+/** The notes that are linked with a job, newest first, without those of the whole team. */
+export const jobNotes = (card: BoardCard, notes: readonly Note[]): readonly Note[] =>
+  notes
+    .filter(({ id, team, cardIds }) => !team && (cardIds.includes(card.id) || card.noteIds.includes(id)))
+    .toSorted((a, b) => b.updatedAt - a.updatedAt)
+
 /** The document that a job made. Its card also links what its hire was given to read, which is older. */
 export const jobDocument = (card: BoardCard, notes: readonly Note[] = []): Note | undefined =>
-  notes
-    .filter(({ kind, team, updatedAt }) => kind === 'document' && !team && updatedAt >= card.createdAt)
-    .filter(({ id, cardIds }) => cardIds.includes(card.id) || card.noteIds.includes(id))
-    .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
+  jobNotes(card, notes).find(({ kind, updatedAt }) => kind === 'document' && updatedAt >= card.createdAt)
 
 export type SoFar = { readonly text: string; readonly noteId?: string; readonly title?: string }
 

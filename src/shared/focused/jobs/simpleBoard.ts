@@ -2,6 +2,7 @@
 import type { BoardCard, BoardColumn, CardInput } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
 import type { Task } from '../../tasks/tasks'
+import { dollars } from '../plainWords'
 
 export const SIMPLE_COLUMNS = [
   { id: 'ideas', title: 'Ideas', hint: 'Not planned yet', columns: ['backlog'] },
@@ -14,6 +15,53 @@ export type SimpleColumn = (typeof SIMPLE_COLUMNS)[number]['id']
 
 export const simpleColumn = (column: BoardColumn): SimpleColumn =>
   SIMPLE_COLUMNS.find(({ columns }) => columns.some(gathered => gathered === column))?.id ?? 'working'
+
+/** The cards of each column, in their order. One that was merged or split lives on in others, and stands in none. */
+export const simpleLanes = (
+  board: readonly BoardCard[],
+): Readonly<Record<SimpleColumn, readonly BoardCard[]>> => {
+  const lanes: Record<SimpleColumn, BoardCard[]> = { ideas: [], planned: [], working: [], done: [] }
+  for (const card of board) {
+    if (!card.mergedInto && !card.splitInto?.length) lanes[simpleColumn(card.column)].push(card)
+  }
+  return {
+    ideas: lanes.ideas.toSorted(byOrder),
+    planned: lanes.planned.toSorted(byOrder),
+    working: lanes.working.toSorted(
+      (a, b) => Number(standsFirst(b)) - Number(standsFirst(a)) || byOrder(a, b),
+    ),
+    done: lanes.done.toSorted((a, b) => (b.updatedAt || 0) - (a.updatedAt || 0)),
+  }
+}
+
+const byOrder = (a: BoardCard, b: BoardCard): number => a.order - b.order
+const standsFirst = ({ column, needsInput }: BoardCard): boolean => column === 'review' || Boolean(needsInput)
+
+export const needsPerson = (card: BoardCard): boolean => standsFirst(card) || Boolean(card.blocked)
+
+/** What a card has cost, or else what it is thought to. */
+export const simpleCost = ({ actual, estimate }: BoardCard, task?: Pick<Task, 'costUsd'>): string => {
+  const usd = actual?.usd ?? task?.costUsd
+  if (usd) return dollars(usd)
+  return estimate?.usd ? `about ${dollars(estimate.usd)}` : 'No cost yet'
+}
+
+export type BriefRow = { readonly label: string; readonly text: string }
+
+/** The parts of a card's brief that say something. A brief without parts stands as the solution. */
+export const briefRows = ({
+  problem = '',
+  solution,
+  description,
+  doneWhen = '',
+  files = [],
+}: BoardCard): readonly BriefRow[] =>
+  [
+    { label: 'Problem', text: problem },
+    { label: 'Solution', text: solution ?? (problem ? '' : description) },
+    { label: 'Done when', text: doneWhen },
+    { label: 'Touches', text: files.join(', ') },
+  ].filter(({ text }) => text.trim())
 
 export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): string => {
   const { column, needsInput, blocked, landError, review, waiting } = card

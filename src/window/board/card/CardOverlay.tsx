@@ -10,7 +10,8 @@ import { OfficeContext } from '../../app/officeContext'
 import type { AppState, OfficeState } from '../../app/officeState'
 import { useStable } from '../../app/stable'
 import { useView } from '../../app/view'
-import { FileLinkContext, JobPage } from '../../pending'
+import { JobPage } from '../../focused/jobs/JobPage'
+import { FileLinkContext } from '../../pending'
 import { useProjectSettings } from '../../settings/useProjectSettings'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -18,7 +19,6 @@ import { useTopModal } from '../../ui/modal'
 import { CARD_SHOWN_EVENT, OPEN_CARD_EVENT, openBoard, SEE_SITE_EVENT, TALK_TO_LEAD_EVENT } from '../cardOpen'
 import { cardAgent } from '../cardPeople'
 import { useStarter } from '../start/useStarter'
-import { useOpensCards } from '../useOpensCards'
 import { CardDialog } from './CardDialog'
 import type { OpenCards } from './openCards'
 import { onTop, opened, stepped } from './openCards'
@@ -39,7 +39,6 @@ export const CardOverlay = (props: CardOverlayProps): ReactNode => {
   const { projectId, offices } = props
   const [open, setOpen] = useState<OpenCards>()
   const close = (): void => setOpen(undefined)
-  const opensCards = useOpensCards()
 
   // A dialog makes all else inert, so a sheet that is opened over one has to lie inside it.
   const topModal = useTopModal()
@@ -55,7 +54,7 @@ export const CardOverlay = (props: CardOverlayProps): ReactNode => {
 
   const office = open && offices[open.projectId]
   const card = office && cardsById(office.board).get(open.stack.at(-1))
-  if (open && (!opensCards || (office && !card))) close()
+  if (open && office && !card) close()
   const shownId = card?.id
   useEffect(() => raise(CARD_SHOWN_EVENT, { cardId: shownId }), [shownId])
   useArrowKeys(open?.sequence !== undefined && topModal === host, by =>
@@ -147,7 +146,7 @@ const ProjectSheet = ({
     <OfficeContext value={context}>
       <FileLinkContext value={isHere ? files : NO_FILES}>
         {view === 'simple' ? (
-          JobPage && <JobPage key={card.id} {...{ card, office, act, onBack }} {...ways} />
+          <JobPage key={card.id} {...{ card, office, act, onBack }} {...ways} />
         ) : (
           <CardDialog
             key={card.id}

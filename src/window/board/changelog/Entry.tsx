@@ -15,7 +15,6 @@ import { Chip } from '../../ui/Chip'
 import { Icon } from '../../ui/Icon'
 import { Path } from '../../ui/Path'
 import { openCard } from '../cardOpen'
-import { useOpensCards } from '../useOpensCards'
 import { entryTitle } from './changelogGroups'
 
 const KIND_LABEL: Readonly<Record<ChangelogEntry['kind'], string>> = {
@@ -38,7 +37,7 @@ type EntryProps = {
 
 const EntryView = ({ entry, agent, name, isOnBoard }: EntryProps) => {
   const { kind, cardId, at, summary, review, costUsd, files = [], diff } = entry
-  const [opens, showsFiles, showsBranch] = [useOpensCards(), useShows('changes'), useShows('branches')]
+  const [showsFiles, showsBranch] = [useShows('changes'), useShows('branches')]
   const title = visibleText(entryTitle(entry))
   const passed = review?.verdict === 'pass'
   // A review's entry may hold its notes twice.
@@ -57,7 +56,7 @@ const EntryView = ({ entry, agent, name, isOnBoard }: EntryProps) => {
           </Chip>
         )}
         <span className="changelog-title">
-          {cardId && isOnBoard && opens ? (
+          {cardId && isOnBoard ? (
             <Button kind="link" className="clip" tip={title} onClick={() => openCard(cardId)}>
               {title}
             </Button>

@@ -17,7 +17,6 @@ import { Chip } from '../../ui/Chip'
 import { AssigneeBadge } from '../AssigneeBadge'
 import { openBoard, openCard } from '../cardOpen'
 import { money } from '../sprintFormats'
-import { useOpensCards } from '../useOpensCards'
 import { SIMPLE_STATUS, SPRINT_STATUS, SPRINT_TONE } from './sprintStatus'
 import './sprints.css'
 
@@ -94,13 +93,9 @@ type PlannedCardProps = { readonly card: BoardCard; readonly agents: readonly Ag
 
 const PlannedCard = ({ card: { id, title, reviewer, assignee }, agents }: PlannedCardProps) => (
   <li>
-    {useOpensCards() ? (
-      <Button kind="link" className="clip" onClick={() => openCard(id)}>
-        {visibleText(title)}
-      </Button>
-    ) : (
-      <span className="clip">{visibleText(title)}</span>
-    )}
+    <Button kind="link" className="clip" onClick={() => openCard(id)}>
+      {visibleText(title)}
+    </Button>
     <span className="push">
       {reviewer && (
         <Chip plain icon="eye" data-tip="Suggested reviewer; change it on the card before starting">

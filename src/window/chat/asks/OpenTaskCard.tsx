@@ -17,7 +17,6 @@ import { FinishedActions } from '../../board/ReviewActions'
 import { sectionsOf } from '../../board/touches'
 import { TouchesEdit } from '../../board/TouchesEdit'
 import { TouchesLine } from '../../board/TouchesLine'
-import { useOpensCards } from '../../board/useOpensCards'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { AgentLink } from '../../agents/AgentLink'
@@ -99,7 +98,6 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
 const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardProps) => {
   const focused = useView() === 'simple'
   const { own, linked, checked, plan, outcome } = facts
-  const opensCards = useOpensCards()
   const what = focused ? 'job' : 'card'
   return (
     <header>
@@ -118,7 +116,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
           Have it checked
         </Button>
       )}
-      {linked && opensCards && (
+      {linked && (
         <Button
           kind="link"
           tip={`Open ${focused ? 'the job' : 'its card'} here, without leaving this page`}

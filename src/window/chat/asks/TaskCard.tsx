@@ -8,7 +8,6 @@ import type { OfficeState } from '../../app/officeState'
 import { useView } from '../../app/view'
 import { readDrafts } from '../../board/brief/drafts'
 import { openCard } from '../../board/cardOpen'
-import { useOpensCards } from '../../board/useOpensCards'
 import { useCardOpen } from '../../board/cardMemory'
 import { CardRow } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
@@ -51,7 +50,6 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
   const { open: isOpen, toggle } = useCardOpen(task.id)
   // An edit that a reload cut off goes on by itself.
   const [resumed] = useState(() => isDraft && `task:${task.id}` in readDrafts())
-  const opensCards = useOpensCards()
   const [folded, setFolded] = useState(false)
   const open = isOpen || (resumed && !folded)
   const decision = useDraftDecision({ task, linked: facts.linked, board: office.board, act })
@@ -88,7 +86,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
               estimateText(facts.own?.estimate?.usd)
             }
             onOpen={() => {
-              if (task.status === 'carded' && facts.linked && opensCards) openCard(facts.linked.id)
+              if (task.status === 'carded' && facts.linked) openCard(facts.linked.id)
               else toggle()
             }}
             actions={

@@ -20,7 +20,6 @@ import type { Starter } from '../../board/start/useStarter'
 import { useStarter } from '../../board/start/useStarter'
 import { CardLine } from '../../board/status/CardLine'
 import { TouchesLine } from '../../board/TouchesLine'
-import { useOpensCards } from '../../board/useOpensCards'
 import { columnTitle } from '../../markdown/cardLinks'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
@@ -108,7 +107,6 @@ const Folded = (shown: Shown) => {
 const Unfolded = (shown: Shown) => {
   const { msg, real, card, task, agent, edit, offersRevision, outcome, office, folder, act } = shown
   const [isFull, setFull] = useState(false)
-  const opens = useOpensCards()
   const holder = (assignee: string | undefined): string => holderName(assignee, office.agents)
   const title =
     edit?.title === undefined || edit.title === card.title ? (
@@ -129,7 +127,7 @@ const Unfolded = (shown: Shown) => {
         <CardFold onClick={shown.onToggle} />
       </header>
       <h3>
-        {real && opens ? (
+        {real ? (
           <button type="button" data-tip="Open the card" onClick={() => openCard(real.id)}>
             {title}
           </button>

@@ -13,7 +13,6 @@ import { OfficeContext } from '../../app/officeContext'
 import { emptyOffice } from '../../app/officeState'
 import { tasksById } from '../../app/taskList'
 import { openCard } from '../../board/cardOpen'
-import { useOpensCards } from '../../board/useOpensCards'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { Status } from '../../ui/Dot'
@@ -34,13 +33,12 @@ export type FocusedJobCardProps = {
 /** A job in a chat, once it is past its draft: how it stands, and what it needs of the owner. */
 export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
   const { office = emptyOffice } = use(OfficeContext)
-  const opensCards = useOpensCards()
   const card = cardOfRun(task, office)
   const { dot, word } = jobState(card, findTask(tasksById(office.tasks), card?.taskId) ?? task, office.agents)
   const mark = word === 'Done' && reviewMark(card, office.agents)
   const need = card && needOfCard(office, card.id)
   const asked = !need?.story && askedOf(card, task)
-  const open = card && opensCards ? () => openCard(card.id) : undefined
+  const open = card ? () => openCard(card.id) : undefined
   const title = `Job: ${visibleText(task.title)}`
   return (
     <article className={`card job-card job-card-${dot}`} aria-label={title}>

@@ -8,7 +8,6 @@ import { fromLine, line } from '../../../shared/focused/needs/items'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/officeState'
 import { hasScreen } from '../../app/screens'
-import { useOpensCards } from '../../board/useOpensCards'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
@@ -104,7 +103,7 @@ type ReadyProps = Pick<ChatSideProps, 'onOpenDoc' | 'onOpenCard' | 'onCheck'> & 
 const Ready = ({ done, onOpenDoc, onOpenCard, onCheck }: ReadyProps) => {
   const { docId, cardId, checkable } = done
   const [title, second] = [visibleText(done.title), visibleText(done.mark ?? '')]
-  const openCard = useOpensCards() && cardId ? () => onOpenCard(cardId) : undefined
+  const openCard = cardId ? () => onOpenCard(cardId) : undefined
   const open = docId && hasScreen('simple', 'docs') ? () => onOpenDoc(docId) : openCard
   return (
     <>

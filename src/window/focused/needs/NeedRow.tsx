@@ -16,7 +16,6 @@ import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/officeState'
 import { tasksById } from '../../app/taskList'
 import { openCard } from '../../board/cardOpen'
-import { useOpensCards } from '../../board/useOpensCards'
 import { AskCard } from '../../chat/asks/AskCard'
 import { StepWhy } from '../../chat/asks/StepWhy'
 import { visibleText } from '../../markdown/visibleText'
@@ -199,7 +198,7 @@ const usePlaces = (
   { docId }: JobPreview,
   { act, onOpenAgent, onOpenDoc, ...host }: NeedHost,
 ): Readonly<Partial<Record<NeedPlace, () => void>>> => {
-  const card = useOpensCards() && cardId ? () => openCard(cardId) : undefined
+  const card = cardId ? () => openCard(cardId) : undefined
   const work = docId && onOpenDoc ? () => onOpenDoc(docId) : card
   return {
     card,

@@ -15,7 +15,6 @@ import type { OrgTeam } from '../../agents/orgTeams'
 import type { OfficeState } from '../../app/officeState'
 import { useStable } from '../../app/stable'
 import { openCard } from '../../board/cardOpen'
-import { useOpensCards } from '../../board/useOpensCards'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -218,7 +217,7 @@ const Covered = ({ area, managerName, canHire, onHire }: TileProps) => {
 
 const Finished = ({ done, onOpenDoc }: { readonly done: DoneItem } & Pick<TileProps, 'onOpenDoc'>) => {
   const { title, mark, docId, cardId } = done
-  const openJob = useOpensCards() && cardId ? () => openCard(cardId) : undefined
+  const openJob = cardId ? () => openCard(cardId) : undefined
   const open = docId && onOpenDoc ? () => onOpenDoc(docId) : openJob
   const Row = open ? 'button' : 'p'
   return (

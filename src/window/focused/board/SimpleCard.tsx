@@ -1,0 +1,101 @@
+import { Fragment, use, useMemo, useState } from 'react'
+import type { BoardCard } from '../../../shared/board/board'
+import { resultOf } from '../../../shared/focused/jobs/jobTexts'
+import { briefRows, needsPerson, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
+import { changeSummary } from '../../../shared/planning/phaseView'
+import { findTask } from '../../../shared/tasks/taskStates'
+import { Avatar } from '../../agents/Avatar'
+import { OfficeContext } from '../../app/officeContext'
+import type { OfficeState } from '../../app/officeState'
+import { tasksById } from '../../app/taskList'
+import { pictureAt } from '../../app/useFileLinks'
+import { openCard } from '../../board/cardOpen'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { openImages } from '../../ui/images'
+
+type SimpleCardProps = {
+  readonly card: BoardCard
+  readonly office: OfficeState
+  /** The project has an address at which it can be seen running. */
+  readonly live: boolean
+  /** Its brief shows. */
+  readonly isUnfolded: boolean
+  readonly onFold: () => void
+}
+
+/** A job on the Focused board: who is on it, how it stands and what it cost. A finished one leads with its result. */
+export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCardProps) => {
+  const { agents, tasks, outputs } = office
+  const task = findTask(tasksById(tasks), card.taskId)
+  const agentId = card.assignee || task?.agentId
+  const agent = agents.find(({ id }) => id === agentId)
+  const isDone = card.column === 'done'
+  const shots = useMemo(
+    () => (isDone ? changeSummary(card, task ? [task] : [], outputs).shots : []),
+    [isDone, card, task, outputs],
+  )
+  const result = isDone ? resultOf(card, tasksById(tasks), shots, live) : undefined
+  const rows = briefRows(card)
+  const title = visibleText(card.title)
+  const open = (): void => openCard(card.id)
+
+  return (
+    <article
+      className={classes('card simple-card', needsPerson(card) && 'simple-card-needs')}
+      aria-label={title}
+    >
+      <Picture {...{ shots, title }} />
+      <button type="button" className="simple-card-title" data-tip={title} onClick={open}>
+        <span>{title}</span>
+      </button>
+      {result && <p>{visibleText(result.sentence)}</p>}
+      {result?.preview && (
+        <Button kind="link" onClick={open}>
+          See it live
+        </Button>
+      )}
+      <div className="simple-card-who muted small">
+        {agent && <Avatar agent={agent} size={16} />}
+        <span className="clip">{agent?.name ?? 'Not assigned yet'}</span>
+        <span className="push num">{simpleCost(card, task)}</span>
+      </div>
+      <p className="simple-card-status small">{simpleStatus(card, task)}</p>
+      {rows.length > 0 && (
+        <Button kind="link" className="small" aria-expanded={isUnfolded} onClick={onFold}>
+          {isUnfolded ? 'Hide details' : 'Details'}
+        </Button>
+      )}
+      {rows.length > 0 && isUnfolded && (
+        <dl>
+          {rows.map(({ label, text }) => (
+            <Fragment key={label}>
+              <dt className="muted small">{label}</dt>
+              <dd>{visibleText(text)}</dd>
+            </Fragment>
+          ))}
+        </dl>
+      )}
+    </article>
+  )
+}
+
+/** The first picture, which opens them all. One whose file is gone leaves no hole. */
+const Picture = ({ shots, title }: { readonly shots: readonly string[]; readonly title: string }) => {
+  const { folder = '' } = use(OfficeContext)
+  const [missing, setMissing] = useState<string>()
+  const pictures = shots.map(path => pictureAt(path, folder))
+  const src = pictures[0]?.src
+  if (!src || src === missing) return null
+  return (
+    <button
+      type="button"
+      className="simple-card-picture"
+      aria-label={`See the picture for ${title}`}
+      onClick={() => openImages(pictures)}
+    >
+      <img src={src} alt="" onError={() => setMissing(src)} />
+    </button>
+  )
+}

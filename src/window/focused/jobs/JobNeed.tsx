@@ -1,0 +1,145 @@
+/** What the owner decides on a job's page. */
+import type { BoardCard } from '../../../shared/board/board'
+import { uncheckedDone } from '../../../shared/board/reviewMarks'
+import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
+import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/items'
+import { StepWhy } from '../../chat/asks/StepWhy'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { JobQuestion } from './JobQuestion'
+import { ReplyBox } from './ReplyBox'
+import type { StuckStoryProps } from './StuckStory'
+import { StuckStory } from './StuckStory'
+import type { Reply } from './useReply'
+
+type JobNeedProps = Pick<StuckStoryProps, 'act' | 'onOpenDoc'> & {
+  readonly cardId: string
+  readonly need: NeedsYouItem
+  readonly reply: Reply
+  /** The name of who does the job. */
+  readonly worker: string | undefined
+}
+
+/** Why the job stopped, what it asks, or the step that it wants to take. */
+export const JobNeed = ({ cardId, need, reply, worker = 'your hire', act, onOpenDoc }: JobNeedProps) => {
+  const { kind, title, sentence, story, question, step, buttons, suggest } = need
+  if (story) {
+    return (
+      <section className="job-need">
+        <h3>Needs you</h3>
+        <StuckStory hideDoing {...{ story, act, onOpenDoc }} />
+      </section>
+    )
+  }
+  if (question !== undefined) {
+    return (
+      <section className="job-need">
+        <h3>{visibleText(title)}</h3>
+        <JobQuestion {...need} />
+        <div className="job-answers">
+          <Choices {...{ buttons, reply }} main={suggest} />
+          {!reply.isWriting && buttons.some(({ answer }) => answer) && (
+            <Button kind="quiet-link" disabled={reply.isSent} onClick={() => reply.setWriting(true)}>
+              Type an answer
+            </Button>
+          )}
+        </div>
+        {reply.isWriting && (
+          <ReplyBox
+            {...boxOf(reply)}
+            label="Your answer"
+            placeholder="Type your answer"
+            onSend={answer => reply.send(cardAnswer(cardId, answer))}
+          />
+        )}
+      </section>
+    )
+  }
+  if (kind !== 'permission') return null
+  return (
+    <section className="job-need">
+      <h3>{visibleText(title)}</h3>
+      {step ? (
+        <StepWhy request={step} name={worker} lead={sentence} />
+      ) : (
+        sentence && <p className="muted">{visibleText(sentence)}</p>
+      )}
+      <div className="job-answers">
+        <Choices {...{ buttons, reply }} main={buttons[0]?.label} />
+      </div>
+    </section>
+  )
+}
+
+type ChoicesProps = {
+  readonly buttons: readonly NeedButton[]
+  /** The label of the one that leads. */
+  readonly main: string | undefined
+  readonly reply: Reply
+}
+
+const Choices = ({ buttons, main, reply }: ChoicesProps) =>
+  buttons.map(
+    ({ label, action }, at) =>
+      action && (
+        <Button
+          key={at}
+          kind={label === main ? 'primary' : 'secondary'}
+          disabled={reply.isSent}
+          onClick={() => reply.send(action)}
+        >
+          <span className="clip">{visibleText(label)}</span>
+        </Button>
+      ),
+  )
+
+type JobActionsProps = { readonly card: BoardCard; readonly isReview: boolean; readonly reply: Reply }
+
+/** What can be done with finished work. */
+export const JobActions = ({ card, isReview, reply }: JobActionsProps) => {
+  const { id } = card
+  const { isSent, isWriting, send } = reply
+  const isUnchecked = uncheckedDone(card)
+  if (!isReview && !isUnchecked) return null
+  return (
+    <div>
+      <div className="job-answers">
+        {isReview && (
+          <>
+            <Button
+              kind={isWriting ? 'secondary' : 'primary'}
+              disabled={isSent}
+              onClick={() => send({ type: 'card_review', id, decision: 'approve' })}
+            >
+              Approve
+            </Button>
+            <Button disabled={isSent} aria-expanded={isWriting} onClick={() => reply.setWriting(!isWriting)}>
+              Send back
+            </Button>
+          </>
+        )}
+        {isUnchecked && (
+          <Button disabled={isSent} onClick={() => send({ type: 'card_check', id })}>
+            Have it checked
+          </Button>
+        )}
+      </div>
+      {isReview && isWriting && (
+        <ReplyBox
+          {...boxOf(reply)}
+          label="What should change"
+          placeholder="What should change?"
+          deed="Send back"
+          onSend={note => send({ type: 'card_review', id, decision: 'send_back', note })}
+        />
+      )}
+    </div>
+  )
+}
+
+const boxOf = ({ text, isSent, setText, setWriting }: Reply) => ({
+  value: text,
+  disabled: isSent,
+  onChange: setText,
+  onClose: () => setWriting(false),
+})

@@ -1,0 +1,179 @@
+import type { ReactNode } from 'react'
+import { useState } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { dotted } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { Note } from '../../../shared/documents/notes'
+import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
+import { jobState, jobTimeline } from '../../../shared/focused/jobs/jobState'
+import { jobNotes, splitBrief } from '../../../shared/focused/jobs/jobTexts'
+import { causeOf } from '../../../shared/focused/needs/jobs'
+import { findTask } from '../../../shared/tasks/taskStates'
+import { Avatar } from '../../agents/Avatar'
+import type { OfficeState } from '../../app/officeState'
+import { hasScreen } from '../../app/screens'
+import { tasksById } from '../../app/taskList'
+import { Sheet } from '../../board/card/Sheet'
+import { cardAgent } from '../../board/cardPeople'
+import { Markdown } from '../../markdown/Markdown'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { Status } from '../../ui/Dot'
+import { useNow } from '../../ui/useNow'
+import { needOfCard } from '../needs/officeNeeds'
+import { DocGlyph } from '../tiles/DocGlyph'
+import { JobActions, JobNeed } from './JobNeed'
+import { useReply } from './useReply'
+import { when } from './when'
+import './JobPage.css'
+
+type Open = (id: string) => void
+
+export type JobPageProps = {
+  readonly card: BoardCard
+  readonly office: OfficeState
+  readonly act: (action: OfficeAction) => void
+  readonly onClose: () => void
+  /** To the card that it was opened from. */
+  readonly onBack: (() => void) | undefined
+  readonly onOpenAgent: Open
+  readonly onOpenNote: Open
+}
+
+/** A card as the Focused view shows it over the page: a job, in plain words. Give it the card's id as its key. */
+export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpenNote }: JobPageProps) => {
+  const { agents, areas, notes } = office
+  const task = findTask(tasksById(office.tasks), card.taskId)
+  const workerId = task?.agentId ?? cardAgent(card)
+  const worker = agents.find(({ id }) => id === workerId)
+  const { dot, word } = jobState(card, task, agents)
+  const need = needOfCard(office, card.id)
+  const cause = `${need?.id} ${causeOf(card)}`
+  const reply = useReply(cause, act)
+  const onOpenDoc = hasScreen('simple', 'docs') ? onOpenNote : undefined
+  const title = visibleText(card.title)
+
+  return (
+    <Sheet label={`Job: ${title}`} className="job-page" onClose={onClose}>
+      <header>
+        {onBack && (
+          <Button kind="quiet" size="small" icon="arrow-left" onClick={onBack}>
+            Back
+          </Button>
+        )}
+        <span className="job-page-kind muted small">Job</span>
+        {worker && (
+          <Button kind="link" className="clip" onClick={() => onOpenAgent(worker.id)}>
+            {`Open ${worker.name}'s chat`}
+          </Button>
+        )}
+        <Button icon="close" size="small" label="Close" onClick={onClose} />
+      </header>
+      <div className="job-page-body">
+        <div className="job-page-lead">
+          <h2 data-tip={title}>{title}</h2>
+          <Status tone={dot}>
+            <span className="clip">{word}</span>
+          </Status>
+          {worker && <Who worker={worker} team={areas?.find(({ id }) => id === worker.area)?.name} />}
+        </div>
+        {need && (
+          <JobNeed key={cause} cardId={card.id} worker={worker?.name} {...{ need, reply, act, onOpenDoc }} />
+        )}
+        <Asked text={task?.brief || card.description} />
+        {card.doneWhen?.trim() && (
+          <Titled title="Done when">
+            <Markdown text={card.doneWhen} />
+          </Titled>
+        )}
+        <Progress lines={jobTimeline(card, office, worker?.name)} />
+        <Result documents={jobNotes(card, notes)} isBusy={dot === 'busy'} onOpen={onOpenDoc} />
+        <JobActions {...{ card, reply }} isReview={need?.kind === 'review'} />
+      </div>
+    </Sheet>
+  )
+}
+
+const Titled = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
+  <section className="job-page-section">
+    <h3>{title}</h3>
+    {children}
+  </section>
+)
+
+const Who = ({ worker, team }: { readonly worker: AgentInfo; readonly team: string | undefined }) => (
+  <div className="job-page-who">
+    <Avatar agent={worker} size={28} />
+    <div>
+      <p className="clip" data-tip={worker.name}>
+        {worker.name}
+      </p>
+      <p className="clip muted small" data-tip={dotted(worker.role, team)}>
+        {dotted(worker.role, team && `${team} team`)}
+      </p>
+    </div>
+  </div>
+)
+
+const Asked = ({ text }: { readonly text: string }) => {
+  const [isUnfolded, setUnfolded] = useState(false)
+  const { brief, later } = splitBrief(text)
+  return (
+    <Titled title="What was asked">
+      {brief ? <Markdown text={brief} /> : <p className="muted">No brief was written for this job.</p>}
+      {later && (
+        <Button kind="link" aria-expanded={isUnfolded} onClick={() => setUnfolded(!isUnfolded)}>
+          {isUnfolded ? 'Hide what was added later' : 'What was added later (follow-ups and changes)'}
+        </Button>
+      )}
+      {later && isUnfolded && <Markdown text={later} />}
+    </Titled>
+  )
+}
+
+const Progress = ({ lines }: { readonly lines: readonly ProgressLine[] }) => {
+  const now = useNow()
+  return (
+    <Titled title="Progress">
+      <ol className="job-page-progress">
+        {lines.map(({ at, text }, place) => (
+          <li key={place}>
+            <span>{visibleText(text)}</span>
+            <span className="push muted small num">{when(at, now)}</span>
+          </li>
+        ))}
+      </ol>
+    </Titled>
+  )
+}
+
+type ResultProps = {
+  readonly documents: readonly Note[]
+  readonly isBusy: boolean
+  readonly onOpen: Open | undefined
+}
+
+const Result = ({ documents, isBusy, onOpen }: ResultProps) => {
+  const Row = onOpen ? 'button' : 'p'
+  return (
+    <Titled title="Result">
+      {documents.map(({ id, title }) => (
+        <Row
+          key={id}
+          className="job-page-document card"
+          data-tip={visibleText(title)}
+          onClick={onOpen && (() => onOpen(id))}
+        >
+          <DocGlyph />
+          <span className="clip">{visibleText(title || 'Untitled')}</span>
+        </Row>
+      ))}
+      {!documents.length && (
+        <p className="muted">
+          {isBusy ? "Nothing written yet. It shows here when it's ready." : 'Nothing written yet.'}
+        </p>
+      )}
+    </Titled>
+  )
+}

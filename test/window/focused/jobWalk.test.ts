@@ -1,0 +1,35 @@
+/** A job from its first question to its approval, all on its page. */
+import { expect, test } from 'vitest'
+import { card } from '../../kit/card'
+import { tool } from '../../kit/model'
+import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+
+const SLOW = { timeout: 60_000 }
+const ask = (question: string, ...options: string[]) =>
+  tool('mcp__workspace__ask_user', { question, options })
+
+test('a job asks twice, is sent back by the checker and is approved', { timeout: WALK_MS }, async () => {
+  const menu = card('menu', { assignee: 'ada', description: 'Make the menu.', sensitive: true })
+  const { app, model, act, cardOf, textsOf } = await startTeamApp([menu], { view: 'simple' })
+  const press = (label: string) =>
+    app.page.locator(`.job-page ::-p-aria([name="${label}"][role="button"])`).setTimeout(SLOW.timeout).click()
+  const progress = () => textsOf('.job-page-progress li > :first-child')
+  model.on(/Make the menu/, ask('Which price?', 'Fourpence', 'Sixpence'))
+  model.on(/Fourpence/, ask('Which colour?', 'Cobalt', 'Crimson'))
+  model.on(/Cobalt|It has no drinks/, finish, 'The menu is made.')
+  model.on(/Review this finished job/, () =>
+    model.requests.filter(({ text }) => text.includes('Review this finished job')).length > 1
+      ? 'VERDICT: PASS'
+      : '- It has no drinks\nVERDICT: FAIL',
+  )
+
+  await act({ type: 'card_delegate', id: 'menu', agentId: 'ada' })
+  await app.page.evaluate(() =>
+    dispatchEvent(new CustomEvent('app:open-card', { detail: { cardId: 'menu' } })),
+  )
+  await press('Fourpence')
+  await press('Cobalt')
+  await press('Approve')
+  await expect.poll(() => cardOf('menu'), SLOW).toMatchObject({ column: 'done' })
+  await expect.poll(progress).toContainEqual(expect.stringContaining('sent back for changes'))
+})

@@ -1,0 +1,147 @@
+/** A job on its page, and all jobs on the Focused board. */
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import type { Note } from '../../../src/shared/documents/notes'
+import { storageKey } from '../../../src/window/app/local'
+import { problemsOf } from '../../kit/accessibility'
+import { card } from '../../kit/card'
+import { emptySnapshot } from '../../kit/snapshot'
+import { task } from '../../kit/task'
+import { lead, openWindow } from '../../kit/window'
+import { job, parked, STUDIO } from './needsOffice'
+
+const textsOf = (page: Page, selector: string): Promise<readonly string[]> =>
+  page.$$eval(selector, all => all.map(({ textContent }) => textContent))
+const press = (page: Page, within: string, label: string): Promise<void> =>
+  page.locator(`${within} ::-p-aria([name="${label}"][role="button"])`).click()
+const note = (id: string, rest: Partial<Note>): Note => ({
+  id,
+  title: id,
+  body: '',
+  cardIds: ['refund'],
+  createdAt: 1,
+  updatedAt: 1,
+  ...rest,
+})
+
+test('a job is answered on its page, once for each thing that it needs', async () => {
+  const brief = 'Say it kindly.\n##### Tone\n\n## Review notes (sent back)\nToo long.'
+  const notes = [note('Draft', {}), note('Final', { updatedAt: 2 }), note('Habits', { team: true })]
+  const tasks = STUDIO.tasks?.map(each => ({ ...each, brief }))
+  const { page, actions, send } = await openWindow(
+    { ...STUDIO, tasks, notes },
+    { view: 'simple', home: true },
+  )
+  const enabled = () => textsOf(page, '.job-page-body .button:enabled')
+  const sent = () => expect.poll(() => actions.splice(0))
+
+  await press(page, '[data-need="card:refund"]', 'Ada has a question')
+  await page.locator('.job-page').wait()
+  expect(await textsOf(page, '.job-page .button-primary')).toEqual(['Two hours before'])
+  expect(await textsOf(page, '.job-page-document')).toEqual(['Final', 'Draft'])
+  expect(await textsOf(page, '.job-page .md')).toEqual([expect.stringMatching(/^Say it kindly.\s*Tone$/)])
+  await press(page, '.job-page', 'What was added later (follow-ups and changes)')
+  expect(await textsOf(page, '.job-page .md')).toContainEqual(expect.stringContaining('Too long.'))
+  expect(await problemsOf(page)).toEqual([])
+
+  await press(page, '.job-page', 'Type an answer')
+  await page.keyboard.type(' \nAt noon \n')
+  await sent().toEqual([{ type: 'card_answer', id: 'refund', answer: 'At noon' }])
+  expect(await enabled()).toEqual([])
+
+  const again = { reason: 'asked', question: 'By mail?', options: ['Yes', 'No'] } as const
+  send({ type: 'cards', cards: [parked('refund', 'Refund', again, 2)] })
+  await expect.poll(enabled).toEqual(['Yes', 'No'])
+  await press(page, '.job-page', 'No')
+  await sent().toEqual([{ type: 'card_answer', id: 'refund', answer: 'No' }])
+
+  send({ type: 'task', task: task('refund', 'done') })
+  send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'review' })] })
+  await expect.poll(enabled).toEqual(['Approve', 'Send back'])
+  await press(page, '.job-page', 'Send back')
+  await page.keyboard.type('Shorter\n')
+  await sent().toEqual([{ type: 'card_review', id: 'refund', decision: 'send_back', note: 'Shorter' }])
+  expect(await enabled()).toEqual([])
+
+  send({ type: 'cards', cards: [job('refund', 'Refund', { column: 'done' })] })
+  await press(page, '.job-page', 'Have it checked')
+  await sent().toEqual([{ type: 'card_check', id: 'refund' }])
+})
+
+test("another business's job acts on that business, and leads there", async () => {
+  const board = [
+    parked('menu', 'Menu', { reason: 'asked', question: 'Which?', options: ['Blue'] }),
+    card('sign'),
+  ]
+  const snapshot = () => ({
+    projects: ['p', 'other'].map(id => ({ id, name: id, folder: `/home/lena/${id}` })),
+    offices: { p: { ...emptySnapshot, agents: [lead] }, other: { ...emptySnapshot, ...STUDIO, board } },
+    version: '1',
+  })
+  const { page, told } = await openWindow({}, { view: 'simple', answers: { 'app:snapshot': snapshot } })
+  const open = (cardId: string) =>
+    page.evaluate(detail => dispatchEvent(new CustomEvent('app:open-card', { detail })), {
+      cardId,
+      projectId: 'other',
+    })
+
+  await open('menu')
+  await open('sign')
+  await expect.poll(() => textsOf(page, '.job-page p')).toContain('No brief was written for this job.')
+  await press(page, '.job-page', 'Back')
+  await press(page, '.job-page', 'Blue')
+  const answer = { type: 'card_answer', id: 'menu', answer: 'Blue' }
+  await expect.poll(() => told).toContainEqual(['office:act', 'other', answer])
+  await press(page, '.job-page', "Open Ada's chat")
+  await expect.poll(() => told.map(([, ...where]) => where)).toContainEqual(['other', 'ada'])
+  expect(await page.$('.job-page')).toBeNull()
+})
+
+test('the board has four plain columns, takes ideas, and draws only what is near the view', async () => {
+  const old = Array.from({ length: 500 }, (_, at) => card(`old${at}`, { column: 'done' }))
+  const board = [
+    card('merged', { mergedInto: 'late' }),
+    card('split', { splitInto: ['late'] }),
+    card('first', { column: 'doing', order: 0, assignee: 'me', estimate: { usd: 2.5 } }),
+    job('late', 'late', { column: 'review', order: 1 }),
+    ...old,
+    job('letter', 'letter', { column: 'done', updatedAt: 9 }),
+  ]
+  const tasks = [task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })]
+  const { page, actions } = await openWindow(
+    { ...STUDIO, board, tasks },
+    {
+      view: 'simple',
+      answers: { 'project:settings:get': () => ({ dev: { url: 'http://localhost:3000' } }) },
+    },
+  )
+  await page.evaluate(key => localStorage.setItem(key, '{"p":"board"}'), storageKey('views'))
+  await page.reload()
+  await page.locator('::-p-text(See it live)').wait()
+
+  expect(await textsOf(page, '.simple-column .count')).toEqual(['0', '0', '2', '501'])
+  expect(await textsOf(page, '[aria-label=Working] .simple-card :is(span.clip, .num, p)')).toEqual([
+    'Ada',
+    'No cost yet',
+    'Ready for you to approve',
+    'Not assigned yet',
+    'about $2.50',
+    'In progress',
+  ])
+  const done = await textsOf(page, '[aria-label=Done] .simple-card')
+  expect(done[0]).toMatch(/The letter is out.*\$1,234/)
+  expect(done.length).toBeLessThan(20)
+  await press(page, '[aria-label=late]', 'Details')
+  expect(await textsOf(page, '.simple-card dt')).toEqual(['Solution'])
+  expect(await problemsOf(page)).toEqual([])
+
+  await page.type('[aria-label="New idea"]', '  \nA gift card \n\n')
+  await expect
+    .poll(() => actions)
+    .toEqual([{ type: 'card_save', card: { title: 'A gift card', column: 'backlog' } }])
+  await press(page, '[aria-label=late]', 'late')
+  await page.locator('[aria-label="Job: late"]').wait()
+  await page.keyboard.press('Escape')
+  await press(page, 'main', 'Back to Needs you')
+  await page.locator('main[aria-label=Home]').wait()
+})
