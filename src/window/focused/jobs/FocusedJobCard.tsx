@@ -72,24 +72,25 @@ const Need = ({ need, act, open }: NeedProps) => {
   const { story, question, kind, buttons, suggest, impartial } = need
   if (story) return <StuckStory {...{ story, act }} />
   if (question === undefined && kind !== 'review') return null
-  const main = impartial ? undefined : (suggest ?? buttons[0]?.label)
-  const rest = question === undefined ? 'quiet' : 'secondary'
-  const draw = ({ label, action }: NeedButton, at: number) => {
-    const press = action ? () => act(action) : question === undefined && open
-    if (!press) return null
-    return (
-      <Button key={at} size="small" kind={action && label === main ? 'soft' : rest} onClick={press}>
-        <span className="clip">
-          {!action && label === LOOK_FIRST.label ? 'Open job' : visibleText(label)}
-        </span>
-      </Button>
-    )
+  const pressOf = ({ action }: NeedButton): (() => void) | undefined => {
+    if (action) return () => act(action)
+    return question === undefined ? open : undefined
   }
+  const shown = buttons.filter(pressOf)
+  const main = impartial ? undefined : (suggest ?? shown[0]?.label)
+  const rest = question === undefined ? 'quiet' : 'secondary'
+  const draw = (button: NeedButton, at: number) => (
+    <Button key={at} size="small" kind={button.label === main ? 'soft' : rest} onClick={pressOf(button)}>
+      <span className="clip">
+        {!button.action && button.label === LOOK_FIRST.label ? 'Open job' : visibleText(button.label)}
+      </span>
+    </Button>
+  )
   return (
     <div>
       {question !== undefined && <JobQuestion {...need} />}
       <div className="job-answers">
-        {buttons.map(draw)}
+        {shown.map(draw)}
         {open && buttons.some(({ answer }) => answer) && (
           <Button kind="quiet-link" className="small" onClick={open}>
             Type an answer
