@@ -1,4 +1,6 @@
 /** Whatever stops a job, the owner reads one true sentence, and each of its buttons works. */
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { DAY } from '../../../src/shared/basics/durations'
@@ -9,6 +11,7 @@ import { withAmount } from '../../../src/shared/focused/needs/blockers'
 import type { NeedButton, NeedsYouItem } from '../../../src/shared/focused/needs/items'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { writeHook } from '../../kit/branches'
+import { atEnd } from '../../kit/cleanup'
 import { onPlan, scriptedModel, usedUp } from '../../kit/model'
 import { openTeam, TURNS } from '../../kit/team'
 import { openScene, type Scene, type Stop, STOPS } from './stops'
@@ -161,6 +164,57 @@ test('Try again starts a job however often it has failed', async () => {
   }
 })
 
+test('a failure that the run will try again asks nothing while its hire is busy', async () => {
+  const scene = await stopped(STOPS['a failed task'], true)
+  scene.start('Prices')
+  await scene.settle()
+  await press(scene, 'Try again')
+  expect(scene.needs().items).toEqual([])
+  await scene.end('Prices')
+  await vi.waitFor(() => expect(scene.working()).toEqual(['Menu']), TURNS)
+})
+
+test('a job that the run leaves to the owner is listed, starts, and can be tried again', async () => {
+  const scene = await openScene(true)
+  await scene.run([
+    { Menu: { tag: 'needs-you' }, Flyer: { tag: 'needs-you', assignee: 'ben', after: ['Menu'] } },
+  ])
+  expect(scene.needs().items.map(reads)).toEqual(['Needs you before it can start'])
+  await press(scene, 'Start it')
+  expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
+  await scene.end('Menu', 'Error: no disk', false)
+  await press(scene, 'Have Ada try again')
+  expect(scene.working()).toContain('Menu')
+})
+
+const letAdaGo = async (scene: Scene): Promise<void> => {
+  rmSync(join(scene.folder, '.halvo/agents/ada.md'))
+  scene.office.takeInChoice()
+  await scene.settle()
+}
+const NOBODY = 'Your manager can do “Menu” now, or suggest a hire.'
+
+test.each([false, true])('the failed job of a hire that was let go shows once, in a run: %s', async inRun => {
+  const scene = await stopped(STOPS['a failed task'], inRun)
+  await letAdaGo(scene)
+  if (inRun) {
+    expect(scene.needs().items.map(reads)).toEqual([PROBLEM[0]])
+    await press(scene, 'Try again')
+  }
+  expect(scene.needs().items.map(reads)).toEqual([NOBODY])
+})
+
+test('work that is sent back to a hire that was let go looks for somebody else', async () => {
+  const scene = await openScene(false)
+  await scene.begin()
+  await scene.end('Menu')
+  await scene.settle()
+  await letAdaGo(scene)
+  await scene.act({ type: 'card_review', id: 'Menu', decision: 'send_back', note: 'More soup' })
+  expect(scene.needs().items.map(reads)).toEqual([NOBODY])
+  expect(scene.cardOf('Menu').description).toContain('More soup')
+})
+
 test("when the owner's changes can't be saved, the item is a new one to answer", async () => {
   const scene = await stopped(STOPS['a failed landing'], false)
   const before = scene.needs().items[0]?.cause
@@ -180,6 +234,17 @@ test("the day's limit stands for the jobs that it stopped, and only while it sto
   scene.office.resumeAfterBudget()
   await scene.settle()
   expect([scene.working(), scene.needs().items]).toEqual([['Menu'], []])
+})
+
+test("the day's limit is gone the next day, though nothing was spent since", async () => {
+  const scene = await openScene(false, { budget: { perTaskUsd: 0, dailyUsd: 5 } })
+  scene.office.countSpend(5)
+  expect(scene.needs().items).toHaveLength(1)
+  vi.setSystemTime(Date.now() + 2 * DAY)
+  atEnd(() => void vi.useRealTimers())
+  scene.office.resumeAfterBudget()
+  await scene.settle()
+  expect(scene.needs().items).toEqual([])
 })
 
 test.each([

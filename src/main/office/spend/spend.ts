@@ -103,6 +103,11 @@ export const spendMethods = {
 
   /** Goes on with what a budget held back, unless one still does. Cards over their own budget stay parked. */
   resumeAfterBudget(this: Office): void {
+    if (this.spendDay !== today()) {
+      // Until something is spent, the window would go on showing yesterday's limit as reached.
+      this.spendDay = today()
+      this.emitSnapshot()
+    }
     if (this.budgetStop()) return
     const unlimited = unlimitedUsage()
     for (const { id, needsInput } of this.board.list) {

@@ -125,7 +125,9 @@ export const blockersMethods = {
     const task = this.taskById(taskId)
     if (task?.status !== 'failed' && task?.status !== 'declined') return
     const own = this.cardForTask(taskId)
-    if (own && this.isInRun(own.id)) return this.fixBlocker({ blockerId: `card:${own.id}`, fix: 'try-again' })
+    // A run starts only its automatic cards again.
+    if (own && this.autopilotEntry(own.id)?.tag === 'auto')
+      return this.fixBlocker({ blockerId: `card:${own.id}`, fix: 'try-again' })
     if (own) return this.retryBlocker(own.id)
 
     const { agentId, fromId = this.leadId, title, brief, problem, solution, doneWhen, files, scope } = task

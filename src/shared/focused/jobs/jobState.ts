@@ -6,6 +6,7 @@ import type { ChangelogEntry } from '../../board/changelog'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
+import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { type Named, nameIn } from '../plainWords'
 import { goesOnByItself, isQuestion } from './simpleBoard'
@@ -31,10 +32,12 @@ export const jobState = (card?: BoardCard, task?: Pick<Task, 'status'>, agents: 
   if (status === 'running') return WORKING
   if (status === 'queued' || status === 'waiting') return free('Up next')
   if (status === 'input') return WAITING
+  if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')
   if (status === 'failed') return { dot: 'error', word: 'Stopped' }
   if (status === 'declined') return free('Dismissed')
   if (card?.column === 'review') return WAITING
-  if (status === 'done' || card?.column === 'done') return free('Done')
+  // Work that has to be done over keeps its last task until somebody starts it.
+  if ((status === 'done' && card?.column !== 'todo') || card?.column === 'done') return free('Done')
   return card?.column === 'doing' ? WORKING : free('Not started')
 }
 

@@ -1,6 +1,7 @@
 /** The board in four columns, and how a card stands there. */
 import type { BoardCard, BoardColumn, CardInput } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
+import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { dollars } from '../plainWords'
 
@@ -67,6 +68,7 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
   const { column, needsInput, blocked, landError, review, waiting } = card
   if (column === 'done') return wasCancelled(card) ? 'Cancelled' : 'Finished'
   if (needsInput) return goesOnByItself(needsInput) ?? 'Waiting on you'
+  if (wasSkipped(card)) return 'Skipped'
   if (blocked || landError) return 'Stuck, waiting on you'
   if (column === 'review') return review?.verdict === 'running' ? 'Being checked' : 'Ready for you to approve'
   if (waiting) return WAITS_FOR_OTHERS

@@ -7,6 +7,8 @@ import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewM
 import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
 import type { Note } from '../../documents/notes'
 import { permissionTitle } from '../../permissions/stepExplain'
+import type { PlanEntry } from '../../planning/autopilot'
+import { entryReason } from '../../planning/runWords'
 import { blockedCallText, blockedCommand } from '../../tasks/blockedCall'
 import type { InboxItem, Task } from '../../tasks/tasks'
 import { YOU_STOPPED_IT } from '../../tasks/taskStates'
@@ -21,8 +23,8 @@ import {
   stuckTitle,
   WENT_WRONG,
 } from '../jobs/stuckStory'
-import type { Named } from '../plainWords'
-import { notAdded, WAITS_IN_VAIN } from './blockers'
+import { type Named, plainWords } from '../plainWords'
+import { fixAction, notAdded, WAITS_IN_VAIN } from './blockers'
 import {
   answerButtons,
   approveButton,
@@ -163,6 +165,21 @@ export const strandedJob = (job: Job): NeedsYouItem => ({
   stopped: 'danger',
 })
 
+/** The plan leaves it to the owner to say when it can begin: it needs a sign-in, say, or a decision. */
+export const heldJob = ({ id, title }: BoardCard, entry: PlanEntry, agentId: string): NeedsYouItem => ({
+  id: `card:${id}`,
+  kind: 'checkin',
+  title,
+  sentence: line('Needs you before it can start', plainWords(entryReason(entry) ?? '')),
+  cardId: id,
+  from: agentId,
+  buttons: [
+    { label: 'Start it', action: { type: 'card_delegate', id, agentId } },
+    ASK_FOR_CHANGE,
+    { label: 'Skip it', action: fixAction({ id: `card:${id}` }, 'skip') },
+  ],
+})
+
 /** A run that failed. It may have had no card. */
 export const failedJob = (
   { id, taskId, cardId, title, agentId, summary }: InboxItem,
@@ -185,7 +202,8 @@ export const failedJob = (
       story: { ...story, ...failure, primary: { label: `Have ${story.who} try again`, action: retry } },
     }),
     buttons: [
-      { label: 'Try again', action: retry },
+      // Without a card, only the hire that had it can try again.
+      ...(card || name ? [{ label: 'Try again', action: retry }] : []),
       ...(signIn ? [SIGN_IN] : []),
       { label: 'Dismiss', action: { type: 'inbox_dismiss', id } },
     ],

@@ -205,6 +205,8 @@ test('a wait in vain is listed, unless what it waits for is, or goes on by itsel
   expect(ids(failed('It broke'))).toEqual(['Menu'])
   expect(ids({ ...failed('It broke'), taskInbox: [] })).toEqual(['Flyer'])
   expect(ids(parked('usage-limit'))).toEqual([])
+  const autopilot = { status: 'running', plan: [{ cardId: 'Menu', sprintId: 's', tag: 'auto' }] } as const
+  expect(ids({ ...failed('It broke'), autopilot })).toEqual([])
 })
 
 test('a question stands as it was asked, and a step as long as it is', () => {

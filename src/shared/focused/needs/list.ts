@@ -4,8 +4,10 @@ import { own } from '../../basics/shapes'
 import type { BoardCard, CardInput } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
 import type { Snapshot } from '../../channels/officeEvents'
-import type { Blocker } from '../../planning/autopilot'
+import type { AutopilotRun, Blocker } from '../../planning/autopilot'
+import { inRun } from '../../planning/autopilotFixes'
 import { isCapPark } from '../../planning/run/blockers'
+import { depsOf, entriesOf, runLive } from '../../planning/run/runRules'
 import { runBlockers } from '../../planning/runWords'
 import { isStopPark } from '../../tasks/budgetStops'
 import { findTask, type Tasks } from '../../tasks/taskStates'
@@ -26,7 +28,16 @@ import {
   startNeed,
 } from './decisions'
 import { line, NEED_KINDS, type NeedsYouItem } from './items'
-import { causeOf, failedJob, finishedJob, type Job, parkedJob, strandedJob, unlandedJob } from './jobs'
+import {
+  causeOf,
+  failedJob,
+  finishedJob,
+  heldJob,
+  type Job,
+  parkedJob,
+  strandedJob,
+  unlandedJob,
+} from './jobs'
 
 const ALWAYS = [
   'agents',
@@ -63,13 +74,15 @@ export const needsYouItems = (office: NeedsSource, tasks: Tasks = office.tasks):
   const manager = agents.find(({ orchestrator }) => orchestrator)
   const plan = planSteps(office)
   const proposals = office.proposals.filter(({ status }) => status === 'proposed')
+  const jobs = jobNeeds(office, tasks)
+  const unlisted = cardsWithNobody(office, plan).filter(({ id }) => !jobs.some(({ cardId }) => cardId === id))
   const items = [
     ...planNeed(plan, manager),
     ...proposals.flatMap(setupNeed),
     ...checkpointNeed(autopilot),
     ...proposals.flatMap(proposal => replanNeed(proposal, board)),
-    ...nobodyNeed(cardsWithNobody(office, plan), manager),
-    ...jobNeeds(office, tasks),
+    ...nobodyNeed(unlisted, manager),
+    ...jobs,
     ...permissions.map(request => askNeed(request, agents)),
     ...agents.flatMap(startNeed),
     ...hiringNeeds(proposals, manager),
@@ -144,18 +157,38 @@ const jobNeeds = (office: NeedsSource, tasks: Tasks): Items => {
     const card = cardAt(cardId)
     const status = task?.status ?? own(office.olderTasks, taskId)?.[1]
     const isAsItEnded = cardId === undefined || (card?.column === 'todo' && card.taskId === taskId)
-    if (status === 'failed' && isAsItEnded)
+    // A run starts its cards again by itself, or names them as blockers. One whose hire has left needs another first.
+    const isOwnersToRetry =
+      !card || (!runsIt(autopilot, card) && agents.some(({ id }) => id === card.assignee))
+    if (status === 'failed' && isAsItEnded && isOwnersToRetry)
       list(failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes))
+  }
+
+  // The run has nothing else left to do, and has told the owner so.
+  for (const entry of autopilot.status === 'waiting' ? autopilot.plan : []) {
+    const card = cardAt(entry.cardId)
+    if (entry.tag === 'auto' || !inRun(entry) || card?.column !== 'todo' || card.taskId) continue
+    const doer = agents.find(({ id }) => id === (card.assignee || entry.agentId))
+    const isNext = depsOf(entry, card).every(id => (cardAt(id)?.column ?? 'done') === 'done')
+    if (doer && isNext) list(heldJob(card, entry, doer.id))
   }
 
   for (const card of open) {
     const inTheWay = card.waiting?.blocked?.cardId
-    // A parked card is listed, or goes on by itself.
-    if (inTheWay === undefined || listed.has(inTheWay) || cardAt(inTheWay)?.needsInput) continue
+    if (inTheWay === undefined || listed.has(inTheWay)) continue
+    // A parked card, and a failed one of the run, is listed or goes on by itself.
+    const other = cardAt(inTheWay)
+    if (other && (other.needsInput || (runsIt(autopilot, other) && jobOf(other).task?.status === 'failed')))
+      continue
     const job = jobOf(card)
     if (job.task?.status === 'waiting') list(strandedJob(job))
   }
   return items
+}
+
+const runsIt = (run: AutopilotRun, { id }: BoardCard): boolean => {
+  const entry = runLive(run) ? entriesOf(run.plan).get(id) : undefined
+  return entry?.tag === 'auto' && inRun(entry)
 }
 
 /** The task of the business's first finished job, while it is the only one and the owner hasn't opened it. */

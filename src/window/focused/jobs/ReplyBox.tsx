@@ -13,7 +13,7 @@ type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' |
   readonly optional?: boolean
   /** Gets the text without the space around it. */
   readonly onSend: (text: string) => void
-  /** For a box that the owner opened: it takes the focus, and Esc closes it. */
+  /** For a box that the owner opened: it takes the focus, and Esc gives that back to the row's `data-opens-box`. */
   readonly onClose?: () => void
   /** The button that opened the box sends it too. */
   readonly bare?: boolean
@@ -31,7 +31,10 @@ export const ReplyBox = (props: ReplyBoxProps) => {
     if (press.key === 'Enter' && canSend) onSend(text)
     if (press.key !== 'Escape' || !onClose) return
     press.preventDefault()
+    const row = press.currentTarget.closest('li, article, dialog')
     onClose()
+    // Its button may be drawn only once the box is gone.
+    requestAnimationFrame(() => row?.querySelector<HTMLElement>('[data-opens-box]')?.focus())
   }
   return (
     <div className="reply-box">

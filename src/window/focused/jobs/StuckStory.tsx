@@ -72,7 +72,7 @@ export const StuckStory = ({ story, act, onOpenDoc, extra, compact, hideDoing, o
           </Button>
         )}
         {tell && !telling && (
-          <Button kind="quiet" disabled={done} onClick={() => setTelling(true)}>
+          <Button kind="quiet" disabled={done} data-opens-box onClick={() => setTelling(true)}>
             {tell}
           </Button>
         )}

@@ -118,7 +118,7 @@ export const Learned = ({ lessons = [], act, empty }: LearnedProps) => {
           <span>
             {visibleText(from)} · {shortDay(at)}
           </span>
-          <Button kind="link" onClick={() => setEdited({ id, text })}>
+          <Button kind="link" data-opens-box onClick={() => setEdited({ id, text })}>
             Edit
           </Button>
           <Button kind="link" onClick={() => reword('')}>

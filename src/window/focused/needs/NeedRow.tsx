@@ -112,6 +112,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
         key={button.label}
         kind={at ? 'quiet' : first}
         disabled={done || (button.sendBack && isWriting && !text.trim())}
+        data-opens-box={button.sendBack}
         onClick={pressOf(button)}
       >
         {button.label}

@@ -100,7 +100,7 @@ export const Answers = (props: AnswersProps) => {
               ),
           )}
         {onWrite && buttons.some(({ answer }) => answer) && (
-          <Button kind="quiet-link" disabled={done} onClick={onWrite}>
+          <Button kind="quiet-link" disabled={done} data-opens-box onClick={onWrite}>
             Type an answer
           </Button>
         )}

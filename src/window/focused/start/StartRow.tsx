@@ -94,7 +94,7 @@ const Waiting = ({ item: { id: itemId, kind, text }, agentId, act }: StartRowPro
       onClose={() => setPicksTool(false)}
     />
   ) : (
-    <Button kind="soft" size="small" onClick={() => setPicksTool(true)}>
+    <Button kind="soft" size="small" data-opens-box onClick={() => setPicksTool(true)}>
       Pick a tool
     </Button>
   )
@@ -129,7 +129,7 @@ const Answered = ({ item, agentId, act, manager }: StartRowProps) => {
       {isByManager(item) && `Answered by ${manager}: `}
       {visibleText(dotted(answer, itAt !== undefined && 'Connected'))}{' '}
       {(isByManager(item) || kind === 'question') && (
-        <Button kind="link" onClick={() => setTyped(answer)}>
+        <Button kind="link" data-opens-box onClick={() => setTyped(answer)}>
           Edit
         </Button>
       )}

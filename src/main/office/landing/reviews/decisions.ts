@@ -50,6 +50,8 @@ export const decisionsMethods = {
     })
     if (focused && note && this.agents.has(agentId)) this.addMessage(agentId, { kind: 'user', text: note })
     if (!this.startCard(failed, { now: true, reason: 'send-back' })) {
+      // There the owner is asked who should do it; in Review it would only be offered for approval again.
+      if (focused) this.moveCard(id, 'todo')
       return tellLead(this, 'error', `“${title}” has no agent to send it back to. Assign one on the card.`)
     }
     this.note(fromId ?? this.leadId, `The user sent “${title}” back${note ? `: ${note}` : '.'}`)

@@ -5,6 +5,7 @@ import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { dependentsOf } from '../../../../shared/planning/run/blockers'
 import { depsOf, entriesOf, rootSkip } from '../../../../shared/planning/run/runRules'
+import { SKIPPED_BY_YOU, skippedWith } from '../../../../shared/planning/run/skipped'
 import type { Office } from '../../office'
 
 export const skipsMethods = {
@@ -15,12 +16,12 @@ export const skipsMethods = {
     const skips = new Map<string, Pick<PlanEntry, 'skipped' | 'skippedBy' | 'skippedByChoice'>>()
     skips.set(
       card.id,
-      byChoice ? { skipped: 'Skipped by you.', skippedByChoice: true } : { skipped: `Skipped: ${why}` },
+      byChoice ? { skipped: SKIPPED_BY_YOU, skippedByChoice: true } : { skipped: `Skipped: ${why}` },
     )
     for (const id of dependents) {
       const needed =
         depsOf(entriesOf(plan).get(id), this.board.get(id)).find(other => skips.has(other)) ?? card.id
-      skips.set(id, { skipped: `Skipped: needs “${this.titleOf(needed)}”`, skippedBy: needed })
+      skips.set(id, { skipped: skippedWith(this.titleOf(needed)), skippedBy: needed })
     }
     for (const [id, { skipped }] of skips) this.setAside(id, skipped)
     this.changeEntries(({ cardId }) =>
