@@ -1,4 +1,5 @@
-/** A job from its first question to its approval, all on its page. */
+/** A job from its first question to its approval, all on its page, and then on the board. */
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { card } from '../../kit/card'
 import { tool } from '../../kit/model'
@@ -10,13 +11,20 @@ const ask = (question: string, ...options: string[]) =>
 
 test('a job asks twice, is sent back by the checker and is approved', { timeout: WALK_MS }, async () => {
   const menu = card('menu', { assignee: 'ada', description: 'Make the menu.', sensitive: true })
-  const { app, model, act, cardOf, textsOf } = await startTeamApp([menu], { view: 'simple' })
+  const { app, model, project, act, cardOf, textsOf } = await startTeamApp([menu], { view: 'simple' })
   const press = (label: string) =>
     app.page.locator(`.job-page ::-p-aria([name="${label}"][role="button"])`).setTimeout(SLOW.timeout).click()
   const progress = () => textsOf('.job-page-progress li > :first-child')
   model.on(/Make the menu/, ask('Which price?', 'Fourpence', 'Sixpence'))
   model.on(/Fourpence/, ask('Which colour?', 'Cobalt', 'Crimson'))
-  model.on(/Cobalt|It has no drinks/, finish, 'The menu is made.')
+  const picture = join(project.folder, 'menu.png')
+  model.on(/Cobalt/, finish, 'The menu is made.')
+  model.on(
+    /It has no drinks/,
+    tool('Write', { file_path: picture, content: '' }),
+    finish,
+    'The menu is made.',
+  )
   model.on(/Review this finished job/, () =>
     model.requests.filter(({ text }) => text.includes('Review this finished job')).length > 1
       ? 'VERDICT: PASS'
@@ -32,4 +40,13 @@ test('a job asks twice, is sent back by the checker and is approved', { timeout:
   await press('Approve')
   await expect.poll(() => cardOf('menu'), SLOW).toMatchObject({ column: 'done' })
   await expect.poll(progress).toContainEqual(expect.stringContaining('sent back for changes'))
+
+  await app.page.screenshot({ path: picture })
+  await app.page.keyboard.press('Escape')
+  await app.page.evaluate(() => dispatchEvent(new CustomEvent('app:open-board')))
+  await app.page.locator('[aria-label="New idea"]').fill('A gift card')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => textsOf('[aria-label=Ideas] .simple-card-title')).toEqual(['A gift card'])
+  await app.page.locator('[aria-label="See the picture for menu"]').click()
+  await app.page.locator('.viewer').wait()
 })

@@ -69,10 +69,8 @@ test('a job is answered on its page, once for each thing that it needs', async (
 })
 
 test("another business's job acts on that business, and leads there", async () => {
-  const board = [
-    parked('menu', 'Menu', { reason: 'asked', question: 'Which?', options: ['Blue'] }),
-    card('sign'),
-  ]
+  const asks = parked('menu', 'Menu', { reason: 'asked', question: 'Which?', options: ['Blue'] })
+  const board = [{ ...asks, description: 'Like c0ffee12, but smaller.' }, card('c0ffee12', { title: 'Sign' })]
   const snapshot = () => ({
     projects: ['p', 'other'].map(id => ({ id, name: id, folder: `/home/lena/${id}` })),
     offices: { p: { ...emptySnapshot, agents: [lead] }, other: { ...emptySnapshot, ...STUDIO, board } },
@@ -86,7 +84,7 @@ test("another business's job acts on that business, and leads there", async () =
     })
 
   await open('menu')
-  await open('sign')
+  await page.locator('.job-page .card-link').click()
   await expect.poll(() => textsOf(page, '.job-page p')).toContain('No brief was written for this job.')
   await press(page, '.job-page', 'Back')
   await press(page, '.job-page', 'Blue')
@@ -95,6 +93,18 @@ test("another business's job acts on that business, and leads there", async () =
   await press(page, '.job-page', "Open Ada's chat")
   await expect.poll(() => told.map(([, ...where]) => where)).toContainEqual(['other', 'ada'])
   expect(await page.$('.job-page')).toBeNull()
+})
+
+test('the arrows go through a list of jobs, and one that is deleted closes its page', async () => {
+  const { page, send } = await openWindow(STUDIO, { view: 'simple' })
+  const shown = () => expect.poll(() => textsOf(page, '.job-page :is(h2, .job-need h3)'))
+  const detail = { cardId: 'retreat', sequence: ['refund', 'retreat', 'prices'] }
+  await page.evaluate(asked => dispatchEvent(new CustomEvent('app:open-card', { detail: asked })), detail)
+  await shown().toEqual(['A page for the retreat', 'Needs you'])
+  for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
+  await shown().toEqual(['New prices'])
+  send({ type: 'board', cards: [] })
+  await shown().toEqual([])
 })
 
 test('the board has four plain columns, takes ideas, and draws only what is near the view', async () => {

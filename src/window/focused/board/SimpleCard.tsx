@@ -1,4 +1,5 @@
 import { Fragment, use, useMemo, useState } from 'react'
+import { unique } from '../../../shared/basics/lists'
 import type { BoardCard } from '../../../shared/board/board'
 import { resultOf } from '../../../shared/focused/jobs/jobTexts'
 import { briefRows, needsPerson, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
@@ -85,7 +86,10 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
 const Picture = ({ shots, title }: { readonly shots: readonly string[]; readonly title: string }) => {
   const { folder = '' } = use(OfficeContext)
   const [missing, setMissing] = useState<string>()
-  const pictures = shots.map(path => pictureAt(path, folder))
+  // One file can be named twice: by its whole path, and from the project's folder.
+  const pictures = unique(shots.map(shot => pictureAt(shot, folder).path)).map(path =>
+    pictureAt(path, folder),
+  )
   const src = pictures[0]?.src
   if (!src || src === missing) return null
   return (
