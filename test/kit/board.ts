@@ -25,8 +25,8 @@ export const playBoard = async (...given: Parameters<typeof openWindow>) => {
   await window.page.setViewport({ width: 1400, height: 800 })
   /** What was sent since the last look. Actions keep their order, so one more tells that all are here. */
   const sent = async (): Promise<readonly object[]> => {
-    await window.page.evaluate(() => app.act('p', { type: 'owner_away' }))
-    await expect.poll(() => window.actions.at(-1)?.type).toBe('owner_away')
+    await window.page.evaluate(() => app.act('p', { type: 'auto_continue' }))
+    await expect.poll(() => window.actions.at(-1)?.type).toBe('auto_continue')
     return window.actions.splice(0).slice(0, -1)
   }
   return { ...window, sent, board: await showBoard(window.page) }
