@@ -7,6 +7,7 @@
  *
  * What this process starts from then on finds the program; `env` is the same for an app.
  */
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { largeProgram } from '../../scripts/largePrograms.js'
@@ -69,3 +70,6 @@ export async function onOpenCode(model: ScriptedModel): Promise<AcpProgram> {
     call: (server, name, input = {}) => tool(`${server}_${name}`, input),
   }
 }
+
+/** The command lines of all that runs on this computer. */
+export const processes = (): string => execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })

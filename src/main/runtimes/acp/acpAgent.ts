@@ -44,6 +44,7 @@ export class AcpAgent {
   readonly #peer: JsonRpcPeer
   #complaints = ''
   #wasPrompted = false
+  #ending: Promise<void> | undefined
 
   /** Starts the program. `env` is laid over the engine's own, and takes out what it has as undefined. */
   constructor(name: string, bin: string, args: readonly string[], cwd: string, env: Environment = {}) {
@@ -134,7 +135,11 @@ export class AcpAgent {
   }
 
   /** Fails all that waits at once. Completes when the program, and what it started, has ended. */
-  async stop(): Promise<void> {
+  stop(): Promise<void> {
+    return (this.#ending ??= this.#end())
+  }
+
+  async #end(): Promise<void> {
     this.#die('')
     // What a program started for a sign-in may be the person's browser.
     await (this.#wasPrompted ? endWithCommands(this.#child) : endGroup(this.#child))

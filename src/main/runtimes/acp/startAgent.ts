@@ -19,10 +19,24 @@ export const launchFor = (
   return { name, launch }
 }
 
-/** By itself Codex begins a turn without the tools of a server that needs more than a moment to answer. */
-const CODEX_WAITS = { mcp_optional_startup_grace_ms: 15_000 }
+const CODEX_SETTINGS = {
+  // By itself it begins a turn without the tools of a server that needs more than a moment to answer.
+  mcp_optional_startup_grace_ms: 15_000,
+  // Its hook hears nothing of what it types into a terminal, and that may be a shell.
+  'features.unified_exec_tty': false,
+  // With a goal it prompts itself on and on after the turn, where nobody sees it and Stop doesn't reach it.
+  'features.goals': false,
+}
 
-const OPENCODE_ASKS = { edit: 'ask', bash: 'ask', webfetch: 'ask', 'browser_*': 'ask' }
+const OPENCODE_ASKS = {
+  read: 'ask',
+  edit: 'ask',
+  bash: 'ask',
+  webfetch: 'ask',
+  'browser_*': 'ask',
+  // What a helper of its own asks never gets to the app, and the turn would wait for ever.
+  task: 'deny',
+}
 
 /**
  * By themselves these programs take most steps unasked. This environment has them tell the app first. A runtime
@@ -36,7 +50,7 @@ export const guardsFor = async (
   const hook = mayBe('codex') ? await openStepHook(judge) : undefined
   return {
     env: {
-      ...(hook && { ...hook.env, CODEX_CONFIG: JSON.stringify({ ...CODEX_WAITS, ...hook.settings }) }),
+      ...(hook && { ...hook.env, CODEX_CONFIG: JSON.stringify({ ...CODEX_SETTINGS, ...hook.settings }) }),
       ...(mayBe('opencode') && { OPENCODE_PERMISSION: JSON.stringify(OPENCODE_ASKS) }),
       // Without that it loads no tool servers.
       ...(mayBe('gemini') && isTrusted && { GEMINI_CLI_TRUST_WORKSPACE: 'true' }),

@@ -1,14 +1,16 @@
 /** What the real Codex does when its service fails or its steps are closed to it. */
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { setAppView } from '../../../../src/main/basics/appView'
 import { REFUSED_MESSAGE } from '../../../../src/main/steps/privatePlaces'
-import { onCodex } from '../../../kit/acpPrograms'
+import { onCodex, processes } from '../../../kit/acpPrograms'
 import { openAcpTeam } from '../../../kit/acpTeam'
 import { plansOf } from '../../../kit/business'
-import { failure, hold, scriptedModel, usedUp } from '../../../kit/model'
+import { codexStep } from '../../../kit/codexModel'
+import { failure, hold, scriptedModel, tool, usedUp } from '../../../kit/model'
+import { TURNS } from '../../../kit/team'
 
 const SLOW = { timeout: 180_000 }
 
@@ -76,3 +78,37 @@ test('in the Focused view its steps go ahead, except to what is private or risky
   expect(team.office.state.commands).toMatchObject([{ command: 'touch notes.txt', ok: true }, { ok: false }])
   expect(team.notesOf('ada')).toContain(`Refused: ${REFUSED_MESSAGE}`)
 })
+
+test(
+  'it types into no shell, and neither a goal nor a command outlasts its turn or a Stop',
+  SLOW,
+  async () => {
+    const model = await scriptedModel()
+    const { command } = await onCodex(model)
+    const team = await openAcpTeam({ runtime: 'codex' }, { files: { 'log.txt': '' } })
+    const watch = `tail -f ${join(team.office.folder, 'log.txt')}`
+    setAppView('simple')
+
+    model.replies(codexStep('create_goal', { objective: 'Keep cooking.' }), 'No goal, then.')
+    await team.talk('Set a goal.')
+    expect(model.requests.at(-1)?.text).toContain('Script failed')
+
+    const code = `const { session_id } = await tools.exec_command({ cmd: 'sh', tty: true, yield_time_ms: 300 })
+    text(await tools.write_stdin({ session_id, chars: 'touch unjudged.txt\\n', yield_time_ms: 1000 }))`
+    const leftRunning = codexStep('exec_command', { cmd: watch, yield_time_ms: 300 })
+    model.replies(tool('exec', { code }), leftRunning, 'I keep watching.')
+    await team.talk('Go.')
+    expect(existsSync(join(team.office.folder, 'unjudged.txt'))).toBe(false)
+    expect(team.chat('tool').at(-1)).toMatchObject({ output: 'It was stopped before it ended.' })
+    await expect.poll(processes).not.toContain(watch)
+
+    model.replies(command(watch))
+    team.say('Again.')
+    await expect.poll(processes, TURNS).toContain(watch)
+    await expect.poll(() => team.office.state.commands.at(-1)?.ok, TURNS).toBeUndefined()
+    expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('I keep watching.')
+    team.office.stop('ada')
+    await team.idle()
+    await expect.poll(processes).not.toContain(watch)
+  },
+)

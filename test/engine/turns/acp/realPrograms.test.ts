@@ -1,13 +1,12 @@
 /** Agents at work on the real Codex and the real OpenCode. */
-import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { endAgentProcesses } from '../../../../src/main/runtimes/agentProcesses'
-import { onCodex, onOpenCode } from '../../../kit/acpPrograms'
+import { onCodex, onOpenCode, processes } from '../../../kit/acpPrograms'
 import { openAcpTeam, restarted } from '../../../kit/acpTeam'
-import { scriptedModel } from '../../../kit/model'
+import { failure, scriptedModel, tool } from '../../../kit/model'
 
 const LONG = Array.from({ length: 300 }, (_, at) => `Dish ${at}, süß.\n`).join('')
 
@@ -94,10 +93,41 @@ test.each([
     team.office.act({ type: 'set_permission_mode', agentId: 'ada', mode: 'acceptEdits' })
     team.say('Watch it.')
     await team.answer(/tail/, true)
-    const processes = (): string => execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })
     await expect.poll(processes).toContain(`tail -f ${inFolder('menu.txt')}`)
     team.office.disposed = true
     await endAgentProcesses()
     await expect.poll(processes).not.toContain(`tail -f ${inFolder('menu.txt')}`)
+  },
+)
+
+test(
+  'OpenCode reads the project unasked, except what a rule forbids, starts no helper, and fails a card when its service does',
+  { timeout: 180_000 },
+  async () => {
+    const model = await scriptedModel()
+    const { command } = await onOpenCode(model)
+    const files = { 'menu.txt': 'Soup.', 'wages.txt': 'Ben gets 12.' }
+    const team = await openAcpTeam({ runtime: 'opencode' }, { files })
+    const read = (name: string) => tool('read', { filePath: join(team.office.folder, name) })
+    team.set({ denyRules: ['Read(./wages.txt)'], reviewMode: 'off' })
+
+    model.replies(read('menu.txt'), read('wages.txt'), 'Only the menu.')
+    await team.talk('Read both.')
+    const heard = JSON.stringify(model.requests.at(-1)?.body)
+    expect(heard).toContain('Soup.')
+    expect(heard).not.toContain('Ben gets 12.')
+    expect(team.notesOf('ada')).toEqual(['Refused: The rule “Read(./wages.txt)” never allows this step.'])
+
+    model.on(/^Make a file/, command('touch made.txt'))
+    model.replies(
+      tool('task', { description: 'Help', prompt: 'Make a file.', subagent_type: 'general' }),
+      'Alone, then.',
+    )
+    await team.talk('Get help.')
+    expect(team.replies().at(-1)).toBe('Alone, then.')
+
+    model.replies(failure(400))
+    team.start('broken')
+    await team.taskIs('broken', 'failed')
   },
 )

@@ -5,7 +5,9 @@
 import { randomUUID } from 'node:crypto'
 import { SAFE_TOOLS, serverTool } from '../../../../shared/permissions/tools'
 import { type PermissionOption, textOf } from '../../../runtimes/acp/protocol'
+import { isInside, resolvePath } from '../../../steps/commandLine/paths'
 import { readOnlyCommand } from '../../../steps/readOnlyCommand'
+import type { StepScene } from '../../../steps/scene'
 import { mostSerious } from '../../../steps/stepRisk'
 import { allowedByRules, ruleAgainst } from '../../../steps/toolRules'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
@@ -176,7 +178,7 @@ const goesUnasked = (
   office: Office,
   agent: LiveAgent,
   { tool, input }: ToolUse,
-  { startsIn, steps }: Action,
+  { startsIn, steps, isRead }: Action,
   { isEveryStep }: Asking,
 ): boolean => {
   const scene = office.sceneOf(agent, startsIn)
@@ -186,12 +188,16 @@ const goesUnasked = (
     return (mode === 'acceptEdits' || mode === 'auto') && !office.stepAsk(agent, tool, input, scene)
   }
   if (serverTool(tool) && SAFE_TOOLS.includes(tool)) return true
+  if (tool === 'Read' && isRead && isOwnFile(textOf(input.file_path), scene)) return true
   // The project's own folder, as the place where a command runs, adds nothing to that command.
   if (tool === 'Read' && steps.length > 1 && input.file_path === agent.turn?.cwd) return true
   if (!isEveryStep) return false
   // What Codex finds needs more than its sandbox gives comes again, as a request.
   return mode === 'auto' || (tool === 'Bash' ? readOnlyCommand(input, scene) : !serverTool(tool))
 }
+
+const isOwnFile = (path: string | undefined, { disk, places, folder }: StepScene): boolean =>
+  !!path && isInside(disk.followLinks(resolvePath(folder, path)), places.own, disk)
 
 const optionFor = (decision: Decision, options: readonly PermissionOption[]): string | undefined => {
   const kinds = decision.allow

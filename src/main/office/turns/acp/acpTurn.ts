@@ -68,9 +68,22 @@ export const acpTurnMethods = {
     } finally {
       signal.removeEventListener('abort', endSoon)
       spare?.()
+      await this.endAcpCommands(agent, turn)
       // A reply that is there isn't lost to what goes wrong now.
       await this.closeTurn(agent, turn).catch((error: unknown) => this.tellTurnProblem(agent, error))
     }
+  },
+
+  /**
+   * No command outlasts its turn: it would go on changing files after Stop, an undo or a landing. Codex leaves them
+   * running and can't be asked to end one, so the program ends with them, where its session can be loaded again.
+   */
+  async endAcpCommands(this: Office, agent: LiveAgent, turn: TurnRecord): Promise<void> {
+    const client = agent.acp?.agent
+    const calls = [...(turn.acp?.calls.values() ?? [])]
+    if (!client?.canLoadSessions || !calls.some(call => call.isLogged && !call.isHeld && !call.isDone)) return
+    this.stopAcp(agent)
+    await client.stop()
   },
 
   /** The protocol has no place for instructions, so a new session gets them in front of its first prompt. */

@@ -19,6 +19,8 @@ export type Action = {
   /** The files that it changes, if it is a change at all, and how many of them it deletes. */
   readonly changes?: readonly string[] | undefined
   readonly deletes?: number
+  /** It is a read of files, not just a call that names some. */
+  readonly isRead?: boolean
   /** The tool server that it calls, when that is all it does. */
   readonly server?: string | undefined
 }
@@ -44,6 +46,7 @@ export const actionOfCall = (call: AcpCall): Action => {
     startsIn,
     changes: isChange ? paths : undefined,
     deletes: kind === 'delete' ? paths.length : 0,
+    isRead: kind === 'read',
     server: steps.length === 1 ? serverCall?.server : undefined,
   }
 }
