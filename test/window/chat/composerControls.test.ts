@@ -54,6 +54,10 @@ test('picks go to the engine, and the pill follows the plan or else the spend', 
     ])
   send({ type: 'agent', agent: { ...lead, model: 'haiku', permissionMode: 'bypassPermissions' } })
   await page.waitForSelector('[data-tip="Reasoning effort"]', { hidden: true })
+  // On another program, no model of Claude's is shown or decides the efforts.
+  send({ type: 'agent', agent: { ...lead, model: 'haiku', runtime: 'codex' } })
+  await page.waitForSelector('[data-tip="Reasoning effort"]')
+  expect(await page.$('[data-tip="Model"]')).toBeNull()
 
   tell('account:changed', usedUpTo(80))
   await page.waitForSelector('.usage-warn')

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
 import type { Account } from '../../../shared/accounts/accounts'
-import { EFFORT_LABEL, EFFORT_LEVELS } from '../../../shared/accounts/effort'
+import { type Effort, EFFORT_LABEL, EFFORT_LEVELS } from '../../../shared/accounts/effort'
 import { modelChoice, type ModelChoice } from '../../../shared/accounts/modelNames'
+import { isAcp } from '../../../shared/accounts/plans'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
@@ -23,12 +24,13 @@ type ComposerControlsProps = AgentProps & {
 /** Under the composer in the Advanced view: the agent's permissions, model and effort, and what is used. */
 export const ComposerControls = ({ agent, account, act, spend }: ComposerControlsProps) => {
   if (useView() === 'simple') return null
-  const choice = modelChoice(agent, account?.models)
+  // The models on offer are Claude's. Another program ignores them, and takes one of its own by /model.
+  const choice = isAcp(agent) ? undefined : modelChoice(agent, account?.models)
   return (
     <div className="composer-controls">
       <ModeMenu {...{ agent, act }} />
-      <ModelMenu {...{ agent, act, choice }} />
-      <EffortMenu {...{ agent, act, choice }} />
+      {choice && <ModelMenu {...{ agent, act, choice }} />}
+      <EffortMenu {...{ agent, act }} efforts={choice?.current?.efforts ?? EFFORT_LEVELS} />
       {account?.limits?.windows.length ? (
         <LimitIndicator limits={account.limits} />
       ) : (
@@ -108,8 +110,7 @@ const ModelMenu = ({ agent, act, choice: { models, current, usual, label } }: Mo
   </Pill>
 )
 
-const EffortMenu = ({ agent, act, choice }: ModelProps) => {
-  const efforts = choice.current?.efforts ?? EFFORT_LEVELS
+const EffortMenu = ({ agent, act, efforts }: AgentProps & { readonly efforts: readonly Effort[] }) => {
   if (!efforts.length) return null
   const inUse = agent.effort ?? agent.appliedEffort
   return (
