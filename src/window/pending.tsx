@@ -17,12 +17,6 @@ import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
 import type { AppState, OfficeState } from './app/officeState'
 
-// Actions
-
-const UNANSWERED: ReadonlySet<OfficeAction['type']> = new Set([])
-/** Whether the engine carries an action out already. Nothing offers one that it doesn't. */
-export const engineDoes = (action: OfficeAction['type']): boolean => !UNANSWERED.has(action)
-
 // Files and code in texts
 
 /** What opens files and their changes from texts and cards. */

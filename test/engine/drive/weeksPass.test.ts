@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { HOUR, MINUTE } from '../../../src/shared/basics/durations'
 import { type Business, openBusiness } from '../../kit/business'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
-import { onPlan, scriptedModel, tool } from '../../kit/model'
+import { scriptedModel, tool } from '../../kit/model'
 
 const at = (time: string): number => new Date(`2026-${time}`).getTime()
 
@@ -67,9 +67,9 @@ test('a business left alone for a day costs one planning turn', async () => {
 test('the 40th automatic turn pauses the drive until Keep going, or until midnight', async () => {
   const model = await scriptedModel()
   model.on(/\[Plan the week\]/, 'Nothing comes to mind.')
-  onPlan() // With a key, the daily limit in dollars does this job.
   const shop = await openAt('06-01T20:00')
   const { office, events } = shop
+  office.dollarCapOff = () => true // As on a plan. The scripted model is reached by a key.
   const countUpTo = (count: number): void => {
     while (office.autoToday() < count) office.countAutoTurn()
   }
