@@ -38,17 +38,23 @@ test.for(['developer', 'simple'] as const)(
       ({ text }: ModelRequest) => (prompts.push(text), finish),
       'It is there.',
     )
+    const allRest = (): Promise<void> =>
+      expect.poll(async () => (await office()).agents.every(({ status }) => status !== 'working')).toBe(true)
     /** Has the lead show a card, and unfolds it. */
     const ask = async (...call: Parameters<typeof show>): Promise<void> => {
       const words = `Change ${model.requests.length}`
       model.on(({ text }) => text.includes(`${words}.`), show(...call), `${words} is shown.`)
       await write(`${words}.`)
       await sees(`${words} is shown.`)
+      // The card moves when its turn ends.
+      await allRest()
       await page.locator('.shown-card.task-card-asks .card-row-main').click()
       await page.waitForSelector('.shown-card.task-card-asks .task-open')
     }
     const marks = () => textsOf('.shown-card.task-card-asks :is(ins, del)')
     await page.locator('.sidebar ::-p-text(Lead)').click()
+    // In the Focused view that is the home, which leads on to the chat.
+    if (view === 'simple') await page.locator(`main ::-p-text(General manager)`).click()
 
     await ask('sign', { title: 'Door sign', description: 'Order a sign of brass.', assignee: 'ben' })
     await press('Show previous')
@@ -77,9 +83,7 @@ test.for(['developer', 'simple'] as const)(
     await press('Apply changes')
     await expect.poll(() => prompts.at(-1)).toMatch(/dinner[^]*full price[^]*is printed[^]*prices\.md/)
     await expect.poll(async () => (await cardOf('menu'))?.column).toMatch(/review|done/)
-    await expect
-      .poll(async () => (await office()).agents.every(({ status }) => status !== 'working'))
-      .toBe(true)
+    await allRest()
 
     await ask('menu', { doneWhen: 'The menu is printed, with drinks.' })
     await sees('It asks for drinks.', '.revision')
