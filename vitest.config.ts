@@ -8,7 +8,10 @@ export default defineConfig({
     // A passing run prints one line for each file.
     silent: 'passed-only',
     slowTestThreshold: Infinity,
-    testTimeout: 60_000,
+    // A test keeps more than one core busy: it starts a browser, agents' programs and git.
+    maxWorkers: '70%',
+    // For a whole walk with real turns on a busy computer. Each wait within it has a limit of its own.
+    testTimeout: 180_000,
     expect: { poll: { timeout: 30_000 } },
     hookTimeout: 60_000,
   },
