@@ -117,6 +117,8 @@ test('a landing that fails is told once, waits longer each time, and follows a c
   atEnd(() => Object.assign(landRetry, usual))
   landRetry.pollMs = 20
   await shop.end('docs')
+  await shop.write({ '.halvo/claims.json.tmp': '' }) // What the app writes is no change of the person's.
+  await vi.waitFor(() => expect(office.landStatus).toContain('claims.json.tmp'))
   const pumpAfter = async (ms: number): Promise<number | undefined> => {
     const { landError } = shop.cardOf('docs')
     office.saveCard({ id: 'docs', landError: landError && { ...landError, at: Date.now() - ms } })

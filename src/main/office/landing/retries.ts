@@ -1,4 +1,5 @@
 /** A landing that failed for another reason than a conflict waits in Review, says why, and tries again by itself. */
+import { DATA_FOLDER } from '../../../shared/app/brand'
 import { MINUTE } from '../../../shared/basics/durations'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { plural } from '../../../shared/basics/words'
@@ -90,7 +91,12 @@ export const retriesMethods = {
         if (!this.landPoll) return
         const before = this.landStatus
         this.landStatus = await landingOps.folderStatus(this.folder)
-        if (before !== undefined && before !== this.landStatus) this.retryLandings(true)
+        const inTheWay = [...this.state.worktrees.keys()].flatMap(
+          id => this.board.get(id)?.landError?.files ?? [],
+        )
+        const hasChanged =
+          before !== undefined && personsPart(before, inTheWay) !== personsPart(this.landStatus, inTheWay)
+        if (hasChanged) this.retryLandings(true)
       }
       lookLater()
     }
@@ -120,3 +126,10 @@ export const retriesMethods = {
     if (this.board.get(cardId)?.landError) await this.land(cardId)
   },
 }
+
+/** A status without the app's own files, which come and go at every save, but for those that are in a landing's way. */
+const personsPart = (status: string, inTheWay: readonly string[]): string =>
+  status
+    .split('\0')
+    .filter(entry => !`/${entry.slice(3)}`.includes(`/${DATA_FOLDER}/`) || inTheWay.includes(entry.slice(3)))
+    .join('\0')
