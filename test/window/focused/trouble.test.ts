@@ -85,11 +85,17 @@ test('five needs come back after a kill, and each can be answered', WALK, async 
   await expect.poll(rows).toEqual(expect.arrayContaining(readTrue))
 
   model.on(/Make the|\$4/, FINISH, 'It is made.')
-  for (const label of ['$4', 'Stop, unfinished', 'Approve']) await press(label)
+  // Rows move as answered ones leave, so the pointer could miss.
+  const answer = async (button: string) =>
+    (await started.page.waitForSelector(button))?.evaluate(
+      found => found instanceof HTMLElement && found.click(),
+    )
+  for (const label of ['$4', 'Stop, unfinished', 'Approve'])
+    await answer(`main ::-p-aria([name="${label}"][role="button"])`)
   const failed = await started.page.$$eval('[data-need^=inbox]', all =>
     all.map(row => row.getAttribute('data-need')),
   )
-  for (const id of failed) await started.page.locator(`[data-need="${id}"] .button-soft`).click()
+  for (const id of failed) await answer(`[data-need="${id}"] .button-soft`)
   await expect.poll(rows, SLOW).toEqual(Array(3).fill(expect.stringContaining('It is made.')))
 })
 
