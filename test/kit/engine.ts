@@ -12,6 +12,10 @@ import { WINDOW_ORIGIN } from '../../src/shell/windowServer'
 const START_MS = 30_000
 const END_MS = 10_000
 
+/**
+ * Nobody is led through the first run or asked how they want to work, unless FIRST_RUN_ANSWERED is undefined in the
+ * environment given.
+ */
 export const startEngine = (
   args: readonly string[],
   env: Readonly<Record<string, string | undefined>> = {},
@@ -19,7 +23,10 @@ export const startEngine = (
   spawn(
     process.execPath,
     ['--enable-source-maps', join(process.cwd(), 'out/main/index.js'), '--remote-debugging-port=0', ...args],
-    { env: { ...process.env, HIDDEN_WINDOW: '1', ...env }, stdio: ['ignore', 'inherit', 'inherit'] },
+    {
+      env: { ...process.env, HIDDEN_WINDOW: '1', FIRST_RUN_ANSWERED: '1', ...env },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    },
   )
 
 /** The page of the window that an engine opens. */

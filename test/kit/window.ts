@@ -81,7 +81,11 @@ export async function openWindow(
       offices: { p: snapshot },
       version: '1',
     }),
-    'settings:get': () => ({ ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode: view } }),
+    'settings:get': () => ({
+      ...DEFAULT_SETTINGS,
+      view: { ...DEFAULT_SETTINGS.view, mode: view },
+      projectsAreAsked: true,
+    }),
     'account:get': () => ({ models: [], limits: null, plans: [] }),
     'connection:get': () => new Promise(() => undefined),
     'files:search': () => [],
