@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { classes } from './classes'
 import './ChoiceCard.css'
 import './Radio.css'
 
@@ -31,18 +32,46 @@ export const ChoiceCard = ({ name, label, hint, preview, checked, disabled, onCh
   </label>
 )
 
+type ChoiceButtonProps = Pick<ChoiceCardProps, 'label' | 'hint' | 'preview' | 'disabled'> & {
+  /** It is in force now. */
+  readonly chosen?: boolean
+  readonly onClick: () => void
+}
+
+/** A choice that is the answer as soon as it is pressed, also when it is in force already. */
+export const ChoiceButton = ({ label, hint, preview, disabled, chosen, onClick }: ChoiceButtonProps) => (
+  <button
+    type="button"
+    className={classes('choice', chosen && 'choice-chosen')}
+    aria-pressed={chosen}
+    {...{ disabled, onClick }}
+  >
+    {preview && (
+      <span className="choice-preview" aria-hidden="true">
+        {preview}
+      </span>
+    )}
+    <span>
+      {label}
+      {hint && <span className="choice-hint">{hint}</span>}
+    </span>
+  </button>
+)
+
 type ChoiceCardsProps = {
   readonly label: string
   /** The narrowest a card may be, in pixels. */
   readonly min?: number
+  /** They are `ChoiceButton`s. */
+  readonly buttons?: boolean
   readonly children: ReactNode
 }
 
 /** Choice cards in as many equal columns as fit. */
-export const ChoiceCards = ({ label, min = 150, children }: ChoiceCardsProps) => (
+export const ChoiceCards = ({ label, min = 150, buttons = false, children }: ChoiceCardsProps) => (
   <div
     className="choices"
-    role="radiogroup"
+    role={buttons ? 'group' : 'radiogroup'}
     aria-label={label}
     style={{ gridTemplateColumns: `repeat(auto-fill, minmax(${min}px, 1fr))` }}
   >
