@@ -170,8 +170,6 @@ export const SearchDialog:
 export const QuickOpen:
   FunctionComponent<Closes & { readonly projectId: string; readonly onPick: Open }> | undefined = undefined
 export const CommandLog: FunctionComponent<Closes> | undefined = undefined
-export const FilePreview:
-  FunctionComponent<Closes & { readonly projectId: string; readonly path: string }> | undefined = undefined
 
 export type DiffViewerProps = Closes & {
   readonly projectId: string

@@ -2,6 +2,7 @@
 import { openPath, showInFolder } from '../../shell/open'
 import { folderOf, servedFile } from '../app/projects/projects'
 import { app } from '../app/state'
+import { readEditorFile } from '../files/editorFiles'
 import { searchFiles } from '../files/projectFiles'
 import { handle } from './channels'
 
@@ -16,6 +17,7 @@ export const registerFiles = (): void => {
     if (!copied) throw new Error("That file isn't an image the clipboard can hold.")
   })
   handle('files:search', (projectId, query) => searchFiles(folderOf(projectId), query))
+  handle('file:read', (projectId, path) => readEditorFile(folderOf(projectId), path))
 }
 
 /** The real path of a file that the window may use. */

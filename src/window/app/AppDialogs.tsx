@@ -1,10 +1,13 @@
 import { focusComposerOnceThere } from '../chat/composer/focusWish'
-import { CommandLog, DiffViewer, FilePreview, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
+import { CommandLog, DiffViewer, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
 import type { FileLinks } from '../pending'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
 import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
 import { ConnectionDialog } from '../settings/connection/ConnectionDialog'
+import { atFirstUse } from './atFirstUse'
 import type { Frame } from './useFrame'
+
+const FilePreview = atFirstUse(async () => (await import('../code/FilePreview')).FilePreview)
 
 type AppDialogsProps = {
   readonly frame: Frame
@@ -73,9 +76,7 @@ const ProjectDialogs = ({ frame, openFile, projectId }: AppDialogsProps & { read
         />
       )}
       {commandLog && CommandLog && <CommandLog onClose={closes('commandLog')} />}
-      {peek?.kind === 'file' && FilePreview && (
-        <FilePreview projectId={projectId} path={peek.path} onClose={closePeek} />
-      )}
+      {peek?.kind === 'file' && <FilePreview projectId={projectId} path={peek.path} onClose={closePeek} />}
       {peek?.kind === 'diff' && DiffViewer && (
         <DiffViewer
           projectId={projectId}

@@ -2,7 +2,7 @@
 import { useMemo } from 'react'
 import { fileUrl } from '../../shared/app/fileUrl'
 import type { FileLinks } from '../pending'
-import { DiffViewer, FilePreview, openDiffInEditor, openInEditor, Panes } from '../pending'
+import { DiffViewer, openDiffInEditor, openInEditor, Panes } from '../pending'
 import { IMAGE_FILE, openImages } from '../ui/images'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
@@ -27,12 +27,12 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
     setPane('editor', true)
   })
   const projectId = project?.id
-  const opensFiles = view === 'simple' ? FilePreview : Panes
+  const opensFiles = view === 'simple' || Panes !== undefined
   const opensDiffs = view === 'simple' ? DiffViewer : Panes
   return useMemo(
     () => ({
       projectId,
-      open: opensFiles && openFile,
+      open: opensFiles ? openFile : undefined,
       openDiff: opensDiffs && openDiff,
     }),
     [projectId, opensFiles, opensDiffs, openFile, openDiff],
