@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { build } from 'vite'
 import { oneAtATime } from '../oneAtATime.js'
 import { bridgeBundle, engineBundle, windowBundle } from './bundles.js'
+import { writeLicenses } from './licenses.js'
 import { changedParts, noteBuild, PROJECT } from './parts.js'
 
 /**
@@ -17,6 +18,7 @@ export const buildChanged = among =>
     const results = await Promise.allSettled(parts.map(part => noteBuild(part, BUILD[part])))
     const failures = results.flatMap(result => (result.status === 'rejected' ? [result.reason.message] : []))
     if (failures.length) throw new Error(failures.join('\n\n'))
+    if (parts.length) await writeLicenses()
     return parts
   })
 

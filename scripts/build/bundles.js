@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { contentPolicy } from './contentPolicy.js'
 import { leanPackages } from './leanPackages.js'
+import { BUNDLED } from './licenses.js'
 import { PROJECT } from './parts.js'
 
 /** Packages that can't be bundled: those with native code or with other files that they look for beside their own. */
@@ -41,6 +42,7 @@ export const nodeBundle = (input, folder) => ({
   ssr: { noExternal: true, external: STAY_ON_DISK },
   build: {
     ...commonBuild,
+    license: { fileName: BUNDLED },
     ssr: true,
     outDir: join(PROJECT, folder),
     target: 'node20.19',
@@ -83,6 +85,7 @@ export const windowBundle = {
   css: { postcss: { plugins: [waitForFonts] } },
   build: {
     ...commonBuild,
+    license: { fileName: BUNDLED },
     outDir: join(PROJECT, 'out/window'),
     // The page's policy allows no fonts, films or scripts in data addresses.
     assetsInlineLimit: 0,
