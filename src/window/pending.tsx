@@ -140,16 +140,6 @@ export const TeamChatView: FunctionComponent<TeamChatViewProps> | undefined = un
 /** Puts a text into the message box of the team's chat. */
 export const shareToChat = (_text: string): void => {}
 
-export type CheckerViewProps = OnOffice & {
-  readonly act: Act
-  readonly onOpenCard: Open
-  readonly onOpenDoc: Open
-}
-export const CheckerView: FunctionComponent<CheckerViewProps> | undefined = undefined
-export const ToolsView:
-  | FunctionComponent<OnProject & { readonly onConnect: () => void; readonly onPlans: () => void }>
-  | undefined = undefined
-
 type NotesProps = OnOffice & {
   readonly act: Act
   readonly focusId: string | undefined
@@ -157,9 +147,6 @@ type NotesProps = OnOffice & {
 }
 export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefined = undefined
 export const NotesView: FunctionComponent<NotesProps> | undefined = undefined
-export const AgentsView:
-  FunctionComponent<OnOffice & { readonly onOpenAgent: Open; readonly onOpenBoard: () => void }> | undefined =
-  undefined
 
 // Files and panes
 

@@ -26,8 +26,17 @@ type AvatarProps = {
 export const Avatar = ({ agent, size = 32 }: AvatarProps) =>
   useView() === 'simple' ? <FocusedAvatar {...{ agent, size }} /> : <AdvancedAvatar {...{ agent, size }} />
 
+/** The colour that an agent goes by, for a style. */
+export const useAgentColor = (agent: Portrayed): string =>
+  useView() === 'simple' ? `${hueOf(agent)})` : chosenColor(agent)
+
+/** The palette has an ink for each hue, so its name is left open. */
+const hueOf = ({ id, name }: Portrayed): string => `var(--avatar-${avatarHue(id ?? name)}`
+
+const chosenColor = ({ color }: Portrayed): string => color || 'var(--avatar-none)'
+
 const FocusedAvatar = ({ agent, size }: Required<AvatarProps>) => {
-  const hue = `var(--avatar-${avatarHue(agent.id ?? agent.name)}`
+  const hue = hueOf(agent)
   const letter = firstLetter(agent.name.trim()) || firstLetter(agent.role?.trim() ?? '') || '?'
   return (
     <AvatarShape
@@ -42,7 +51,7 @@ const FocusedAvatar = ({ agent, size }: Required<AvatarProps>) => {
 }
 
 const AdvancedAvatar = ({ agent, size }: Required<AvatarProps>) => (
-  <AvatarShape size={size} color={agent.color || 'var(--avatar-none)'} ink="#fff">
+  <AvatarShape size={size} color={chosenColor(agent)} ink="#fff">
     {agent.icon ? <AgentIcon icon={agent.icon} size={size} /> : firstLetter(agent.name)}
   </AvatarShape>
 )

@@ -3,16 +3,7 @@ import type { Project } from '../../shared/app/projects'
 import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
-import {
-  AgentsView,
-  CheckerView,
-  DocumentsView,
-  NotesView,
-  Panes,
-  ProjectSettingsDialog,
-  TeamChatView,
-  ToolsView,
-} from '../pending'
+import { DocumentsView, NotesView, Panes, ProjectSettingsDialog, TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
@@ -24,6 +15,9 @@ import type { Frame } from './useFrame'
 const SimpleHome = atFirstUse(async () => (await import('../focused/home/SimpleHome')).SimpleHome)
 const AutopilotView = atFirstUse(async () => (await import('../autopilot/AutopilotView')).AutopilotView)
 const SimpleBoard = atFirstUse(async () => (await import('../focused/board/SimpleBoard')).SimpleBoard)
+const CheckerView = atFirstUse(async () => (await import('../focused/checker/CheckerView')).CheckerView)
+const ToolsView = atFirstUse(async () => (await import('../focused/tools/ToolsView')).ToolsView)
+const AgentsView = atFirstUse(async () => (await import('../agents/page/AgentsView')).AgentsView)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 type MainScreenProps = {
@@ -70,20 +64,21 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
       )
     case 'checker':
       return (
-        CheckerView && (
-          <CheckerView key={projectId} {...{ office, act }} onOpenCard={openCard} onOpenDoc={openDoc} />
-        )
+        <CheckerView
+          key={projectId}
+          {...{ office, act }}
+          onOpenCard={openCard}
+          onOpenDoc={hasScreen(view, 'docs') ? openDoc : undefined}
+        />
       )
     case 'tools':
       return (
-        ToolsView && (
-          <ToolsView
-            key={projectId}
-            {...{ projectId, office }}
-            onConnect={() => frame.talkToIt("I'd like to connect: ")}
-            onPlans={frame.openConnection}
-          />
-        )
+        <ToolsView
+          key={projectId}
+          {...{ projectId, office }}
+          onConnect={() => frame.talkToIt("I'd like to connect: ")}
+          onPlans={frame.openConnection}
+        />
       )
     case 'docs':
       return (
@@ -96,11 +91,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
     case 'changelog':
       return <ChangelogView key={projectId} office={office} />
     case 'agents':
-      return (
-        AgentsView && (
-          <AgentsView office={office} onOpenAgent={openAgent} onOpenBoard={() => openPlace('board')} />
-        )
-      )
+      return <AgentsPage key={projectId} {...{ frame, office, project }} />
     case 'chat':
       return <AgentChat {...{ frame, project, office }} />
     default:
@@ -125,6 +116,11 @@ const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
 }
 
 const openProjectSettings = (): void => raise('app:project-settings')
+
+const AgentsPage = ({ frame, office }: MainScreenProps) => {
+  const openBoard = useStable(() => frame.openPlace('board'))
+  return <AgentsView office={office} onOpenAgent={frame.openAgent} onOpenBoard={openBoard} />
+}
 
 const AgentChat = ({ frame, project, office }: MainScreenProps) => {
   const { agent, chatKey, drafts, scrolls, setPane, openSettings, openPlace } = frame

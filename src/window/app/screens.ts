@@ -1,13 +1,13 @@
 /** Which places have a screen of their own in each view. */
 import type { View } from '../../shared/app/view'
-import { AgentsView, CheckerView, DocumentsView, NotesView, TeamChatView, ToolsView } from '../pending'
+import { DocumentsView, NotesView, TeamChatView } from '../pending'
 import type { Place } from './places'
 
 type Screens = Readonly<Partial<Record<Place, unknown>>>
 
 const IN_BOTH: Screens = {
   chat: true,
-  agents: AgentsView,
+  agents: true,
   docs: DocumentsView,
   notes: NotesView,
   changelog: true,
@@ -15,7 +15,7 @@ const IN_BOTH: Screens = {
 }
 
 const SCREENS: Readonly<Record<View, Screens>> = {
-  simple: { ...IN_BOTH, home: true, board: true, checker: CheckerView, tools: ToolsView },
+  simple: { ...IN_BOTH, home: true, board: true, checker: true, tools: true },
   developer: { ...IN_BOTH, board: true, autopilot: true },
 }
 

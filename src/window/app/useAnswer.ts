@@ -5,12 +5,14 @@ import { errorText } from '../ui/format'
 type Answer<Value> = { readonly value?: Value; readonly error?: string }
 
 /**
- * What the engine answers about a project, asked once for as long as the component shows that project. Without a
- * project nothing is asked. The request has to keep its identity, as the bridge's own do.
+ * What the engine answers about a project, asked once for as long as the component shows that project, and again
+ * whenever `renewal` changes; the answer before stays until then. Without a project nothing is asked. The request has to
+ * keep its identity, as the bridge's own do.
  */
 export const useAnswer = <Value>(
   request: (projectId: string) => Promise<Value>,
   projectId: string | undefined,
+  renewal?: string,
 ): Answer<Value> => {
   const [latest, setLatest] = useState<Answer<Value> & { readonly projectId: string }>()
   useEffect(() => {
@@ -23,6 +25,7 @@ export const useAnswer = <Value>(
     return () => {
       isWanted = false
     }
-  }, [request, projectId])
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same question, whose answer may have changed
+  }, [request, projectId, renewal])
   return latest && latest.projectId === projectId ? latest : {}
 }

@@ -3,7 +3,6 @@ import type { ReactNode } from 'react'
 import { useState } from 'react'
 import type { StartItem } from '../../../shared/agents/agents'
 import type { Lesson } from '../../../shared/agents/lessons'
-import { LONGEST_LESSON } from '../../../shared/agents/lessons'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { LONGEST_KNOWS } from '../../../shared/focused/business'
 import { isByManager } from '../../../shared/focused/startRows'
@@ -11,8 +10,8 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { shortDay } from '../../ui/format'
 import { TextArea } from '../../ui/TextField'
-import { ReplyBox } from '../jobs/ReplyBox'
 import { Line } from '../jobs/StuckStory'
+import { LessonBox } from './LessonBox'
 import './knows.css'
 
 type Act = (action: OfficeAction) => void
@@ -90,27 +89,11 @@ type LearnedProps = {
 
 /** Lessons, newest first, which the owner can reword or take away. */
 export const Learned = ({ lessons = [], act, empty }: LearnedProps) => {
-  const [edited, setEdited] = useState<Pick<Lesson, 'id' | 'text'>>()
-  const stopEditing = (): void => setEdited(undefined)
-  const draw = ({ id, text, from, at }: Lesson) => {
-    const reword = (words: string): void => act({ type: 'lesson_edit', lessonId: id, text: words })
-    return edited?.id === id ? (
-      <ReplyBox
-        label="Lesson"
-        deed="Save"
-        maxLength={LONGEST_LESSON}
-        value={edited.text}
-        onChange={typed => setEdited({ id, text: typed })}
-        onSend={words => {
-          reword(words)
-          stopEditing()
-        }}
-        onClose={stopEditing}
-      >
-        <Button kind="quiet" onClick={stopEditing}>
-          Cancel
-        </Button>
-      </ReplyBox>
+  const [editedId, setEditedId] = useState<string>()
+  const draw = (lesson: Lesson) => {
+    const { id, text, from, at } = lesson
+    return editedId === id ? (
+      <LessonBox {...{ lesson, act }} label="Lesson" onClose={() => setEditedId(undefined)} />
     ) : (
       <>
         <p>{visibleText(text)}</p>
@@ -118,10 +101,10 @@ export const Learned = ({ lessons = [], act, empty }: LearnedProps) => {
           <span>
             {visibleText(from)} · {shortDay(at)}
           </span>
-          <Button kind="link" data-opens-box onClick={() => setEdited({ id, text })}>
+          <Button kind="link" data-opens-box onClick={() => setEditedId(id)}>
             Edit
           </Button>
-          <Button kind="link" onClick={() => reword('')}>
+          <Button kind="link" onClick={() => act({ type: 'lesson_edit', lessonId: id, text: '' })}>
             Remove
           </Button>
         </p>

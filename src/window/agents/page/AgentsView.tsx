@@ -1,0 +1,121 @@
+import type { KeyboardEvent } from 'react'
+import { useMemo } from 'react'
+import type { OfficeState } from '../../app/officeState'
+import { memoOnOffice } from '../../app/stable'
+import { useTerm } from '../../app/view'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { Count } from '../../ui/Count'
+import { agentState } from '../agentState'
+import type { AgentsPage } from './agentsPage'
+import { agentsPage } from './agentsPage'
+import { IdleAgent } from './IdleAgent'
+import { LiveCard } from './LiveCard'
+import { RowSection } from './RowSection'
+import './AgentsView.css'
+
+type AgentsViewProps = {
+  readonly office: OfficeState
+  readonly onOpenAgent: (id: string) => void
+  readonly onOpenBoard: () => void
+}
+
+/** Everything that the agents have in progress, and who is free. */
+export const AgentsView = memoOnOffice(({ office, onOpenAgent, onOpenBoard }: AgentsViewProps) => {
+  const { board, tasks, agents, sprints } = office
+  const word = useTerm()('sprint')
+  const page = useMemo(
+    () => agentsPage({ board, tasks, agents }, agent => agentState(agent).detail),
+    [board, tasks, agents],
+  )
+  const { running, stopped, waiting, queued, idle } = page
+  const count = running.length + stopped.length + waiting.length + queued.length
+  return (
+    <main className="agents-page" aria-label="Agents">
+      <header>
+        <h1>Agents</h1>
+        {count > 0 && <span className="muted">{count} in progress</span>}
+      </header>
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the arrows move between its buttons */}
+      <div className="agents-body" onKeyDown={moveFocus}>
+        <Summary {...page} />
+        <section aria-label="Working now">
+          <h2>Working now</h2>
+          {running.length > 0 ? (
+            <ul className="live-cards">
+              {running.map(row => (
+                <LiveCard
+                  key={row.card.id}
+                  {...{ row, word, onOpenAgent }}
+                  goal={sprints.find(({ id }) => id === row.card.sprintId)?.goal}
+                />
+              ))}
+            </ul>
+          ) : (
+            <div className="agents-quiet">
+              <p className="muted">Nobody's working on a card right now.</p>
+              <Button onClick={onOpenBoard}>Open the board</Button>
+            </div>
+          )}
+        </section>
+        <RowSection title="Needs you" state="stopped" rows={stopped} />
+        <RowSection title="Waiting on other work" state="waiting" rows={waiting} />
+        <RowSection title="Up next" state="queued" rows={queued} />
+        {idle.length > 0 && (
+          <section aria-label="Free">
+            <h2>
+              Free <Count>{idle.length}</Count>
+            </h2>
+            <ul className="idle-agents">
+              {idle.map(agent => (
+                <li key={agent.id}>
+                  <IdleAgent agent={agent} onOpen={() => onOpenAgent(agent.id)} />
+                </li>
+              ))}
+            </ul>
+          </section>
+        )}
+      </div>
+    </main>
+  )
+})
+
+const TILES = [
+  ['running', 'Working now'],
+  ['stopped', 'Need you'],
+  ['waiting', 'Waiting'],
+  ['queued', 'Up next'],
+] as const
+
+const Summary = (page: AgentsPage) => (
+  <section aria-label="Summary">
+    <dl className="agents-summary">
+      {TILES.map(([state, label]) => (
+        <div
+          key={state}
+          className={classes('agents-tile', `agents-${state}`, !page[state].length && 'agents-none')}
+        >
+          <dt className="muted small">{label}</dt>
+          <dd className="num">{page[state].length}</dd>
+        </div>
+      ))}
+    </dl>
+  </section>
+)
+
+const STEPS: Readonly<Record<string, 1 | -1 | undefined>> = {
+  ArrowDown: 1,
+  ArrowRight: 1,
+  ArrowUp: -1,
+  ArrowLeft: -1,
+}
+
+/** The arrows go through all cards, rows and free agents, in the order in which they stand. */
+const moveFocus = (press: KeyboardEvent<HTMLElement>): void => {
+  const step = STEPS[press.key]
+  const items = [...press.currentTarget.querySelectorAll<HTMLElement>('[data-item]')]
+  const at = items.findIndex(item => item === document.activeElement)
+  if (!step || at < 0) return
+  press.preventDefault()
+  items[at + step]?.focus()
+}

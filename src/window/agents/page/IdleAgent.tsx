@@ -1,0 +1,26 @@
+import type { AgentInfo } from '../../../shared/agents/agents'
+import { roleOf } from '../../../shared/agents/roleOf'
+import { Status } from '../../ui/Dot'
+import { agentState } from '../agentState'
+import { Avatar } from '../Avatar'
+
+type IdleAgentProps = { readonly agent: AgentInfo; readonly onOpen: () => void }
+
+/** Someone without a card in progress. They may still be talking with the person. */
+export const IdleAgent = ({ agent, onOpen }: IdleAgentProps) => {
+  const { tone, label, detail } = agentState(agent)
+  const who = [agent.name, roleOf(agent)].filter(Boolean).join(' · ')
+  return (
+    <button
+      type="button"
+      className="idle-agent card"
+      data-item
+      data-tip={`${who}\n${detail ?? label}`}
+      onClick={onOpen}
+    >
+      <Avatar agent={agent} size={22} />
+      <span className="clip">{agent.name}</span>
+      <Status tone={tone}>{label}</Status>
+    </button>
+  )
+}
