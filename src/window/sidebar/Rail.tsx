@@ -105,13 +105,20 @@ const Branch = ({ parts, agent, depth }: BranchProps) => {
   )
 }
 
-/** Who stands under an agent. Whoever reports to nobody that is there stands under the lead. */
+/** Who stands under an agent. Whoever reports to nobody that is there, or in the end to itself, stands under the lead. */
 const childrenOf = (agents: readonly AgentInfo[], parentId: string | undefined): readonly AgentInfo[] => {
   const leadId = agents.find(({ orchestrator }) => orchestrator)?.id
-  const parentOf = ({ id, orchestrator, reportsTo }: AgentInfo): string | undefined => {
-    if (orchestrator) return undefined
-    const isThere = reportsTo !== id && agents.some(agent => agent.id === reportsTo)
-    return isThere ? reportsTo : leadId
+  const bossOf = ({ reportsTo }: AgentInfo): AgentInfo | undefined =>
+    agents.find(({ id }) => id === reportsTo)
+  const reportsToItself = (agent: AgentInfo): boolean => {
+    const above = new Set<AgentInfo>()
+    for (let boss = bossOf(agent); boss && !boss.orchestrator && !above.has(boss); boss = bossOf(boss))
+      above.add(boss)
+    return above.has(agent)
+  }
+  const parentOf = (agent: AgentInfo): string | undefined => {
+    if (agent.orchestrator) return undefined
+    return reportsToItself(agent) ? leadId : (bossOf(agent)?.id ?? leadId)
   }
   return agents.filter(agent => parentOf(agent) === parentId)
 }

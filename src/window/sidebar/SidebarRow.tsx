@@ -74,13 +74,13 @@ export const SidebarRow = (props: SidebarRowProps) => {
           type="button"
           className="sidebar-row-open"
           aria-current={current ? 'page' : undefined}
-          aria-label={props.spoken}
           data-tip={props.tip}
           data-tour={props.tour}
           onClick={props.onOpen}
         >
           <Avatar agent={agent} size={size} />
-          <span className="sidebar-row-words">
+          {props.spoken && <span className="spoken">{props.spoken}</span>}
+          <span className="sidebar-row-words" aria-hidden={props.spoken !== undefined || undefined}>
             <span className="sidebar-row-name">
               <span className="clip">{agent.name}</span>
               {props.tags}
