@@ -218,13 +218,6 @@ const NO_UNREAD_NOTES = { unread: new Set<string>() }
 
 // The sidebar
 
-export type ProjectSettingsDialogProps = Closes & {
-  readonly project: Project
-  readonly section: string | undefined
-  readonly onRemoved: () => void
-  readonly onEditAgent: Open
-}
-export const ProjectSettingsDialog: FunctionComponent<ProjectSettingsDialogProps> | undefined = undefined
 export const AgentSettingsDialog:
   FunctionComponent<Closes & { readonly projectId: string; readonly agentId: string }> | undefined = undefined
 

@@ -1,7 +1,6 @@
 /** A project's settings as its folder holds them: "settings.json" in the data folder, for people and git too. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { EFFORT_LEVELS } from '../../shared/accounts/effort'
 import { LADDER } from '../../shared/accounts/ladder'
 import { normalizeProfile } from '../../shared/agents/projectProfile'
@@ -9,6 +8,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { Settings } from '../../shared/app/settings'
 import { isRecord, isText } from '../../shared/basics/shapes'
+import { withChanges } from '../../shared/basics/withChanges'
 import { toPeople } from '../../shared/board/people'
 import { DEFAULT_WORK_BRANCH } from '../../shared/git/workBranch'
 import { defaultIsolation } from '../../shared/landing/rules'
@@ -58,8 +58,9 @@ export const saveChangedSettings = (
   after: ProjectSettings,
 ): void => {
   const saved = readIfSound(folder)
+  // The person's own entry in a list must not make the others of an untrusted folder count.
   const counted = saved && withoutUntrusted(folder, settingsFrom(saved))
-  writeSettings(folder, saved ? patched(saved, before, after, counted) : after)
+  writeSettings(folder, saved ? withChanges(saved, before, after, counted) : after)
   rememberOwn(folder, after)
 }
 
@@ -78,38 +79,6 @@ const readIfSound = (folder: string): Saved | undefined =>
     if (!isRecord(saved)) throw new TypeError('Expected settings')
     return saved
   })
-
-/**
- * What a file holds, with the changes from `before` to `after`. A list gains and loses single entries, starting from
- * those that `counted` has of it: the person's own entry must not make the others of an untrusted folder count.
- */
-const patched = (saved: Saved, before: unknown, after: unknown, counted: unknown): Saved => {
-  const [old, now, theirs] = [recordOf(before), recordOf(after), recordOf(counted)]
-  const changed = Object.keys({ ...old, ...now }).filter(key => !isSame(old[key], now[key]))
-  const valueOf = (key: string): unknown => {
-    const value = now[key]
-    if (isRecord(value) && isRecord(old[key]))
-      return patched(recordOf(saved[key]), old[key], value, theirs[key])
-    return Array.isArray(value) ? patchedList(listOf(theirs[key]), listOf(old[key]), value) : value
-  }
-  return { ...saved, ...Object.fromEntries(changed.map(key => [key, valueOf(key)])) }
-}
-
-type List = readonly unknown[]
-
-const patchedList = (theirs: List, before: List, after: List): List => {
-  const isIn = (list: List, entry: unknown): boolean => list.some(other => isSame(other, entry))
-  return [
-    ...after.filter(entry => isIn(theirs, entry) || !isIn(before, entry)),
-    ...theirs.filter(entry => !isIn(before, entry) && !isIn(after, entry)),
-  ]
-}
-
-/** As a file would hold them, where a field without a value is none. */
-const isSame = (a: unknown, b: unknown): boolean =>
-  isDeepStrictEqual(JSON.parse(JSON.stringify([a])), JSON.parse(JSON.stringify([b])))
-
-const listOf = (value: unknown): List => (Array.isArray(value) ? value : [])
 
 /** Settings from what a file holds. */
 export const settingsFrom = (saved: Saved): ProjectSettings => {

@@ -3,7 +3,7 @@ import type { Project } from '../../shared/app/projects'
 import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
-import { DocumentsView, NotesView, Panes, ProjectSettingsDialog, TeamChatView } from '../pending'
+import { DocumentsView, NotesView, Panes, TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
@@ -110,7 +110,7 @@ const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
       onConnection={frame.openConnection}
       onOpenBoard={openBoard}
       onOpenDoc={hasScreen('simple', 'docs') ? frame.openDoc : undefined}
-      onSettings={ProjectSettingsDialog && openProjectSettings}
+      onSettings={openProjectSettings}
     />
   )
 }

@@ -8,7 +8,6 @@ import { raise } from '../app/appEvents'
 import type { OfficeState } from '../app/officeState'
 import { useTerm, useView } from '../app/view'
 import { TeamHistory } from '../board/sprints/TeamHistory'
-import { ProjectSettingsDialog } from '../pending'
 import { Avatar } from '../agents/Avatar'
 import { StatusBadge } from '../agents/StatusBadge'
 import { openKnows } from '../focused/knows/KnowsSheet'
@@ -143,7 +142,7 @@ const DetailedHead = ({
       {office.autoStart && (
         <Chip
           data-tip="Tasks the lead hands to any specialist in this project start without asking. Change it in Project settings → Tasks."
-          onClick={ProjectSettingsDialog && (() => raise('app:project-settings', { section: 'tasks' }))}
+          onClick={() => raise('app:project-settings', { section: 'tasks' })}
         >
           Auto-start on
         </Chip>

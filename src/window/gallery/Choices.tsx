@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { View } from '../../shared/app/view'
 import { Checkbox } from '../ui/Checkbox'
-import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'
+import { Choice } from '../ui/Choice'
 import { Radio } from '../ui/Radio'
 import { SegmentedControl } from '../ui/SegmentedControl'
-import { SettingRow } from '../ui/SettingRow'
 import { Switch } from '../ui/Switch'
+import { Toggle } from '../ui/Toggle'
 
 const VIEWS = [
   { value: 'simple', label: 'Focused' },
@@ -15,6 +15,7 @@ const VIEWS = [
 const STEPS = [
   { value: 'each', label: 'Show each step', hint: 'One plain line per step, live' },
   { value: 'wheel', label: 'Just a progress wheel', hint: 'Hide the steps' },
+  { value: 'none', label: 'Not here', hint: 'Only in a repository', disabled: true },
 ] as const
 
 export const Choices = () => {
@@ -49,35 +50,23 @@ export const Choices = () => {
         <Switch label="Disabled" checked={false} disabled onChange={setOn} />
         <SegmentedControl label="View" value={view} options={VIEWS} onChange={setView} />
       </div>
-      <ChoiceCards label="Tool activity" min={200}>
-        {STEPS.map(({ value, label, hint }) => (
-          <ChoiceCard
-            key={value}
-            name="steps"
-            {...{ label, hint }}
-            checked={steps === value}
-            onChange={() => setSteps(value)}
-          />
-        ))}
-        <ChoiceCard
-          name="steps"
-          label="Not here"
-          hint="Only in a repository"
-          disabled
-          checked={false}
-          onChange={() => {}}
-        />
-      </ChoiceCards>
+      <Choice
+        name="steps"
+        label="Tool activity"
+        min={200}
+        value={steps}
+        options={STEPS}
+        onChange={setSteps}
+      />
       <div className="sheet-narrow">
-        <SettingRow label="Raw steps" hint="Each step opens to the raw command, and its output.">
-          <Switch checked={on} onChange={setOn} />
-        </SettingRow>
-        <SettingRow label="Chime" hint="When an agent needs you.">
-          <Switch checked={off} onChange={setOff} />
-        </SettingRow>
-        <SettingRow label="Badge" hint="This system shows none.">
-          <Switch checked={false} disabled onChange={setOff} />
-        </SettingRow>
+        <Toggle
+          label="Raw steps"
+          hint="Each step opens to the raw command, and its output."
+          checked={on}
+          onChange={setOn}
+        />
+        <Toggle label="Chime" hint="When an agent needs you." checked={off} onChange={setOff} />
+        <Toggle label="Badge" hint="This system shows none." checked={false} disabled onChange={setOff} />
       </div>
     </>
   )

@@ -11,7 +11,7 @@ import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
 import { useView } from '../app/view'
-import { ProjectSettingsDialog, SettingsDialog, Tour } from '../pending'
+import { SettingsDialog, Tour } from '../pending'
 import { useCalmPlan } from '../settings/useCalmPlan'
 import { setView } from '../settings/setView'
 import { useSettings } from '../settings/useSettings'
@@ -168,7 +168,7 @@ const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
         Settings
       </MenuItem>
     )}
-    {onProjectSettings && ProjectSettingsDialog && (
+    {onProjectSettings && (
       <MenuItem onClick={onProjectSettings}>
         {view === 'simple' ? 'Business settings' : 'Project settings'}
       </MenuItem>

@@ -2,7 +2,7 @@ import { useEffect, useId, useState } from 'react'
 import type { Project } from '../../shared/app/projects'
 import { api } from '../app/api'
 import { Button } from '../ui/Button'
-import { ChoiceCard, ChoiceCards } from '../ui/ChoiceCard'
+import { Choice } from '../ui/Choice'
 import { Dialog } from '../ui/Dialog'
 import { errorText, tildify } from '../ui/format'
 import { TextField } from '../ui/TextField'
@@ -13,6 +13,19 @@ type NewProjectDialogProps = {
   /** Also called when the dialog was closed before the project was made. */
   readonly onCreated: (project: Project) => void
 }
+
+const PLACES = [
+  {
+    value: 'existing',
+    label: 'Use an existing folder',
+    hint: 'A code repo or any folder you already work in.',
+  },
+  {
+    value: 'new',
+    label: 'Start a blank workspace',
+    hint: 'Good for a tab per area. Creates a folder for its notes, files and team.',
+  },
+] as const
 
 /** Makes a project of a folder that the person works in already, or of a new one. */
 export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) => {
@@ -84,22 +97,14 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
         data-autofocus
         onChange={setName}
       />
-      <ChoiceCards label="Where its files are" min={400}>
-        <ChoiceCard
-          name={way}
-          label="Use an existing folder"
-          hint="A code repo or any folder you already work in."
-          checked={!isNew}
-          onChange={() => setIsNew(false)}
-        />
-        <ChoiceCard
-          name={way}
-          label="Start a blank workspace"
-          hint="Good for a tab per area. Creates a folder for its notes, files and team."
-          checked={isNew}
-          onChange={() => setIsNew(true)}
-        />
-      </ChoiceCards>
+      <Choice
+        name={way}
+        label="Where its files are"
+        min={400}
+        value={isNew ? 'new' : 'existing'}
+        options={PLACES}
+        onChange={place => setIsNew(place === 'new')}
+      />
       <p className="create-project-folder">
         {isNew ? (
           <>

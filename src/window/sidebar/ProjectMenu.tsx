@@ -1,7 +1,6 @@
 import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
-import { ProjectSettingsDialog } from '../pending'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
 import { MenuItem, MenuLine } from '../ui/Menu'
 import { MenuButton } from '../ui/MenuButton'
@@ -21,9 +20,7 @@ export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarPart
       closeOnLeave
       menu={
         <>
-          {ProjectSettingsDialog && (
-            <MenuItem onClick={() => openDialog({ kind: 'project' })}>Project settings…</MenuItem>
-          )}
+          <MenuItem onClick={() => openDialog({ kind: 'project' })}>Project settings…</MenuItem>
           <MenuItem onClick={() => void api.setPinned(id, !pinned)}>
             {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}
           </MenuItem>

@@ -1,7 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
 import { useTerm } from '../app/view'
-import { ProjectSettingsDialog } from '../pending'
 import { ProjectBadge } from '../projects/ProjectBadge'
 import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
@@ -39,7 +38,6 @@ export const Rail = (parts: SidebarParts) => {
         className="rail-button"
         aria-label={project.name}
         data-tip={project.name}
-        disabled={!ProjectSettingsDialog}
         onClick={openSettings}
       >
         <ProjectBadge name={project.name} size={28} />

@@ -2,8 +2,13 @@ import { useState } from 'react'
 import { AddAgentDialog } from '../agents/AddAgentDialog'
 import { HandoffDialog } from '../agents/HandoffDialog'
 import { useAppEvent } from '../app/appEvents'
-import { AgentSettingsDialog, ProjectSettingsDialog } from '../pending'
+import { atFirstUse } from '../app/atFirstUse'
+import { AgentSettingsDialog } from '../pending'
 import type { SidebarParts } from './Sidebar'
+
+const ProjectSettingsDialog = atFirstUse(
+  async () => (await import('../settings/project/ProjectSettingsDialog')).ProjectSettingsDialog,
+)
 
 /** The dialog that the sidebar shows, and on what. */
 type SidebarDialog =
@@ -29,15 +34,14 @@ export const SidebarDialogs = ({ dialog, openDialog, project, office, ...parts }
       return <AddAgentDialog project={project} onClose={close} />
     case 'project':
       return (
-        ProjectSettingsDialog && (
-          <ProjectSettingsDialog
-            project={project}
-            section={dialog.section}
-            onClose={close}
-            onRemoved={parts.onHome}
-            onEditAgent={agentId => openDialog({ kind: 'agent', agentId })}
-          />
-        )
+        <ProjectSettingsDialog
+          project={project}
+          office={office}
+          section={dialog.section}
+          onClose={close}
+          onRemoved={parts.onHome}
+          onEditAgent={AgentSettingsDialog && (agentId => openDialog({ kind: 'agent', agentId }))}
+        />
       )
     case 'agent':
       return (

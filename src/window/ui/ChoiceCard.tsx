@@ -73,7 +73,7 @@ export const ChoiceCards = ({ label, min = 150, buttons = false, children }: Cho
     className="choices"
     role={buttons ? 'group' : 'radiogroup'}
     aria-label={label}
-    style={{ gridTemplateColumns: `repeat(auto-fill, minmax(${min}px, 1fr))` }}
+    style={{ gridTemplateColumns: `repeat(auto-fill, minmax(min(${min}px, 100%), 1fr))` }}
   >
     {children}
   </div>

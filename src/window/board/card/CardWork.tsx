@@ -7,7 +7,7 @@ import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import { DiffViewer, PrFeedbackPanel, ProjectSettingsDialog } from '../../pending'
+import { DiffViewer, PrFeedbackPanel } from '../../pending'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -143,7 +143,7 @@ export const Checks = ({ card, task, settings, act }: CardScene) => {
         </Button>
       </div>
       {showsOutput && checks?.output && <pre className="card-log">{checks.output}</pre>}
-      {!hasCommand && ProjectSettingsDialog && (
+      {!hasCommand && (
         <div>
           <Button kind="link" onClick={() => raise('app:project-settings', { section: 'checks' })}>
             No check command. Set one in Project settings → Checks

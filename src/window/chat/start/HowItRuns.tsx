@@ -5,7 +5,6 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { Avatar } from '../../agents/Avatar'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/officeState'
-import { ProjectSettingsDialog } from '../../pending'
 import { useConnection } from '../../settings/useConnection'
 import type { KnownSettings } from '../../settings/useProjectSettings'
 import { useSettingsChanges } from '../../settings/useSettingsChanges'
@@ -87,15 +86,13 @@ export const HowItRuns = ({ office, projectId, settings: read, act, expanded }: 
             {TOGGLED.has(id) ? (
               <output className="start-saved">{saved?.id === id && 'Saved'}</output>
             ) : (
-              ProjectSettingsDialog && (
-                <Button
-                  kind="link"
-                  label={`Change ${label.toLowerCase()}`}
-                  onClick={() => raise('app:project-settings', { section })}
-                >
-                  Change
-                </Button>
-              )
+              <Button
+                kind="link"
+                label={`Change ${label.toLowerCase()}`}
+                onClick={() => raise('app:project-settings', { section })}
+              >
+                Change
+              </Button>
             )}
           </div>
         ))}

@@ -4,7 +4,7 @@ import { cutText } from '../../../shared/basics/cutText'
 import { api } from '../../app/api'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/Button'
-import { ChoiceCard, ChoiceCards } from '../../ui/ChoiceCard'
+import { Choice } from '../../ui/Choice'
 import { Dialog } from '../../ui/Dialog'
 import { errorText } from '../../ui/format'
 import { Spinner } from '../../ui/Spinner'
@@ -113,21 +113,21 @@ const LoadedDialog = ({ config: saved, status: first, onPlans, onClose }: Loaded
       }
     >
       <div className="connection">
-        <ChoiceCards label="How agents reach Claude" min={230}>
-          {METHODS.filter(({ id }) => id !== 'claude' || !status.keyRequired).map(each => (
-            <ChoiceCard
-              key={each.id}
-              name="connection-method"
-              label={each.title}
-              hint={methodBlurb(each, view)}
-              checked={each.id === method}
-              onChange={() => {
-                edit({ method: each.id })
-                clearNote()
-              }}
-            />
-          ))}
-        </ChoiceCards>
+        <Choice
+          name="connection-method"
+          label="How agents reach Claude"
+          min={230}
+          value={method}
+          options={METHODS.filter(({ id }) => id !== 'claude' || !status.keyRequired).map(each => ({
+            value: each.id,
+            label: each.title,
+            hint: methodBlurb(each, view),
+          }))}
+          onChange={picked => {
+            edit({ method: picked })
+            clearNote()
+          }}
+        />
         {method === 'claude' && <ClaudeAccountPart {...part} />}
         {method === 'apiKey' && <ApiKeyPart {...part} />}
         {isCloud && <CloudPart method={method} config={config} onEdit={edit} />}

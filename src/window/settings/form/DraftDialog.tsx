@@ -1,0 +1,81 @@
+import type { ReactNode } from 'react'
+import { Button } from '../../ui/Button'
+import { Modal } from '../../ui/Dialog'
+import { classes } from '../../ui/classes'
+import { UnsavedPrompt } from '../../ui/UnsavedPrompt'
+import './DraftDialog.css'
+import type { Draft } from './useDraft'
+
+type DraftDialogProps = {
+  readonly title: string
+  readonly draft: Draft
+  /** In pixels. */
+  readonly width?: number
+  readonly className?: string
+  /** Under the title, and always in view. */
+  readonly head?: ReactNode
+  /** At the near end of the foot. */
+  readonly aside?: ReactNode
+  /** What is typed so far can't be saved. */
+  readonly incomplete?: boolean
+  readonly children: ReactNode
+}
+
+/** A dialog whose edits wait for its Save. Enter in a field saves too. */
+export const DraftDialog = ({
+  title,
+  draft,
+  width = 720,
+  className,
+  head,
+  aside,
+  incomplete = false,
+  children,
+}: DraftDialogProps) => (
+  <Modal
+    label={title}
+    width={width}
+    className={classes('draft-dialog', className)}
+    onClose={() => draft.leave()}
+  >
+    <form
+      className="dialog-form"
+      // The browser would refuse what the fields themselves put right.
+      noValidate
+      onSubmit={event => {
+        event.preventDefault()
+        if (!incomplete) draft.save()
+      }}
+    >
+      <header className="dialog-head">
+        <div>
+          <h2>{title}</h2>
+          {head}
+        </div>
+        <Button icon="close" label="Close" tip="Close (Esc)" onClick={() => draft.leave()} />
+      </header>
+      <div className="dialog-body">{children}</div>
+      {draft.problem && (
+        <p className="field-problem draft-problem" role="alert">
+          {draft.problem}
+        </p>
+      )}
+      <footer className="dialog-foot">
+        {aside}
+        <output className="draft-unsaved">{draft.isUnsaved && 'Unsaved changes'}</output>
+        <Button onClick={() => draft.leave()}>Cancel</Button>
+        <Button kind="primary" type="submit" busy={draft.saving} disabled={incomplete}>
+          {draft.saving ? 'Saving…' : 'Save'}
+        </Button>
+      </footer>
+    </form>
+    {draft.asks && (
+      <UnsavedPrompt
+        saving={draft.saving}
+        onSave={draft.save}
+        onDiscard={draft.discard}
+        onKeep={draft.keepEditing}
+      />
+    )}
+  </Modal>
+)
