@@ -107,3 +107,14 @@ test.each([
   expect(getSettings().firstRun).toEqual(firstRun)
   expect(existsSync(file)).toBe(Boolean(saved ?? firstRun))
 })
+
+test.each([
+  ['has projects', { step: 'welcome' }, 1, { step: 'welcome', done: true }],
+  ['has none yet', { step: 'welcome' }, 0, { step: 'welcome' }],
+  ['adds a business', { step: 'welcome', adding: true }, 1, { step: 'welcome', adding: true }],
+  ['is about to brief the manager', { step: 'brief', projectId: 'p' }, 1, { step: 'brief', projectId: 'p' }],
+] as const)('a first run that nobody saw is over for who %s', (_, firstRun, projects, expected) => {
+  load({ firstRun })
+  beginFirstRunIfNew(projects)
+  expect(getSettings().firstRun).toEqual(expected)
+})

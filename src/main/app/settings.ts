@@ -49,8 +49,16 @@ export const saveSettings = (next: Settings): void => {
 
 /** Starts the guided first run for a person who is new to the app. */
 export const beginFirstRunIfNew = (openProjects: number): void => {
-  if (hadSettings || openProjects > 0 || process.env.FIRST_RUN_ANSWERED === '1') return
+  if (openProjects > 0) return endUnseenFirstRun()
+  if (hadSettings || process.env.FIRST_RUN_ANSWERED === '1') return
   saveSettings({ ...settings, firstRun: { step: 'welcome' } })
+}
+
+/** Earlier versions began a first run that they had no screens for. Whoever has projects is past it. */
+const endUnseenFirstRun = (): void => {
+  const { firstRun } = settings
+  if (firstRun?.step !== 'welcome' || firstRun.done || firstRun.projectId || firstRun.adding) return
+  saveSettings({ ...settings, firstRun: { ...firstRun, done: true } })
 }
 
 /** The appearance that the window takes: that of the colour theme, or else the person's choice. */

@@ -2,6 +2,7 @@
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
 import type { Environment } from '../runtimes/installFolders'
 import { ProgramFailure, runProgram } from '../runtimes/runProgram'
+import { refuseStandIn } from './appleGit'
 
 export type GitOptions = {
   /** 15 seconds unless given. */
@@ -24,6 +25,7 @@ export const git = async (
   { timeoutMs = 15_000, input, env }: GitOptions = {},
 ): Promise<string> => {
   try {
+    await refuseStandIn()
     return await runProgram(
       // A repository's own settings could name a program that git would start for a mere question.
       { file: 'git', args: ['-c', 'core.fsmonitor=false', ...args] },

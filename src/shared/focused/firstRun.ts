@@ -8,6 +8,15 @@ export const MANAGER = { name: 'Avery', role: 'General manager' } as const
 
 export const LONGEST_MANAGER_NAME = 20
 
+/** The kinds of business that the owner may pick from, as they say it themselves. */
+export const BUSINESS_KINDS = [
+  'A shop or service I run',
+  'Client work or an agency',
+  "A new idea I'm testing",
+] as const
+
+export type BusinessKind = (typeof BUSINESS_KINDS)[number]
+
 /** The last step stays, and one that is no longer known begins again. */
 export const nextStep = (step: string | undefined): FirstRunStep =>
   FIRST_RUN_STEPS[FIRST_RUN_STEPS.findIndex(known => known === step) + 1] ?? 'brief'

@@ -1,11 +1,13 @@
 /** What people send to agents: files, mentions and answers, and how each gets there. */
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { setAppView } from '../../../src/main/basics/appView'
 import { DATA_FOLDER } from '../../../src/shared/app/brand'
 import type { BoardCard, ParkReason } from '../../../src/shared/board/board'
 import type { Upload } from '../../../src/shared/chat/chat'
 import { LONG_REQUEST_NOTE } from '../../../src/shared/chat/turnNotes'
+import { openBusiness } from '../../kit/business'
 import { card } from '../../kit/card'
 import { idle, say } from '../../kit/lead'
 import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
@@ -19,6 +21,8 @@ const PICTURE =
 const picture: Upload = { name: 'logo.png', mime: 'image/png', data: PICTURE }
 const pdf: Upload = { name: 'menu.pdf', mime: 'application/pdf', data: btoa('%PDF-1.4') }
 const prices: Upload = { name: 'prices.csv', mime: '', data: btoa('soup,7') }
+
+afterEach(() => setAppView('simple'))
 
 /** The pictures and documents that the model was shown last, in order. */
 const shown = (request: ModelRequest | undefined): readonly unknown[] => {
@@ -62,6 +66,7 @@ test('files go into the running turn, and those that wait outlast a restart', as
   await idle(opened)
   expect(shown(model.requests.at(-1))).toEqual([inline(picture)])
 
+  setAppView('developer')
   opened.office.held = true
   say(opened, '- Paint it red\n- Sell it today\n- Tell the press', [picture])
   model.replies('Red.')
@@ -74,6 +79,20 @@ test('files go into the running turn, and those that wait outlast a restart', as
   expect(shown(last)).toEqual([inline(picture)])
   expect(last?.text).toContain(`logo.png (image/png)\n${LONG_REQUEST_NOTE}`)
 })
+
+test.each([
+  ['simple', true, false],
+  ['simple', false, true],
+  ['developer', true, true],
+] as const)(
+  'in the %s view, with a manager who is alone: %s, a long message gets a plan: %s',
+  async (view, isNew, planned) => {
+    const { office } = await openBusiness({ held: true, isNew })
+    setAppView(view)
+    office.sendUserMessage('lead', 'I sell bread.\nMake a flyer.\nMore bookings.')
+    expect(Boolean(office.mustGet('lead').queue[0]?.appNote)).toBe(planned)
+  },
+)
 
 test('a message goes without a file that can’t be saved, and says so', async () => {
   const project = await temporaryProject()

@@ -1,14 +1,16 @@
 /** Adds projects to the list: folders that the person has, new ones, and the sample. */
 import { existsSync, mkdirSync, statSync } from 'node:fs'
-import { basename, join, resolve, sep } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { Project } from '../../../shared/app/projects'
 import { newId } from '../../../shared/basics/newId'
 import type { NewProject } from '../../../shared/channels/projects'
 import { documentsFolder } from '../../../shell/folders'
 import { seedNewProject } from '../../files/projectSettings'
+import { errorCode } from '../../files/replaceFile'
 import { getSettings } from '../settings'
 import { app } from '../state'
+import { folderNameOf } from './folderName'
 import { openOffice } from './openOffice'
 import { missingProjectAt, projectAt, saveProjects } from './projects'
 import { writeSample } from './sampleProject'
@@ -24,7 +26,7 @@ export const pickFolder = async (title = 'Choose a project folder'): Promise<str
 export const createProject = async (wanted: NewProject): Promise<Project | null> => {
   const name = wanted.name?.trim()
   if (wanted.createIn) {
-    const folder = makeFolder(wanted.createIn, name || 'Untitled')
+    const folder = makeFolder(wanted.createIn, name)
     return add(folder, name || basename(folder))
   }
   const chosen = wanted.folder || (await pickFolder())
@@ -33,7 +35,8 @@ export const createProject = async (wanted: NewProject): Promise<Project | null>
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Error(`There is no folder at ${folder}.`)
   }
-  return projectAt(folder) ?? add(folder, name || basename(folder))
+  // A project whose drive was away comes back with its id, and so with its chats and tasks.
+  return projectAt(folder) ?? add(folder, name || basename(folder), missingProjectAt(folder))
 }
 
 /** Opens a new copy of the sample project. */
@@ -44,19 +47,22 @@ export const createSampleProject = (): Project => {
 }
 
 /** Makes a folder of this name, or of the name and the first number from 2 that is free. */
-const makeFolder = (parent: string, name: string): string => {
-  // These would lead to other folders, or can't be in a folder's name on every system.
-  const plainName = ['/', ':', sep].reduce((text, mark) => text.replaceAll(mark, '-'), name)
+const makeFolder = (parent: string, name: string | undefined): string => {
+  const plainName = folderNameOf(name)
   let folder = resolve(parent, plainName)
   for (let number = 2; existsSync(folder); number++) folder = resolve(parent, `${plainName} ${number}`)
-  mkdirSync(folder, { recursive: true })
+  try {
+    mkdirSync(folder, { recursive: true })
+  } catch (error) {
+    throw new Error(`Couldn't make the folder ${folder} (${String(errorCode(error) ?? error)}).`, {
+      cause: error,
+    })
+  }
   return folder
 }
 
-const add = (folder: string, name: string): Project => {
+const add = (folder: string, name: string, known?: Project): Project => {
   seedNewProject(folder, getSettings().projectsAre)
-  // A project whose drive was away comes back with its id, and so with its chats and tasks.
-  const known = missingProjectAt(folder)
   const project: Project = { id: newId(), ...known, name, folder, pinned: true }
   const before = app.projects
   app.projects = [...before, project]

@@ -94,9 +94,26 @@ describe('adding', () => {
       ['A/B: C', '/new/A-B- C 2'],
       ['Untitled', '/new/Untitled'],
       ['Untitled 2', '/new/Untitled 2'],
-      ['..', '/new/.. 2'],
+      ['..', '/new/Untitled 3'],
     ])
     expect(readdirSync(join(root, 'new'))).toHaveLength(5)
+  })
+
+  test('a new folder where a project was deleted is another project', async () => {
+    const created = await ask('project:create', { createIn: root, name: 'Rye' })
+    rmSync(created?.folder ?? '', { recursive: true })
+    loadProjects()
+    const again = await ask('project:create', { createIn: root, name: 'Rye' })
+    expect(again?.folder).toBe(created?.folder)
+    expect(again?.id).not.toBe(created?.id)
+    expect(saved()).toEqual([again])
+  })
+
+  test('a folder that can’t be made is named, with the reason', async () => {
+    writeFileSync(join(root, 'file'), '')
+    const folder = join(root, 'file', 'Rye')
+    const made = ask('project:create', { createIn: join(root, 'file'), name: 'Rye' })
+    await expect(made).rejects.toThrow(`Couldn't make the folder ${folder} (ENOTDIR).`)
   })
 
   test('a folder is one project, however its path is written', async () => {

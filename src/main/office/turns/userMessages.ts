@@ -6,6 +6,7 @@ import { isLongRequest } from '../../../shared/chat/asks'
 import type { Attachment, Upload } from '../../../shared/chat/chat'
 import { clarifyPrompt } from '../../../shared/chat/clarify'
 import { LONG_REQUEST_NOTE } from '../../../shared/chat/turnNotes'
+import { appView } from '../../basics/appView'
 import { isWithin } from '../../files/isWithin'
 import { errorCode } from '../../files/replaceFile'
 import { saveUpload } from '../../files/uploads'
@@ -52,13 +53,22 @@ export const userMessagesMethods = {
     if (text || attachments.length) {
       const sent: Sent = {
         ...(attachments.length && { attachments }),
-        ...(agent.config.orchestrator && isLongRequest(text) && { appNote: LONG_REQUEST_NOTE }),
+        ...(this.isToBePlanned(agent, text) && { appNote: LONG_REQUEST_NOTE }),
         driver,
       }
       const prompt = this.expandMentions(text)
       if (!this.steer(agent, text, prompt, sent)) this.queueMessage(agent, text, prompt, sent)
     }
     for (const problem of problems) this.addMessage(agentId, { kind: 'note', tone: 'error', text: problem })
+  },
+
+  /**
+   * Whether the lead should make a plan of a message that asks for several things. A manager without hires in the
+   * Focused view does all the work itself, and the owner's first message is to be answered with a question.
+   */
+  isToBePlanned(this: Office, { config }: LiveAgent, text: string): boolean {
+    const isAlone = appView() === 'simple' && !this.hiresNow().length
+    return Boolean(config.orchestrator) && !isAlone && isLongRequest(text)
   },
 
   /** Adds a message to the turn under way, when whoever wrote it had that turn started. */
