@@ -1,8 +1,8 @@
 /** The one way in which the app runs git. */
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
+import { refuseStandIn } from '../runtimes/appleGit'
 import type { Environment } from '../runtimes/installFolders'
 import { ProgramFailure, runProgram } from '../runtimes/runProgram'
-import { refuseStandIn } from './appleGit'
 
 export type GitOptions = {
   /** 15 seconds unless given. */

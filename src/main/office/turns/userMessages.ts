@@ -68,7 +68,7 @@ export const userMessagesMethods = {
    */
   isToBePlanned(this: Office, { config }: LiveAgent, text: string): boolean {
     const isAlone = appView() === 'simple' && !this.hiresNow().length
-    return Boolean(config.orchestrator) && !isAlone && isLongRequest(text)
+    return config.orchestrator && !isAlone && isLongRequest(text)
   },
 
   /** Adds a message to the turn under way, when whoever wrote it had that turn started. */

@@ -1,7 +1,7 @@
 /** On a Mac without Apple's developer tools, `git` is there, but all it does is open their installer. */
-import { findInDirs } from '../runtimes/findProgram'
-import { pathFolders } from '../runtimes/installFolders'
-import { runProgram } from '../runtimes/runProgram'
+import { findInDirs } from './findProgram'
+import { pathFolders } from './installFolders'
+import { runProgram } from './runProgram'
 
 const STAND_IN = '/usr/bin/git'
 

@@ -1,5 +1,5 @@
 /** The name of the folder that is made for a project. */
-import { cutText } from '../../../shared/basics/cutText'
+import { cutText } from '../shared/basics/cutText'
 
 /** In characters. No system takes a name of more than 255 bytes, and a path has to hold more than the folder. */
 const LONGEST = 60
