@@ -8,7 +8,12 @@ import { BUNDLED } from './licenses.js'
 import { PROJECT } from './parts.js'
 
 /** Packages that can't be bundled: those with native code or with other files that they look for beside their own. */
-const STAY_ON_DISK = ['@anthropic-ai/claude-agent-sdk', '@lydell/node-pty', '@napi-rs/keyring']
+const STAY_ON_DISK = [
+  '@anthropic-ai/claude-agent-sdk',
+  '@lydell/node-pty',
+  '@napi-rs/keyring',
+  '@vscode/ripgrep',
+]
 
 /** @satisfies {import('vite').InlineConfig} */
 const common = {

@@ -45,7 +45,7 @@ const FRESH_MS = 15_000
 const lists = new Map<string, { readonly at: number; readonly files: Promise<readonly string[]> }>()
 
 /** What git knows or would take, or else whatever lies in the folder. */
-const listFiles = (folder: string): Promise<readonly string[]> => {
+export const listFiles = (folder: string): Promise<readonly string[]> => {
   const known = lists.get(folder)
   if (known && Date.now() - known.at < FRESH_MS) return known.files
   const files = filesOfGit(folder).catch(() => filesIn(folder)) // Not every project is a repository.

@@ -2,7 +2,8 @@
 import { openPath, showInFolder } from '../../shell/open'
 import { folderOf, servedFile } from '../app/projects/projects'
 import { app } from '../app/state'
-import { readEditorFile } from '../files/editorFiles'
+import { codeFiles } from '../files/codeFiles'
+import { existingFiles, readEditorFile, writeEditorFile } from '../files/editorFiles'
 import { searchFiles } from '../files/projectFiles'
 import { handle } from './channels'
 
@@ -17,7 +18,12 @@ export const registerFiles = (): void => {
     if (!copied) throw new Error("That file isn't an image the clipboard can hold.")
   })
   handle('files:search', (projectId, query) => searchFiles(folderOf(projectId), query))
+  handle('files:code', projectId => codeFiles(folderOf(projectId)))
   handle('file:read', (projectId, path) => readEditorFile(folderOf(projectId), path))
+  handle('file:write', (projectId, path, content, mtime) =>
+    writeEditorFile(folderOf(projectId), path, content, mtime),
+  )
+  handle('file:exists', (projectId, paths) => existingFiles(folderOf(projectId), paths))
 }
 
 /** The real path of a file that the window may use. */

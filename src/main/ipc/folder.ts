@@ -1,7 +1,8 @@
 /** The channels that ask what a project's folder holds. */
 import { folderOf } from '../app/projects/projects'
 import { offices } from '../app/state'
-import { claudeConfig, searchInFiles } from '../office/pending'
+import { searchInFiles } from '../files/searchInFiles'
+import { claudeConfig } from '../office/pending'
 import { handle } from './channels'
 
 export const registerFolder = (): void => {

@@ -3,7 +3,7 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { View } from '../../shared/app/view'
-import type { ClaudeConfig, SearchMatch, SearchOptions } from '../../shared/channels/branches'
+import type { ClaudeConfig } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type {
   InboxMessage,
@@ -31,11 +31,6 @@ export const claudeConfig = (_folder: string, userConfig: boolean): ClaudeConfig
   hooks: [],
   userConfig,
 })
-export const searchInFiles = async (
-  _folder: string,
-  _query: string,
-  _options: SearchOptions | undefined,
-): Promise<readonly SearchMatch[]> => []
 
 // The app's own updates
 

@@ -1,0 +1,34 @@
+import { DATA_FOLDER } from '../../shared/app/brand'
+import type { SearchOptions } from '../../shared/channels/branches'
+import { ProgramFailure } from '../runtimes/runProgram'
+import { git } from './git'
+import { isRepo } from './repository'
+
+/** The lines of a folder's files that hold a text: each a path, its number and the text, with zero bytes between. */
+export const grep = async (
+  folder: string,
+  query: string,
+  { caseSensitive, regex }: SearchOptions,
+): Promise<readonly string[]> => {
+  const inRepo = await isRepo(folder)
+  const args = [
+    'grep',
+    '-n',
+    '-z',
+    '-I',
+    inRepo ? '--untracked' : '--no-index',
+    ...(caseSensitive ? [] : ['-i']),
+    regex ? '-E' : '-F',
+    '-e',
+    query,
+    '--',
+    '.',
+    `:!${DATA_FOLDER}`,
+    ...(inRepo ? [] : [':!node_modules']),
+  ]
+  const printed = await git(folder, args).catch((error: unknown) => {
+    if (error instanceof ProgramFailure) return error.stdout // Nothing was found, or it was too much.
+    throw error
+  })
+  return printed.split('\n')
+}
