@@ -7,7 +7,6 @@ import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
 import type { Bridge } from '../bridge'
 import type { ConnectionStatus } from '../shared/accounts/connection'
-import type { AgentInfo } from '../shared/agents/agents'
 import type { Project } from '../shared/app/projects'
 import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
@@ -16,30 +15,9 @@ import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
 import type { AppState, OfficeState } from './app/officeState'
+import type { PaneProps } from './code/panes/bodies'
 
 // Files and code in texts
-
-/** What opens files and their changes from texts and cards. */
-export type FileLinks = {
-  readonly projectId?: string
-  readonly open?: (path: string, line?: number) => void
-  readonly openDiff?: (path: string, staged: boolean) => void
-}
-export const FileLinkContext = createContext<FileLinks>({})
-
-/** Whether code within a line names a file that someone would open. */
-export const looksLikePath = (_text: string): boolean => false
-export const MaybeFileCode = ({ text }: { readonly text: string }) => <code>{text}</code>
-
-/** A link to a web page. One to a file of the project is only its words, as long as nothing opens files. */
-export const MaybeFileLink = ({ href, children }: { readonly href: string; readonly children: ReactNode }) =>
-  /^(?:https?|mailto):/i.test(href) ? (
-    <a href={href} target="_blank" rel="noreferrer" data-tip={href}>
-      {children}
-    </a>
-  ) : (
-    children
-  )
 
 export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pre>{children}</pre>
 
@@ -166,34 +144,15 @@ export type DiffViewerProps = Closes & {
     | { readonly kind: 'branch'; readonly base: string; readonly head: string; readonly title: string }
 }
 export const DiffViewer: FunctionComponent<DiffViewerProps> | undefined = undefined
-/** Make a file, or its changes, the tab on top in the project's editor. */
-export const openInEditor = (_projectId: string, _path: string, _line?: number): void => {}
-export const openDiffInEditor = (_projectId: string, _path: string, _staged: boolean): void => {}
+type Pane = FunctionComponent<PaneProps> | undefined
+export const Overview: Pane = undefined
+export const TaskBoard: Pane = undefined
+export const ChangesPane: Pane = undefined
+export const EditorPane: Pane = undefined
+/** The place that the browser's page covers. */
+export const BrowserSlot: Pane = undefined
+export const TerminalPane: Pane = undefined
 
-export type PanesProps = {
-  readonly hidden: boolean
-  readonly open: readonly string[]
-  readonly project: Project | undefined
-  readonly office: OfficeState | undefined
-  readonly agent: AgentInfo | undefined
-  readonly act: Act
-  readonly onClose: Open
-  readonly onOpenAgent: Open
-  readonly onShowPane: Open
-}
-export const Panes: FunctionComponent<PanesProps> | undefined = undefined
-
-export type PaneToolbarProps = {
-  /** The shortcut of each pane, for its tooltip. */
-  readonly combos: Readonly<Record<string, string | undefined>>
-  readonly open: readonly string[]
-  readonly shows: (pane: string) => boolean
-  readonly onToggle: Open
-  readonly badges: Readonly<Record<string, number>>
-  /** Stands before the panes. */
-  readonly lead: ReactNode
-}
-export const PaneToolbar: FunctionComponent<PaneToolbarProps> | undefined = undefined
 export const BranchBadge:
   FunctionComponent<{ readonly projectId: string; readonly onOpen: () => void }> | undefined = undefined
 

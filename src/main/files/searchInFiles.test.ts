@@ -6,11 +6,11 @@ import { searchInFiles } from './searchInFiles'
 
 const program = vi.hoisted(() => ({ isThere: true }))
 vi.mock('@vscode/ripgrep', async original => {
-  const real = await original<typeof import('@vscode/ripgrep')>()
+  const { rgPath } = await original<{ readonly rgPath: string }>()
   return {
     get rgPath() {
       if (!program.isThere) throw new Error('No program for this system')
-      return real.rgPath
+      return rgPath
     },
   }
 })

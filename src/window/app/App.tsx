@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { inFirstRun } from '../../shared/app/settings'
-import { FileLinkContext, FirstRun } from '../pending'
+import { FileLinkContext } from '../code/files/fileLinks'
+import { FirstRun } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Questions } from '../ui/askFirst'
 import { Tooltips } from '../ui/Tooltip'

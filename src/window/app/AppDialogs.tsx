@@ -1,6 +1,6 @@
 import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import { CommandLog, DiffViewer, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
-import type { FileLinks } from '../pending'
+import type { FileLinks } from '../code/files/fileLinks'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
 import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
 import { ConnectionDialog } from '../settings/connection/ConnectionDialog'

@@ -3,7 +3,8 @@ import type { Project } from '../../shared/app/projects'
 import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
-import { DocumentsView, NotesView, Panes, TeamChatView } from '../pending'
+import { hasPane } from '../code/panes/bodies'
+import { DocumentsView, NotesView, TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
@@ -46,7 +47,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
           key={projectId}
           {...{ office, act, projectId }}
           onOpenCard={openCard}
-          onPreview={Panes && preview}
+          onPreview={hasPane('browser') ? preview : undefined}
         />
       )
     }

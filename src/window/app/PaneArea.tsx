@@ -1,7 +1,11 @@
 import { showsPane } from '../../shared/app/view'
-import { BranchBadge, Panes, PaneToolbar } from '../pending'
+import { hasPane } from '../code/panes/bodies'
+import { Panes } from '../code/panes/Panes'
+import { PaneToolbar } from '../code/panes/PaneToolbar'
+import { BranchBadge } from '../pending'
 import { bindings } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
+import type { PaneId } from './panes'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
 
@@ -10,20 +14,18 @@ type OfFrame = { readonly frame: Frame }
 /** The panes beside the page. */
 export const PaneArea = ({ frame }: OfFrame) => {
   const { project, office, agent, place, view, open, siteShown, setPane, here, openAgent } = frame
-  const close = useStable((id: string) => setPane(id, false))
-  const show = useStable((id: string) => setPane(id, true))
+  const close = useStable((id: PaneId) => setPane(id, false))
+  const show = useStable((id: PaneId) => setPane(id, true))
   const leavesNoRoom = view === 'simple' && (place === 'home' || place === 'board') && !siteShown
   return (
-    Panes && (
-      <Panes
-        {...{ project, office, agent, open }}
-        hidden={!project || leavesNoRoom}
-        act={here}
-        onClose={close}
-        onOpenAgent={openAgent}
-        onShowPane={show}
-      />
-    )
+    <Panes
+      {...{ project, office, agent, open }}
+      hidden={!project || leavesNoRoom}
+      act={here}
+      onClose={close}
+      onOpenAgent={openAgent}
+      onShowPane={show}
+    />
   )
 }
 
@@ -31,7 +33,7 @@ export const PaneArea = ({ frame }: OfFrame) => {
 export const PaneTools = ({ frame }: OfFrame) => {
   const { project, office, view, open, setPane } = frame
   const combos = bindings(useSettings()?.keys)
-  if (!project || view !== 'developer' || !PaneToolbar) return null
+  if (!project || view !== 'developer') return null
   return (
     <PaneToolbar
       combos={{
@@ -43,8 +45,8 @@ export const PaneTools = ({ frame }: OfFrame) => {
         terminal: combos.get('paneTerminal'),
       }}
       open={open}
-      shows={pane => showsPane(view, pane)}
-      onToggle={pane => setPane(pane, !open.some(id => id === pane))}
+      shows={pane => showsPane(view, pane) && hasPane(pane)}
+      onToggle={pane => setPane(pane, !open.includes(pane))}
       badges={{ tasks: office?.tasks.filter(({ status }) => status === 'proposed').length ?? 0 }}
       lead={BranchBadge && <BranchBadge projectId={project.id} onOpen={() => setPane('overview', true)} />}
     />

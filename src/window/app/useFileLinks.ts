@@ -1,8 +1,11 @@
 /** How files of the project, and their changes, open from texts, cards and searches. */
 import { useMemo } from 'react'
 import { fileUrl } from '../../shared/app/fileUrl'
-import type { FileLinks } from '../pending'
-import { DiffViewer, openDiffInEditor, openInEditor, Panes } from '../pending'
+import { openDiffInEditor, openInEditor } from '../code/editor/tabs'
+import type { FileLinks } from '../code/files/fileLinks'
+import { fromFolder } from '../code/files/fileRef'
+import { hasPane } from '../code/panes/bodies'
+import { DiffViewer } from '../pending'
 import { IMAGE_FILE, openImages } from '../ui/images'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
@@ -16,24 +19,24 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
     if (IMAGE_FILE.test(path)) openImages([pictureAt(path, project.folder)])
     else if (view === 'simple') openDialogs({ peek: { kind: 'file', path } })
     else {
-      openInEditor(project.id, path, line)
+      openInEditor(project.id, fromFolder(path, project.folder), line)
       setPane('editor', true)
     }
   })
   const openDiff = useStable((path: string, staged: boolean) => {
     if (!project) return
     if (view === 'simple') return openDialogs({ peek: { kind: 'diff', path } })
-    openDiffInEditor(project.id, path, staged)
+    openDiffInEditor(project.id, fromFolder(path, project.folder), staged)
     setPane('editor', true)
   })
   const projectId = project?.id
-  const opensFiles = view === 'simple' || Panes !== undefined
-  const opensDiffs = view === 'simple' ? DiffViewer : Panes
+  const opensFiles = view === 'simple' || hasPane('editor')
+  const opensDiffs = view === 'simple' ? Boolean(DiffViewer) : hasPane('editor')
   return useMemo(
     () => ({
       projectId,
-      open: opensFiles ? openFile : undefined,
-      openDiff: opensDiffs && openDiff,
+      ...(opensFiles && { open: openFile }),
+      ...(opensDiffs && { openDiff }),
     }),
     [projectId, opensFiles, opensDiffs, openFile, openDiff],
   )

@@ -7,7 +7,7 @@ import type { Blocker, BlockerFixKind } from '../../../shared/planning/autopilot
 import { blockerText, freesLine, money } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import { FileLinkContext } from '../../pending'
+import { FileLinkContext } from '../../code/files/fileLinks'
 import { AmountField } from '../../ui/AmountField'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'

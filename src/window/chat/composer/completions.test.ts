@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { commandCompletions, mentionCompletions, tokenAt } from './completions'
 
 // What the commands open.
-vi.mock('../../pending', () => ({ Panes: {}, SettingsDialog: {} }))
+vi.mock('../../code/panes/bodies', () => ({ hasPane: () => true }))
+vi.mock('../../pending', () => ({ SettingsDialog: {} }))
 
 test.each([
   ['/', '/', '', 0],

@@ -1,6 +1,7 @@
 /** The slash commands that the window carries out itself. */
 import type { View } from '../../../shared/app/view'
-import { Panes, SettingsDialog } from '../../pending'
+import { hasPane } from '../../code/panes/bodies'
+import { SettingsDialog } from '../../pending'
 
 type LocalCommand = {
   readonly name: string
@@ -29,15 +30,15 @@ export const LOCAL_COMMANDS = [
 export const ADVANCED_ONLY_COMMANDS: ReadonlySet<string> = new Set(['model', 'context', 'tasks', 'browser'])
 
 /** What some commands open. */
-const OPENED: ReadonlyMap<string, unknown> = new Map<string, unknown>([
-  ['context', Panes],
-  ['tasks', Panes],
-  ['browser', Panes],
-  ['settings', SettingsDialog],
+const OPENED: ReadonlyMap<string, boolean> = new Map([
+  ['context', hasPane('overview')],
+  ['tasks', hasPane('tasks')],
+  ['browser', hasPane('browser')],
+  ['settings', Boolean(SettingsDialog)],
 ])
 
 /** Whether a command opens what nobody has built yet. */
-export const opensNothing = (name: string): boolean => OPENED.has(name) && !OPENED.get(name)
+export const opensNothing = (name: string): boolean => OPENED.get(name) === false
 
 /** The commands that a view offers. */
 export const localCommands = (view: View): readonly LocalCommand[] =>

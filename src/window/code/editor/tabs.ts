@@ -1,0 +1,104 @@
+/** Which files and diffs are open in each project's editor, for as long as the window lives. */
+import { useCallback, useSyncExternalStore } from 'react'
+import { normalize } from '../files/fileRef'
+
+export type EditorTab = {
+  /** A file's path from the project's folder, or what `diffKey` gives. */
+  readonly path: string
+  /** The line that was asked for last. */
+  readonly line?: number
+  /** Another number each time the tab is asked for, so that the editor goes to the line again. */
+  readonly nonce: number
+}
+
+export type OpenTabs = {
+  /** In the order in which they were first opened. */
+  readonly tabs: readonly EditorTab[]
+  /** The path of the tab on top. */
+  readonly active?: string
+}
+
+const NO_TABS: OpenTabs = { tabs: [] }
+const byProject = new Map<string, OpenTabs>()
+const watchers = new Set<() => void>()
+let nonces = 0
+
+const tabsOf = (projectId: string): OpenTabs => byProject.get(projectId) ?? NO_TABS
+
+const put = (projectId: string, open: OpenTabs): void => {
+  byProject.set(projectId, open)
+  for (const tell of watchers) tell()
+}
+
+/** Makes a file the tab on top. One that is open already keeps its place. */
+export const openInEditor = (projectId: string, file: string, line?: number): void => {
+  const path = normalize(file)
+  nonces += 1
+  const tab: EditorTab = { path, nonce: nonces, ...(line !== undefined && { line }) }
+  const { tabs } = tabsOf(projectId)
+  const isOpen = tabs.some(open => open.path === path)
+  put(projectId, {
+    tabs: isOpen ? tabs.map(open => (open.path === path ? tab : open)) : [...tabs, tab],
+    active: path,
+  })
+}
+
+/** Makes a changed file's diff the tab on top. */
+export const openDiffInEditor = (projectId: string, file: string, staged: boolean): void => {
+  const path = diffKey(file, staged)
+  const { tabs } = tabsOf(projectId)
+  const isOpen = tabs.some(open => open.path === path)
+  nonces += 1
+  put(projectId, { tabs: isOpen ? tabs : [...tabs, { path, nonce: nonces }], active: path })
+}
+
+/** Shows a tab that is open. */
+export const activate = (projectId: string, path: string): void => {
+  const open = byProject.get(projectId)
+  if (open) put(projectId, { ...open, active: path })
+}
+
+/** Closes a tab. In its place shows its neighbour on the right, or else the one on the left. */
+export const closeTab = (projectId: string, path: string): void => {
+  const open = byProject.get(projectId)
+  if (!open) return
+  const at = open.tabs.findIndex(tab => tab.path === path)
+  const tabs = open.tabs.filter(tab => tab.path !== path)
+  const active = open.active === path ? (tabs[at] ?? tabs[at - 1])?.path : open.active
+  put(projectId, { tabs, ...(active !== undefined && { active }) })
+  for (const tell of closeWatchers) tell(projectId, path)
+}
+
+type OnClosed = (projectId: string, path: string) => void
+const closeWatchers = new Set<OnClosed>()
+
+/** Calls back on every tab that closes, for as long as the window lives: what it left behind can go. */
+export const onTabClosed = (closed: OnClosed): void => void closeWatchers.add(closed)
+
+/** The project's tabs, kept current. */
+export const useTabs = (projectId: string): OpenTabs =>
+  useSyncExternalStore(
+    watch,
+    useCallback(() => tabsOf(projectId), [projectId]),
+  )
+
+const watch = (tell: () => void): (() => void) => {
+  watchers.add(tell)
+  return () => void watchers.delete(tell)
+}
+
+// Diffs
+
+const DIFF_PREFIX = /^diff:(working|staged):/
+
+/** The tab of a file's changes: those that aren't staged, or those that are. */
+export const diffKey = (path: string, staged: boolean): string =>
+  `diff:${staged ? 'staged' : 'working'}:${normalize(path)}`
+
+/** What a diff's tab shows; nothing for a file's own tab. */
+export const parseDiffKey = (
+  key: string,
+): { readonly path: string; readonly staged: boolean } | undefined => {
+  const [prefix, side] = DIFF_PREFIX.exec(key) ?? []
+  return prefix === undefined ? undefined : { path: key.slice(prefix.length), staged: side === 'staged' }
+}

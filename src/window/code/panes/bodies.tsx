@@ -1,0 +1,32 @@
+/** What each pane shows. A pane's code is fetched when it first opens. */
+import type { FunctionComponent } from 'react'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { Project } from '../../../shared/app/projects'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { OfficeState } from '../../app/officeState'
+import type { PaneId } from '../../app/panes'
+import { BrowserSlot, ChangesPane, EditorPane, Overview, TaskBoard, TerminalPane } from '../../pending'
+
+/** What every pane is given. Each project gets panes of its own, so none outlives its project. */
+export type PaneProps = {
+  readonly project: Project
+  /** Without the newest messages: a pane isn't redrawn for those. */
+  readonly office: OfficeState
+  /** The agent whose chat is open, or else the lead. */
+  readonly agent: AgentInfo | undefined
+  readonly act: (action: OfficeAction) => void
+  readonly onOpenAgent: (agentId: string) => void
+  readonly onShowPane: (pane: PaneId) => void
+}
+
+export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> | undefined>> = {
+  overview: Overview,
+  tasks: TaskBoard,
+  changes: ChangesPane,
+  editor: EditorPane,
+  browser: BrowserSlot,
+  terminal: TerminalPane,
+}
+
+/** Whether there is such a pane. */
+export const hasPane = (pane: PaneId): boolean => Boolean(PANE_BODIES[pane])
