@@ -12,4 +12,5 @@ process.setSourceMapsEnabled(true)
 const engine = new URL('../out/main/index.js', import.meta.url)
 // As if the engine had been started directly: some of its tasks it does in further processes of itself.
 process.argv[1] = fileURLToPath(engine)
+process.argv.push('--from-source')
 await import(engine.href)

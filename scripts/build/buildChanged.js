@@ -4,29 +4,39 @@ import { build } from 'vite'
 import { oneAtATime } from '../oneAtATime.js'
 import { bridgeBundle, engineBundle, windowBundle } from './bundles.js'
 import { writeLicenses } from './licenses.js'
-import { changedParts, noteBuild, PROJECT } from './parts.js'
+import { changedParts, noteBuild, OUT, PROJECT } from './parts.js'
 
 /**
  * Builds the parts that changed since they were last built, and gives their names. A part that can't be built
  * doesn't keep the others from it.
  *
  * @param {readonly import('./parts.js').Part[]} [among]
+ * @param {string} [folder] where they go, if not to the build that the app runs on
  */
-export const buildChanged = among =>
+export const buildChanged = (among, folder = OUT) =>
   oneAtATime(async () => {
     const parts = changedParts(among)
-    const results = await Promise.allSettled(parts.map(part => noteBuild(part, BUILD[part])))
+    const results = await Promise.allSettled(
+      parts.map(part => noteBuild(part, () => buildPart(part, folder), folder)),
+    )
     const failures = results.flatMap(result => (result.status === 'rejected' ? [result.reason.message] : []))
     if (failures.length) throw new Error(failures.join('\n\n'))
-    if (parts.length) await writeLicenses()
+    if (parts.length) await writeLicenses(folder)
     return parts
   })
 
-/** @type {Record<import('./parts.js').Part, () => Promise<unknown>>} */
-const BUILD = {
-  engine: () => build(engineBundle).then(() => removeOldChunks('out/main/chunks')),
-  window: () => build(windowBundle).then(() => removeOldChunks('out/window/assets')),
-  bridge: () => build(bridgeBundle),
+/** How each part is bundled, and the folders that it and its chunks lie in. */
+const PARTS = {
+  engine: { bundle: engineBundle, place: 'main', chunks: 'main/chunks' },
+  window: { bundle: windowBundle, place: 'window', chunks: 'window/assets' },
+  bridge: { bundle: bridgeBundle, place: 'window', chunks: undefined },
+}
+
+/** @type {(part: import('./parts.js').Part, folder: string) => Promise<void>} */
+const buildPart = async (part, folder) => {
+  const { bundle, place, chunks } = PARTS[part]
+  await build({ ...bundle, build: { ...bundle.build, outDir: join(PROJECT, folder, place) } })
+  if (chunks) removeOldChunks(join(PROJECT, folder, chunks))
 }
 
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
@@ -38,9 +48,8 @@ const KEPT_MS = 7 * 24 * 60 * 60 * 1000
  * @param {string} folder
  */
 const removeOldChunks = folder => {
-  const path = join(PROJECT, folder)
-  for (const name of existsSync(path) ? readdirSync(path) : []) {
-    const file = join(path, name)
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    const file = join(folder, name)
     if (Date.now() - statSync(file).mtimeMs > KEPT_MS) rmSync(file)
   }
 }

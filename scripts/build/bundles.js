@@ -91,7 +91,6 @@ export const windowBundle = {
   build: {
     ...commonBuild,
     license: { fileName: BUNDLED },
-    outDir: join(PROJECT, 'out/window'),
     // The page's policy allows no fonts, films or scripts in data addresses.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
@@ -105,7 +104,6 @@ export const bridgeBundle = {
   publicDir: false,
   build: {
     ...commonBuild,
-    outDir: join(PROJECT, 'out/window'),
     rolldownOptions: {
       input: join(PROJECT, 'src/bridge/index.ts'),
       output: { format: 'iife', entryFileNames: 'bridge.js' },

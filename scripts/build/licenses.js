@@ -1,8 +1,8 @@
 /** The list that the app's About page shows: the software it is built with and its colour themes, with their licences. */
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { runnerImport } from 'vite'
-import { PROJECT } from './parts.js'
+import { OUT, PROJECT } from './parts.js'
 
 /** Each bundle notes its packages here, beside its own files. */
 export const BUNDLED = 'licenses.json'
@@ -10,18 +10,25 @@ export const BUNDLED = 'licenses.json'
 /** @typedef {{ name: string, version: string, identifier: string | null, text: string | null }} Bundled */
 /** @typedef {import('../../src/shared/channels/app').Acknowledgement} Acknowledgement */
 
-/** Puts the list together from what the bundles noted. */
-export const writeLicenses = async () => {
-  const folder = join(PROJECT, 'out/licenses')
+/**
+ * Puts the list together from what the bundles noted. A build beside the app's own may hold some of them only.
+ *
+ * @param {string} build its folder
+ */
+export const writeLicenses = async build => {
+  const folder = join(PROJECT, build, 'licenses')
   mkdirSync(folder, { recursive: true })
-  const list = [...(await themes()), ...software()]
+  const notes = ['main', 'window'].map(
+    part => [build, OUT].map(out => join(PROJECT, out, part, BUNDLED)).find(existsSync) ?? [],
+  )
+  const list = [...(await themes()), ...software(notes.flat())]
   writeFileSync(join(folder, 'THIRD_PARTY_LICENSES.json'), JSON.stringify(list))
 }
 
-/** @type {() => Acknowledgement[]} */
-const software = () => {
+/** @type {(notes: readonly string[]) => Acknowledgement[]} */
+const software = notes => {
   /** @type {Bundled[]} */
-  const bundled = ['out/main', 'out/window'].flatMap(folder => readJson(join(PROJECT, folder, BUNDLED)))
+  const bundled = notes.flatMap(readJson)
   /** @type {Record<string, { version?: string }>} */
   const installed = readJson(join(PROJECT, 'package-lock.json')).packages
   /** @type {Map<string, Acknowledgement>} */

@@ -3,23 +3,23 @@
  * and times of files and imports nothing but Node's own modules.
  */
 import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { COMMON, isTest, SOURCES } from './sources.js'
 
 export const PROJECT = fileURLToPath(new URL('../..', import.meta.url))
 
-/** Each part's main file and the folders it may import from. */
-const PARTS = {
-  engine: { result: 'out/main/index.js', sources: ['src/main', 'src/shell', 'src/shared'] },
-  window: { result: 'out/window/index.html', sources: ['src/window', 'src/shared'] },
-  bridge: { result: 'out/window/bridge.js', sources: ['src/bridge', 'src/shared'] },
-}
+/** Each part's main file, in the folder of a build. */
+const RESULTS = { engine: 'main/index.js', window: 'window/index.html', bridge: 'window/bridge.js' }
 
-/** What shapes every part. */
-const COMMON = ['scripts/build', 'package-lock.json']
+/** @typedef {keyof typeof RESULTS} Part */
 
-/** @typedef {keyof typeof PARTS} Part */
+/** The build that the app runs on. */
+export const OUT = 'out'
+
+/** One that takes its place at the next start. */
+export const NEXT = 'out/next'
 
 /** @type {readonly Part[]} */
 const ALL = ['engine', 'window', 'bridge']
@@ -33,16 +33,31 @@ export const changedParts = (among = ALL) => among.filter(part => readStamp(part
  *
  * @param {Part} part
  * @param {() => Promise<unknown>} build
+ * @param {string} [folder]
  */
-export const noteBuild = async (part, build) => {
+export const noteBuild = async (part, build, folder) => {
   const built = fingerprint(part)
-  rmSync(stampFile(part), { force: true })
+  rmSync(stampFile(part, folder), { force: true })
   await build()
-  writeFileSync(stampFile(part), built)
+  writeFileSync(stampFile(part, folder), built)
 }
 
+/** Puts what was built beside the app's own build in its place. Until all of it is there, it counts as not built. */
+export const putNextInPlace = () => {
+  const built = ALL.filter(part => existsSync(stampFile(part, NEXT)))
+  for (const part of built) rmSync(stampFile(part), { force: true })
+  if (built.length) {
+    const filter = (/** @type {string} */ file) => !file.endsWith(STAMP)
+    cpSync(join(PROJECT, NEXT), join(PROJECT, OUT), { recursive: true, filter })
+  }
+  for (const part of built) cpSync(stampFile(part, NEXT), stampFile(part))
+  rmSync(join(PROJECT, NEXT), { recursive: true, force: true })
+}
+
+const STAMP = '.built'
+
 /** @param {Part} part */
-const stampFile = part => join(PROJECT, `${PARTS[part].result}.built`)
+const stampFile = (part, folder = OUT) => join(PROJECT, folder, RESULTS[part] + STAMP)
 
 /** @param {Part} part */
 const readStamp = part => {
@@ -56,7 +71,7 @@ const readStamp = part => {
 /** @param {Part} part */
 const fingerprint = part => {
   const hash = createHash('sha256')
-  for (const path of [...PARTS[part].sources, ...COMMON].flatMap(filesIn).toSorted()) {
+  for (const path of [...SOURCES[part], ...COMMON].flatMap(filesIn).toSorted()) {
     // Editors make and remove files all the time, maybe just now.
     const file = statSync(path, { throwIfNoEntry: false })
     if (file) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`)
@@ -73,6 +88,6 @@ const filesIn = source => {
   const path = join(PROJECT, source)
   if (statSync(path).isFile()) return [path]
   return readdirSync(path, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
+    .filter(entry => entry.isFile() && !isTest(entry.name))
     .map(entry => join(entry.parentPath, entry.name))
 }

@@ -20,12 +20,16 @@ export const engineRunner = (args, env) => {
 
   const start = () => {
     again = false
-    engine = spawn(process.execPath, [...NODE_OPTIONS, join(PROJECT, 'out/main/index.js'), ...args], {
-      env: { ...process.env, ...env, DORVU_DEV_RESTART: '1' },
-      stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-      // In a group of its own it doesn't get the terminal's Ctrl+C, only this process's word to end.
-      detached: process.platform !== 'win32',
-    })
+    engine = spawn(
+      process.execPath,
+      [...NODE_OPTIONS, join(PROJECT, 'out/main/index.js'), ...args, '--from-source'],
+      {
+        env: { ...process.env, ...env, DORVU_DEV_RESTART: '1' },
+        stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+        // In a group of its own it doesn't get the terminal's Ctrl+C, only this process's word to end.
+        detached: process.platform !== 'win32',
+      },
+    )
     engine.once('exit', (code, signal) => {
       engine = undefined
       if (ending || (code === 0 && !again)) process.exit(code ?? 0)

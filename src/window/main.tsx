@@ -5,6 +5,7 @@ import { api } from './app/api'
 import { App } from './app/App'
 import { moveLegacyKeys } from './app/local'
 import { watchRepaint } from './app/repaintWatch'
+import { UpdatePrompt } from './app/UpdatePrompt'
 import { ViewProvider } from './app/view'
 
 moveLegacyKeys()
@@ -18,6 +19,7 @@ if (root) {
   createRoot(root).render(
     <ViewProvider>
       <App />
+      <UpdatePrompt />
     </ViewProvider>,
   )
 }

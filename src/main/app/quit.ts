@@ -19,19 +19,20 @@ export const isQuitting = (): boolean => quitting
 export const quit = async (exitCode = 0): Promise<void> => {
   if (quitting) return
   quitting = true
+  app.selfUpdater?.stop()
   stopAllDevServers()
   stopAllPreviews()
   const signInsEnded = cancelSignIns()
   save()
   await Promise.all([app.win?.close(), stopAllTerminals(), signInsEnded])
   mcpHost.stop()
-  app.selfUpdater?.stop()
 
   // Agents worked on until now. Their turns end here without a trace, as after a crash, so that the next start
   // finds them under way and goes on with them: a disposed office records nothing more.
   save()
   for (const office of offices.values()) office.disposed = true
   await Promise.all([endAgentProcesses(), endCommands(), stopLanguageServers()])
+  if (app.release) await (await import('./updates/autoUpdate')).installAtQuit()
   process.exit(exitCode)
 }
 

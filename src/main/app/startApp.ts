@@ -14,7 +14,7 @@ import { accountFile } from '../files/dataDir'
 import { setContextStore } from '../files/profile'
 import { readJson } from '../files/store'
 import { registerIpc } from '../ipc'
-import { refreshTeammates, startCodrive, startSelfUpdates, startUpdates, teamState } from '../office/pending'
+import { refreshTeammates, startCodrive, teamState } from '../office/pending'
 import { silenceExpectedWarnings } from '../runtimes/sdkWarnings'
 import { startInbox } from '../server/chatInbox'
 import { onAuthLink, signInLinkOf } from '../server/signInLinks'
@@ -60,8 +60,7 @@ export const startApp = async (): Promise<void> => {
 
   // This starts the plans' own programs, which would keep the window waiting.
   void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
-  startUpdates(update => send('update:ready', update))
-  startSelfUpdates()
+  void import('./updates').then(({ startUpdaters }) => startUpdaters())
   win.on('focused', () => void refreshTeammates())
   if (!hiddenWindow) void registerLinkScheme()
   const link = signInLinkOf(commandLine)

@@ -5,9 +5,10 @@
 import type { Account } from '../../shared/accounts/accounts'
 import type { Project } from '../../shared/app/projects'
 import type { AppWindow } from '../../shell/appWindow'
+import type { Release } from '../git/releases'
 import type { Office } from '../office/office'
-import type { SelfUpdater } from '../office/pending'
 import { McpHost } from '../tools/mcpHost'
+import type { SelfUpdater } from './updates/selfUpdater'
 
 type AppState = {
   /** What is known of the person's AI accounts; limits are null while nothing has any. */
@@ -16,6 +17,9 @@ type AppState = {
   authLinkError: string | undefined
   /** The open projects, in the order of the saved list. */
   projects: readonly Project[]
+  /** A release that is installed when the app ends. */
+  release: Release | undefined
+  /** Watches the code that the app was built from, in a run from a checkout. */
   selfUpdater: SelfUpdater | undefined
   /** Whether the person is signed in to the team server; false until the server's client has answered. */
   signedIn: boolean
@@ -29,6 +33,7 @@ export const app: AppState = {
   account: { models: [], limits: null, plans: [] },
   authLinkError: undefined,
   projects: [],
+  release: undefined,
   selfUpdater: undefined,
   signedIn: false,
   stopInbox: undefined,

@@ -14,9 +14,25 @@ export const root = async (folder: string): Promise<string> =>
 export const pathFromRoot = async (folder: string): Promise<string> =>
   withoutLineEnd(await git(folder, ['rev-parse', '--show-prefix']))
 
-/** The files in a folder that git knows or would take. One in a merge conflict is listed more than once. */
-export const projectFilesOf = async (folder: string): Promise<readonly string[]> =>
-  unique(await gitEntries(folder, ['ls-files', '-z', '--cached', '--others', '--exclude-standard']))
+/**
+ * The files in a folder that git knows or would take, or those in some of its places. One in a merge conflict is
+ * listed more than once.
+ */
+export const projectFilesOf = async (
+  folder: string,
+  places: readonly string[] = [],
+): Promise<readonly string[]> =>
+  unique(
+    await gitEntries(folder, [
+      'ls-files',
+      '-z',
+      '--cached',
+      '--others',
+      '--exclude-standard',
+      '--',
+      ...places,
+    ]),
+  )
 
 /** What git ignores in a folder. A folder that it ignores whole is one entry, which ends in "/". */
 export const ignoredIn = (folder: string): Promise<readonly string[]> =>

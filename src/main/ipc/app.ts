@@ -7,6 +7,7 @@ import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
 import { forgetServiceCheck } from '../accounts/services/serviceRows'
 import { app, offices, unopened } from '../app/state'
+import { readBuildInfo } from '../app/updates/buildInfo'
 import { readProfile, writeProfile } from '../files/profile'
 import { readJson } from '../files/store'
 import { logFailedAction } from '../office/actions/act'
@@ -62,7 +63,7 @@ const snapshot = (): WrittenJson<AppSnapshot> => {
     ...(problems.length && { problems }),
     version: appVersionLabel(),
     ...(devMetering() && { dev: true }),
-    ...(app.selfUpdater && { selfUpdate: true }),
+    ...(readBuildInfo() && { selfUpdate: true }),
   }
   return new WrittenJson(writeRecord(answer))
 }

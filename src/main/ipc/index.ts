@@ -20,6 +20,7 @@ import { registerRuntimes } from './runtimes'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
 import { registerTeamPacks } from './teamPacks'
+import { registerUpdates } from './updates'
 
 export const registerIpc = (): void => {
   registerApp()
@@ -42,5 +43,6 @@ export const registerIpc = (): void => {
   registerBranches()
   registerGithub()
   registerPreviews()
+  registerUpdates()
   registerWindow()
 }

@@ -32,12 +32,6 @@ export const claudeConfig = (_folder: string, userConfig: boolean): ClaudeConfig
   userConfig,
 })
 
-// The app's own updates
-
-export type SelfUpdater = { readonly stop: () => void }
-export const startUpdates = (_onReady: (update: { readonly version: string }) => void): boolean => false
-export const startSelfUpdates = nothing
-
 // Programs the app runs for the person
 
 export const killTerminal = (_projectId: string): void => undefined

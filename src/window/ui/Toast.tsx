@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from './classes'
 import type { IconName } from './Icon'
@@ -21,10 +21,10 @@ export const Toast = ({ icon, alert = false, className, children, ...rest }: Toa
 )
 
 /** The corner of the window for toasts, over everything. They can be answered while a dialog is open. */
-export const Toasts = ({ children }: { readonly children: ReactNode }) => {
+export const Toasts = ({ className, children }: Pick<ComponentProps<'div'>, 'className' | 'children'>) => {
   const dialog = useTopModal()
   return createPortal(
-    <div ref={show} popover="manual" className="toasts">
+    <div ref={show} popover="manual" className={classes('toasts', className)}>
       {children}
     </div>,
     dialog ?? document.body,

@@ -35,6 +35,7 @@ export const openOffice = (project: Project): void => {
   // What hit a plan's limit here counts in every project.
   for (const [runtime, until] of office.limitUntil) markOut(runtime, until)
   offices.set(id, office)
+  if (app.selfUpdater?.holdsTurns) office.holdTurns(true)
   office.startDrive()
 }
 

@@ -1,0 +1,12 @@
+/** What each part of the app is built from: folders and files of the project. */
+export const SOURCES = {
+  engine: ['src/main', 'src/shell', 'src/shared'],
+  window: ['src/window', 'src/shared'],
+  bridge: ['src/bridge', 'src/shared'],
+}
+
+/** What shapes every part. */
+export const COMMON = ['scripts/build', 'package-lock.json']
+
+/** @param {string} name */
+export const isTest = name => /\.test\.tsx?$/.test(name)

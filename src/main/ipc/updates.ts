@@ -1,0 +1,15 @@
+/** The channels of the app's own updates. */
+import { app } from '../app/state'
+import { handle } from './channels'
+
+export const registerUpdates = (): void => {
+  handle('update:status', () => (app.release ? { version: app.release.version } : null))
+  handle('update:install', async () => {
+    if (app.release) await (await import('../app/updates/autoUpdate')).installUpdate()
+  })
+
+  handle('selfupdate:state', () => app.selfUpdater?.state ?? { status: 'none' })
+  handle('selfupdate:run', when => app.selfUpdater?.run(when === 'idle' ? 'idle' : 'now'))
+  handle('selfupdate:dismiss', () => app.selfUpdater?.dismiss())
+  handle('selfupdate:cancel', () => app.selfUpdater?.cancel())
+}
