@@ -21,9 +21,11 @@ const TEST_PROGRAMS = {
   gh: { debian: ['gh'] },
   git: { debian: ['git'] },
   'gnome-keyring-daemon': { debian: ['gnome-keyring'], onlyOn: 'linux' },
+  gpg: { debian: ['gnupg'] },
   openssl: { debian: ['openssl'] },
   pdftotext: { debian: ['poppler-utils'] },
   soffice: { debian: ['libreoffice-writer-nogui'] },
+  'ssh-keygen': { debian: ['openssh-client'] },
   unzip: { debian: ['unzip'] },
   zip: { debian: ['zip'] },
 }

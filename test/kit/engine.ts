@@ -29,8 +29,10 @@ export const startEngine = (
     },
   )
 
+type Running = Pick<ChildProcess, 'exitCode'>
+
 /** The page of the window that an engine opens. */
-export async function windowPage(userData: string, engine: ChildProcess): Promise<Page> {
+export async function windowPage(userData: string, engine: Running): Promise<Page> {
   const browser = await attach(userData, engine)
   const target = await browser.waitForTarget(target => target.url().startsWith(WINDOW_ORIGIN))
   const page = await target.page()
@@ -39,7 +41,7 @@ export async function windowPage(userData: string, engine: ChildProcess): Promis
 }
 
 /** The browser writes down where it listens. An earlier one may have left its own note. */
-async function attach(userData: string, engine: ChildProcess): Promise<Browser> {
+async function attach(userData: string, engine: Running): Promise<Browser> {
   for (const since = Date.now(); ; await wait(10)) {
     if (engine.exitCode !== null) throw new Error(`The app ended with code ${engine.exitCode}.`)
     try {

@@ -1,0 +1,83 @@
+/** A copy of the app's own folder, started from there, restarts into code that was changed meanwhile. */
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { appendFile, cp, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { atEnd } from '../../kit/cleanup'
+import { windowPage } from '../../kit/engine'
+import { hold, scriptedModel } from '../../kit/model'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { WALK_MS } from '../../kit/teamApp'
+
+const COPIED = ['src', 'scripts', 'package.json', 'package-lock.json', 'tsconfig.json', '.gitignore']
+
+/** Whoever started the app that comes back has ended. */
+const NOBODYS_CHILD = { exitCode: null }
+
+const send = (page: Page, text: string): Promise<void> =>
+  page.evaluate(sent => app.act('project', { type: 'send', agentId: 'lead', text: sent }), text)
+
+const selfUpdate = (page: Page) => page.evaluate(() => app.selfUpdateState())
+
+const talk = (page: Page): Promise<readonly string[] | undefined> =>
+  page.evaluate(async () => {
+    const { offices } = await app.getSnapshot()
+    return offices.project?.messages.lead?.flatMap(message =>
+      message.kind === 'user' || message.kind === 'assistant' ? message.text : [],
+    )
+  })
+
+test('the app restarts into changed code with its queue, and stays as it is when that is broken', async () => {
+  const { folder } = await temporaryProject()
+  for (const name of COPIED) await cp(name, join(folder, name), { recursive: true })
+  await symlink(join(process.cwd(), 'node_modules'), join(folder, 'node_modules'))
+  const userData = await temporaryFolder()
+  const project = { id: 'project', name: 'Project', folder: (await temporaryProject()).folder }
+  await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
+  const model = await scriptedModel()
+  const started = spawn(
+    process.execPath,
+    [join(folder, 'scripts/start.js'), `--user-data-dir=${userData}`, '--remote-debugging-port=0'],
+    {
+      env: { ...model.env, HIDDEN_WINDOW: '1', XDG_STATE_HOME: userData },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    },
+  )
+  atEnd(async () => {
+    const window = await windowPage(userData, NOBODYS_CHILD)
+    await window.evaluate(() => close())
+    await vi.waitFor(() => expect(existsSync(join(userData, 'instance.sock'))).toBe(false))
+  })
+  const note = join(userData, 'window/DevToolsActivePort')
+  await vi.waitFor(() => expect(existsSync(note)).toBe(true), { timeout: WALK_MS })
+  const before = await windowPage(userData, started)
+  await vi.waitFor(async () => expect((await before.evaluate(() => app.getSnapshot())).selfUpdate).toBe(true))
+
+  const [held, ended] = [hold(), once(started, 'exit')]
+  model.replies(held, 'Hello.')
+  await send(before, 'Good morning')
+  await held.reached
+  await before.evaluate(() => app.selfUpdateRun('idle'))
+  await expect.poll(() => selfUpdate(before)).toEqual({ status: 'waiting' })
+  await appendFile(join(folder, 'src/shared/app/build.ts'), '\nexport const CHANGED = true\n')
+  held.release()
+  await expect.poll(() => selfUpdate(before)).toEqual({ status: 'building' })
+  await send(before, 'Are you there?')
+  model.replies('I am back.')
+  expect(await ended).toEqual([0, null])
+
+  const after = await windowPage(userData, NOBODYS_CHILD)
+  await expect.poll(() => talk(after)).toEqual(['Good morning', 'Hello.', 'Are you there?', 'I am back.'])
+
+  await appendFile(join(folder, 'src/main/app/state.ts'), "\nthrow new Error('Thrown as it loads.')\n")
+  await after.evaluate(() => app.selfUpdateRun('now'))
+  await expect
+    .poll(() => selfUpdate(after))
+    .toEqual({ status: 'failed', error: expect.stringContaining('Thrown as it loads.') })
+  await after.reload()
+  expect(await talk(after)).toHaveLength(4)
+  expect(model.requests).toHaveLength(2)
+})

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import type { SelfUpdateState } from '../../../src/shared/channels/updates'
+import { problemsOf } from '../../kit/accessibility'
+import { screenOf } from '../../kit/screen'
+import { openWindow } from '../../kit/window'
+
+test('the card offers the newer code first, then the release, and can be answered over a dialog', async () => {
+  const asked: string[] = []
+  const note = (what: string) => (when?: string) => void asked.push(when ? `${what} ${when}` : what)
+  const { page, tell } = await openWindow(
+    {},
+    {
+      answers: {
+        'update:status': () => ({ version: '0.2.0' }),
+        'selfupdate:state': () => ({ status: 'none' }),
+        'selfupdate:run': note('run'),
+        'selfupdate:cancel': note('cancel'),
+        'selfupdate:dismiss': note('dismiss'),
+        'update:install': note('install'),
+      },
+    },
+  )
+  const { press, sees } = screenOf(page)
+  const inState = (state: SelfUpdateState): void => tell('selfupdate:state', state)
+  await sees('Halvo 0.2.0 is ready.')
+
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
+  await page.locator('dialog').wait()
+  inState({ status: 'available', dev: false })
+  await sees('Code changed since this build.')
+  await press('Rebuild & restart')
+  await press('When agents finish')
+  inState({ status: 'waiting' })
+  await press('Cancel')
+  inState({ status: 'failed', error: 'A comma is missing.' })
+  await sees('A comma is missing.')
+  expect(await problemsOf(page)).toEqual([])
+  await press('Try again')
+  await press('Dismiss')
+
+  inState({ status: 'none' })
+  await press('Restart to update')
+  await expect.poll(() => asked).toEqual(['run now', 'run idle', 'cancel', 'run now', 'dismiss', 'install'])
+  await press('Later')
+  await page.waitForSelector('.update-card', { hidden: true })
+  tell('update:ready', { version: '0.3.0' })
+  inState({ status: 'building' })
+  await sees('Building the new version…')
+  inState({ status: 'none' })
+  await page.waitForSelector('.update-card', { hidden: true })
+})
