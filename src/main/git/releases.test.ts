@@ -29,10 +29,8 @@ beforeAll(async () => {
   await maker.git('remote', 'add', 'origin', bare)
 })
 
-const signedBy = (key: string): readonly string[] => [
-  ...['-c', 'gpg.format=ssh', '-c', `user.signingKey=${join(keys, key)}`],
-  ...['tag', '-s', '-m', 'A release'],
-]
+const signedBy = (key: string): readonly string[] =>
+  `-c gpg.format=ssh -c user.signingKey=${join(keys, key)} tag -s -m Release`.split(' ')
 
 /** Commits a version, tags it, and pushes both. */
 const release = async (version: string, name: string, tag: readonly string[]): Promise<string> => {
