@@ -1,6 +1,7 @@
 /** Writes the files of agents that join a team: those a person or the lead hires, and the app's own. */
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { REVIEWER_ID } from '../../shared/agents/reviewer'
 import { freeId, slug } from '../../shared/basics/words'
 import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
@@ -88,9 +89,6 @@ const IT_FILE = changeFrontmatter('', {
 export const addIt = (folder: string): void => {
   if (appView() === 'simple' && !hasFile(folder, IT_ID)) writeNew(folder, IT_ID, IT_FILE)
 }
-
-/** The agent that checks finished work: the app's own, or a reviewer that was hired before. */
-export const REVIEWER_ID = 'reviewer'
 
 const REVIEWER_FILE = changeFrontmatter('', {
   name: 'Reviewer',

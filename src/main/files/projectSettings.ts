@@ -5,7 +5,7 @@ import { EFFORT_LEVELS } from '../../shared/accounts/effort'
 import { LADDER } from '../../shared/accounts/ladder'
 import { normalizeProfile } from '../../shared/agents/projectProfile'
 import { DATA_FOLDER } from '../../shared/app/brand'
-import type { ProjectSettings } from '../../shared/app/projectSettings'
+import { DEFAULT_TASK_CAP, type ProjectSettings } from '../../shared/app/projectSettings'
 import type { Settings } from '../../shared/app/settings'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { withChanges } from '../../shared/basics/withChanges'
@@ -114,7 +114,10 @@ export const settingsFrom = (saved: Saved): ProjectSettings => {
     reviewDefault: textOf(saved.reviewDefault) || undefined,
     checkIn: oneOf(['stuck', 'goal', 'live'], saved.checkIn),
 
-    budget: { perTaskUsd: numberOf(budget.perTaskUsd) ?? 5, dailyUsd: numberOf(budget.dailyUsd) },
+    budget: {
+      perTaskUsd: numberOf(budget.perTaskUsd) ?? DEFAULT_TASK_CAP,
+      dailyUsd: numberOf(budget.dailyUsd),
+    },
     maxTurns: numberOf(saved.maxTurns) ?? 60,
     escalation: {
       enabled: escalation.enabled !== false,

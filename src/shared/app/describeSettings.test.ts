@@ -69,7 +69,7 @@ test.each<[Partial<ProjectSettings>, View, string]>([
   [
     { budget: { perTaskUsd: 2.5, dailyUsd: 0 } },
     'simple',
-    'Up to $2.50 per card and $0 a day. Uses your API key.',
+    'Up to $2.50 per card, with no daily limit. Uses your API key.',
   ],
   [
     { defaults: { model: 'opus', effort: 'high' } },
@@ -85,6 +85,16 @@ test.each<[Partial<ProjectSettings>, View, string]>([
   expect(described(changes, view, { billing: { kind: 'apiKey' } }).lines.map(line => line.text)).toContain(
     text,
   )
+})
+
+test('no cap is promised while unlimited usage is on', () => {
+  const budget = { perTaskUsd: 5, dailyUsd: 10 }
+  const { lines, warnings, summary } = described({ budget, autopilotNeeds: 'decide' }, 'developer', {
+    unlimited: true,
+  })
+  expect(lines.find(({ id }) => id === 'limits')?.text).toMatch(/ Turn it off in the profile menu\.$/)
+  expect(summary).toMatch(/ · No caps$/)
+  expect(warnings).toHaveLength(2)
 })
 
 test('Autopilot is warned of only where it may really decide', () => {

@@ -1,6 +1,7 @@
 /** What a project's settings mean for the person's work, in one sentence for each topic. */
 import { DIFFICULTIES, DIFFICULTY_RUNG, rungLabel, rungOf } from '../accounts/ladder'
 import type { AgentInfo } from '../agents/agents'
+import { isReviewer } from '../agents/reviewer'
 import { dollars } from '../basics/dollars'
 import { plural } from '../basics/words'
 import type { ProjectSettings, ResolvedProjectSettings } from './projectSettings'
@@ -18,7 +19,12 @@ export type Surroundings = {
   readonly billing?: Billing | undefined
   /** The team's rules keep Autopilot from deciding for the person. */
   readonly askOnly?: boolean | undefined
+  /** The switch is on by which no cap stops anything. */
+  readonly unlimited?: boolean | undefined
 }
+
+/** Ends whatever tells a cap while that switch is on. */
+export const UNLIMITED_USAGE = 'Unlimited usage is on, so no cap stops work. Turn it off in the profile menu.'
 
 export type SettingsLine = {
   readonly id: 'team' | 'work' | 'checking' | 'auto' | 'limits' | 'models' | 'turns'
@@ -40,11 +46,13 @@ export const describeSettings = (
   settings: Settings,
   team: readonly Member[],
   view: View,
-  { git, billing, askOnly = false }: Surroundings,
+  { git, billing, askOnly = false, unlimited = false }: Surroundings,
 ): SettingsDescription => {
   const advanced = view === 'developer'
   const { reviewMode, budget, defaults, maxTurns, autopilotNeeds } = settings
   const decidesForYou = autopilotNeeds === 'decide' && !askOnly
+  const limits = (advanced ? limitsSetting : limitsWords)(budget, payerOf(billing))
+  const uncapped = { text: `${limits.text} ${UNLIMITED_USAGE}`, summary: advanced ? 'No caps' : 'No limit' }
   const topics: readonly (SettingsLine & Partial<Words>)[] = [
     { id: 'team', label: 'Team', section: 'roster', ...teamWords(team, advanced) },
     {
@@ -64,7 +72,7 @@ export const describeSettings = (
       id: 'limits',
       label: 'Limits',
       section: 'budget',
-      ...(advanced ? limitsSetting : limitsWords)(budget, payerOf(billing)),
+      ...(unlimited ? uncapped : limits),
     },
     {
       id: 'models',
@@ -77,7 +85,7 @@ export const describeSettings = (
   const turns = `Check progress every ${maxTurns} turns (up to 4 checks, then it stops for you).`
   const warnings = [
     reviewMode === 'off' && 'Review is off and Autopilot decides for you: nothing is checked before landing.',
-    !money(budget.dailyUsd) &&
+    (unlimited || !money(budget.dailyUsd)) &&
       'Autopilot decides for you with no daily limit: an unattended run can keep spending.',
   ]
   return {
@@ -94,9 +102,9 @@ type Words = { readonly text: string; readonly summary: string }
 
 const sentences = (...texts: readonly (string | false)[]): string => texts.filter(Boolean).join(' ')
 
-/** Empty for a cap that isn't set. */
+/** Empty for a cap that isn't set, and one of 0 isn't. */
 const money = (usd: number | null | undefined): string => {
-  if (typeof usd !== 'number') return ''
+  if (typeof usd !== 'number' || usd <= 0) return ''
   return Number.isInteger(usd) ? `$${usd}` : dollars(usd)
 }
 
@@ -175,7 +183,7 @@ const reviewerName = (chosen: string | undefined, team: readonly Member[]): stri
   if (chosen?.startsWith('person:')) return chosen.slice('person:'.length)
   const agent =
     team.find(({ id }) => chosen === `agent:${id}`) ??
-    team.find(({ id, role, orchestrator }) => !orchestrator && (id === 'reviewer' || /\breview/i.test(role)))
+    team.find(agent => !agent.orchestrator && isReviewer(agent))
   return agent?.name ?? 'The Reviewer'
 }
 

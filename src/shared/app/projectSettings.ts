@@ -5,6 +5,9 @@ import type { ProjectProfile } from '../agents/projectProfile'
 import type { Person } from '../board/people'
 import type { PermissionMode } from '../permissions/permissions'
 
+/** What one task may cost unless the person says otherwise, in dollars. */
+export const DEFAULT_TASK_CAP = 5
+
 /** One project's settings, with every default filled in: what is still absent was never chosen. */
 export type ProjectSettings = {
   /** Tasks that the lead hands out start without asking. */
@@ -42,7 +45,7 @@ export type ProjectSettings = {
   /** When the Focused view's team checks in: if stuck, after each part, or before anything goes live. */
   readonly checkIn?: 'stuck' | 'goal' | 'live'
 
-  /** In dollars; without `dailyUsd` there is no daily cap. */
+  /** In dollars. A cap of 0 is none, and without `dailyUsd` there is no daily cap. */
   readonly budget: { readonly perTaskUsd: number; readonly dailyUsd?: number }
   /** Model turns in one block of a card's work. */
   readonly maxTurns: number

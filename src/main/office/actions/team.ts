@@ -1,8 +1,8 @@
 /** Hiring, and the business as the Focused view runs it. */
+import { REVIEWER_ID } from '../../../shared/agents/reviewer'
 import { REVIEWER } from '../../../shared/agents/projectParts'
 import { TEMPLATES } from '../../../shared/agents/templates'
 import type { TeamAction } from '../../../shared/channels/actions'
-import { REVIEWER_ID } from '../../agents/newAgents'
 import type { Handlers } from './handlers'
 
 export const TEAM_ACTIONS: Handlers<TeamAction> = {

@@ -1,4 +1,5 @@
 /** How far the owner trusts each hire, and who checks the work, with what in mind. */
+import { REVIEWER_ID } from '../../../shared/agents/reviewer'
 import type { AgentConfig, Trust } from '../../../shared/agents/agents'
 import { lessonLines } from '../../../shared/agents/lessons'
 import { CHECKER_NAME, CHECKER_ROLE, pickName } from '../../../shared/agents/names'
@@ -7,7 +8,6 @@ import { shorten } from '../../../shared/basics/cutText'
 import { paragraphs } from '../../../shared/basics/words'
 import { SETTLED_AFTER } from '../../../shared/landing/needsCheck'
 import { agentFileById, updateAgentFile } from '../../agents/agentFiles'
-import { REVIEWER_ID } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
 import type { SavedAgent } from '../state/projectState'

@@ -45,6 +45,7 @@ export const HowItRuns = ({ office, projectId, settings: read, act, expanded }: 
     git: git !== false,
     billing,
     askOnly,
+    unlimited: office.unlimitedUsage,
   })
   const save = async (id: SettingsLine['id'], patch: Partial<ProjectSettings>): Promise<void> => {
     if (!(await change(patch))) return

@@ -12,8 +12,6 @@ type DraftDialogProps = {
   /** In pixels. */
   readonly width?: number
   readonly className?: string
-  /** Under the title, and always in view. */
-  readonly head?: ReactNode
   /** At the near end of the foot. */
   readonly aside?: ReactNode
   /** What is typed so far can't be saved. */
@@ -27,7 +25,6 @@ export const DraftDialog = ({
   draft,
   width = 720,
   className,
-  head,
   aside,
   incomplete = false,
   children,
@@ -48,10 +45,7 @@ export const DraftDialog = ({
       }}
     >
       <header className="dialog-head">
-        <div>
-          <h2>{title}</h2>
-          {head}
-        </div>
+        <h2>{title}</h2>
         <Button icon="close" label="Close" tip="Close (Esc)" onClick={() => draft.leave()} />
       </header>
       <div className="dialog-body">{children}</div>

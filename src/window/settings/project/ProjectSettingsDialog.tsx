@@ -1,23 +1,33 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { Project } from '../../../shared/app/projects'
+import { PROJECT_SETTINGS_GROUPS, showsProjectSetting } from '../../../shared/app/view'
+import type { AgentFile } from '../../../shared/channels/agents'
 import { api } from '../../app/api'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/officeState'
 import { useSame } from '../../app/stable'
 import { useView } from '../../app/view'
+import { SimpleSettings, WorkspaceRulesNote } from '../../pending'
 import { Button } from '../../ui/Button'
 import { useEscape } from '../../ui/escape'
-import { TextField } from '../../ui/TextField'
+import { PrefGroup } from '../../ui/PrefGroup'
+import { SearchField, TextField } from '../../ui/TextField'
 import { confirmRemoveProject } from '../confirmRemoveProject'
 import { DraftDialog } from '../form/DraftDialog'
+import { UntrustedFolder } from '../form/UntrustedFolder'
 import { useDraft } from '../form/useDraft'
+import './ProjectSettings.css'
+import type { SectionProps } from './section'
+import { SECTIONS } from './sections'
+import { useSectionSearch } from './useSectionSearch'
 import { useSettingsDraft } from './useSettingsDraft'
 
 type ProjectSettingsDialogProps = {
   readonly project: Project
   readonly office: OfficeState
   /** The section to open at. */
-  readonly section: string | undefined
+  readonly section?: string | undefined
   readonly onClose: () => void
   readonly onRemoved?: () => void
   /** Opens an agent's own settings. */
@@ -25,32 +35,47 @@ type ProjectSettingsDialogProps = {
 }
 
 /** A project's name and settings. Most edits wait for Save. */
-export const ProjectSettingsDialog = ({ onClose, onRemoved, ...props }: ProjectSettingsDialogProps) => {
+export const ProjectSettingsDialog = ({
+  onClose,
+  onRemoved,
+  onEditAgent,
+  ...props
+}: ProjectSettingsDialogProps) => {
   // It stays with the project that it was opened for.
-  const project = useSame(props.project, (kept, now) => kept === now || kept.id !== now.id)
+  const { project, office } = useSame(
+    props,
+    (kept, now) =>
+      kept.project.id !== now.project.id || (kept.project === now.project && kept.office === now.office),
+  )
   const isFocused = useView() === 'simple'
   const [name, setName] = useState(project.name)
-  const settings = useSettingsDraft(project.id)
+  const settings = useSettingsDraft(project.id, office.settingsRev)
+  const [files, readFiles] = useAgentFiles(project.id, office.agents.length)
   const isRenamed = name.trim() !== '' && name.trim() !== project.name
 
   const save = async (): Promise<void> => {
+    if (!settings) return
     if (!name.trim()) throw new Error('A project needs a name.')
     if (isRenamed) await api.renameProject(project.id, name)
-    await settings?.save()
-    const workBranch = settings?.draft.workBranch
+    await settings.save()
+    const { workBranch } = settings.draft
     if (workBranch) await api.ensureWorkBranch(project.id, workBranch)
     raise('app:repo-changed')
   }
-  const draft = useDraft({ isUnsaved: isRenamed || settings?.isEdited === true, save, onClose })
-  useEscape(draft.leave, !settings)
+  const form = useDraft({ isUnsaved: isRenamed || settings?.isEdited === true, save, onClose })
+  useEscape(form.leave, !settings)
   if (!settings) return null
+
   const remove = async (): Promise<void> => {
-    if (await confirmRemoveProject(project)) draft.close(onRemoved)
+    if (await confirmRemoveProject(project)) form.close(onRemoved)
   }
+  const { draft, edit, saveNow } = settings
+  const { leave } = form
   return (
     <DraftDialog
       title={`${project.name} settings`}
-      draft={draft}
+      draft={form}
+      className="project-settings"
       aside={
         <Button kind="danger" tip="Its folder and team files stay on disk" onClick={() => void remove()}>
           Remove from app
@@ -64,6 +89,97 @@ export const ProjectSettingsDialog = ({ onClose, onRemoved, ...props }: ProjectS
         onChange={setName}
         onKeyDown={press => press.key === 'Enter' && press.preventDefault()}
       />
+      {WorkspaceRulesNote && <WorkspaceRulesNote projectId={project.id} />}
+      {isFocused ? (
+        SimpleSettings && <SimpleSettings {...{ project, draft, edit, files, readFiles }} />
+      ) : (
+        <Sections
+          {...{ project, office, draft, edit, saveNow, files, readFiles, leave, onEditAgent }}
+          focus={props.section}
+        />
+      )}
     </DraftDialog>
+  )
+}
+
+/** A project's agents as their files have them, and the way to read those again. They are when `revision` is another. */
+const useAgentFiles = (
+  projectId: string,
+  revision: number,
+): readonly [readonly AgentFile[], () => Promise<void>] => {
+  const [files, setFiles] = useState<readonly AgentFile[]>([])
+  useEffect(() => {
+    api.listAgentFiles(projectId).then(setFiles, () => undefined) // the other sections need no agents
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the revision only says when to read again
+  }, [projectId, revision])
+  return [files, async () => setFiles(await api.listAgentFiles(projectId))]
+}
+
+/** The Advanced view's sections, with the search over them. */
+const Sections = ({ focus, ...parts }: SectionProps & { readonly focus: string | undefined }) => {
+  const [query, setQuery] = useState('')
+  const body = useRef<HTMLDivElement>(null)
+  const found = useSectionSearch(body, query)
+  useEffect(() => {
+    const section = focus && body.current?.querySelector(`[data-section="${CSS.escape(focus)}"]`)
+    if (section) section.scrollIntoView({ block: 'start' })
+  }, [focus])
+  return (
+    <>
+      <p className="field-note">Saved in {DATA_FOLDER}/settings.json in the project folder.</p>
+      {parts.office.folderTrust && <UntrustedFolder />}
+      <SearchField
+        className="settings-search"
+        aria-label="Search settings"
+        placeholder="Search settings"
+        value={query}
+        onChange={setQuery}
+        onKeyDown={press => {
+          if (press.key === 'Enter' || (press.key === 'Escape' && query)) press.preventDefault()
+          if (press.key === 'Escape') setQuery('')
+        }}
+      />
+      <div ref={body} className="settings-body">
+        {PROJECT_SETTINGS_GROUPS.map(({ id, label, sections }) => (
+          <section
+            key={id}
+            className="settings-group"
+            aria-label={label}
+            hidden={found && !sections.some(section => found.has(section))}
+          >
+            <p className="settings-group-label">{label}</p>
+            {sections.map(section => {
+              const { title, Body } = SECTIONS[section] ?? {}
+              return (
+                Body &&
+                title &&
+                showsProjectSetting('developer', section) && (
+                  <div
+                    key={section}
+                    data-section={section}
+                    data-group={label}
+                    hidden={found && !found.has(section)}
+                  >
+                    <PrefGroup title={title}>
+                      <div className="settings-fields">
+                        <Body {...parts} />
+                      </div>
+                    </PrefGroup>
+                  </div>
+                )
+              )
+            })}
+          </section>
+        ))}
+      </div>
+      {found?.size === 0 && (
+        <output>
+          No settings match “{query.trim()}”.{' '}
+          <Button kind="link" onClick={() => setQuery('')}>
+            Clear search
+          </Button>
+        </output>
+      )}
+    </>
   )
 }

@@ -1,53 +1,56 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { withChanges } from '../../../shared/basics/withChanges'
 import { api } from '../../app/api'
-import { type KnownSettings, projectSettingsChanged } from '../useProjectSettings'
+import { type KnownSettings, projectSettingsChanged, useProjectSettings } from '../useProjectSettings'
 
 export type EditSettings = (patch: Partial<ProjectSettings>) => void
-
-type Copies = { readonly saved: KnownSettings; readonly draft: KnownSettings }
 
 type SettingsDraft = {
   /** The settings as the person has them so far. */
   readonly draft: KnownSettings
   readonly isEdited: boolean
   readonly edit: EditSettings
-  /** Stores what the person edited, over the settings as they are by then. */
+  /** Stores what the person edited, and nothing else. */
   readonly save: () => Promise<void>
   /** Stores a single change at once. The other edits still wait. */
   readonly saveNow: (patch: Partial<ProjectSettings>) => Promise<void>
 }
 
-/** The edits of one project's settings; nothing until the settings have arrived. */
-export const useSettingsDraft = (projectId: string): SettingsDraft | undefined => {
-  const [copies, setCopies] = useState<Copies>()
-  useEffect(() => {
-    api.getProjectSettings(projectId).then(
-      saved => setCopies({ saved, draft: saved }),
-      () => undefined, // the dialog then stays away
-    )
-  }, [projectId])
-  if (!copies) return undefined
-
-  const { saved, draft } = copies
-  /** Stores the changes from the saved copy, and keeps what the draft has beyond `known`. */
-  const store = async (after: KnownSettings, known: KnownSettings): Promise<void> => {
-    const current = await api.getProjectSettings(projectId)
-    await api.setProjectSettings(projectId, withChanges(current, saved, after))
-    projectSettingsChanged(projectId)
-    const stored = await api.getProjectSettings(projectId)
-    setCopies(now => now && { saved: stored, draft: withChanges(stored, known, now.draft) })
+/**
+ * The edits of a project's settings, over the settings as others change them meanwhile. They are read again whenever
+ * `revision` is another; nothing until they are here.
+ */
+export const useSettingsDraft = (
+  projectId: string,
+  revision: number | undefined,
+): SettingsDraft | undefined => {
+  const stored = useProjectSettings(projectId, revision)
+  const [copies, setCopies] = useState({ saved: stored, draft: stored })
+  if (stored && stored !== copies.saved) {
+    const { saved, draft } = copies
+    setCopies({ saved: stored, draft: saved && draft ? withChanges(stored, saved, draft) : stored })
   }
-  const edit: EditSettings = patch => setCopies(now => now && { ...now, draft: { ...now.draft, ...patch } })
+  const { saved, draft } = copies
+  if (!saved || !draft) return undefined
+
+  const store = async (after: KnownSettings): Promise<void> => {
+    await api.setProjectSettings(
+      projectId,
+      withChanges(await api.getProjectSettings(projectId), saved, after),
+    )
+    projectSettingsChanged(projectId)
+  }
+  const edit: EditSettings = patch =>
+    setCopies(now => ({ ...now, draft: now.draft && { ...now.draft, ...patch } }))
   return {
     draft,
     isEdited: !sameValue(saved, draft),
     edit,
-    save: () => store(draft, draft),
+    save: () => store(draft),
     saveNow: async patch => {
-      await store({ ...saved, ...patch }, saved)
+      await store({ ...saved, ...patch })
       edit(patch)
     },
   }

@@ -1,11 +1,11 @@
 /** Who looks at finished work, and in the Focused view whether anyone does. */
+import { REVIEWER_ID } from '../../../../shared/agents/reviewer'
 import type { ProjectSettings } from '../../../../shared/app/projectSettings'
 import type { BoardCard } from '../../../../shared/board/board'
 import { sizeOfDifficulty } from '../../../../shared/board/jobs'
 import { isPerson, reviewerOf } from '../../../../shared/board/people'
 import { needsCheck, stillSettling } from '../../../../shared/landing/needsCheck'
 import type { Task } from '../../../../shared/tasks/tasks'
-import { REVIEWER_ID } from '../../../agents/newAgents'
 import { appView } from '../../../basics/appView'
 import type { LiveAgent } from '../../agents/liveAgent'
 import type { Office } from '../../office'

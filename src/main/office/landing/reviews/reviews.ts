@@ -1,10 +1,11 @@
 /** Handing finished work to whoever looks at it. `verdicts.ts` has what follows a reviewer's reply. */
+import { REVIEWER_ID } from '../../../../shared/agents/reviewer'
 import type { BoardCard } from '../../../../shared/board/board'
 import { doneNoteFor, NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
 import { agentReviews, reviewerOf } from '../../../../shared/board/people'
 import { type JobDoc, reviewPrompt } from '../../../../shared/landing/reviewPrompt'
 import type { Task } from '../../../../shared/tasks/tasks'
-import { addReviewer, REVIEWER_ID } from '../../../agents/newAgents'
+import { addReviewer } from '../../../agents/newAgents'
 import { branchFiles } from '../../../git/checkouts/work'
 import type { LiveAgent, QueueItem } from '../../agents/liveAgent'
 import type { Office } from '../../office'

@@ -1,0 +1,164 @@
+/** The sections of "Instructions and limits". */
+import { useState } from 'react'
+import { defaultEffortFor, EFFORT_LEVELS } from '../../../shared/accounts/effort'
+import { DEFAULT_TASK_CAP } from '../../../shared/app/projectSettings'
+import { UNLIMITED_USAGE } from '../../../shared/app/describeSettings'
+import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
+import { readAmount } from '../../ui/amount'
+import { AmountField } from '../../ui/AmountField'
+import { Select } from '../../ui/Select'
+import { TextArea } from '../../ui/TextField'
+import { Toggle } from '../../ui/Toggle'
+import { LinesField } from '../form/LinesField'
+import { ModelSelect } from '../form/ModelSelect'
+import { BrowserSites } from './BrowserSites'
+import type { SectionProps } from './section'
+
+export const Instructions = ({ draft, edit }: SectionProps) => (
+  <TextArea
+    aria-label="Project instructions"
+    className="settings-code"
+    rows={7}
+    placeholder={INSTRUCTIONS_EXAMPLE}
+    value={draft.instructions}
+    onChange={instructions => edit({ instructions })}
+  />
+)
+
+const INSTRUCTIONS_EXAMPLE = `Added to every agent's instructions. For example:
+We use React and pnpm.
+Run the tests before you say something works.
+Never push to main; open a PR from a branch.`
+
+export const Defaults = ({ draft: { defaults }, edit }: SectionProps) => {
+  const change = (patch: Partial<typeof defaults>): void => edit({ defaults: { ...defaults, ...patch } })
+  return (
+    <>
+      <div className="settings-columns">
+        <ModelSelect
+          label="Model"
+          none="Default model"
+          value={defaults.model}
+          onChange={model => change({ model: model || undefined })}
+        />
+        <Select
+          label="Effort"
+          value={defaults.effort ?? ''}
+          options={EFFORTS}
+          onChange={effort => change({ effort: effort || undefined })}
+        />
+        <Select
+          label="Permission mode"
+          value={defaults.permissionMode ?? ''}
+          options={MODES}
+          onChange={mode => change({ permissionMode: mode || undefined })}
+        />
+      </div>
+      <p className="field-note">An agent's own file, and picks in the composer, take precedence.</p>
+    </>
+  )
+}
+
+const EFFORTS = [
+  { value: '', label: `Default: ${defaultEffortFor()}` },
+  ...EFFORT_LEVELS.map(level => ({ value: level, label: level })),
+] as const
+
+const MODES = [{ value: '', label: 'Accept edits' }, ...MODE_LABELS] as const
+
+export const Spending = ({ office, draft: { budget }, edit }: SectionProps) => (
+  <>
+    <div className="settings-columns">
+      <CapField
+        label="Daily cap (USD)"
+        placeholder="No cap"
+        value={budget.dailyUsd}
+        onChange={dailyUsd => edit({ budget: { ...budget, dailyUsd } })}
+      />
+      <CapField
+        label="Per-task cap (USD)"
+        placeholder={String(DEFAULT_TASK_CAP)}
+        step={0.5}
+        value={budget.perTaskUsd}
+        onChange={(perTaskUsd = DEFAULT_TASK_CAP) => edit({ budget: { ...budget, perTaskUsd } })}
+      />
+    </div>
+    <p className="field-note">
+      When today's cap is reached, queued work waits until you raise it or the day ends. A task that passes
+      its cap stops and says so. 0 means no cap.{office.unlimitedUsage && ` ${UNLIMITED_USAGE}`}
+    </p>
+  </>
+)
+
+type CapFieldProps = {
+  readonly label: string
+  readonly placeholder: string
+  readonly step?: number
+  readonly value: number | undefined
+  readonly onChange: (usd: number | undefined) => void
+}
+
+const CapField = ({ value, onChange, ...field }: CapFieldProps) => {
+  const [typed, setTyped] = useState<string>()
+  const isSlip = typed !== undefined && !readAmount(typed)
+  return (
+    <AmountField
+      {...field}
+      value={typed ?? value?.toString() ?? ''}
+      problem={isSlip && 'Type an amount in dollars, such as 7.50.'}
+      onChange={text => {
+        setTyped(text)
+        const read = readAmount(text)
+        if (read) onChange(read.amount)
+      }}
+      onBlur={() => setTyped(undefined)}
+    />
+  )
+}
+
+export const WebAccess = ({ project, draft, edit }: SectionProps) => (
+  <>
+    <LinesField
+      label="Sites agents may open without asking, one per line"
+      className="settings-code"
+      rows={3}
+      placeholder={'example.com\ndocs.example.org'}
+      lines={draft.browserAllowedDomains}
+      onChange={browserAllowedDomains => edit({ browserAllowedDomains })}
+    />
+    <BrowserSites projectId={project.id} />
+    <Toggle
+      label="No site checks in bypass mode"
+      hint="Agents running with bypass permissions can open any site without asking. Pages they read can try to steer them, so leave this off unless you trust the work."
+      checked={draft.browserUnrestricted}
+      onChange={browserUnrestricted => edit({ browserUnrestricted })}
+    />
+  </>
+)
+
+export const PermissionRules = ({ draft, edit }: SectionProps) => (
+  <>
+    <p>
+      Permission rules, one per line, like <code>Bash(npm test *)</code> or <code>Edit(src/**)</code>. Allowed
+      runs without asking; denied never runs, in any mode.
+    </p>
+    <div className="settings-columns">
+      <LinesField
+        label="Always allow"
+        className="settings-code"
+        rows={4}
+        placeholder={'Bash(npm test *)\nBash(git status)'}
+        lines={draft.allowRules}
+        onChange={allowRules => edit({ allowRules })}
+      />
+      <LinesField
+        label="Never allow"
+        className="settings-code"
+        rows={4}
+        placeholder={'Bash(git push *)\nBash(rm -rf *)'}
+        lines={draft.denyRules}
+        onChange={denyRules => edit({ denyRules })}
+      />
+    </div>
+  </>
+)

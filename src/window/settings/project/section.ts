@@ -1,0 +1,24 @@
+import type { Project } from '../../../shared/app/projects'
+import type { ProjectSettings } from '../../../shared/app/projectSettings'
+import type { AgentFile } from '../../../shared/channels/agents'
+import type { OfficeState } from '../../app/officeState'
+import type { Leave } from '../form/useDraft'
+import type { KnownSettings } from '../useProjectSettings'
+import type { EditSettings } from './useSettingsDraft'
+
+/** What every section of a project's settings works with. */
+export type SectionProps = {
+  readonly project: Project
+  readonly office: OfficeState
+  /** The settings with the edits that wait for Save. */
+  readonly draft: KnownSettings
+  readonly edit: EditSettings
+  /** Stores a change at once, and leaves the other edits waiting. */
+  readonly saveNow: (patch: Partial<ProjectSettings>) => Promise<void>
+  readonly files: readonly AgentFile[]
+  /** Reads the agents' files again. */
+  readonly readFiles: () => Promise<void>
+  readonly leave: Leave
+  /** Absent while there is no such dialog. */
+  readonly onEditAgent: ((agentId: string) => void) | undefined
+}
