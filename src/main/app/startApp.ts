@@ -25,6 +25,7 @@ import { prepareEnvironment } from './environment'
 import { moveFormerData } from './formerNames'
 import { openOffice } from './projects/openOffice'
 import { loadProjects } from './projects/projects'
+import { startDailyStandups } from './projects/standup'
 import { isQuitting, quit } from './quit'
 import { send } from './send'
 import { beginFirstRunIfNew, loadSettings } from './settings'
@@ -67,6 +68,7 @@ export const startApp = async (): Promise<void> => {
   if (link) void onAuthLink(link)
   for (const project of app.projects) void startProjectSync(project)
   setInterval(resumeAfterBudget, BUDGET_CHECK_MS)
+  startDailyStandups()
   await joinTeam()
 }
 

@@ -2,6 +2,7 @@
 import { generateBrief } from '../../shared/board/generateBrief'
 import { rewriteBrief } from '../../shared/board/rewriteBrief'
 import { folderOf } from '../app/projects/projects'
+import { currentStandup, generateStandup } from '../app/projects/standup'
 import { officeOf, offices } from '../app/state'
 import { searchFiles } from '../files/projectFiles'
 import { todoCard } from '../office/board/cardPatch'
@@ -12,6 +13,8 @@ import { handle } from './channels'
 const MOST_FILES = 5000
 
 export const registerBoard = (): void => {
+  handle('standup:get', currentStandup)
+  handle('standup:generate', generateStandup)
   handle('brief:rewrite', (brief, instruction) => rewriteBrief(brief, instruction, askRewrite))
   handle(
     'todo:create',

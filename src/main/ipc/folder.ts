@@ -1,8 +1,8 @@
 /** The channels that ask what a project's folder holds. */
+import { claudeConfig } from '../agents/detection/claudeConfig'
 import { folderOf } from '../app/projects/projects'
 import { offices } from '../app/state'
 import { searchInFiles } from '../files/searchInFiles'
-import { claudeConfig } from '../office/pending'
 import { handle } from './channels'
 
 export const registerFolder = (): void => {

@@ -3,7 +3,6 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { View } from '../../shared/app/view'
-import type { ClaudeConfig } from '../../shared/channels/branches'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type {
   InboxMessage,
@@ -18,19 +17,6 @@ import type { SyncTarget, TeamSync } from './board/sharing'
 
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
-
-// What a project's folder holds
-
-/** What Claude Code's own configuration brings to a project's agents. */
-export const claudeConfig = (_folder: string, userConfig: boolean): ClaudeConfig => ({
-  claudeMd: [],
-  agents: [],
-  skills: [],
-  commands: [],
-  mcpServers: [],
-  hooks: [],
-  userConfig,
-})
 
 // Programs the app runs for the person
 

@@ -172,9 +172,9 @@ export const sprintsMethods = {
         now: this.agents.get(assignee ?? '')?.info.activity?.label,
       })),
       blocked: board.list.flatMap(({ title, column, blocked, blockedBy = [] }) => {
-        const before = blockedBy.flatMap(id => board.get(id) ?? [])
-        if (column === 'done' || (!blocked && before.every(card => card.column === 'done'))) return []
-        return { title, why: blocked ?? `waiting on ${before.map(card => card.title).join(', ')}` }
+        const before = blockedBy.flatMap(id => board.get(id) ?? []).filter(card => card.column !== 'done')
+        if (column === 'done' || (!blocked && !before.length)) return []
+        return { title, why: blocked || `waiting on ${before.map(card => card.title).join(', ')}` }
       }),
       spendToday: this.spendToday(),
       sprint: sprint && {
