@@ -92,11 +92,6 @@ export type FirstRunProps = {
 }
 /** Takes a new person, or one with a new business, to a project with a manager. */
 export const FirstRun: FunctionComponent<FirstRunProps> | undefined = undefined
-/** Asks a new person which view they want and how they use projects. */
-export const Onboarding: FunctionComponent | undefined = undefined
-export const Tour: FunctionComponent | undefined = undefined
-/** Starts the tour; with the flag only if the person never saw it. */
-export const startTour = (_firstTime?: boolean): void => {}
 
 export type SettingsDialogProps = Closes & {
   readonly section?: string | undefined

@@ -1,5 +1,5 @@
+import { startTour } from '../firstRun/startTour'
 import { Home } from '../home/Home'
-import { startTour } from '../pending'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { api } from './api'
 import type { Frame } from './useFrame'

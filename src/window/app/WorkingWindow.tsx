@@ -4,8 +4,10 @@ import { CardOverlay } from '../board/card/CardOverlay'
 import { NeedsYouBanner } from '../autopilot/needs/NeedsYouBanner'
 import { BrowserHost } from '../code/browser/BrowserHost'
 import type { FileLinks } from '../code/files/fileLinks'
+import { Onboarding } from '../firstRun/Onboarding'
+import { Tour } from '../firstRun/Tour'
 import { SimpleNeedsBanner } from '../focused/needs/SimpleNeedsBanner'
-import { Onboarding, Tour, trackUnread } from '../pending'
+import { trackUnread } from '../pending'
 import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
 import { ApiKeyGate } from '../settings/connection/ApiKeyGate'
@@ -54,7 +56,7 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
   return (
     <div className={classes('app', view === 'simple' && 'simple-view')}>
       <Gate frame={frame} />
-      {Tour && <Tour />}
+      <Tour />
       <ImageViewer />
       <BrowserHost projects={state.projects} />
       <TabBar
@@ -105,7 +107,7 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
 /** What has to be answered before agents can run, or before a new person begins. */
 const Gate = ({ frame: { connection } }: { readonly frame: Frame }) => {
   if (!connection) return null
-  return readyToRun(connection) ? Onboarding && <Onboarding /> : <ApiKeyGate />
+  return readyToRun(connection) ? <Onboarding /> : <ApiKeyGate />
 }
 
 /** A line about what needs the person, wherever the page itself doesn't tell. */

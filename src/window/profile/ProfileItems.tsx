@@ -9,9 +9,9 @@ import { SYSTEM } from '../../shared/app/systemWords'
 import type { View } from '../../shared/app/view'
 import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
 import { api } from '../app/api'
-import { raise } from '../app/appEvents'
 import { useView } from '../app/view'
-import { SettingsDialog, Tour } from '../pending'
+import { startTour } from '../firstRun/startTour'
+import { SettingsDialog } from '../pending'
 import { useCalmPlan } from '../settings/useCalmPlan'
 import { setView } from '../settings/setView'
 import { useSettings } from '../settings/useSettings'
@@ -173,11 +173,11 @@ const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
         {view === 'simple' ? 'Business settings' : 'Project settings'}
       </MenuItem>
     )}
-    {Tour && <MenuItem onClick={() => raise('app:tour')}>Take the tour</MenuItem>}
+    <MenuItem onClick={() => startTour()}>Take the tour</MenuItem>
     {SettingsDialog && showsSetting(view, 'keyboard') && (
       <MenuItem onClick={() => onSettings('keyboard')}>Keyboard shortcuts</MenuItem>
     )}
-    {(SettingsDialog || Tour) && <MenuLine />}
+    <MenuLine />
   </>
 )
 
