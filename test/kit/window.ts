@@ -45,6 +45,8 @@ type Options = {
   readonly view?: View
   /** The Focused view's home, in place of the lead's chat. */
   readonly home?: boolean
+  /** The home of all projects, with these by their ids, in place of the open one. */
+  readonly projects?: Readonly<Record<string, Partial<Snapshot>>>
   /** What the page is told on other channels. */
   readonly answers?: Answers
 }
@@ -70,15 +72,22 @@ export const message = (said: NewMessage): ChatMessage => ({ ...said, id: random
 /** Opens the window on a project with the lead, as far as the office given doesn't say otherwise. */
 export async function openWindow(
   office: Partial<Snapshot> = {},
-  { view = 'developer', home = false, answers = {} }: Options = {},
+  { view = 'developer', home = false, projects, answers = {} }: Options = {},
 ): Promise<PlayedWindow> {
   const actions: OfficeAction[] = []
   const told: unknown[][] = []
-  const snapshot: Snapshot = { ...emptySnapshot, agents: [lead], ...office }
+  const snapshotOf = (given: Partial<Snapshot>): Snapshot => ({ ...emptySnapshot, agents: [lead], ...given })
+  const offices = Object.entries(projects ?? { p: office }).map(
+    ([id, given]) => [id, snapshotOf(given)] as const,
+  )
   const known: Answers = {
     'app:snapshot': () => ({
-      projects: [{ id: 'p', name: 'Stillpoint', folder: '/home/lena/stillpoint' }],
-      offices: { p: snapshot },
+      projects: offices.map(([id]) =>
+        projects
+          ? { id, name: id, folder: `/Users/lena/${id}` }
+          : { id, name: 'Stillpoint', folder: '/home/lena/stillpoint' },
+      ),
+      offices: Object.fromEntries(offices),
       version: '1',
     }),
     'settings:get': () => ({
@@ -122,7 +131,8 @@ export async function openWindow(
     sameSite: 'Strict',
   })
   const page = await browser.newPage()
-  await page.evaluateOnNewDocument(key => localStorage.setItem(key, 'p'), storageKey('lastProject'))
+  if (!projects)
+    await page.evaluateOnNewDocument(key => localStorage.setItem(key, 'p'), storageKey('lastProject'))
   const places = JSON.stringify({ p: home ? 'home' : 'chat' })
   await page.evaluateOnNewDocument(
     (key, value) => void (localStorage[key] ??= value),
@@ -130,7 +140,7 @@ export async function openWindow(
     places,
   )
   await page.goto(WINDOW_ORIGIN)
-  await page.waitForSelector(home ? 'main[aria-label=Home]' : '.composer textarea')
+  await page.waitForSelector(projects ? 'main.home' : home ? 'main[aria-label=Home]' : '.composer textarea')
   return {
     page,
     actions,

@@ -1,4 +1,5 @@
 import { startTour } from '../firstRun/startTour'
+import { showNeedOnOpen } from '../focused/home/needOnOpen'
 import { Home } from '../home/Home'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { api } from './api'
@@ -9,22 +10,31 @@ const TOUR_AFTER = 800
 
 /** The list of projects, while none is open. */
 export const HomePage = ({ frame }: { readonly frame: Frame }) => {
-  const { state, connection, team, openProject, openSettings, openConnection } = frame
+  const { state, act, connection, team, openProject, setPlace, openSettings, openConnection } = frame
   const me = Object.values(state.offices).find(office => office.me !== 'me')?.me
   const openSample = async (): Promise<void> => {
     const { id } = await api.createSampleProject()
     openProject(id)
     setTimeout(() => startTour(true), TOUR_AFTER)
   }
+  const openNeed = (projectId: string, needId: string): void => {
+    showNeedOnOpen(projectId, needId)
+    openProject(projectId)
+    setPlace(projectId, 'home')
+  }
   return (
     <Home
       projects={state.projects}
       offices={state.offices}
+      act={act}
       onOpen={openProject}
-      onNew={() => frame.newProject()}
-      onSample={() => void openSample()}
+      onOpenNeed={openNeed}
+      onNew={frame.newProject}
+      onSample={openSample}
+      onPin={(id, pinned) => void api.setPinned(id, pinned)}
       connection={connection}
       onConnection={openConnection}
+      me={me}
       profile={
         <ProfileMenu
           {...{ team, connection, me }}

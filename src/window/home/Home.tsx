@@ -1,84 +1,116 @@
 import type { ReactNode } from 'react'
+import { useState } from 'react'
+import type { Bridge } from '../../bridge'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
+import { isConnected } from '../../shared/accounts/connection'
 import type { Project } from '../../shared/app/projects'
-import { SYSTEM } from '../../shared/app/systemWords'
 import type { AppState } from '../app/officeState'
+import { useStable } from '../app/stable'
 import { useView } from '../app/view'
-import { ProjectBadge } from '../projects/ProjectBadge'
-import { WorkingMark } from '../projects/WorkingMark'
+import { SettingsDialog } from '../pending'
 import { ConnectionChip } from '../settings/connection/ConnectionChip'
+import { useAttempt } from '../settings/useAttempt'
 import { ViewSwitch } from '../settings/ViewSwitch'
+import { Banner } from '../ui/Banner'
 import { Button } from '../ui/Button'
-import { tildify } from '../ui/format'
+import { classes } from '../ui/classes'
+import { Businesses } from './businesses/Businesses'
+import { ProjectDialogs } from './ProjectActions'
+import { Projects } from './Projects'
+import { inHomeOrder } from './summary'
 import './Home.css'
 
 type HomeProps = {
   readonly projects: readonly Project[]
   readonly offices: AppState['offices']
+  readonly act: Bridge['act']
   readonly onOpen: (projectId: string) => void
-  readonly onNew: () => void
-  /** Makes a project to look around in. */
-  readonly onSample: () => void
+  /** Opens a business where one thing that needs the owner shows. */
+  readonly onOpenNeed: (projectId: string, needId: string) => void
+  /** Begins a new project, in the Focused view a business of a kind. */
+  readonly onNew: (kind?: string) => void
+  /** Makes a project to look around in, and opens it. */
+  readonly onSample: () => Promise<void>
+  readonly onPin: (projectId: string, pinned: boolean) => void
   readonly connection: ConnectionStatus | undefined
   readonly onConnection: () => void
+  /** The person's name; "me" while it isn't known. */
+  readonly me: string | undefined
   /** The person's menu. */
   readonly profile: ReactNode
 }
 
-/** All projects, and the way to a new one. */
+/** All projects with how they stand, and the way to a new one. */
 export const Home = (props: HomeProps) => {
-  const { projects, offices, onOpen, onNew } = props
+  const { offices, connection, onConnection, onSample } = props
   const focused = useView() === 'simple'
-  const newOne = focused ? 'New business' : 'New project'
+  const { running, note, attempt } = useAttempt()
+  const [ofSettings, setOfSettings] = useState<Project>()
+  const shared = {
+    projects: inHomeOrder(props.projects, offices),
+    offices,
+    onOpen: useStable(props.onOpen),
+    onSettings: setOfSettings,
+  }
+  const onOpenNeed = useStable(props.onOpenNeed)
+  const onPin = useStable(props.onPin)
+  const corner = (
+    <>
+      <ConnectionChip connection={connection} onClick={onConnection} />
+      {!SettingsDialog && <ViewSwitch />}
+    </>
+  )
   return (
-    <main className="home">
-      <div className="home-column">
-        <header className="home-head">
-          <h1>{focused ? 'Your businesses' : 'Projects'}</h1>
-          <ConnectionChip connection={props.connection} onClick={props.onConnection} />
-          <ViewSwitch />
-          {projects.length > 0 && (
-            <Button kind="primary" icon="plus" onClick={onNew}>
-              {newOne}
-            </Button>
+    <main className={classes('home', focused && 'home-focused')}>
+      <div className="home-scroll">
+        <div className="home-column">
+          {connection && !isConnected(connection) && <ConnectBanner onConnect={onConnection} />}
+          {note && <Banner tone="danger">{note.text}</Banner>}
+          {focused && props.projects.length > 0 ? (
+            <Businesses
+              {...shared}
+              onOpenNeed={onOpenNeed}
+              me={props.me}
+              act={props.act}
+              onNew={props.onNew}
+              corner={<div className="home-corner">{corner}</div>}
+            />
+          ) : (
+            <Projects
+              {...shared}
+              onNew={() => props.onNew()}
+              onSample={() => void attempt('Making the sample…', onSample)}
+              isMakingSample={running !== undefined}
+              onPin={onPin}
+              corner={corner}
+            />
           )}
-        </header>
-        {projects.length > 0 ? (
-          <ul className="home-projects">
-            {projects.map(({ id, name, folder }) => (
-              <li key={id}>
-                <button type="button" className="card home-project" onClick={() => onOpen(id)}>
-                  <ProjectBadge name={name} size={28} />
-                  <span className="home-project-words">
-                    <strong className="clip">{name}</strong>
-                    <span className="clip">{tildify(folder)}</span>
-                  </span>
-                  <WorkingMark office={offices[id]} />
-                </button>
-              </li>
-            ))}
-          </ul>
-        ) : (
-          <section className="home-first">
-            <h2>{focused ? 'Start with your first business' : 'Start with your first project'}</h2>
-            <p>
-              {focused
-                ? `Each business is a folder on your ${SYSTEM.computer} with its own manager and team.`
-                : `Each project is a folder on your ${SYSTEM.computer} with its own team of agents.`}
-            </p>
-            <p>Choose its folder, then write what you need to {focused ? 'the manager' : 'the lead'}.</p>
-            <Button kind="primary" size="large" onClick={onNew}>
-              {focused ? newOne : 'Choose a project folder'}
-            </Button>
-            {!focused && (
-              <Button kind="quiet" size="large" onClick={props.onSample}>
-                Or try a sample project
-              </Button>
-            )}
-          </section>
-        )}
+        </div>
       </div>
-      <footer className="home-foot">{props.profile}</footer>
+      <footer className="card home-profile">{props.profile}</footer>
+      <ProjectDialogs project={ofSettings} onClose={() => setOfSettings(undefined)} />
     </main>
+  )
+}
+
+const CONNECT = {
+  simple: {
+    label: 'Connect your AI plan to get started',
+    hint: 'Sign in with the Claude, ChatGPT or Google plan you already pay for.',
+  },
+  developer: {
+    label: 'Connect to Claude to get started',
+    hint: 'Sign in with your Claude account, or use an API key or a cloud provider.',
+  },
+} as const
+
+const ConnectBanner = ({ onConnect }: { readonly onConnect: () => void }) => {
+  const { label, hint } = CONNECT[useView()]
+  return (
+    <Banner actions={<Button onClick={onConnect}>Connect</Button>}>
+      <strong>{label}</strong>
+      <br />
+      {hint}
+    </Banner>
   )
 }

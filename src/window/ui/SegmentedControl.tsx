@@ -1,12 +1,20 @@
 import { useId } from 'react'
 import { classes } from './classes'
+import type { IconName } from './Icon'
+import { Icon } from './Icon'
 import type { Option } from './option'
 import './SegmentedControl.css'
+
+type Segment<Value extends string> = Option<Value> & {
+  /** Shown in place of the words. */
+  readonly icon?: IconName
+  readonly tip?: string
+}
 
 type SegmentedControlProps<Value extends string> = {
   readonly label: string
   readonly value: Value
-  readonly options: readonly Option<Value>[]
+  readonly options: readonly Segment<Value>[]
   /** On the window's own ground the chosen one needs an edge, or it is lost in dark. */
   readonly edged?: boolean
   readonly onChange: (value: Value) => void
@@ -24,7 +32,11 @@ export const SegmentedControl = <Value extends string>({
   return (
     <span className={classes('segments', edged && 'segments-edged')} role="radiogroup" aria-label={label}>
       {options.map(option => (
-        <label key={option.value} className="segment">
+        <label
+          key={option.value}
+          className={classes('segment', option.icon && 'segment-icon')}
+          data-tip={option.tip}
+        >
           <input
             type="radio"
             className="spoken"
@@ -33,7 +45,8 @@ export const SegmentedControl = <Value extends string>({
             disabled={option.disabled}
             onChange={() => onChange(option.value)}
           />
-          {option.label}
+          {option.icon && <Icon name={option.icon} />}
+          <span className={option.icon && 'spoken'}>{option.label}</span>
         </label>
       ))}
     </span>

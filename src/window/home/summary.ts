@@ -1,0 +1,91 @@
+/** How a project stands, in the few figures that the home shows. */
+import type { AgentInfo } from '../../shared/agents/agents'
+import type { Project } from '../../shared/app/projects'
+import { sum } from '../../shared/basics/lists'
+import { oncePer } from '../../shared/basics/oncePer'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import type { BoardCard } from '../../shared/board/board'
+import type { OlderTask } from '../../shared/channels/officeEvents'
+import { runBlockers } from '../../shared/planning/runWords'
+import type { Task, TaskStatus } from '../../shared/tasks/tasks'
+import type { AppState, OfficeState } from '../app/officeState'
+
+export type ProjectSummary = {
+  /** Without those that every project has. */
+  readonly agents: readonly AgentInfo[]
+  /** How many of all agents work now. */
+  readonly working: number
+  readonly needsYou: number
+  /** Tasks. */
+  readonly running: number
+  readonly done: number
+  /** What all agents have spent, in dollars. */
+  readonly cost: number
+  readonly lastActive?: Timestamp
+}
+
+/** Nothing of it is worked out again until the project's own office changes. */
+export const summarize = (office: OfficeState | undefined): ProjectSummary =>
+  office ? summaryOf(office) : NOTHING
+
+const NOTHING: ProjectSummary = { agents: [], working: 0, needsYou: 0, running: 0, done: 0, cost: 0 }
+
+const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
+  const { agents, tasks, olderTasks } = office
+  const lastActive = Math.max(...agents.map(agent => agent.lastActiveAt ?? 0))
+  return {
+    agents: agents.filter(({ builtIn }) => !builtIn),
+    working: agents.filter(({ status }) => status === 'working').length,
+    needsYou: needsYouCount(office),
+    running: countOf(tasks, 'running'),
+    done: countOf(tasks, 'done') + (olderTasks ? olderDone(olderTasks) : 0),
+    cost: sum(agents.map(({ costUsd }) => costUsd)),
+    ...(lastActive > 0 && { lastActive }),
+  }
+})
+
+/** What waits on the person in a project, with each card counted once. */
+export const needsYouCount = (office: OfficeState | undefined): number => {
+  if (!office) return 0
+  const { permissions, tasks, board, autopilot } = office
+  const cards = waitingCards(board)
+  const others = runBlockers(autopilot).filter(({ cardId }) => !cardId || !cards.has(cardId))
+  return permissions.length + countOf(tasks, 'proposed') + cards.size + others.length
+}
+
+/** Those that stopped for the person, and finished ones that failed to land. */
+const waitingCards = oncePer(
+  (board: readonly BoardCard[]): ReadonlySet<string> =>
+    new Set(
+      board.flatMap(({ id, column, needsInput, landError }) =>
+        needsInput || (column === 'review' && landError) ? id : [],
+      ),
+    ),
+)
+
+/** Most events of an office leave its tasks as they are. */
+const tasksByStatus = oncePer((tasks: readonly Task[]): ReadonlyMap<TaskStatus, number> => {
+  const counts = new Map<TaskStatus, number>()
+  for (const { status } of tasks) counts.set(status, (counts.get(status) ?? 0) + 1)
+  return counts
+})
+
+const countOf = (tasks: readonly Task[], status: TaskStatus): number => tasksByStatus(tasks).get(status) ?? 0
+
+const olderDoneIn = oncePer((tasks: Readonly<Record<string, OlderTask>>) => ({
+  count: Object.values(tasks).filter(([, status]) => status === 'done').length,
+}))
+
+const olderDone = (tasks: Readonly<Record<string, OlderTask>>): number => olderDoneIn(tasks).count
+
+/** The pinned projects as they are listed, then the others, those first where something happened last. */
+export const inHomeOrder = (
+  projects: readonly Project[],
+  offices: AppState['offices'],
+): readonly Project[] => {
+  const lastActive = ({ id }: Project): Timestamp => summarize(offices[id]).lastActive ?? 0
+  return [
+    ...projects.filter(({ pinned }) => pinned),
+    ...projects.filter(({ pinned }) => !pinned).toSorted((a, b) => lastActive(b) - lastActive(a)),
+  ]
+}
