@@ -88,7 +88,14 @@ export const Home = (props: HomeProps) => {
         </div>
       </div>
       <footer className="card home-profile">{props.profile}</footer>
-      <ProjectDialogs project={ofSettings} onClose={() => setOfSettings(undefined)} />
+      {ofSettings && (
+        <ProjectDialogs
+          key={ofSettings.id}
+          project={ofSettings}
+          offices={offices}
+          onClose={() => setOfSettings(undefined)}
+        />
+      )}
     </main>
   )
 }

@@ -3,12 +3,19 @@ import type { Project } from '../../shared/app/projects'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
 import { raise } from '../app/appEvents'
+import { atFirstUse } from '../app/atFirstUse'
+import type { AppState } from '../app/officeState'
+import { emptyOffice } from '../app/officeState'
 import { useView } from '../app/view'
-import { AgentSettingsDialog, ProjectSettingsDialog } from '../pending'
+import { AgentSettingsDialog } from '../pending'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
 import { errorText } from '../ui/format'
 import { MenuItem, MenuLine } from '../ui/Menu'
 import { MenuButton } from '../ui/MenuButton'
+
+const ProjectSettingsDialog = atFirstUse(
+  async () => (await import('../settings/project/ProjectSettingsDialog')).ProjectSettingsDialog,
+)
 
 type ProjectActionsProps = {
   readonly project: Project
@@ -25,12 +32,12 @@ export const ProjectActions = ({ project, onSettings }: ProjectActionsProps) => 
       icon="more"
       size="small"
       label={`More for ${project.name}`}
-      tip={[ProjectSettingsDialog && settings, 'Open folder', 'Remove'].filter(Boolean).join(', ')}
+      tip={`${settings}, Open folder, Remove`}
       align="end"
       closeOnLeave
       menu={
         <>
-          {ProjectSettingsDialog && <MenuItem onClick={() => onSettings(project)}>{settings}…</MenuItem>}
+          <MenuItem onClick={() => onSettings(project)}>{settings}…</MenuItem>
           <MenuItem onClick={() => void api.openPath(project.folder)}>
             Open folder in {SYSTEM.fileManager}
           </MenuItem>
@@ -46,31 +53,23 @@ export const ProjectActions = ({ project, onSettings }: ProjectActionsProps) => 
 
 type ProjectDialogsProps = {
   /** Whose settings are open. */
-  readonly project: Project | undefined
+  readonly project: Project
+  readonly offices: AppState['offices']
   readonly onClose: () => void
 }
 
 /** A project's settings, which may lead on to those of one of its agents. */
-export const ProjectDialogs = ({ project, onClose }: ProjectDialogsProps) => {
+export const ProjectDialogs = ({ project, offices, onClose }: ProjectDialogsProps) => {
   const [agentId, setAgentId] = useState<string>()
-  const close = (): void => {
-    setAgentId(undefined)
-    onClose()
-  }
-  if (!project) return null
-  if (agentId !== undefined)
-    return (
-      AgentSettingsDialog && <AgentSettingsDialog projectId={project.id} agentId={agentId} onClose={close} />
-    )
+  if (AgentSettingsDialog && agentId !== undefined)
+    return <AgentSettingsDialog projectId={project.id} agentId={agentId} onClose={onClose} />
   return (
-    ProjectSettingsDialog && (
-      <ProjectSettingsDialog
-        project={project}
-        section={undefined}
-        onClose={close}
-        onRemoved={close}
-        onEditAgent={setAgentId}
-      />
-    )
+    <ProjectSettingsDialog
+      project={project}
+      office={offices[project.id] ?? emptyOffice}
+      section={undefined}
+      onClose={onClose}
+      onEditAgent={AgentSettingsDialog && setAgentId}
+    />
   )
 }
