@@ -40,6 +40,7 @@ export const drawNode = (node: Nodes, drawing: Drawing, depth = 0): ReactNode =>
       return <Heading data-depth={node.depth}>{inside()}</Heading>
     }
     case 'text':
+    case 'source':
       return node.value
     case 'html':
       return depth === 0 ? <p className="md-source">{node.value}</p> : node.value

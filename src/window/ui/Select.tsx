@@ -64,8 +64,8 @@ const RUN = 100
 
 /** A long list is cut into runs, so that the browser lays out only those in view. */
 const Options = ({ options }: { readonly options: readonly Option<string>[] }) => {
-  const all = options.map(({ value, label, disabled }) => (
-    <option key={value} {...{ value, disabled }}>
+  const all = options.map(({ value, label, disabled, hidden }) => (
+    <option key={value} {...{ value, disabled, hidden }}>
       {label}
     </option>
   ))

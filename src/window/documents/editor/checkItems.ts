@@ -1,0 +1,125 @@
+/** Items of a list that can be ticked. They are ordinary items, since lists mix both kinds. */
+import type { NodeViewRenderer } from '@tiptap/core'
+import { Extension, findParentNode, InputRule } from '@tiptap/core'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+
+export type ListKind = 'bullets' | 'numbers' | 'checks'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    checkItems: {
+      /** Makes what is selected a list of this kind, or ordinary text again. */
+      toggleListKind: (kind: ListKind) => ReturnType
+    }
+  }
+}
+
+/** The kind of the list that the selection is in. */
+export const listKind = ({ selection }: EditorState): ListKind | undefined => {
+  const item = findParentNode(({ type }) => type.name === 'listItem')(selection)
+  if (!item) return undefined
+  if (item.node.attrs.checked !== null) return 'checks'
+  return selection.$from.node(item.depth - 1).type.name === 'orderedList' ? 'numbers' : 'bullets'
+}
+
+export const CheckItems = Extension.create({
+  name: 'checkItems',
+  // Before the list's own Enter.
+  priority: 200,
+  addGlobalAttributes: () => [
+    {
+      types: ['listItem'],
+      attributes: { checked: { default: null, rendered: false, parseHTML: readChecked } },
+    },
+  ],
+  addCommands: () => ({
+    toggleListKind:
+      kind =>
+      ({ chain, state }) => {
+        const now = listKind(state)
+        const checked = kind === 'checks' ? false : null
+        if (now === kind) return chain().command(setChecked(null, false)).liftListItem('listItem').run()
+        const type = kind === 'numbers' ? 'orderedList' : 'bulletList'
+        const isThat =
+          now !== undefined &&
+          findParentNode(node => node.type.name.endsWith('List'))(state.selection)?.node.type.name === type
+        const list = isThat ? chain() : chain().toggleList(type, 'listItem')
+        return list.command(setChecked(checked, now !== undefined)).run()
+      },
+  }),
+  addInputRules: () => [
+    new InputRule({
+      find: /^\[([ x])\]\s$/i,
+      handler: ({ range, match, chain, state }) => {
+        const isItem = listKind(state) !== undefined && state.selection.$from.index(-1) === 0
+        const list = chain().deleteRange(range)
+        if (!isItem) list.toggleList('bulletList', 'listItem')
+        list.command(setChecked(match[1] !== ' ', false)).run()
+      },
+    }),
+  ],
+  addKeyboardShortcuts() {
+    return {
+      // An item behind a ticked one is still to be done.
+      Enter: () =>
+        listKind(this.editor.state) === 'checks' &&
+        this.editor.commands.splitListItem('listItem', { checked: false }),
+    }
+  },
+})
+
+const readChecked = (item: HTMLElement): boolean | null =>
+  item.querySelector<HTMLInputElement>(':scope > input[type="checkbox"], :scope > p > input[type="checkbox"]')
+    ?.checked ?? null
+
+/** Changes the items that hold the selected text, or all of their list. */
+const setChecked =
+  (checked: boolean | null, wholeList: boolean) =>
+  ({ tr }: { readonly tr: Transaction }): true => {
+    const { from, to } = tr.selection
+    const items = new Set<number>()
+    tr.doc.nodesBetween(from, to, (node, place) => {
+      const at = tr.doc.resolve(place)
+      if (node.isTextblock && at.parent.type.name === 'listItem') items.add(at.before())
+    })
+    const list = wholeList && findParentNode(({ type }) => type.name.endsWith('List'))(tr.selection)
+    if (list) list.node.forEach((_, offset) => items.add(list.start + offset))
+    for (const place of items) tr.setNodeAttribute(place, 'checked', checked)
+    return true
+  }
+
+export const checkItemView: NodeViewRenderer = ({ node, view, getPos }) => {
+  const item = document.createElement('li')
+  const { checked } = node.attrs
+  const isSameKind = (other: typeof node): boolean =>
+    other.type === node.type && (other.attrs.checked === null) === (checked === null)
+  if (checked === null) return { dom: item, contentDOM: item, update: isSameKind }
+
+  const box = document.createElement('input')
+  const content = document.createElement('div')
+  box.type = 'checkbox'
+  box.className = 'check-box'
+  box.contentEditable = 'false'
+  item.append(box, content)
+  const show = (isDone: boolean): void => {
+    box.checked = isDone
+    box.disabled = !view.editable
+    box.ariaLabel = isDone ? 'Done' : 'Not done'
+  }
+  show(checked)
+  box.addEventListener('change', () => {
+    const place = getPos()
+    if (place !== undefined) view.dispatch(view.state.tr.setNodeAttribute(place, 'checked', box.checked))
+  })
+  return {
+    dom: item,
+    contentDOM: content,
+    update: next => {
+      if (!isSameKind(next)) return false
+      show(next.attrs.checked)
+      return true
+    },
+    stopEvent: ({ target }) => target === box,
+    ignoreMutation: ({ target }) => !content.contains(target),
+  }
+}

@@ -1,0 +1,91 @@
+/** What a formatted text can hold. `text/` reads it from Markdown and writes it back. */
+import type { AnyExtension, KeyboardShortcutCommand } from '@tiptap/core'
+import { Extension, flattenExtensions, Mark, Node } from '@tiptap/core'
+import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import { StarterKit } from '@tiptap/starter-kit'
+import { CheckItems, checkItemView } from './checkItems'
+import { Link } from './link'
+import { Picture } from './picture'
+
+/** In a live room the shared document has the history, so the editor keeps none. */
+export const formats = ({ history }: { readonly history: boolean }): AnyExtension[] => [
+  // What a click or an empty line at the end would add to a text that nobody changed.
+  ...flattenExtensions([StarterKit.configure({ link: false, underline: false, trailingNode: false })])
+    .filter(({ name }) => name !== 'starterKit' && (history || name !== 'undoRedo'))
+    .map(fitted),
+  AsWritten,
+  CheckItems,
+  Link,
+  Picture,
+  Table.configure({ View: null, renderWrapper: true }),
+  TableRow,
+  TableHeader.extend({ content: 'paragraph+' }),
+  TableCell.extend({ content: 'paragraph+' }),
+  SoftBreak,
+  SourceBlock,
+  SourceText,
+]
+
+/** Agents write code within links and bold text, and lists whose items begin with code or another list. */
+const fitted = (extension: AnyExtension): AnyExtension => {
+  // What an extension brings along stands in the list already.
+  const keys = { addKeyboardShortcuts: ownKeys, addExtensions: () => [] }
+  if (extension instanceof Mark)
+    return extension.extend(extension.name === 'code' ? { ...keys, excludes: '' } : keys)
+  if (!(extension instanceof Node)) return extension.extend(keys)
+  return extension.extend(
+    extension.name === 'listItem' ? { ...keys, content: 'block+', addNodeView: () => checkItemView } : keys,
+  )
+}
+
+/** The formats' other shortcuts belong to the window: Ctrl+Shift+B opens the board. */
+function ownKeys(this: { readonly parent: (() => Shortcuts) | undefined }): Shortcuts {
+  const all = Object.entries(this.parent?.() ?? {})
+  return Object.fromEntries(all.filter(([keys]) => OWN_KEYS.has(keys) || !/(?:Mod|Alt|Ctrl)-/.test(keys)))
+}
+
+type Shortcuts = Record<string, KeyboardShortcutCommand>
+
+const OWN_KEYS = new Set(['Mod-b', 'Mod-i', 'Mod-e', 'Mod-Shift-s', 'Mod-z', 'Shift-Mod-z', 'Mod-y'])
+
+/** What a text says beyond its formats, kept for the Markdown. */
+const AsWritten = Extension.create({
+  name: 'asWritten',
+  addGlobalAttributes: () => [
+    {
+      types: ['bulletList', 'orderedList', 'listItem'],
+      attributes: { loose: { default: false, rendered: false } },
+    },
+    { types: ['hardBreak'], attributes: { tag: { default: null, rendered: false } } },
+  ],
+})
+
+/** Where the source of a paragraph goes on in a new line. Readers see a blank. */
+const SoftBreak = Node.create({
+  name: 'softBreak',
+  group: 'inline',
+  inline: true,
+  selectable: false,
+  parseHTML: () => [{ tag: 'span[data-soft-break]' }],
+  renderHTML: () => ['span', { 'data-soft-break': '' }, ' '],
+  renderText: () => ' ',
+})
+
+/** Markdown that has no format here, such as HTML and footnotes. It shows as it was written. */
+const SourceBlock = Node.create({
+  name: 'sourceBlock',
+  group: 'block',
+  content: 'text*',
+  marks: '',
+  code: true,
+  defining: true,
+  parseHTML: () => [{ tag: 'pre[data-source]', preserveWhitespace: 'full', priority: 60 }],
+  renderHTML: () => ['pre', { 'data-source': '', class: 'prose-source' }, 0],
+})
+
+const SourceText = Mark.create({
+  name: 'source',
+  inclusive: false,
+  parseHTML: () => [{ tag: 'span[data-source]' }],
+  renderHTML: () => ['span', { 'data-source': '', class: 'prose-source' }, 0],
+})

@@ -1,0 +1,25 @@
+/** The room in which everyone who has a note open writes the same text. */
+import type { Awareness } from 'y-protocols/awareness'
+import type { Doc } from 'yjs'
+
+/** How a person shows to the others: their caret and their name are in this colour. */
+export type Presence = { readonly name: string; readonly color: string }
+
+/** One window's place in a note's room. */
+export type NoteCollab = {
+  /** Its rich text is the fragment "default". */
+  readonly doc: Doc
+  readonly awareness: Awareness
+  readonly provider: { readonly awareness: Awareness }
+  /** Runs what fills the empty document, so that two who do it at once write the text only once. */
+  readonly seed: (noteId: string, markdown: string, write: () => void) => void
+  /** Everyone in the room but this window. */
+  readonly peers: () => readonly Presence[]
+}
+
+export type LiveRoom = {
+  readonly collab: NoteCollab
+  readonly user: Presence
+  /** Somebody was there already, so the text comes from them. */
+  readonly heardFromPeers: boolean
+}

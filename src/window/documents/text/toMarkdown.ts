@@ -1,0 +1,219 @@
+/** What the editor holds, written as Markdown: one block at a time, in the manner of the text it belongs to. */
+import type {
+  AlignType,
+  BlockContent,
+  Link,
+  ListItem,
+  Node,
+  Nodes,
+  Parents,
+  RootContent,
+  TableRow,
+} from 'mdast'
+import { gfmToMarkdown } from 'mdast-util-gfm'
+import type { Handle, Options } from 'mdast-util-to-markdown'
+import { defaultHandlers, toMarkdown } from 'mdast-util-to-markdown'
+import { isText } from '../../../shared/basics/shapes'
+import type { EditorNode } from './editorNodes'
+import { inlineTree } from './inlineTree'
+
+/** Markdown that goes into the text as it is. */
+type SourceNode = Node & { type: 'source'; value: string }
+
+declare module 'mdast' {
+  interface PhrasingContentMap {
+    source: SourceNode
+  }
+  interface RootContentMap {
+    source: SourceNode
+  }
+  interface BlockContentMap {
+    source: SourceNode
+  }
+}
+
+/** How a text spells what can be spelled in several ways. */
+export type Manner = Pick<
+  Options,
+  'bullet' | 'bulletOrdered' | 'emphasis' | 'fence' | 'incrementListMarker'
+> & {
+  /** Cells are filled up with blanks, so that their columns stand under each other. */
+  readonly tablePipeAlign: boolean
+}
+
+/** The manner of a text, taken from the first place that shows it. */
+export const mannerOf = (text: string): Manner => ({
+  bullet: oneOf(['-', '*', '+'], /^[ >]*([-*+])[ \t]+\S/m.exec(text)?.[1]),
+  bulletOrdered: oneOf(['.', ')'], /^[ >]*\d+([.)])[ \t]+\S/m.exec(text)?.[1]),
+  emphasis: /(?<![\w*_\\])_[^\s_]/.test(text) && !/(?<![\w*_\\])\*[^\s*]/.test(text) ? '_' : '*',
+  fence: /^[ >]*~~~/m.test(text) && !/^[ >]*```/m.test(text) ? '~' : '`',
+  incrementListMarker: !/^([ >]*)(\d+)[.)][ \t].*\n(?:\1[ \t]+.*\n)*\1\2[.)][ \t]/m.test(text),
+  tablePipeAlign: /^[ >]*\|.*(?: {3}| -{5,}).*\|\s*$/m.test(text),
+})
+
+const oneOf = <Sign extends string>(signs: readonly [Sign, ...Sign[]], found: string | undefined): Sign =>
+  signs.find(sign => sign === found) ?? signs[0]
+
+/** A block as Markdown, without a line end. The text may have references, which "[words]" could be one of. */
+export const blockToMarkdown = (block: EditorNode, manner: Manner, hasReferences: boolean): string => {
+  const { tablePipeAlign, ...options } = manner
+  const plain: Plain = { hasReferences, oneTilde: textOf(block).split('~').length === 2 }
+  return toMarkdown(
+    { type: 'root', children: [blockNode(block)] },
+    {
+      ...options,
+      handlers: {
+        source: writeSource,
+        link: writeLink,
+        text: (node, parent, state, info) =>
+          withoutNeedlessSigns(defaultHandlers.text(node, parent, state, info), {
+            ...plain,
+            inLink: state.stack.includes('label'),
+          }),
+      },
+      listItemIndent: 'one',
+      rule: '-',
+      extensions: [tablePipeAlign ? WITH_ALIGNED_TABLES : WITH_PLAIN_TABLES],
+    },
+  ).replace(/\n$/, '')
+}
+
+/** Without its rules for bare addresses: they read "ana@a.example" as text and would write a backslash into it. */
+const gfm = (tablePipeAlign: boolean): Options => ({
+  extensions: (gfmToMarkdown({ tablePipeAlign }).extensions ?? []).filter(
+    ({ unsafe }) => !unsafe?.some(({ character }) => character === '@'),
+  ),
+})
+const WITH_ALIGNED_TABLES = gfm(true)
+const WITH_PLAIN_TABLES = gfm(false)
+
+const writeSource: Handle & { peek?: Handle } = ({ value }: SourceNode) => value
+writeSource.peek = ({ value }: SourceNode) => value.charAt(0)
+
+/** An address that stands for itself needs no brackets where GitHub's Markdown finds it alone. */
+const writeLink: Handle & { peek?: Handle } = (node, parent, state, info) =>
+  bareAddress(node, parent) ?? defaultHandlers.link(node, parent, state, info)
+writeLink.peek = (node, parent, state) =>
+  bareAddress(node, parent)?.charAt(0) ?? defaultHandlers.link.peek(node, parent, state)
+
+const bareAddress = (link: Link, parent: Parents | undefined): string | undefined => {
+  const { url, title, children } = link
+  const siblings: readonly Nodes[] = parent?.children ?? []
+  const at = siblings.indexOf(link)
+  const words = wordsOf(children[0])
+  const isPlain =
+    children.length === 1 && !title && ['', 'http://', 'mailto:'].some(start => url === start + words)
+  const standsAlone =
+    /(?:^|[\s(])$/.test(wordsOf(siblings[at - 1])) &&
+    /^[?!.,:*_~'")]*(?:\s|$)/.test(wordsOf(siblings[at + 1]))
+  return isPlain && standsAlone && BARE.test(words) ? words : undefined
+}
+
+/** Without the rare signs, after which the end of an address is a matter of many rules. */
+const BARE =
+  /^(?:(?:https?:\/\/|www\.)[a-z\d-]+(?:\.[a-z\d-]+)+(?:[/?#][\w/?#=&%+.~:-]*)?(?<=[\w/=-])|[\w.+-]+@[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]+)$/i
+
+/** The text beside a link; something else stands for a sign that an address doesn't end or begin at. */
+const wordsOf = (node: Nodes | undefined): string => (node?.type === 'text' ? node.value : node ? 'x' : '')
+
+type Plain = { readonly hasReferences: boolean; readonly oneTilde: boolean; readonly inLink?: boolean }
+
+/** Takes back backslashes before signs that mean nothing where they stand, as people and agents would write them. */
+const withoutNeedlessSigns = (written: string, { hasReferences, oneTilde, inLink }: Plain): string =>
+  written.replaceAll(/\\(.)/g, (escaped, sign: string, at: number) => {
+    const before = written.slice(0, at)
+    const rest = written.slice(at + escaped.length)
+    const means = (): boolean => {
+      switch (sign) {
+        case '&':
+          return /^#?\w+;/.test(rest)
+        case '*':
+        case '_':
+          return !/[^\n][ \t]$/.test(before) || !/^[ \t]/.test(rest)
+        case '#':
+          return !/^#*[^#\s]/.test(rest)
+        case '~':
+          return !oneTilde
+        case '[':
+          return hasReferences || inLink === true || /^(?:\^|[ x]?\]|[^\]]*\]:)/i.test(rest)
+        default:
+          return true
+      }
+    }
+    return means() ? escaped : sign
+  })
+
+const blockNode = (node: EditorNode): RootContent & BlockContent => {
+  const { type, attrs = {}, content = [] } = node
+  switch (type) {
+    case 'heading': {
+      const depth = depthOf(attrs.level)
+      return { type: 'heading', depth, children: inlineTree(content, depth < 3 ? 'paragraph' : 'heading') }
+    }
+    case 'blockquote':
+      return { type: 'blockquote', children: blockNodes(content) }
+    case 'bulletList':
+    case 'orderedList':
+      return {
+        type: 'list',
+        ordered: type === 'orderedList',
+        start: typeof attrs.start === 'number' ? attrs.start : null,
+        spread: attrs.loose === true,
+        children: content.map(itemNode),
+      }
+    case 'codeBlock': {
+      const [lang = '', ...meta] = isText(attrs.language) ? attrs.language.split(' ') : []
+      return { type: 'code', lang: lang || null, meta: meta.join(' ') || null, value: textOf(node) }
+    }
+    case 'horizontalRule':
+      return { type: 'thematicBreak' }
+    case 'table':
+      return {
+        type: 'table',
+        align: (content[0]?.content ?? []).flatMap(cellAligns),
+        children: content.map(rowNode),
+      }
+    case 'sourceBlock':
+      return { type: 'source', value: textOf(node) }
+    default:
+      return { type: 'paragraph', children: inlineTree(content, 'paragraph') }
+  }
+}
+
+/** Without empty paragraphs, which Markdown doesn't know. */
+const blockNodes = (content: readonly EditorNode[]): (RootContent & BlockContent)[] =>
+  content.filter(node => !isEmptyParagraph(node)).map(blockNode)
+
+const isEmptyParagraph = ({ type, content = [] }: EditorNode): boolean =>
+  type === 'paragraph' && content.every(({ text }) => text !== undefined && /^[ \t\n]*$/.test(text))
+
+const itemNode = ({ attrs = {}, content = [] }: EditorNode): ListItem => ({
+  type: 'listItem',
+  checked: typeof attrs.checked === 'boolean' ? attrs.checked : null,
+  spread: attrs.loose === true,
+  children: blockNodes(content),
+})
+
+const depthOf = (level: unknown): 1 | 2 | 3 | 4 | 5 | 6 =>
+  ([1, 2, 3, 4, 5, 6] as const).find(depth => depth === level) ?? 1
+
+/** A pasted cell may be several columns wide. */
+const widthOf = ({ attrs = {} }: EditorNode): number =>
+  typeof attrs.colspan === 'number' ? Math.max(attrs.colspan, 1) : 1
+
+const cellAligns = (cell: EditorNode): AlignType[] => {
+  const align = (['left', 'right', 'center'] as const).find(side => side === cell.attrs?.align) ?? null
+  return Array.from({ length: widthOf(cell) }, () => align)
+}
+
+const rowNode = ({ content = [] }: EditorNode): TableRow => ({
+  type: 'tableRow',
+  children: content.flatMap(cell =>
+    Array.from({ length: widthOf(cell) }, (_, at) => ({
+      type: 'tableCell' as const,
+      children: at ? [] : inlineTree(cell.content?.[0]?.content ?? [], 'cell'),
+    })),
+  ),
+})
+
+export const textOf = ({ text, content = [] }: EditorNode): string => text ?? content.map(textOf).join('')

@@ -1,0 +1,49 @@
+/** What a text that names a card shows of it. */
+import { cardsById } from '../../shared/board/cardIndex'
+import { personName } from '../../shared/board/people'
+import { findTask } from '../../shared/tasks/taskStates'
+import type { OfficeState } from '../app/officeState'
+import { tasksById } from '../app/taskList'
+import { cardAgent, cardOwner } from '../board/cardPeople'
+import type { CardLinkStatus, LinkableCard } from './cardLinks'
+import { cardLinkStatus, linkable, STATUS_TEXT } from './cardLinks'
+import { visibleText } from './visibleText'
+
+type CardFacts = {
+  readonly title: string
+  readonly status: CardLinkStatus
+  /** Its title, and below it who answers for it and how it stands. */
+  readonly tip: string
+  /** A draft has no card yet that could be opened. */
+  readonly isOnBoard: boolean
+}
+
+export const cardFacts = (
+  { board, tasks, agents }: Pick<OfficeState, 'board' | 'tasks' | 'agents'>,
+  cardId: string,
+): CardFacts | undefined => {
+  const onBoard = cardsById(board).get(cardId)
+  const card: LinkableCard | undefined = onBoard ?? linkable([], tasks).find(({ id }) => id === cardId)
+  if (!card) return undefined
+  const status = cardLinkStatus(card, findTask(tasksById(tasks), card.taskId))
+  const title = visibleText(card.title)
+  const whose = [
+    holder(card, agents),
+    STATUS_TEXT[card.column],
+    status !== card.column && STATUS_TEXT[status],
+  ]
+  return {
+    title,
+    status,
+    tip: `${title}\n${whose.filter(Boolean).join(' · ')}`,
+    isOnBoard: onBoard !== undefined,
+  }
+}
+
+/** Who answers for a card, or else does its work. */
+const holder = (card: LinkableCard, agents: OfficeState['agents']): string => {
+  const owner = cardOwner(card)
+  if (owner) return owner === 'me' ? 'You' : personName(owner)
+  const agent = cardAgent(card)
+  return agent ? (agents.find(({ id }) => id === agent)?.name ?? agent) : 'Unassigned'
+}
