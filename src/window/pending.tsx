@@ -16,6 +16,7 @@ import type { AgentFile } from '../shared/channels/agents'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
+import type { LiveRoom } from './documents/editor/liveRoom'
 import type { AppState, OfficeState } from './app/officeState'
 import type { PaneProps } from './code/panes/bodies'
 
@@ -64,17 +65,6 @@ type Open = (id: string) => void
 /** Whether the code blocks around it show raw commands only. */
 export const DevViewContext = createContext(false)
 
-export type DocBesideProps = {
-  readonly office: OfficeState
-  readonly act: Act
-  readonly projectId: string
-  readonly docId: string
-  readonly onClose: () => void
-  readonly onPopOut: () => void
-  readonly onOpenCard: Open
-}
-export const DocBeside: FunctionComponent<DocBesideProps> | undefined = undefined
-
 // The window's frame: whole screens
 
 type OnOffice = { readonly office: OfficeState }
@@ -115,13 +105,18 @@ export const TeamChatView: FunctionComponent<TeamChatViewProps> | undefined = un
 /** Puts a text into the message box of the team's chat. */
 export const shareToChat = (_text: string): void => {}
 
+/** Says above a document what it is and for which job, and takes answers to its questions. */
+export const DocStrip: FunctionComponent<OnOffice & { readonly note: Note; readonly act: Act }> | undefined =
+  undefined
+/** A menu with what is rarely done to a document. */
+export const DocMore: FunctionComponent<{ readonly onDelete: () => void }> | undefined = undefined
+
 type NotesProps = OnOffice & {
   readonly act: Act
   readonly focusId: string | undefined
   readonly onOpenCard: Open
 }
 export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefined = undefined
-export const NotesView: FunctionComponent<NotesProps> | undefined = undefined
 
 // Files and panes
 
@@ -165,12 +160,12 @@ export const trackUnread =
 type Unread = { readonly count: number; readonly mentioned: boolean }
 export const useUnread = (): { readonly team: (teamId: string) => Unread } => NO_UNREAD
 const NO_UNREAD = { team: () => ({ count: 0, mentioned: false }) }
-/** The scratchpads that others changed since the person saw them. */
-export const useSeenNotes = (
-  _projectId: string,
-  _notes: readonly Note[],
-): { readonly unread: ReadonlySet<string> } => NO_UNREAD_NOTES
-const NO_UNREAD_NOTES = { unread: new Set<string>() }
+/** A note's live room, once it is known who else is there; nothing for an individual note. */
+export const useNoteCollab = (
+  _projectId: string | undefined,
+  _noteId: string,
+  _individual: boolean,
+): LiveRoom | undefined => undefined
 
 // The settings of a project
 

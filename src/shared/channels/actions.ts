@@ -5,7 +5,7 @@ import type { ProjectProfile } from '../agents/projectProfile'
 import type { BoardColumn, CardPatch } from '../board/board'
 import type { BriefSections } from '../board/jobs'
 import type { Upload } from '../chat/chat'
-import type { Note } from '../documents/notes'
+import type { NotePatch } from '../documents/notes'
 import type { PermissionMode } from '../permissions/permissions'
 import type { BlockerFixKind, CheckpointMode } from '../planning/autopilot'
 import type { MergeDraft, SplitChild } from '../planning/consolidation'
@@ -298,7 +298,7 @@ export type TeamAction =
 /** Notes and handoffs. */
 export type NoteAction =
   /** Makes a note when the id is missing or new. */
-  | { readonly type: 'note_save'; readonly note: Partial<Note> }
+  | { readonly type: 'note_save'; readonly note: NotePatch }
   | { readonly type: 'note_delete'; readonly id: string }
   | {
       readonly type: 'handoff_create'

@@ -126,7 +126,8 @@ export type WindowEvent =
   /** Only the cards that changed. */
   | { readonly type: 'cards'; readonly cards: readonly BoardCard[] }
   | { readonly type: 'sprints'; readonly sprints: readonly Sprint[] }
-  | { readonly type: 'notes'; readonly notes: readonly Note[] }
+  /** The ids of all notes in their order, and the notes that are new or changed. */
+  | { readonly type: 'notes_changed'; readonly ids: readonly string[]; readonly notes: readonly Note[] }
   | { readonly type: 'handoffs'; readonly handoffs: readonly Handoff[] }
   | { readonly type: 'autopilot'; readonly autopilot: AutopilotRun }
   | {
@@ -154,6 +155,8 @@ type WorkEvent = { readonly type: 'work' } & (
 
 /** What an office tells the main process and never the window. */
 export type EngineEvent =
+  /** All notes. The window gets those that changed. */
+  | { readonly type: 'notes'; readonly notes: readonly Note[] }
   /** A turn reported the account's models or plan limits. */
   | {
       readonly type: 'account'

@@ -29,6 +29,9 @@ export type Note = {
     { readonly kind: 'chat'; readonly agentId: string } | { readonly kind: 'card'; readonly cardId: string }
 }
 
+/** What is to change in a note; without an id it is a new one. */
+export type NotePatch = Partial<Omit<Note, 'individual'>> & { readonly individual?: boolean | undefined }
+
 /** A document of another project, which this one may only read. */
 export type SharedDoc = Note & { readonly projectName: string; readonly readOnly: true }
 

@@ -4,7 +4,7 @@ import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
 import { hasPane } from '../code/panes/bodies'
-import { DocumentsView, NotesView, TeamChatView } from '../pending'
+import { DocumentsView, TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
@@ -19,6 +19,7 @@ const SimpleBoard = atFirstUse(async () => (await import('../focused/board/Simpl
 const CheckerView = atFirstUse(async () => (await import('../focused/checker/CheckerView')).CheckerView)
 const ToolsView = atFirstUse(async () => (await import('../focused/tools/ToolsView')).ToolsView)
 const AgentsView = atFirstUse(async () => (await import('../agents/page/AgentsView')).AgentsView)
+const NotesView = atFirstUse(async () => (await import('../documents/notes/NotesView')).NotesView)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
 type MainScreenProps = {
@@ -84,11 +85,16 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
     case 'docs':
       return (
         DocumentsView && (
-          <DocumentsView {...{ office, act, projectId }} focusId={focus.docId} onOpenCard={openCard} />
+          <DocumentsView
+            key={projectId}
+            {...{ office, act, projectId }}
+            focusId={focus.docId}
+            onOpenCard={openCard}
+          />
         )
       )
     case 'notes':
-      return NotesView && <NotesView {...{ office, act }} focusId={focus.noteId} onOpenCard={openCard} />
+      return <NotesView key={projectId} {...{ office, act }} focusId={focus.noteId} onOpenCard={openCard} />
     case 'changelog':
       return <ChangelogView key={projectId} office={office} />
     case 'agents':

@@ -154,8 +154,10 @@ export const reduce = (office: OfficeState, event: WindowEvent): OfficeState => 
       return { ...office, autopilot: event.autopilot }
     case 'doc_opened':
       return { ...office, docOpened: { agentId: event.agentId, docId: event.docId, at: Date.now() } }
-    case 'notes':
-      return { ...office, notes: event.notes }
+    case 'notes_changed': {
+      const known = new Map([...office.notes, ...event.notes].map(note => [note.id, note]))
+      return { ...office, notes: event.ids.flatMap(id => known.get(id) ?? []) }
+    }
     case 'changelog': {
       const { changelog = [], changelogCount = changelog.length } = office
       return { ...office, changelog: [...changelog, event.entry], changelogCount: changelogCount + 1 }

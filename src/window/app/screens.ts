@@ -1,6 +1,6 @@
 /** Which places have a screen of their own in each view. */
 import type { View } from '../../shared/app/view'
-import { DocumentsView, NotesView, TeamChatView } from '../pending'
+import { DocumentsView, TeamChatView } from '../pending'
 import type { Place } from './places'
 
 type Screens = Readonly<Partial<Record<Place, unknown>>>
@@ -9,7 +9,7 @@ const IN_BOTH: Screens = {
   chat: true,
   agents: true,
   docs: DocumentsView,
-  notes: NotesView,
+  notes: true,
   changelog: true,
   team: TeamChatView,
 }

@@ -79,7 +79,7 @@ export const useOpeners = (frame: OpenersOf): Openers => {
     }),
     pickPlace: useStable((place: Place) => {
       noteMove()
-      aim({ cardId: undefined, noteId: undefined })
+      aim({ cardId: undefined, docId: undefined, noteId: undefined })
       openPlace(place)
     }),
     openBoard: useStable(({ cardId, sprintId } = {}) => {

@@ -2,13 +2,13 @@ import { useMemo, useRef, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { ChatMessage } from '../../shared/chat/chat'
+import { atFirstUse } from '../app/atFirstUse'
 import type { OfficeState } from '../app/officeState'
 import { memoOnOffice, useStable } from '../app/stable'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
 import { PlanDialog } from '../board/screen/PlanDialog'
 import { GettingStarted } from '../focused/start/GettingStarted'
-import { DocBeside } from '../pending'
 import { useAccount } from '../settings/useAccount'
 import { Button } from '../ui/Button'
 import { SideButton, SidePanel, useOpenedDocument, useSideContent } from './BesideChat'
@@ -25,6 +25,8 @@ import { withReply } from './reply'
 import { useChatScroll } from './useChatScroll'
 import { useFileDrop } from './composer/useFileDrop'
 import './Chat.css'
+
+const DocBeside = atFirstUse(async () => (await import('../documents/DocBeside')).DocBeside)
 
 export type ChatProps = {
   readonly agent: AgentInfo
@@ -73,8 +75,7 @@ const ChatView = (props: ChatProps) => {
   })
   const drop = useFileDrop(files => composer.current?.addFiles(files))
 
-  const [openedDoc, closeDoc] = useOpenedDocument(agent, office)
-  const docId = DocBeside && openedDoc
+  const [docId, closeDoc] = useOpenedDocument(agent, office)
   const content = useSideContent(agent, office)
   const side = content && !docId && onOpenHome && { content, office, act, onOpenDoc, onOpenCard, onOpenHome }
 
@@ -153,7 +154,7 @@ const ChatView = (props: ChatProps) => {
             />
           </div>
         </div>
-        {DocBeside && docId && (
+        {docId && (
           <div className="chat-doc">
             <DocBeside
               {...{ office, act, projectId, docId, onOpenCard }}

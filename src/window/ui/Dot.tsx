@@ -8,13 +8,16 @@ import './Dot.css'
  * - waiting: waits for other work
  * - free: nothing to do
  * - ready: a connection or a server that can be used
+ * - news: changed since the person looked
  */
-export type DotTone = 'busy' | 'typing' | 'needs' | 'error' | 'waiting' | 'free' | 'ready'
+export type DotTone = 'busy' | 'typing' | 'needs' | 'error' | 'waiting' | 'free' | 'ready' | 'news'
 
 /** How someone or something stands. It always has a word beside it or a spoken name. */
-export const Dot = ({ tone, label }: { readonly tone: DotTone; readonly label?: string }) => (
-  <span className={`dot dot-${tone}`} role={label ? 'img' : undefined} aria-label={label} data-tip={label} />
+export const Dot = ({ tone, label, tip = label }: DotProps) => (
+  <span className={`dot dot-${tone}`} role={label ? 'img' : undefined} aria-label={label} data-tip={tip} />
 )
+
+type DotProps = { readonly tone: DotTone; readonly label?: string; readonly tip?: string }
 
 /** The dot with its word. */
 export const Status = ({ tone, children }: { readonly tone: DotTone; readonly children: ReactNode }) => (

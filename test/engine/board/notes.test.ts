@@ -32,8 +32,10 @@ test('a note is written, tied to its cards and shown', async () => {
   expect(existsSync(office.docFile(note.id))).toBe(false)
 
   office.setSettings({ ...office.settings, docSharing: 'workspace' })
-  office.act({ type: 'note_save', note: { id: 'x' } })
-  expect(office.notes).toMatchObject([{ id: 'x', title: 'Untitled', visibility: 'workspace' }])
+  office.act({ type: 'note_save', note: { id: note.id, body: 'typed just before' } })
+  expect(office.notes).toEqual([])
+  office.act({ type: 'note_save', note: {} })
+  expect(office.notes).toMatchObject([{ title: 'Untitled', visibility: 'workspace' }])
 })
 
 test('agents leave notes on cards, and rewrite their own', async () => {

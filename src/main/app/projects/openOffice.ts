@@ -2,6 +2,7 @@
 import type { Project } from '../../../shared/app/projects'
 import type { EngineEvent, OfficeEvent } from '../../../shared/channels/officeEvents'
 import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
+import type { Note } from '../../../shared/documents/notes'
 import { accountFile, stateFile } from '../../files/dataDir'
 import { writeJson } from '../../files/store'
 import { Office } from '../../office/office'
@@ -35,6 +36,7 @@ export const openOffice = (project: Project): void => {
   // What hit a plan's limit here counts in every project.
   for (const [runtime, until] of office.limitUntil) markOut(runtime, until)
   offices.set(id, office)
+  notesSent.set(office, office.notes)
   if (app.selfUpdater?.holdsTurns) office.holdTurns(true)
   office.startDrive()
 }
@@ -42,6 +44,8 @@ export const openOffice = (project: Project): void => {
 /** Some events are the engine's own; all others go to the window, in order, and to a teammate who drives along. */
 const announce = (projectId: string, event: OfficeEvent): void => {
   switch (event.type) {
+    case 'notes':
+      return announceNotes(projectId, event.notes)
     case 'account':
     case 'usage':
     case 'chat_reply':
@@ -58,7 +62,19 @@ const announce = (projectId: string, event: OfficeEvent): void => {
   }
 }
 
-const keep = (projectId: string, event: EngineEvent): void => {
+/** The notes that each office's window has, or has newer: a large project's would take long to send each time. */
+const notesSent = new WeakMap<Office, readonly Note[]>()
+
+const announceNotes = (projectId: string, notes: readonly Note[]): void => {
+  const office = offices.get(projectId)
+  if (!office) return
+  const known = new Set(notesSent.get(office))
+  notesSent.set(office, notes)
+  const changed = notes.filter(note => !known.has(note))
+  announce(projectId, { type: 'notes_changed', ids: notes.map(({ id }) => id), notes: changed })
+}
+
+const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>): void => {
   const project = app.projects.find(({ id }) => id === projectId)
   if (!project) return // A removed project's agents may still be on their way out.
   const agentName = (agentId: string): string | undefined =>

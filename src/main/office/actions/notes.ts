@@ -3,7 +3,11 @@ import type { NoteAction } from '../../../shared/channels/actions'
 import type { Handlers } from './handlers'
 
 export const NOTE_ACTIONS: Handlers<NoteAction> = {
-  note_save: (office, { note }) => office.saveNote(note),
+  // What was typed into a note that is gone must not come back as a new one, for everyone to read.
+  note_save: (office, { note }) =>
+    note.id === undefined || office.notes.some(({ id }) => id === note.id)
+      ? office.saveNote(note)
+      : undefined,
   note_delete: (office, { id }) => office.deleteNote(id),
   handoff_create: (office, action) => office.createHandoff(action),
   handoff_pickup: (office, { id }) => office.pickUpHandoff(id),

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard, WorkNote } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
-import type { Note, SharedDoc } from '../../../shared/documents/notes'
+import type { Note, NotePatch, SharedDoc } from '../../../shared/documents/notes'
 import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog } from '../../files/changelog'
@@ -17,7 +17,7 @@ const FACTS_FILE = 'facts.md'
 
 export const notesMethods = {
   /** Changes the note that the patch names, or makes one when there is none, and ties its cards to it. */
-  saveNote(this: Office, patch: Partial<Note>, by = 'me'): Note {
+  saveNote(this: Office, patch: NotePatch, by = 'me'): Note {
     const before = this.notes.find(({ id }) => id === patch.id)
     const note = before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing)
     this.putNote(note)
@@ -146,13 +146,24 @@ export const withWorkNote = (notes: readonly WorkNote[] = [], note: WorkNote): r
     ? notes.map(other => (other.id === note.id ? note : other))
     : [...notes, note]
 
-const patchedNote = (note: Note, patch: Partial<Note>, by: string): Note => {
+const patchedNote = (note: Note, patch: NotePatch, by: string): Note => {
   const { title = note.title, body = note.body, cardIds = note.cardIds } = patch
   const { createdAt } = note
-  return { ...note, ...patch, title, body, cardIds, createdAt, updatedAt: Date.now(), updatedBy: by }
+  const individual = (patch.individual ?? note.individual) || undefined
+  return {
+    ...note,
+    ...patch,
+    title,
+    body,
+    cardIds,
+    individual,
+    createdAt,
+    updatedAt: Date.now(),
+    updatedBy: by,
+  }
 }
 
-const newNote = (patch: Partial<Note>, by: string, sharing: 'private' | 'workspace'): Note => {
+const newNote = (patch: NotePatch, by: string, sharing: 'private' | 'workspace'): Note => {
   const { id = newId(), title, body = '', cardIds = [], ownerId, source, kind, individual, team } = patch
   const now = Date.now()
   return {

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { BoardCard } from '../../../shared/board/board'
+import { sameValue } from '../../../shared/basics/sameValue'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { isActiveTask } from '../../../shared/tasks/tasks'
@@ -156,7 +157,12 @@ export const openingMethods = {
       this.emit({ type: 'sprints', sprints: this.sprints })
     }
     if (changed.has('notes') && notesChanged(folder)) {
-      this.notes = readNotes(folder)
+      // A note that nobody changed stays the same object, and isn't sent to the window again.
+      const before = new Map(this.notes.map(note => [note.id, note]))
+      this.notes = readNotes(folder).map(note => {
+        const known = before.get(note.id)
+        return known && sameValue(known, note) ? known : note
+      })
       this.emit({ type: 'notes', notes: this.notes })
     }
     if (changed.has('handoffs')) {

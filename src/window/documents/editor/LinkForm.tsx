@@ -41,21 +41,18 @@ export const LinkForm = ({ editor, onClose }: LinkFormProps) => {
     onClose()
   }
   return (
-    <form
-      className="text-link"
-      onSubmit={submit => void apply(submit)}
-      onKeyDown={press => {
-        if (press.key !== 'Escape') return
-        press.preventDefault()
-        close()
-      }}
-    >
+    <form className="text-link" onSubmit={submit => void apply(submit)}>
       <TextField
-        autoFocus
+        ref={focusOn}
         aria-label="Link"
         placeholder="Paste a link, or a file path like src/App.tsx"
         value={typed}
         onChange={setTyped}
+        onKeyDown={press => {
+          if (press.key !== 'Escape') return
+          press.preventDefault()
+          close()
+        }}
       />
       <Button kind="primary" type="submit">
         Apply
@@ -64,3 +61,5 @@ export const LinkForm = ({ editor, onClose }: LinkFormProps) => {
     </form>
   )
 }
+
+const focusOn = (field: HTMLInputElement | null): void => field?.focus()

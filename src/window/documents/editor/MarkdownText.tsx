@@ -1,4 +1,5 @@
 import type { RichTextProps } from './RichText'
+import './MarkdownText.css'
 
 /** A text as the file has it. */
 export const MarkdownText = ({

@@ -2,11 +2,11 @@ import { Collaboration } from '@tiptap/extension-collaboration'
 import { CollaborationCaret } from '@tiptap/extension-collaboration-caret'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import type { ComponentProps } from 'react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { formats } from './formats'
-import type { Presence } from './liveRoom'
 import type { RoomOfNote } from './RichText'
 import { TextEditor } from './TextEditor'
+import { useOthers } from './useOthers'
 
 type SharedRichTextProps = Omit<
   ComponentProps<typeof TextEditor>,
@@ -42,20 +42,14 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
 
 const FRAGMENT = 'default'
 
-const Others = ({ room: { collab } }: Pick<SharedRichTextProps, 'room'>) => {
-  const [others, setOthers] = useState<readonly Presence[]>([])
-  useEffect(() => {
-    const read = (): void => setOthers(collab.peers())
-    read()
-    collab.awareness.on('change', read)
-    return () => collab.awareness.off('change', read)
-  }, [collab])
+const Others = ({ room }: Pick<SharedRichTextProps, 'room'>) => {
+  const others = useOthers(room.collab)
   if (!others.length) return null
   return (
     <ul className="text-others" data-tip="Editing this note now">
       {others.map(({ name, color }, at) => (
         // oxlint-disable-next-line react/no-array-index-key -- one person may be there twice
-        <li key={at} style={{ '--own': color }}>
+        <li key={at} style={{ background: color }}>
           {name}
         </li>
       ))}

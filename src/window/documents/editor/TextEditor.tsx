@@ -12,6 +12,9 @@ import { noteText } from '../text/noteText'
 import type { RichTextProps } from './RichText'
 import { Toolbar } from './Toolbar'
 import { replaceText, useTextEditor } from './useTextEditor'
+import '../../markdown/CardLink.css'
+import '../../ui/Checkbox.css'
+import './MarkdownText.css'
 import './TextEditor.css'
 
 type TextEditorProps = Omit<RichTextProps, 'room'> & {
@@ -65,7 +68,7 @@ export const TextEditor = ({
     readOnly,
     onBeforeCreate: created => {
       text.current = noteText(first, created.schema)
-      if (!enterRoom) created.options.content = text.current.doc
+      if (!enterRoom) created.options.content = text.current.doc.toJSON()
     },
     onCreate: created => {
       if (text.current) enterRoom?.(text.current.doc)
@@ -87,12 +90,12 @@ export const TextEditor = ({
     own.current = [parsed.text]
   })
   const isNews = useStable((value: string): boolean => {
-    const place = own.current.lastIndexOf(value)
+    const place = own.current.indexOf(value)
     if (place >= 0) own.current = own.current.slice(place)
     return place < 0 && takesValues && value !== shown.current
   })
   useEffect(() => {
-    if (!editor || !isNews(value)) return
+    if (!isNews(value)) return
     let isWanted = true
     void parseApart(value).then(parsed => isWanted && take(editor, parsed))
     return () => {
@@ -100,7 +103,6 @@ export const TextEditor = ({
     }
   }, [editor, value, isNews, take])
 
-  if (!editor) return null
   return (
     <>
       {!readOnly && <Toolbar editor={editor} simple={simple} />}

@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/react'
 import { useEditorState } from '@tiptap/react'
-import type { MouseEvent } from 'react'
 import { useEffect, useState } from 'react'
 import { comboOf, withCombo } from '../../settings/keys'
+import type { ButtonProps } from '../../ui/Button'
 import { Button } from '../../ui/Button'
 import type { IconName } from '../../ui/Icon'
 import type { Option } from '../../ui/option'
@@ -32,7 +32,7 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
   }, [editor])
 
   const tool = (icon: IconName, tip: string, isOn: boolean | undefined, use: () => unknown) => (
-    <Button icon={icon} label={tip} aria-pressed={isOn} onClick={() => void use()} />
+    <Tool icon={icon} label={tip} aria-pressed={isOn} onClick={() => void use()} />
   )
   const text = () => editor.chain().focus()
   const heading = (value: string): void => {
@@ -42,7 +42,7 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
   }
   return (
     <>
-      <div className="text-tools" role="toolbar" aria-label="Formatting" onMouseDown={keepFocus}>
+      <div className="text-tools" role="toolbar" aria-label="Formatting">
         <Select
           quiet
           aria-label="Text style"
@@ -78,13 +78,13 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
           </>
         )}
         <span className="text-tools-gap" />
-        <Button
+        <Tool
           icon="undo"
           label={withCombo('Undo', 'Mod+Z')}
           disabled={!now.canUndo}
           onClick={() => text().undo().run()}
         />
-        <Button
+        <Tool
           icon="redo"
           label={withCombo('Redo', 'Mod+Shift+Z')}
           disabled={!now.canRedo}
@@ -95,6 +95,10 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
     </>
   )
 }
+
+const Tool = (props: ButtonProps & { readonly icon: IconName; readonly label: string }) => (
+  <Button {...props} onMouseDown={press => press.preventDefault()} />
+)
 
 const LEVELS = [1, 2, 3] as const
 
@@ -126,7 +130,3 @@ const formatsAt = (editor: Editor) => ({
   canUndo: editor.can().undo(),
   canRedo: editor.can().redo(),
 })
-
-const keepFocus = (press: MouseEvent): void => {
-  if (press.target instanceof Element && press.target.closest('button:not(select *)')) press.preventDefault()
-}

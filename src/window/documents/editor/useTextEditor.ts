@@ -20,34 +20,40 @@ type TextEditorOptions = {
   readonly onFocus: () => void
 }
 
-/** An editor for the component's life; nothing until it is ready. */
-export const useTextEditor = (options: TextEditorOptions): Editor | undefined => {
+/** An editor for the component's life. */
+export const useTextEditor = (options: TextEditorOptions): Editor => {
   const { readOnly } = options
-  const [editor, setEditor] = useState<Editor>()
-  const create = useStable((): Editor => {
-    const { extensions, placeholder, onBeforeCreate, onCreate } = options
-    const created = new Editor({
-      extensions: [...extensions, CardRefs, Placeholder.configure({ placeholder })],
-      editable: !readOnly,
-      injectCSS: false,
-      editorProps: { attributes: { class: 'prose', spellcheck: 'true' } },
-      onBeforeCreate: ({ editor }) => onBeforeCreate(editor),
-    })
-    onCreate(created)
-    return created
-  })
+  const [editor] = useState(() => newEditor(options))
   const update = useStable(options.onUpdate)
   const focus = useStable(options.onFocus)
   useEffect(() => {
-    const created = create().on('update', update).on('focus', focus)
-    setEditor(created)
-    return () => created.destroy()
-  }, [create, update, focus])
+    editor.on('update', update).on('focus', focus)
+    return () => editor.destroy()
+  }, [editor, update, focus])
   // Without a word about it: that is no change of the text.
-  useEffect(() => editor?.setEditable(!readOnly, false), [editor, readOnly])
+  useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly])
 
   const cards = useCardLookup()
-  useEffect(() => editor?.view.dispatch(withCards(editor.state.tr, cards)), [editor, cards])
+  useEffect(() => editor.view.dispatch(withCards(editor.state.tr, cards)), [editor, cards])
+  return editor
+}
+
+const newEditor = ({
+  extensions,
+  placeholder,
+  readOnly,
+  onBeforeCreate,
+  onCreate,
+}: TextEditorOptions): Editor => {
+  const editor = new Editor({
+    extensions: [...extensions, CardRefs, Placeholder.configure({ placeholder })],
+    editable: !readOnly,
+    // They are in the style sheet.
+    injectCSS: false,
+    editorProps: { attributes: { class: 'prose', spellcheck: 'true' } },
+    onBeforeCreate: created => onBeforeCreate(created.editor),
+  })
+  onCreate(editor)
   return editor
 }
 

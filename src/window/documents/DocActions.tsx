@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import type { OfficeAction } from '../../shared/channels/actions'
+import type { Note } from '../../shared/documents/notes'
+import { SYSTEM } from '../../shared/app/systemWords'
+import { api } from '../app/api'
+import { useView } from '../app/view'
+import { Button } from '../ui/Button'
+import { errorText, tildify } from '../ui/format'
+import { MenuItem } from '../ui/Menu'
+import { MenuButton } from '../ui/MenuButton'
+import './DocActions.css'
+
+type Format = 'pdf' | 'docx'
+
+type DocActionsProps = {
+  readonly projectId: string
+  readonly docId: string
+  /** The project that shares it, when it is another one's. */
+  readonly sharedBy?: string
+} & (Own | { readonly note?: undefined; readonly act?: undefined })
+
+/** Only the project's own documents can be shared. */
+type Own = { readonly note: Note; readonly act: (action: OfficeAction) => void }
+
+/** What can be done with a document wherever it is open. */
+export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActionsProps) => {
+  const isAdvanced = useView() === 'developer'
+  const [busy, setBusy] = useState<Format>()
+  const [told, setTold] = useState<{ readonly text: string; readonly failed: boolean }>()
+
+  const save = async (format: Format): Promise<void> => {
+    setTold(undefined)
+    setBusy(format)
+    try {
+      const path = await api.docExport(projectId, docId, format, undefined, sharedBy)
+      if (path) setTold({ text: `Saved to ${tildify(path)}`, failed: false })
+    } catch (error) {
+      setTold({ text: `Couldn't export: ${errorText(error)}`, failed: true })
+    }
+    setBusy(undefined)
+  }
+  return (
+    <>
+      {isAdvanced && note && <ShareSwitch {...{ note, act }} />}
+      {isAdvanced ? (
+        FORMATS.map(({ format, button }) => (
+          <Button key={format} kind="quiet" busy={busy === format} onClick={() => void save(format)}>
+            {button}
+          </Button>
+        ))
+      ) : (
+        <ExportMenu busy={busy !== undefined} onExport={format => void save(format)} />
+      )}
+      {told && (
+        <output className={told.failed ? 'doc-told doc-failed clip' : 'doc-told clip'} data-tip={told.text}>
+          {told.text}
+        </output>
+      )}
+    </>
+  )
+}
+
+const FORMATS = [
+  { format: 'pdf', button: 'Export PDF', choice: 'PDF' },
+  { format: 'docx', button: 'Export Word', choice: 'Word document' },
+] as const
+
+const ShareSwitch = ({ note: { id, visibility }, act }: Own) => {
+  const isShared = visibility === 'workspace'
+  return (
+    <Button
+      kind="quiet"
+      tip={
+        isShared
+          ? "Only this project's team can read it"
+          : `Every project on this ${SYSTEM.computer} can read it`
+      }
+      onClick={() => act({ type: 'note_save', note: { id, visibility: isShared ? 'project' : 'workspace' } })}
+    >
+      {isShared ? 'Make private' : 'Share with workspace'}
+    </Button>
+  )
+}
+
+type ExportMenuProps = { readonly busy: boolean; readonly onExport: (format: Format) => void }
+
+const ExportMenu = ({ busy, onExport }: ExportMenuProps) => (
+  <MenuButton
+    size="small"
+    busy={busy}
+    align="end"
+    menu={FORMATS.map(({ format, choice }) => (
+      <MenuItem key={format} onClick={() => onExport(format)}>
+        {choice}
+      </MenuItem>
+    ))}
+  >
+    Export
+  </MenuButton>
+)

@@ -1,0 +1,177 @@
+import { memo, useContext, useEffect, useState } from 'react'
+import { cutText } from '../../../shared/basics/cutText'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+import type { AgentInfo } from '../../../shared/agents/agents'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { Note } from '../../../shared/documents/notes'
+import { isScratchpad } from '../../../shared/documents/notes'
+import { Avatar } from '../../agents/Avatar'
+import { OfficeContext } from '../../app/officeContext'
+import type { OfficeState } from '../../app/officeState'
+import { Button } from '../../ui/Button'
+import { Dot } from '../../ui/Dot'
+import { Empty } from '../../ui/Empty'
+import { timeAgo } from '../../ui/format'
+import { Icon } from '../../ui/Icon'
+import { SearchField } from '../../ui/TextField'
+import { useNow } from '../../ui/useNow'
+import { DocRow } from '../DocRow'
+import { NoteEditor } from './NoteEditor'
+import { useSeenNotes } from './seenNotes'
+
+type NotesViewProps = {
+  readonly office: OfficeState
+  readonly act: (action: OfficeAction) => void
+  /** A note that was opened from elsewhere. */
+  readonly focusId: string | undefined
+  readonly onOpenCard: (cardId: string) => void
+}
+
+/** The scratchpad that was open last in each project. */
+const lastOpen = new Map<string | undefined, string>()
+
+/** What the person and their team jot down. It starts afresh for each project. */
+export const NotesView = ({ office, act, focusId, onOpenCard }: NotesViewProps) => {
+  const { projectId } = useContext(OfficeContext)
+  const notes = office.notes.filter(isScratchpad)
+  const { unread, markSeen } = useSeenNotes(projectId, office.notes)
+  const now = useNow()
+  const [search, setSearch] = useState('')
+
+  const [openId, setOpenId] = useState(() => {
+    // One that changed isn't opened by itself, or nobody would see that it did.
+    const unchanged = notes.filter(({ id }) => !unread.has(id))
+    const last = unchanged.find(({ id }) => id === lastOpen.get(projectId))
+    return focusId ?? (last ?? unchanged[0])?.id
+  })
+  const [focused, setFocused] = useState(focusId)
+  if (focused !== focusId) {
+    setFocused(focusId)
+    if (focusId) setOpenId(focusId)
+  }
+  /** The scratchpads there were when a new one was asked for. */
+  const [before, setBefore] = useState<ReadonlySet<string>>()
+  const added = before && notes.find(({ id }) => !before.has(id))
+  if (added) {
+    setBefore(undefined)
+    setOpenId(added.id)
+  }
+  const open = office.notes.find(({ id }) => id === openId)
+  useEffect(() => {
+    if (openId) lastOpen.set(projectId, openId)
+  }, [projectId, openId])
+  useEffect(() => {
+    if (open) markSeen(open)
+  }, [open, markSeen])
+
+  const add = (): void => {
+    setSearch('')
+    setBefore(new Set(notes.map(({ id }) => id)))
+    act({ type: 'note_save', note: { title: 'Untitled', body: '', individual: true } })
+  }
+  const sought = search.toLowerCase()
+  const found = notes.filter(({ title, body }) => `${title} ${body}`.toLowerCase().includes(sought))
+  return (
+    <main className="docs">
+      <div className="docs-body">
+        <nav className="docs-list" aria-label="Scratchpads">
+          <div className="docs-list-head">
+            <SearchField
+              aria-label="Search scratchpads"
+              placeholder="Search scratchpads"
+              value={search}
+              onChange={setSearch}
+            />
+            <Button kind="primary" onClick={add}>
+              New
+            </Button>
+          </div>
+          {found.map(note => (
+            <NoteRow
+              key={note.id}
+              {...{ note, now }}
+              agent={office.agents.find(({ id }) => id === note.updatedBy)}
+              isOpen={note.id === openId}
+              isUnread={unread.has(note.id)}
+              onOpen={setOpenId}
+            />
+          ))}
+          {!found.length && (
+            <p className="docs-none">
+              {notes.length
+                ? 'No scratchpads match.'
+                : 'No scratchpads yet. Jot things down here; share one when your team should see it.'}
+            </p>
+          )}
+        </nav>
+        {open ? (
+          <NoteEditor
+            key={open.id}
+            note={open}
+            {...{ office, act, onOpenCard }}
+            actions={<ShareButton note={open} act={act} />}
+          />
+        ) : (
+          <Empty title="Select or create a scratchpad." />
+        )}
+      </div>
+    </main>
+  )
+}
+
+type NoteRowProps = {
+  readonly note: Note
+  /** Who changed it last, if an agent did. */
+  readonly agent: AgentInfo | undefined
+  readonly now: Timestamp
+  readonly isOpen: boolean
+  readonly isUnread: boolean
+  readonly onOpen: (id: string) => void
+}
+
+const NoteRow = memo(({ note, agent, now, isOpen, isUnread, onOpen }: NoteRowProps) => {
+  const { id, title, body, cardIds, updatedAt, individual } = note
+  return (
+    <DocRow
+      title={title}
+      mark={
+        isUnread && (
+          <Dot tone="news" label="Changed by someone else" tip="Changed by someone else since you looked" />
+        )
+      }
+      isOpen={isOpen}
+      onClick={() => onOpen(id)}
+      snippet={cutText(body.slice(0, LONGEST_START).replaceAll(/[#*`>_-]/g, ''), 90)}
+    >
+      {agent && <Avatar agent={agent} size={14} />}
+      <span>{timeAgo(updatedAt, now)}</span>
+      {cardIds.length > 0 && (
+        <span className="doc-row-cards">
+          <Icon name="board" size={12} />
+          {cardIds.length}
+        </span>
+      )}
+      <span className="doc-row-scope">{individual ? 'Only you' : 'Shared'}</span>
+    </DocRow>
+  )
+})
+
+/** So much of a body is looked through for the first words in it. */
+const LONGEST_START = 2000
+
+const ShareButton = ({
+  note: { id, individual },
+  act,
+}: Pick<NotesViewProps, 'act'> & { readonly note: Note }) => (
+  <Button
+    kind="quiet"
+    tip={
+      individual
+        ? "Let this project's agents and teammates read and edit it"
+        : "Only you: agents won't read it and teammates won't get it"
+    }
+    onClick={() => act({ type: 'note_save', note: { id, individual: !individual } })}
+  >
+    {individual ? 'Share' : 'Make individual'}
+  </Button>
+)

@@ -1,0 +1,77 @@
+/** What the person writes into a note, and how it is saved. */
+import { useEffect, useRef, useState } from 'react'
+import type { OfficeAction } from '../../../shared/channels/actions'
+import type { Note } from '../../../shared/documents/notes'
+import { useStable } from '../../app/stable'
+
+type Texts = Pick<Note, 'title' | 'body'>
+type Field = keyof Texts
+
+export type NoteDraft = Texts & {
+  /** Shows the change at once and saves it after a pause. */
+  readonly change: (patch: Partial<Texts>) => void
+  /** Forgets what isn't saved yet: the note is about to go. */
+  readonly drop: () => void
+}
+
+/** In milliseconds after the last change. */
+const PAUSE = 500
+
+/** The draft of one note, for as long as its editor is open. What isn't saved by then is saved as it closes. */
+export const useNoteDraft = ({ id, title, body }: Note, act: (action: OfficeAction) => void): NoteDraft => {
+  const [texts, setTexts] = useState<Texts>({ title, body })
+  const unsaved = useRef<Partial<Texts>>(undefined)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** The values that were saved here and may still come back, and the last one taken in. */
+  const own = useRef<Readonly<Record<Field, readonly string[]>>>({
+    title: [title.trim()],
+    body: [body.trim()],
+  })
+
+  const save = useStable((): void => {
+    clearTimeout(timer.current)
+    const patch = unsaved.current
+    if (!patch) return
+    unsaved.current = undefined
+    const { title, body } = own.current
+    own.current = { title: withValue(title, patch.title), body: withValue(body, patch.body) }
+    act({ type: 'note_save', note: { ...patch, id } })
+  })
+  useEffect(() => {
+    window.addEventListener('pagehide', save)
+    return () => {
+      window.removeEventListener('pagehide', save)
+      save()
+    }
+  }, [save])
+
+  const hear = useStable((field: Field, value: string): void => {
+    const known = own.current[field]
+    const place = known.indexOf(value.trim())
+    if (place >= 0) own.current = { ...own.current, [field]: known.slice(place) }
+    // What the person is writing goes over what comes meanwhile.
+    if (place >= 0 || unsaved.current?.[field] !== undefined) return
+    own.current = { ...own.current, [field]: [value.trim()] }
+    setTexts(before => ({ ...before, [field]: value }))
+  })
+  useEffect(() => hear('title', title), [hear, title])
+  useEffect(() => hear('body', body), [hear, body])
+
+  return {
+    ...texts,
+    change: useStable((patch: Partial<Texts>): void => {
+      setTexts(before => ({ ...before, ...patch }))
+      unsaved.current = { ...unsaved.current, ...patch }
+      clearTimeout(timer.current)
+      timer.current = setTimeout(save, PAUSE)
+    }),
+    drop: useStable((): void => {
+      clearTimeout(timer.current)
+      unsaved.current = undefined
+    }),
+  }
+}
+
+/** Trimmed, because a note that is read again from its file has one more line end. */
+const withValue = (values: readonly string[], value: string | undefined): readonly string[] =>
+  value === undefined ? values : [...values, value.trim()]
