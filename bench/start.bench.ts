@@ -26,17 +26,20 @@ await writeFile(join(userData, 'projects.json'), JSON.stringify(projects))
 
 const blank: number[] = []
 const full: number[] = []
+const watching: number[] = []
 await openApp() // The first start fills the caches, as every later one finds them.
 for (let run = 0; run < RUNS; run++) {
   blank.push(await openBlankPage())
   full.push(await openApp())
+  watching.push(await openApp('--from-source'))
 }
 print('Start to a usable window, against a blank page', ratio(full, blank), 'at most 1.5')
+print('The same with a watch over its own code, against without', ratio(watching, full), 'at most 1.02')
 await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 
-async function openApp(): Promise<number> {
+async function openApp(...args: readonly string[]): Promise<number> {
   const started = performance.now()
-  const engine = startEngine([`--user-data-dir=${userData}`])
+  const engine = startEngine([`--user-data-dir=${userData}`, ...args])
   const page = await windowPage(userData, engine)
   await page.waitForSelector('.app')
   const took = performance.now() - started

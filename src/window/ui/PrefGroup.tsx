@@ -6,7 +6,7 @@ type PrefGroupProps = {
   readonly hint?: ReactNode
   /** At the far end of the head: a button, or a status. */
   readonly aside?: ReactNode
-  readonly children: ReactNode
+  readonly children?: ReactNode
 }
 
 /** A titled card of settings. */
