@@ -8,11 +8,9 @@ import { createContext } from 'react'
 import type { Bridge } from '../bridge'
 import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { Project } from '../shared/app/projects'
-import type { ProjectSettings } from '../shared/app/projectSettings'
 import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { OfficeAction } from '../shared/channels/actions'
-import type { AgentFile } from '../shared/channels/agents'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
@@ -173,17 +171,6 @@ export const useNoteCollab = (
 export const ShareSettings: FunctionComponent<{ readonly project: Project }> | undefined = undefined
 /** Says which rules of the team's workspace the project's settings have to keep to. */
 export const WorkspaceRulesNote: FunctionComponent<{ readonly projectId: string }> | undefined = undefined
-
-export type SimpleSettingsProps = {
-  readonly project: Project
-  readonly draft: ProjectSettings
-  readonly edit: (patch: Partial<ProjectSettings>) => void
-  readonly files: readonly AgentFile[]
-  /** Reads the agents' files again. */
-  readonly readFiles: () => Promise<void>
-}
-/** What the Focused view asks in place of the sections. */
-export const SimpleSettings: FunctionComponent<SimpleSettingsProps> | undefined = undefined
 
 // The sidebar
 

@@ -8,7 +8,7 @@ import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/officeState'
 import { useSame } from '../../app/stable'
 import { useView } from '../../app/view'
-import { SimpleSettings, WorkspaceRulesNote } from '../../pending'
+import { WorkspaceRulesNote } from '../../pending'
 import { Button } from '../../ui/Button'
 import { useEscape } from '../../ui/escape'
 import { PrefGroup } from '../../ui/PrefGroup'
@@ -20,6 +20,7 @@ import { useDraft } from '../form/useDraft'
 import './ProjectSettings.css'
 import type { SectionProps } from './section'
 import { SECTIONS } from './sections'
+import { SimpleSettings } from './SimpleSettings'
 import { useSectionSearch } from './useSectionSearch'
 import { useSettingsDraft } from './useSettingsDraft'
 
@@ -91,7 +92,7 @@ export const ProjectSettingsDialog = ({
       />
       {WorkspaceRulesNote && <WorkspaceRulesNote projectId={project.id} />}
       {isFocused ? (
-        SimpleSettings && <SimpleSettings {...{ project, draft, edit, files, readFiles }} />
+        <SimpleSettings {...{ project, draft, edit, files, readFiles }} />
       ) : (
         <Sections
           {...{ project, office, draft, edit, saveNow, files, readFiles, leave, onEditAgent }}

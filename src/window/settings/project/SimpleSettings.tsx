@@ -1,8 +1,6 @@
 import { useId, useState } from 'react'
-import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { plural } from '../../../shared/basics/words'
-import type { AgentFile } from '../../../shared/channels/agents'
 import {
   CHECK_INS,
   type CheckIn,
@@ -16,18 +14,11 @@ import { Button } from '../../ui/Button'
 import { takeLostFocus } from '../../ui/lostFocus'
 import { PrefGroup } from '../../ui/PrefGroup'
 import { Radio } from '../../ui/Radio'
+import type { SectionProps } from './section'
 import './SimpleSettings.css'
 import { hiresOf, TeamScreen } from './TeamScreen'
 
-type SimpleSettingsProps = {
-  readonly project: Project
-  /** The settings with the edits that wait for Save. */
-  readonly draft: ProjectSettings
-  readonly edit: (patch: Partial<ProjectSettings>) => void
-  readonly files: readonly AgentFile[]
-  /** Reads the agents' files again. */
-  readonly readFiles: () => Promise<void>
-}
+type SimpleSettingsProps = Pick<SectionProps, 'project' | 'draft' | 'edit' | 'files' | 'readFiles'>
 
 /** What the Focused view asks in place of the sections: how the team works with its owner, and who is on it. */
 export const SimpleSettings = ({ project, draft, edit, files, readFiles }: SimpleSettingsProps) => {

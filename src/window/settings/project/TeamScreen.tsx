@@ -64,12 +64,12 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
         <ul className="team-list">
           {manager && (
             <li>
-              <Person name={manager.name} role="Runs the team and plans the work" />
+              <Person name={manager.name} job="Runs the team and plans the work" />
             </li>
           )}
           {hiresOf(files).map(hire => (
             <li key={hire.id}>
-              <Person {...hire} />
+              <Person name={hire.name} job={hire.role} />
               <Button
                 size="small"
                 label={`Let go of ${hire.name}`}
@@ -120,14 +120,14 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
   )
 }
 
-const Person = ({ name, role }: Pick<AgentFile, 'name' | 'role'>) => (
+const Person = ({ name, job }: { readonly name: string; readonly job: string }) => (
   <span className="team-person">
     <span className="clip" data-tip={name}>
       {name}
     </span>
-    {role && role !== name && (
-      <span className="clip setting-hint" data-tip={role}>
-        {role}
+    {job && job !== name && (
+      <span className="clip setting-hint" data-tip={job}>
+        {job}
       </span>
     )}
   </span>
