@@ -1,13 +1,19 @@
-/** The engine, from start to quit. */
-import { hasSwitch } from '../shell/commandLine'
-import { startApp } from './app/startApp'
-import { CODEX_ACP_SWITCH, runCodexAdapter } from './runtimes/acp/codexAdapter'
-import { relayStdio } from './runtimes/stdioRelay'
+/** The engine, from start to quit. Each way to run it reads only the code it needs. */
+import { CODEX_ACP_SWITCH, hasSwitch } from '../shell/commandLine'
 
 const exit = (code: number): void => process.exit(code)
 
-if (hasSwitch('--mcp-bridge')) relayStdio(process.env.MCP_URL, exit)
-else if (hasSwitch(CODEX_ACP_SWITCH)) await runCodexAdapter(exit)
-// A new build is loaded once to see that it can be, before it takes the place of the running one.
-else if (hasSwitch('--only-load')) exit(0)
-else await startApp()
+if (hasSwitch('--mcp-bridge')) {
+  const { relayStdio } = await import('./runtimes/stdioRelay')
+  relayStdio(process.env.MCP_URL, exit)
+} else if (hasSwitch(CODEX_ACP_SWITCH)) {
+  const { runCodexAdapter } = await import('./runtimes/acp/codexAdapter')
+  await runCodexAdapter(exit)
+} else if (hasSwitch('--only-load')) {
+  // A new build is loaded once to see that it can be, before it takes the place of the running one.
+  await Promise.all([import('./app/startApp'), import('./app/startWork')])
+  exit(0)
+} else {
+  const { startApp } = await import('./app/startApp')
+  await startApp()
+}

@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Browser, Protocol } from 'puppeteer-core'
+import type { Protocol } from 'puppeteer-core'
 import type {
   DesktopEvents,
   FileToOpen,
@@ -13,6 +13,7 @@ import type {
   WindowState,
 } from '../shared/channels/desktop'
 import { HELD_FILES } from '../shared/channels/desktop'
+import type { Chromium } from './chromium'
 import { copyPicture } from './copyPicture'
 import { pickInSystemDialog } from './dialogs'
 import { EmbeddedPages } from './embeddedPages'
@@ -77,6 +78,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   #appearance: Appearance
   #server: Promise<WindowServer> | undefined
   #opened: Promise<OpenWindow> | undefined
+  /** When the newest browser's process is gone. */
+  #ended: Promise<unknown> | undefined
   #state = NEW
   readonly #notices = new Map<number, Notice>()
   #lastNotice = 0
@@ -208,7 +211,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   async close(): Promise<void> {
     this.removeAllListeners()
     const ended = this.#opened?.then(({ browser }) => browser.close()).catch(ignoreClosed)
-    await Promise.race([Promise.all([ended, this.embeddedPages.close()]), wait(CLOSE_MS)])
+    await Promise.race([Promise.all([ended, this.#ended, this.embeddedPages.close()]), wait(CLOSE_MS)])
     ;(await this.#server)?.close()
   }
 
@@ -242,15 +245,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   async #open(serving: Promise<WindowServer>): Promise<OpenWindow> {
     const look = { ...this.#options, appearance: this.#appearance }
     const server = await serving
-    const opened = await openWindow(look, server, look.fileFor, browser => this.#watchEnd(browser))
+    const opened = await openWindow(look, server, look.fileFor, chromium => this.#watchEnd(chromium))
     opened.session.on('Inspector.targetCrashed', () => this.emit('gone', 'crashed'))
     return opened
   }
 
-  #watchEnd(browser: Browser): void {
-    const ended = new Promise<[code: number | null, signal: NodeJS.Signals | null]>(resolve => {
-      browser.process()?.once('exit', (code, signal) => resolve([code, signal]))
-    })
+  #watchEnd({ browser, ended }: Chromium): void {
+    this.#ended = ended
     browser.once('disconnected', () => {
       this.#opened = undefined
       this.#state = NEW

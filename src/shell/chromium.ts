@@ -1,9 +1,11 @@
 /** Starts the person's own Chromium over a pipe and gives its driver. Nothing outside this folder knows of it. */
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from 'puppeteer-core'
+import { browserPipe } from './browserPipe'
 import { findChromium } from './findChromium'
 
 /** A cold start on a busy old computer takes its time. */
@@ -34,39 +36,65 @@ export type ChromiumStart = {
   readonly args: readonly string[]
 }
 
-export const startChromium = async ({ profile, hidden, args }: ChromiumStart): Promise<Browser> => {
+export type Chromium = {
+  readonly browser: Browser
+  /** How its process ended. */
+  readonly ended: Promise<ChromiumEnd>
+}
+export type ChromiumEnd = readonly [code: number | null, signal: NodeJS.Signals | null]
+
+export const startChromium = async ({ profile, hidden, args }: ChromiumStart): Promise<Chromium> => {
   const executablePath = findChromium()
   if (!executablePath) {
     throw new Error('Halvo needs Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
   }
   await leftoverGone(profile)
   neverOfferPasswords(profile)
-  const { default: puppeteer } = await import('puppeteer-core')
-  const start = (): Promise<Browser> =>
-    puppeteer.launch({
-      executablePath,
-      pipe: true,
-      headless: hidden,
-      defaultViewport: null,
-      waitForInitialPage: false,
-      timeout: START_MS,
-      // The driver's own switches are for tests: they unthrottle hidden pages and keep secrets under a fixed key.
-      ignoreDefaultArgs: true,
-      args: [
-        ...COMMON,
-        `--user-data-dir=${profile}`,
-        ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
-        // Chromium refuses to start as root with its sandbox on.
-        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-        ...args,
-      ],
-      // The engine decides how the app ends.
-      handleSIGINT: false,
-      handleSIGTERM: false,
-      handleSIGHUP: false,
-    })
+  const start = (): Promise<Chromium> =>
+    launch(executablePath, [
+      ...COMMON,
+      `--user-data-dir=${profile}`,
+      ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
+      // Chromium refuses to start as root with its sandbox on.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...args,
+    ])
   // One that ends at once was killed, or it handed over to an earlier one that was about to end.
   return await start().catch(() => wait(RETRY_MS).then(start))
+}
+
+/** Starting takes longest, so the driver's own code is only read once the browser is on its way. */
+const launch = async (program: string, args: readonly string[]): Promise<Chromium> => {
+  const child = spawn(program, args, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // The engine decides how the app ends, not a Ctrl+C that reaches all programs of a terminal.
+    detached: process.platform !== 'win32',
+  })
+  const ended = new Promise<ChromiumEnd>(resolve => {
+    child.once('exit', (code, signal) => resolve([code, signal]))
+    child.once('error', () => resolve([null, null]))
+  })
+  const transport = browserPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const { default: puppeteer } = await import('puppeteer-core')
+  const connected = puppeteer.connect({ transport, defaultViewport: null })
+  const tooLate = new AbortController()
+  try {
+    const browser = await Promise.race([
+      connected,
+      ended.then(([code, signal]) => {
+        throw new Error(`The browser ended with ${signal ?? `code ${code}`}.`)
+      }),
+      wait(START_MS, undefined, { signal: tooLate.signal }).then(() => {
+        throw new Error("The browser doesn't answer.")
+      }),
+    ])
+    return { browser, ended }
+  } catch (error) {
+    child.kill('SIGKILL')
+    throw error
+  } finally {
+    tooLate.abort()
+  }
 }
 
 /**

@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import type { Browser, CDPSession, Target } from 'puppeteer-core'
 import { PACKAGED } from '../shared/app/build'
-import { startChromium } from './chromium'
+import { startChromium, type Chromium } from './chromium'
 import { switchValue } from './commandLine'
 import { serveFileScheme } from './fileScheme'
 import { userDataFolder } from './folders'
@@ -44,10 +44,10 @@ export const openWindow = async (
   look: WindowLook,
   server: WindowServer,
   fileFor: (address: string) => string | undefined,
-  onStarted: (browser: Browser) => void,
+  onStarted: (chromium: Chromium) => void,
 ): Promise<OpenWindow> => {
   const port = switchValue('--remote-debugging-port')
-  const browser = await startChromium({
+  const chromium = await startChromium({
     profile: join(userDataFolder(), 'window'),
     hidden: look.hidden,
     args: [
@@ -60,7 +60,8 @@ export const openWindow = async (
       ...(port && !PACKAGED ? [`--remote-debugging-port=${port}`] : []),
     ],
   })
-  onStarted(browser)
+  onStarted(chromium)
+  const { browser } = chromium
   const ended = new AbortController()
   browser.once('disconnected', () => ended.abort())
   const target = await browser.waitForTarget(isPage, { timeout: 0, signal: ended.signal })

@@ -13,7 +13,7 @@ const MARGIN = '0.75in'
 export const printPdf = async (html: string): Promise<Uint8Array> => {
   const profile = await mkdtemp(join(tmpdir(), 'print-'))
   try {
-    const browser = await startChromium({ profile, hidden: true, args: ['about:blank'] })
+    const { browser, ended } = await startChromium({ profile, hidden: true, args: ['about:blank'] })
     try {
       const page = await browser.newPage()
       await Promise.all([page.setJavaScriptEnabled(false), page.setOfflineMode(true)])
@@ -22,6 +22,7 @@ export const printPdf = async (html: string): Promise<Uint8Array> => {
       return await page.pdf({ printBackground: true, margin, waitForFonts: false, timeout: PRINT_MS })
     } finally {
       await browser.close()
+      await ended
     }
   } finally {
     await rm(profile, { recursive: true, force: true, maxRetries: 10 })

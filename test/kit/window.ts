@@ -117,12 +117,15 @@ export async function openWindow(
     },
   )
   atEnd(() => server.close())
-  const browser = await startChromium({
+  const { browser, ended } = await startChromium({
     profile: await temporaryFolder(),
     hidden: true,
     args: [`--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`, '--window-size=1200,800'],
   })
-  atEnd(() => browser.close())
+  atEnd(async () => {
+    await browser.close()
+    await ended
+  })
   await browser.setCookie({
     ...server.cookie,
     domain: WINDOW_HOST,

@@ -1,14 +1,4 @@
-/** How the app ends: what is pending is written, what runs is stopped, and nothing is left behind. */
-import { cancelSignIns } from '../accounts/services/serviceSignIn'
-import { flushCostLog } from '../accounts/costLog'
-import { stopAllDevServers } from '../checks/devServers'
-import { stopLanguageServers } from '../code/servers/serverProcesses'
-import { flushSaves } from '../files/store'
-import { stopAllPreviews } from '../office/landing/previews'
-import { stopAllTerminals } from '../office/pending'
-import { endAgentProcesses } from '../runtimes/agentProcesses'
-import { endCommands } from '../runtimes/commandGroups'
-import { app, mcpHost, offices } from './state'
+/** How the app ends. The window needs this before the engine's code is loaded, so what ends the work comes when asked. */
 
 let quitting = false
 
@@ -19,24 +9,7 @@ export const isQuitting = (): boolean => quitting
 export const quit = async (exitCode = 0): Promise<void> => {
   if (quitting) return
   quitting = true
-  app.selfUpdater?.stop()
-  stopAllDevServers()
-  stopAllPreviews()
-  const signInsEnded = cancelSignIns()
-  save()
-  await Promise.all([app.win?.close(), stopAllTerminals(), signInsEnded])
-  mcpHost.stop()
-
-  // Agents worked on until now. Their turns end here without a trace, as after a crash, so that the next start
-  // finds them under way and goes on with them: a disposed office records nothing more.
-  save()
-  for (const office of offices.values()) office.disposed = true
-  await Promise.all([endAgentProcesses(), endCommands(), stopLanguageServers()])
-  if (app.release) await (await import('./updates/autoUpdate')).installAtQuit()
+  const { endWork } = await import('./endWork')
+  await endWork()
   process.exit(exitCode)
-}
-
-const save = (): void => {
-  flushCostLog()
-  flushSaves()
 }

@@ -1,82 +1,34 @@
-/** Starts the app, step by step; the order matters. */
-import { join } from 'node:path'
-import { PACKAGED } from '../../shared/app/build'
-import { commandLine } from '../../shell/commandLine'
-import { resourcesFolder, userDataFolder } from '../../shell/folders'
-import { registerLinkScheme } from '../../shell/linkScheme'
+/**
+ * Starts the app, step by step; the order matters. Bringing up the window takes longest, so this file reads only the
+ * code that the window needs, and has all other work done while the window opens.
+ */
+import { userDataFolder } from '../../shell/folders'
 import { takeInstanceLock } from '../../shell/singleInstance'
-import { hasPlanLimits, loadConnection } from '../accounts/connection'
-import { openCostLog } from '../accounts/costLog'
-import { openDevFlags } from '../accounts/devFlags'
-import { noteClaudeLimits, onPlansChanged, planLimits, refreshPlans } from '../accounts/plans'
-import { openUsageLog } from '../accounts/usageLog'
-import { accountFile } from '../files/dataDir'
-import { setContextStore } from '../files/profile'
-import { readJson } from '../files/store'
-import { registerIpc } from '../ipc'
-import { refreshTeammates, startCodrive, teamState } from '../office/pending'
-import { silenceExpectedWarnings } from '../runtimes/sdkWarnings'
-import { startInbox } from '../server/chatInbox'
-import { onAuthLink, signInLinkOf } from '../server/signInLinks'
-import { refreshTeamSpend, startProjectSync } from '../server/teamSync'
-import { syncView } from '../server/viewSync'
-import { setProtectedRoots } from '../steps/protectedPaths'
 import { prepareEnvironment } from './environment'
 import { moveFormerData } from './formerNames'
-import { openOffice } from './projects/openOffice'
-import { loadProjects } from './projects/projects'
-import { startDailyStandups } from './projects/standup'
 import { isQuitting, quit } from './quit'
-import { send } from './send'
-import { beginFirstRunIfNew, loadSettings } from './settings'
-import { app, offices, unopened } from './state'
+import { loadSettings } from './settings'
 import { tellOfDamagedFiles } from './tellDamage'
-import { createWindow, hiddenWindow, showWindow } from './window'
-
-const BUDGET_CHECK_MS = 600_000
+import { createWindow } from './window'
 
 export const startApp = async (): Promise<void> => {
   moveFormerData()
   prepareEnvironment()
+  const work = async () => await import('./startWork')
+  const onSecondStart = (words: readonly string[]): void =>
+    void work().then(({ takeSecondStart }) => takeSecondStart(words))
   if (!(await takeInstanceLock(userDataFolder(), onSecondStart))) return
   quitOnSignals()
   outliveFailures()
-  silenceExpectedWarnings()
-  protectOwnFiles()
   tellOfDamagedFiles()
 
   loadSettings()
   const win = createWindow()
-  // Bringing up the empty window takes longest, so the rest of the start happens meanwhile.
   win.launch().catch(endWithoutWindow)
-
-  await loadConnection()
-  loadAccount()
-  openLogs()
-  loadProjects()
-  beginFirstRunIfNew(app.projects.length)
-  openProjects()
-  registerIpc()
+  const { startWork, startRest } = await work()
+  await startWork()
   await win.load().catch(endWithoutWindow)
-
-  // This starts the plans' own programs, which would keep the window waiting.
-  void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
-  void import('./updates').then(({ startUpdaters }) => startUpdaters())
-  win.on('focused', () => void refreshTeammates())
-  if (!hiddenWindow) void registerLinkScheme()
-  const link = signInLinkOf(commandLine)
-  if (link) void onAuthLink(link)
-  for (const project of app.projects) void startProjectSync(project)
-  setInterval(resumeAfterBudget, BUDGET_CHECK_MS)
-  startDailyStandups()
-  await joinTeam()
-}
-
-/** A later start hands over its link, or the person only wanted to see the window. */
-const onSecondStart = (words: readonly string[]): void => {
-  const link = signInLinkOf(words)
-  if (link) void onAuthLink(link)
-  else showWindow()
+  await startRest(win)
 }
 
 /** One piece of background work that fails must not take everyone's agents down with it. */
@@ -88,66 +40,8 @@ const quitOnSignals = (): void => {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit())
 }
 
-const protectOwnFiles = (): void => {
-  setContextStore(userDataFolder())
-  setProtectedRoots([userDataFolder(), ...(PACKAGED ? [resourcesFolder()] : [])])
-}
-
 const endWithoutWindow = (error: unknown): void => {
   if (isQuitting()) return
   console.error(error instanceof Error ? error.message : error)
   void quit(1)
-}
-
-const loadAccount = (): void => {
-  app.account = { ...app.account, ...readJson(accountFile(), {}) }
-  if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
-  onPlansChanged(() => {
-    const [plans, { limits }] = [planLimits(), app.account]
-    // Only Claude's limits come with each turn; another service's follow what is read of its plan.
-    const { windows, at } = plans.find(({ service }) => service === limits?.service) ?? {}
-    app.account = {
-      ...app.account,
-      plans,
-      ...(limits && windows && at && { limits: { ...limits, windows, at } }),
-    }
-    send('account:changed', app.account)
-    for (const office of offices.values()) office.noticePlans()
-  })
-  noteClaudeLimits(app.account.limits)
-}
-
-const openLogs = (): void => {
-  const costLog = join(userDataFolder(), 'usage')
-  openUsageLog(join(userDataFolder(), 'usage-log.json'), costLog)
-  void openCostLog(costLog)
-  openDevFlags(join(userDataFolder(), 'dev-flags.json'))
-}
-
-const openProjects = (): void => {
-  for (const project of app.projects) {
-    try {
-      openOffice(project)
-    } catch (error) {
-      console.error(`Couldn't open project ${project.name}`, error)
-      unopened.set(project.id, error)
-    }
-  }
-}
-
-const resumeAfterBudget = (): void => {
-  for (const office of offices.values()) office.resumeAfterBudget()
-  for (const project of app.projects) void refreshTeamSpend(project)
-}
-
-const joinTeam = async (): Promise<void> => {
-  const state = await teamState()
-  app.signedIn = state.signedIn
-  syncView(state)
-  if (state.signedIn) startCodriveNow()
-}
-
-export const startCodriveNow = (): void => {
-  startCodrive()
-  startInbox()
 }

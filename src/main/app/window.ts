@@ -1,11 +1,10 @@
 /** The app's one window, as the engine opens it and looks after it. */
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { browserPartition, PRODUCT_NAME } from '../../shared/app/brand'
 import { filePath } from '../../shared/app/fileUrl'
 import { AppWindow } from '../../shell/appWindow'
 import { readPng } from '../../shell/bitmap'
-import { logFolder } from '../../shell/folders'
+import { appFolder, logFolder } from '../../shell/folders'
 import { handlers, listen } from '../ipc/channels'
 import { servedFile } from './projects/projects'
 import { quit } from './quit'
@@ -30,7 +29,7 @@ export const createWindow = (): AppWindow => {
     appearance: appearance(),
     hidden: hiddenWindow,
     page: {
-      folder: fileURLToPath(new URL('../window', import.meta.url)),
+      folder: join(appFolder(), 'out', 'window'),
       developmentUrl: process.env.WINDOW_DEV_URL,
     },
     handlers,

@@ -39,7 +39,7 @@ export class HiddenBrowser extends EventEmitter<Events> {
   }
 
   static async start({ profile, userAgent, silent }: HiddenBrowserStart): Promise<HiddenBrowser> {
-    const browser = await startChromium({
+    const { browser } = await startChromium({
       profile,
       hidden: false, // That would also take away scroll bars and sound.
       args: [

@@ -35,12 +35,15 @@ const startWindow = async () => {
   const others = { request: () => undefined, message: () => undefined }
   const server = await startWindowServer({ folder }, pages.before(others))
   atEnd(() => server.close())
-  const browser = await startChromium({
+  const { browser, ended } = await startChromium({
     profile: await temporaryFolder(),
     hidden: true,
     args: [`--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`, '--window-size=800,600'],
   })
-  atEnd(() => browser.close())
+  atEnd(async () => {
+    await browser.close()
+    await ended
+  })
   await browser.setCookie({ ...server.cookie, domain: WINDOW_HOST, path: '/', httpOnly: true })
   const page = await browser.newPage()
   await page.goto(WINDOW_ORIGIN)

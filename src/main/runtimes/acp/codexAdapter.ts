@@ -4,11 +4,10 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { PACKAGED } from '../../../shared/app/build'
 import { isRecord, isText, own } from '../../../shared/basics/shapes'
+import { CODEX_ACP_SWITCH } from '../../../shell/commandLine'
 import { resourcesFolder } from '../../../shell/folders'
 import { PACKAGE_SYSTEM } from '../platform'
 import type { Launch } from './protocol'
-
-export const CODEX_ACP_SWITCH = '--codex-acp'
 
 /** What Codex calls each system that it is built for. */
 export const TARGETS: Readonly<Record<string, string>> = {
