@@ -5,17 +5,15 @@
  */
 import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
-import type { Bridge } from '../bridge'
 import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { Project } from '../shared/app/projects'
-import type { Settings } from '../shared/app/settings'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { OfficeAction } from '../shared/channels/actions'
 import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
 import type { LiveRoom } from './documents/editor/liveRoom'
-import type { AppState, OfficeState } from './app/officeState'
+import type { OfficeState } from './app/officeState'
 import type { PaneProps } from './code/panes/bodies'
 
 // Files and code in texts
@@ -68,18 +66,7 @@ export const DevViewContext = createContext(false)
 type OnOffice = { readonly office: OfficeState }
 type OnProject = OnOffice & { readonly projectId: string }
 type Closes = { readonly onClose: () => void }
-type ActOn = Bridge['act']
 
-export type FirstRunProps = {
-  readonly settings: Settings
-  readonly state: AppState
-  readonly act: ActOn
-  readonly connection: ConnectionStatus | undefined
-  readonly onDone: (projectId: string, place?: string) => void
-  readonly onLeave: () => void
-}
-/** Takes a new person, or one with a new business, to a project with a manager. */
-export const FirstRun: FunctionComponent<FirstRunProps> | undefined = undefined
 
 export type SettingsDialogProps = Closes & {
   readonly section?: string | undefined

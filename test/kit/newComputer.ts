@@ -7,7 +7,7 @@
  *     computer.network('online')
  *     expect(computer.opened).toEqual([OPENED_LINK])     // what the person's browser was given
  */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { replaceFile } from '../../src/main/files/replaceFile'
 import { claudeBinaryPath } from '../../src/main/runtimes/claudeCode'
@@ -29,7 +29,8 @@ export type NewComputer = {
 /** The app looks into the package managers' folders whatever its PATH is, so a Claude Code there can't be hidden. */
 export const hasOwnClaude = findInDirs('claude', packageDirs()) !== undefined
 
-export async function newComputer(model: ScriptedModel): Promise<NewComputer> {
+/** With `git: false` there is none either. */
+export async function newComputer(model: ScriptedModel, { git = true } = {}): Promise<NewComputer> {
   const [home, bin] = [await temporaryFolder(), await temporaryFolder()]
   const [network, opened] = [join(bin, 'network'), join(bin, 'opened')]
   const claude = await uninstalledClaude({
@@ -47,12 +48,25 @@ export async function newComputer(model: ScriptedModel): Promise<NewComputer> {
   for (const opener of ['open', 'xdg-open']) program(opener, `echo "$1" >> '${opened}'`)
 
   const withoutClaude = pathFolders(process.env).filter(folder => !findInDirs('claude', [folder]))
+  const programs = git ? withoutClaude : [await withoutGit(withoutClaude)]
   return {
     claude,
-    env: { HOME: home, PATH: [bin, ...withoutClaude].join(delimiter), ANTHROPIC_API_KEY: undefined },
+    env: { HOME: home, PATH: [bin, ...programs].join(delimiter), ANTHROPIC_API_KEY: undefined },
     network: state => replaceFile(network, state),
     get opened() {
       return existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []
     },
   }
+}
+
+/** One folder with links to all programs of these, but to none of git's. */
+async function withoutGit(folders: readonly string[]): Promise<string> {
+  const links = await temporaryFolder()
+  for (const folder of folders.filter(existsSync)) {
+    for (const name of readdirSync(folder)) {
+      const link = join(links, name)
+      if (!name.startsWith('git') && !existsSync(link)) symlinkSync(join(folder, name), link)
+    }
+  }
+  return links
 }

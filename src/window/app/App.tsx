@@ -1,16 +1,18 @@
 import { useMemo } from 'react'
 import { inFirstRun } from '../../shared/app/settings'
 import { FileLinkContext } from '../code/files/fileLinks'
-import { FirstRun } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Questions } from '../ui/askFirst'
 import { Tooltips } from '../ui/Tooltip'
 import { useAppearance, useIntroEnd } from './appearance'
+import { atFirstUse } from './atFirstUse'
 import { OfficeContext } from './officeContext'
 import { PathDialogs } from './PathDialog'
 import { useFileLinks } from './useFileLinks'
 import { useFrame } from './useFrame'
 import { WorkingWindow } from './WorkingWindow'
+
+const FirstRun = atFirstUse(async () => (await import('../firstRun/FirstRun')).FirstRun)
 
 /** The window's root: nothing until there is something to show, then the first run, then the projects. */
 export const App = () => {
@@ -33,12 +35,12 @@ export const App = () => {
         <PathDialogs />
         <Questions />
         <Tooltips />
-        {FirstRun && inFirstRun(settings) ? (
+        {inFirstRun(settings) ? (
           <FirstRun
             {...{ settings, state, act, connection }}
-            onDone={(id, place = 'chat') => {
+            onDone={(id, ending) => {
               frame.openProject(id)
-              frame.setPlace(id, place)
+              frame.setPlace(id, ending)
             }}
             onLeave={() => frame.openProject(null)}
           />

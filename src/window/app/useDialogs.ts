@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { readyToRun } from '../../shared/accounts/connection'
 import type { View } from '../../shared/app/view'
-import { FirstRun, SettingsDialog } from '../pending'
+import { SettingsDialog } from '../pending'
 import { api } from './api'
 import { useStable } from './stable'
 
@@ -52,7 +52,7 @@ export const useDialogs = ({ view, connection, hasProjects }: DialogsOf): Dialog
       openDialogs(view === 'simple' && byPlan ? { connectAI: true } : { connection: true })
     }),
     newProject: useStable((kind?: string) => {
-      if (view === 'developer' || !FirstRun) return openDialogs({ newProject: true })
+      if (view === 'developer') return openDialogs({ newProject: true })
       const notReady = connection !== undefined && !readyToRun(connection)
       void beginBusiness({ step: hasProjects && notReady ? 'connect' : 'name', another: hasProjects, kind })
     }),

@@ -14,16 +14,18 @@ type ConnectAIProps = {
   readonly services: Services
   /** All of them, unless the screen is about one. */
   readonly shown?: readonly Service[]
+  /** On a page of its own, whose main button is the page's. */
+  readonly onPage?: boolean
   /** Stands beside "Check again". */
   readonly footer?: ReactNode
 }
 
 /** The AI services, each with the next step to get it connected. */
-export const ConnectAI = ({ services, shown = SERVICES, footer }: ConnectAIProps) => (
+export const ConnectAI = ({ services, shown = SERVICES, onPage = false, footer }: ConnectAIProps) => (
   <div className="connect-ai">
-    <div className="services">
+    <div className={onPage ? 'services services-page card' : 'services'}>
       {shown.map(service => (
-        <ServiceRowView key={service.id} {...{ service, services }} />
+        <ServiceRowView key={service.id} {...{ service, services, onPage }} />
       ))}
     </div>
     {services.error && <Banner tone="danger">{services.error}</Banner>}
@@ -49,7 +51,14 @@ const ByHand = ({ row }: { readonly row: ServiceRow }) => (
 
 /** For what the person did outside the app. */
 export const CheckAgain = ({ services: { checking, check } }: { readonly services: Services }) => (
-  <Button kind="quiet" size="small" className="connection-check" busy={checking} onClick={check}>
+  <Button
+    kind="quiet"
+    size="small"
+    icon="reload"
+    className="connection-check"
+    busy={checking}
+    onClick={check}
+  >
     Check again
   </Button>
 )

@@ -13,7 +13,12 @@ import type { Service } from './services'
 import { SignInPanel } from './SignInPanel'
 import type { Services } from './useServices'
 
-type ServiceProps = { readonly service: Service; readonly services: Services }
+type ServiceProps = {
+  readonly service: Service
+  readonly services: Services
+  /** The page has a main button of its own. */
+  readonly onPage: boolean
+}
 
 const STATE_WORDS: Readonly<Record<Exclude<ServiceState, 'connected'>, string>> = {
   notInstalled: 'Not installed',
@@ -23,7 +28,7 @@ const STATE_WORDS: Readonly<Record<Exclude<ServiceState, 'connected'>, string>> 
 }
 
 /** Where one AI service stands, with the one step that brings it closer to being connected. */
-export const ServiceRowView = ({ service, services }: ServiceProps) => {
+export const ServiceRowView = ({ service, services, onPage }: ServiceProps) => {
   const { rows, checking, doing, signingIn } = services
   const advanced = useView() === 'developer'
   const known = rows?.find(({ id }) => id === service.id)
@@ -49,7 +54,7 @@ export const ServiceRowView = ({ service, services }: ServiceProps) => {
             {advanced ? `Connected · ${row.plan || 'plan'}` : 'Connected'}
           </p>
         )}
-        {row && !link && <NextStep {...{ row, services }} />}
+        {row && !link && <NextStep {...{ row, services, onPage }} />}
       </div>
       {row?.agentsNeed && <Banner tone="warn">{row.agentsNeed}</Banner>}
       {installing && (
@@ -73,7 +78,11 @@ const limitsOf = ({ limits = [] }: ServiceRow): readonly string[] =>
   shownWindows(limits).map(window => `${windowName(window)} ${percentLeft(window)}% left`)
 
 /** One button for all steps, so that it keeps the focus from each to the next. */
-const NextStep = ({ row, services }: { readonly row: ServiceRow; readonly services: Services }) => {
+const NextStep = ({
+  row,
+  services,
+  onPage,
+}: Omit<ServiceProps, 'service'> & { readonly row: ServiceRow }) => {
   const { doing, inHand, signingIn } = services
   const step = stepOf(row, services)
   if (!step) return null
@@ -83,7 +92,7 @@ const NextStep = ({ row, services }: { readonly row: ServiceRow; readonly servic
     <Button
       // The focus goes to what the person does next, which is never signing out.
       ref={inHand === row.id && !isConnected ? takeLostFocus : undefined}
-      kind={services.rows?.some(isReady) || isConnected ? 'secondary' : 'primary'}
+      kind={onPage ? 'soft' : services.rows?.some(isReady) || isConnected ? 'secondary' : 'primary'}
       className="num"
       busy={mine !== undefined}
       disabled={!mine && (doing !== undefined || signingIn !== undefined)}

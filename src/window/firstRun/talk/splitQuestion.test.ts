@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { splitQuestion } from './splitQuestion'
+
+test.each([
+  [
+    'Good to meet you.\n\n**Who** books most? A rough idea is fine.',
+    'Who books most?',
+    'A rough idea is fine.',
+  ],
+  ['Hi! Who buys? It helps me plan. And when?', 'Who buys? It helps me plan. And when?', undefined],
+  ['Is a haircut still $12.50 on weekdays?', 'Is a haircut still $12.50 on weekdays?', undefined],
+  ['Got it. Is your site still www.rye.com?', 'Is your site still www.rye.com?', undefined],
+  [
+    'Thanks. Do you use tools, e.g. a till? Or Dr. Bee vs. Acme Inc. (Austin)?',
+    'Do you use tools, e.g. a till? Or Dr. Bee vs. Acme Inc. (Austin)?',
+    undefined,
+  ],
+  ['Fine. Is it called "Rye?" Tell me.', 'Is it called "Rye?"', 'Tell me.'],
+  ['...so who buys?', 'so who buys?', undefined],
+  ['Who buys?\nTake your time.', 'Who buys?', undefined],
+  ['No question. At all.', 'No question. At all.', undefined],
+  ['???', '???', undefined],
+  [' ', '', undefined],
+])('%j asks %j', (reply, title, hint) =>
+  expect(splitQuestion(reply)).toEqual({ title, ...(hint && { hint }) }),
+)
