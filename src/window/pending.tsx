@@ -67,7 +67,6 @@ type OnOffice = { readonly office: OfficeState }
 type OnProject = OnOffice & { readonly projectId: string }
 type Closes = { readonly onClose: () => void }
 
-
 export type SettingsDialogProps = Closes & {
   readonly section?: string | undefined
   readonly connection: ConnectionStatus | undefined
