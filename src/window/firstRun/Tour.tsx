@@ -43,8 +43,11 @@ export const Tour = () => {
   )
 }
 
+/** One without a size, such as a row that is empty now, can't be shown. */
 const placeOf = ({ target }: TourStep): Element | undefined =>
-  [...document.querySelectorAll(`[data-tour="${target}"]`)].find(place => place.checkVisibility())
+  [...document.querySelectorAll(`[data-tour="${target}"]`)].find(
+    place => place.checkVisibility() && place.getBoundingClientRect().width > 0,
+  )
 
 type StopProps = {
   readonly step: TourStep
