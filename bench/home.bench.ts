@@ -58,9 +58,12 @@ async function openHome(jobs: number) {
   await writeFile(join(userData, 'projects', 'bench', 'state.json'), JSON.stringify({ tasks }))
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
   const engine = startEngine([`--user-data-dir=${userData}`], { ...model.env, APP_VIEW_DEFAULT: 'simple' })
+  // A measure that fails leaves no app behind.
+  process.once('exit', () => engine.kill())
   const page = await windowPage(userData, engine)
   await page.setViewport({ width: 1400, height: 900 })
-  await page.evaluate(key => localStorage.setItem(key, 'bench'), storageKey('lastProject'))
+  const home = { [storageKey('lastProject')]: 'bench', [storageKey('views')]: '{"bench":"home"}' }
+  await page.evaluate(kept => void Object.assign(localStorage, kept), home)
   await page.reload()
   await page.waitForSelector('body:not(:has(#intro)) [data-need]')
   return { engine, page }

@@ -3,7 +3,6 @@ import type { Bridge } from '../../../bridge'
 import type { Project } from '../../../shared/app/projects'
 import { sum } from '../../../shared/basics/lists'
 import { MINUTE } from '../../../shared/basics/durations'
-import { dotted } from '../../../shared/basics/words'
 import { BUSINESS_KINDS, MANAGER } from '../../../shared/focused/firstRun'
 import type { AppState } from '../../app/officeState'
 import { Button } from '../../ui/Button'
@@ -11,8 +10,7 @@ import { Dot } from '../../ui/Dot'
 import { useNow } from '../../ui/useNow'
 import { CardName, OpeningCard } from '../OpeningCard'
 import { BusinessCard } from './BusinessCard'
-import type { BusinessSummary } from './businessSummary'
-import { businessSummary, greeting } from './businessSummary'
+import { businessSummary, greeting, summaryLine } from './businessSummary'
 import './Businesses.css'
 
 type BusinessesProps = {
@@ -74,14 +72,3 @@ export const Businesses = ({ projects, offices, me, corner, onNew, ...business }
 }
 
 const KIND_ICON = ['shop', 'briefcase', 'bulb'] as const
-
-/** How all businesses stand, in a line. */
-export const summaryLine = (businesses: readonly Pick<BusinessSummary, 'needs' | 'working'>[]): string => {
-  const needs = sum(businesses.map(business => business.needs.length))
-  const working = sum(businesses.map(business => business.working))
-  const quiet = businesses.length > 1 && 'All quiet'
-  return dotted(
-    needs ? `${needs} ${needs === 1 ? 'thing needs' : 'things need'} you` : 'Nothing needs you',
-    working ? `${working} ${working === 1 ? 'person' : 'people'} working` : quiet,
-  )
-}

@@ -1,9 +1,9 @@
 /** What matters now in one business, in a few short lines. */
 import type { AgentInfo } from '../../../shared/agents/agents'
-import { unique } from '../../../shared/basics/lists'
+import { sum, unique } from '../../../shared/basics/lists'
 import { daysAgo, localDay } from '../../../shared/basics/localDay'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import { quoted } from '../../../shared/basics/words'
+import { dotted, quoted } from '../../../shared/basics/words'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import type { OfficeState } from '../../app/officeState'
 import { officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
@@ -129,3 +129,14 @@ export const dayWord = (at: Timestamp, now: Timestamp): string => {
 
 export const greeting = (hour: number): string =>
   hour < 12 ? 'Good morning' : hour < 18 ? 'Good afternoon' : 'Good evening'
+
+/** How all businesses stand, in a line. */
+export const summaryLine = (businesses: readonly Pick<BusinessSummary, 'needs' | 'working'>[]): string => {
+  const needs = sum(businesses.map(business => business.needs.length))
+  const working = sum(businesses.map(business => business.working))
+  const quiet = businesses.length > 1 && 'All quiet'
+  return dotted(
+    needs ? `${needs} ${needs === 1 ? 'thing needs' : 'things need'} you` : 'Nothing needs you',
+    working ? `${working} ${working === 1 ? 'person' : 'people'} working` : quiet,
+  )
+}

@@ -1,0 +1,99 @@
+/** The home of all projects, in both views. */
+import { expect, test } from 'vitest'
+import { card } from '../../kit/card'
+import { problemsOf } from '../../kit/accessibility'
+import { screenOf } from '../../kit/screen'
+import { agent, lead, openWindow } from '../../kit/window'
+import { STUDIO } from '../focused/needsOffice'
+import { TEAMS } from '../focused/teamsOffice'
+
+const QUIET = { agents: [lead] }
+
+test('a business says what it needs, is opened right there, and stuck jobs are answered without opening it', async () => {
+  const { page, actions, tell } = await openWindow(
+    {},
+    { projects: { Studio: STUDIO, Bakery: QUIET }, view: 'simple' },
+  )
+  const { sees, textsOf, press } = screenOf(page)
+  await sees('7 things need you')
+  expect(await textsOf('.business-card:first-child .business-name')).toEqual(['StudioJuno and 1 hire'])
+  expect(await problemsOf(page)).toEqual([])
+
+  const stuck = { id: 'retreat', title: 'A page for the retreat', column: 'doing' } as const
+  const parked = card('retreat', {
+    ...stuck,
+    taskId: 'retreat',
+    assignee: 'ada',
+    needsInput: { reason: 'turns', question: 'Used 40 turns.', since: 1 },
+  })
+  tell('office:event', 'Studio', { type: 'board', cards: [parked] })
+  tell('office:event', 'Studio', { type: 'permission_resolved', id: 'pandoc' })
+  await sees('Stopped because:')
+  await page.locator('.business-card .story button').click()
+  await expect.poll(() => actions.length).toBe(1)
+  await page.locator('.business-card .story p').click()
+  expect(await textsOf('.businesses-head h2')).toEqual(['Your businesses'])
+
+  await page.locator('.business-line-needs').click()
+  await page.waitForSelector('main[aria-label=Home] [data-need="card:retreat"][data-meant]')
+  await press('Your businesses')
+  await page.locator('.business-card ::-p-text(Bakery)').click()
+  await sees('Bakery')
+  await page.waitForSelector('.tab-bar .tab')
+})
+
+test('the only business shows its teams', async () => {
+  const { page } = await openWindow({}, { projects: { Studio: TEAMS }, view: 'simple' })
+  const { textsOf } = screenOf(page)
+  await expect
+    .poll(() => textsOf('.business-team'))
+    .toEqual(['WebsiteMNRTQuiet', 'MembersAINeeds you', 'EventsJuno is coveringQuiet'])
+})
+
+test('a project is opened, pinned and taken out of the app from its card, by keyboard too', async () => {
+  const asked: unknown[] = []
+  const { page } = await openWindow(
+    {},
+    {
+      projects: {
+        Studio: { agents: [lead, agent({ id: 'a', name: 'Ada', role: 'Writer' })] },
+        Bakery: QUIET,
+      },
+      answers: {
+        'project:pin': (...args) => void asked.push(['pin', ...args]),
+        'project:remove': (...args) => void asked.push(['remove', ...args]),
+        'project:sample': () => {
+          throw new Error('There is no room for it.')
+        },
+        'standup:get': () => {
+          throw new Error('The board is away.')
+        },
+      },
+    },
+  )
+  const { press, sees, named } = screenOf(page)
+  await page.hover('.project-card')
+  await press('Pin to the tab bar')
+  await press('More for Studio')
+  await page.locator('::-p-aria(Remove from app)').click()
+  await page.locator('dialog ::-p-aria(Remove)').click()
+  await expect
+    .poll(() => asked)
+    .toEqual([
+      ['pin', 'Studio', true],
+      ['remove', 'Studio'],
+    ])
+  await press('Try a sample')
+  await sees('There is no room for it.')
+
+  await page.locator('.segment[data-tip^=Standup]').click()
+  await sees('The board is away.')
+  await page.locator('.segment[data-tip=List]').click()
+  await page.reload()
+  await page.waitForSelector('.projects-list')
+  await named('Bakery', 'button')
+    .map(button => (button as HTMLElement).focus())
+    .wait()
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.composer')
+})
