@@ -141,6 +141,6 @@ test.each([
   ],
 ])('businesses with %j read “%s”', (businesses, line) => {
   expect(
-    summaryLine(businesses.map(([needs = 0, working = 0]) => ({ needs: Array(needs).fill({}), working }))),
+    summaryLine(businesses.map(([needs = 0, working = 0]) => ({ needs: { length: needs }, working }))),
   ).toBe(line)
 })

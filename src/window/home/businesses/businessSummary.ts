@@ -131,7 +131,9 @@ export const greeting = (hour: number): string =>
   hour < 12 ? 'Good morning' : hour < 18 ? 'Good afternoon' : 'Good evening'
 
 /** How all businesses stand, in a line. */
-export const summaryLine = (businesses: readonly Pick<BusinessSummary, 'needs' | 'working'>[]): string => {
+export const summaryLine = (
+  businesses: readonly { readonly needs: ArrayLike<unknown>; readonly working: number }[],
+): string => {
   const needs = sum(businesses.map(business => business.needs.length))
   const working = sum(businesses.map(business => business.working))
   const quiet = businesses.length > 1 && 'All quiet'
