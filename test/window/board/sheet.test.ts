@@ -1,0 +1,92 @@
+/** A card over whatever page is open. */
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { settingsFrom } from '../../../src/main/files/projectSettings'
+import { card } from '../../kit/card'
+import { screenOf } from '../../kit/screen'
+import { emptySnapshot } from '../../kit/snapshot'
+import { task } from '../../kit/task'
+import { agent, lead, message, openWindow } from '../../kit/window'
+
+const ada = agent({ id: 'ada', name: 'Ada', role: 'Writer' })
+const shownOn = (page: Page) =>
+  expect.poll(() => page.$$eval('.sheet', all => all.map(sheet => sheet.ariaLabel)), { timeout: 20_000 })
+
+test('a card opens from a chat, leads to others and to its own project, and leaves the page as it was', async () => {
+  const menu = card('c0ffee12', { title: 'Menu', description: 'Like c0ffee34.' })
+  const board = [menu, card('c0ffee34', { title: 'Poster' }), card('c0ffee56', { title: 'Sign' })]
+  const far = card('decade12', {
+    title: 'Bill',
+    assignee: 'ada',
+    taskId: 'decade12',
+    column: 'doing',
+    description: 'As c0ffee12 and `src/bill.ts` say. After decade34.',
+  })
+  const offices = {
+    p: {
+      ...emptySnapshot,
+      agents: [lead],
+      board,
+      messages: { lead: [message({ kind: 'assistant', text: 'See c0ffee12.' })] },
+    },
+    far: {
+      ...emptySnapshot,
+      agents: [lead, ada],
+      board: [far, card('decade34', { title: 'Till' })],
+      tasks: [task('decade12', 'running')],
+    },
+  }
+  const projects = [
+    { id: 'p', name: 'Stillpoint', folder: '/home/lena/stillpoint' },
+    {
+      id: 'far',
+      name: 'A shop with quite a long name, so long that no head row has room for all of it',
+      folder: '/home/lena/far',
+    },
+  ]
+  const { page, tell, send } = await openWindow(
+    {},
+    {
+      answers: {
+        'app:snapshot': () => ({ projects, offices, version: '1' }),
+        'project:settings:get': () => settingsFrom({}),
+      },
+    },
+  )
+  const { press, textsOf } = screenOf(page)
+  const open = (detail: object) =>
+    page.evaluate(asked => dispatchEvent(new CustomEvent('app:open-card', { detail: asked })), detail)
+
+  await page.locator('.composer textarea').fill('A thought')
+  await page.locator('.chat .card-link').click()
+  await shownOn(page).toEqual(['Menu'])
+  await page.locator('.sheet .card-link').click()
+  await shownOn(page).toEqual(['Poster'])
+  await press('Back')
+  await shownOn(page).toEqual(['Menu'])
+  await page.keyboard.press('Escape')
+  await shownOn(page).toEqual([])
+  expect(await page.$eval('.composer textarea', box => box.value)).toBe('A thought')
+
+  await open({ cardId: 'c0ffee34', sequence: board.map(({ id }) => id) })
+  await shownOn(page).toEqual(['Poster'])
+  await page.focus('.sheet')
+  for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
+  await shownOn(page).toEqual(['Sign'])
+  await page.focus('.sheet .card-title')
+  await page.keyboard.press('ArrowUp')
+  await shownOn(page).toEqual(['Sign'])
+  send({ type: 'board', cards: board.slice(0, 2) })
+  await shownOn(page).toEqual([])
+
+  tell('app:navigate', 'far', 'ada', { force: true, cardId: 'decade12' })
+  await shownOn(page).toEqual(['Bill'])
+  expect(await textsOf('.card-sheet-head')).toEqual([projects[1]?.name])
+  expect(await textsOf('.sheet .card-link')).toEqual([expect.stringContaining('Till')])
+  await page.locator('.sheet .card-link').click()
+  await shownOn(page).toEqual(['Till'])
+  await press('Back')
+  await page.locator('.sheet .agent-link').click()
+  await shownOn(page).toEqual([])
+  await page.locator('::-p-aria(Message Ada)').wait()
+})
