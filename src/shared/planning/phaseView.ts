@@ -2,6 +2,7 @@
 import { sum, unique } from '../basics/lists'
 import { dotted, plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
+import type { ChangelogEntry } from '../board/changelog'
 import { cardsById } from '../board/cardIndex'
 import type { OutputEntry } from '../chat/work'
 import type { Tasks } from '../tasks/taskStates'
@@ -89,16 +90,21 @@ const MOST_SHOTS = 6
 
 /** What there is to see of a card's work before it is approved. */
 export const changeSummary = (
-  { taskId }: BoardCard,
+  { id, taskId }: BoardCard,
   tasks: Tasks,
   outputs: readonly OutputEntry[],
+  changelog: readonly ChangelogEntry[] = [],
 ): ChangeSummary => {
   const task = findTask(tasks, taskId)
   if (!task) return { summary: undefined, shots: [] }
-  // What the agent wrote after the task had ended belongs to later ones.
-  const until = isUnderWay(task) ? Infinity : task.updatedAt
-  const written = outputs.filter(
-    ({ agentId, at }) => agentId === task.agentId && at >= task.createdAt && at <= until,
+  const { agentId, createdAt, updatedAt } = task
+  // What the agent wrote outside of these belongs to other work. Work that was sent back had runs before its last.
+  const runs = [
+    { agentId, startedAt: createdAt, at: isUnderWay(task) ? Infinity : updatedAt },
+    ...changelog.filter(({ kind, cardId }) => kind === 'finished' && cardId === id).toReversed(),
+  ]
+  const written = runs.flatMap(({ startedAt = Infinity, ...run }) =>
+    outputs.filter(({ agentId: by, at }) => by === run.agentId && at >= startedAt && at <= run.at),
   )
   const shots = unique([...(task.changedFiles ?? []), ...written.map(({ path }) => path)])
     .filter(path => /\.(?:png|jpe?g|gif|webp)$/i.test(path))

@@ -96,7 +96,7 @@ test('planning times and checkpoints', () => {
   expect([heading('one'), heading('other')]).toEqual(['Phase 1 done: Menu', 'Phase done: Menu'])
 })
 
-test("a card's pictures are those of its own run", () => {
+test("a card's pictures are those of its own runs", () => {
   const ran = task('t', 'done', { createdAt: 5, updatedAt: 6, changedFiles: ['a.PNG', 'a.ts'], result: ' ' })
   const outputs = Object.entries({ 'old.png': 4, 'new.jpeg': 5, 'a.PNG': 6, 'later.png': 7 }).map(
     ([path, at]) => ({
@@ -107,6 +107,13 @@ test("a card's pictures are those of its own run", () => {
     }),
   )
   expect(changeSummary(card('c', { taskId: 't' }), [ran], outputs)).toEqual({ shots: ['a.PNG', 'new.jpeg'] })
+  const first = { id: 'e', at: 4, startedAt: 3, kind: 'finished', agentId: 'ada', summary: '' } as const
+  expect(
+    changeSummary(card('c', { taskId: 't' }), [ran], outputs, [
+      { ...first, cardId: 'c' },
+      { ...first, cardId: 'other', at: 7, startedAt: 7 },
+    ]).shots,
+  ).toEqual(['a.PNG', 'new.jpeg', 'old.png'])
   const going = { ...ran, status: 'running' } as const
   expect(changeSummary(card('c', { taskId: 't' }), [going], outputs).shots).toContain('later.png')
 })

@@ -18,13 +18,13 @@ test('a job asks twice, is sent back by the checker and is approved', { timeout:
   model.on(/Make the menu/, ask('Which price?', 'Fourpence', 'Sixpence'))
   model.on(/Fourpence/, ask('Which colour?', 'Cobalt', 'Crimson'))
   const picture = join(project.folder, 'menu.png')
-  model.on(/Cobalt/, finish, 'The menu is made.')
   model.on(
-    /It has no drinks/,
+    /Their answer: Cobalt/,
     tool('Write', { file_path: picture, content: '' }),
     finish,
     'The menu is made.',
   )
+  model.on(/It has no drinks/, finish, 'It has drinks.')
   model.on(/Review this finished job/, () =>
     model.requests.filter(({ text }) => text.includes('Review this finished job')).length > 1
       ? 'VERDICT: PASS'

@@ -57,7 +57,8 @@ export const CardOverlay = (props: CardOverlayProps): ReactNode => {
   if (open && office && !card) close()
   const shownId = card?.id
   useEffect(() => raise(CARD_SHOWN_EVENT, { cardId: shownId }), [shownId])
-  useArrowKeys(open?.sequence !== undefined && topModal === host, by =>
+  const dialog = host?.open ? host : undefined
+  useArrowKeys(open?.sequence !== undefined && topModal === dialog, by =>
     setOpen(before => before && stepped(before, by)),
   )
   const isOnBoard = useStable(
@@ -72,7 +73,7 @@ export const CardOverlay = (props: CardOverlayProps): ReactNode => {
       {...{ open, office, card, isOnBoard }}
       onChange={setOpen}
     />,
-    host?.open ? host : document.body,
+    dialog ?? document.body,
   )
 }
 

@@ -28,14 +28,14 @@ type SimpleCardProps = {
 
 /** A job on the Focused board: who is on it, how it stands and what it cost. A finished one leads with its result. */
 export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCardProps) => {
-  const { agents, tasks, outputs } = office
+  const { agents, tasks, outputs, changelog } = office
   const task = findTask(tasksById(tasks), card.taskId)
   const agentId = card.assignee || task?.agentId
   const agent = agents.find(({ id }) => id === agentId)
   const isDone = card.column === 'done'
   const shots = useMemo(
-    () => (isDone ? changeSummary(card, task ? [task] : [], outputs).shots : []),
-    [isDone, card, task, outputs],
+    () => (isDone ? changeSummary(card, task ? [task] : [], outputs, changelog).shots : []),
+    [isDone, card, task, outputs, changelog],
   )
   const result = isDone ? resultOf(card, tasksById(tasks), shots, live) : undefined
   const rows = briefRows(card)

@@ -20,7 +20,7 @@ type JobNeedProps = Pick<StuckStoryProps, 'act' | 'onOpenDoc'> & {
   readonly worker: string | undefined
 }
 
-/** Why the job stopped, what it asks, or the step that it wants to take. */
+/** Why the job stopped, what it asks, or the step that it wants to take. Finished work has its buttons further down. */
 export const JobNeed = ({ cardId, need, reply, worker = 'your hire', act, onOpenDoc }: JobNeedProps) => {
   const { kind, title, sentence, story, question, step, buttons, suggest } = need
   if (story) {
@@ -31,42 +31,38 @@ export const JobNeed = ({ cardId, need, reply, worker = 'your hire', act, onOpen
       </section>
     )
   }
-  if (question !== undefined) {
-    return (
-      <section className="job-need">
-        <h3>{visibleText(title)}</h3>
-        <JobQuestion {...need} />
-        <div className="job-answers">
-          <Choices {...{ buttons, reply }} main={suggest} />
-          {!reply.isWriting && buttons.some(({ answer }) => answer) && (
-            <Button kind="quiet-link" disabled={reply.isSent} onClick={() => reply.setWriting(true)}>
-              Type an answer
-            </Button>
-          )}
-        </div>
-        {reply.isWriting && (
-          <ReplyBox
-            {...boxOf(reply)}
-            label="Your answer"
-            placeholder="Type your answer"
-            onSend={answer => reply.send(cardAnswer(cardId, answer))}
-          />
-        )}
-      </section>
-    )
-  }
-  if (kind !== 'permission') return null
+  if (kind === 'review') return null
+  const isQuestion = question !== undefined
   return (
     <section className="job-need">
-      <h3>{visibleText(title)}</h3>
-      {step ? (
+      {/* What stopped goes by the job's own title, which stands above. */}
+      <h3>{kind === 'failed' ? 'Needs you' : visibleText(title)}</h3>
+      {isQuestion ? (
+        <JobQuestion {...need} />
+      ) : step ? (
         <StepWhy request={step} name={worker} lead={sentence} />
       ) : (
         sentence && <p className="muted">{visibleText(sentence)}</p>
       )}
       <div className="job-answers">
-        <Choices {...{ buttons, reply }} main={buttons[0]?.label} />
+        <Choices
+          {...{ buttons, reply }}
+          main={isQuestion ? suggest : buttons.find(({ action }) => action)?.label}
+        />
+        {!reply.isWriting && buttons.some(({ answer }) => answer) && (
+          <Button kind="quiet-link" disabled={reply.isSent} onClick={() => reply.setWriting(true)}>
+            Type an answer
+          </Button>
+        )}
       </div>
+      {reply.isWriting && (
+        <ReplyBox
+          {...boxOf(reply)}
+          label="Your answer"
+          placeholder="Type your answer"
+          onSend={answer => reply.send(cardAnswer(cardId, answer))}
+        />
+      )}
     </section>
   )
 }
