@@ -79,7 +79,6 @@ export const SidebarRow = (props: SidebarRowProps) => {
           onClick={props.onOpen}
         >
           <Avatar agent={agent} size={size} />
-          {props.spoken && <span className="spoken">{props.spoken}</span>}
           <span className="sidebar-row-words" aria-hidden={props.spoken !== undefined || undefined}>
             <span className="sidebar-row-name">
               <span className="clip">{agent.name}</span>
@@ -87,6 +86,7 @@ export const SidebarRow = (props: SidebarRowProps) => {
             </span>
             {below}
           </span>
+          {props.spoken && <span className="spoken">{props.spoken}</span>}
           {props.marks}
         </button>
       )}

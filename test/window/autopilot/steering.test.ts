@@ -113,7 +113,6 @@ test(
       await app.page.locator(`::-p-xpath(//li[.//*[text()='${title}']]//button[text()='Approve'])`).click()
     }
     await holds().toEqual(expect.arrayContaining(['halt failed', 'edit merge']))
-    await app.page.screenshot({ path: '/tmp/w2shots/steer-needs.png' })
     await more('edit', 'Open card')
     await app.page.locator('.sheet').wait()
     await app.page.keyboard.press('Escape')
@@ -129,7 +128,6 @@ test(
     await holds().toEqual(['halt review'])
     await press('Approve')
     await holds().toEqual(['Sign in to carry on account'])
-    await app.page.screenshot({ path: '/tmp/w2shots/steer-account.png' })
     model.on(taskFor('door'), 'On it.', hold())
     await press('Sign in')
     await holds().toEqual([])

@@ -3,15 +3,16 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { card } from '../../kit/card'
 import { tool } from '../../kit/model'
+import { screenOf } from '../../kit/screen'
 import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
 
 const SLOW = { timeout: 60_000 }
 const ask = (question: string, ...options: string[]) =>
   tool('mcp__workspace__ask_user', { question, options })
 
-test('a job asks twice, is sent back by the checker and is approved', { timeout: WALK_MS }, async () => {
+test("an owner's day: a job, its checker and a new tool", { timeout: 2 * WALK_MS }, async () => {
   const menu = card('menu', { assignee: 'ada', description: 'Make the menu.', sensitive: true })
-  const { app, model, project, act, cardOf, textsOf } = await startTeamApp([menu], { view: 'simple' })
+  const { app, model, project, act, cardOf, office, textsOf } = await startTeamApp([menu], { view: 'simple' })
   const press = (label: string) =>
     app.page.locator(`.job-page ::-p-aria([name="${label}"][role="button"])`).setTimeout(SLOW.timeout).click()
   const progress = () => textsOf('.job-page-progress li > :first-child')
@@ -49,4 +50,33 @@ test('a job asks twice, is sent back by the checker and is approved', { timeout:
   await expect.poll(() => textsOf('[aria-label=Ideas] .simple-card-title')).toEqual(['A gift card'])
   await app.page.locator('[aria-label="See the picture for menu"]').click()
   await app.page.locator('.viewer').wait()
+  await app.page.keyboard.press('Escape')
+
+  // The checker's page tells of it, and takes what the owner wants looked for.
+  const { press: push, type, sees } = screenOf(app.page)
+  const lines = () => expect.poll(() => textsOf('.looked-for > p'), SLOW)
+  await app.page.locator('.sidebar ::-p-text(Quality check)').click()
+  await sees('Sent back: It has no drinks')
+  await sees('Then: Fixed, then passed')
+  await type('Add something for Priya to look for', 'Prices in pence')
+  await app.page.keyboard.press('Enter')
+  await lines().toEqual(['Prices in pence'])
+  await push('Change')
+  await type('Change this line', 'Prices in pounds')
+  await push('Save')
+  await lines().toEqual(['Prices in pounds'])
+  await push('Remove')
+  await lines().toEqual([])
+
+  // A tool that IT connects shows while the page is open.
+  const servers = { mcpServers: { gmail: { command: 'true' } } }
+  const list = join(project.folder, '.mcp.json')
+  model.on(/connect: my mail/, tool('Write', { file_path: list, content: JSON.stringify(servers) }), 'Done.')
+  await app.page.locator('.sidebar ::-p-text(Tools)').click()
+  await sees('Nothing connected yet.')
+  await act({ type: 'send', agentId: 'it', text: "I'd like to connect: my mail" })
+  const asked = async () => (await office()).permissions[0]?.id
+  await expect.poll(asked, SLOW).toBeDefined()
+  await act({ type: 'permission_decision', id: (await asked()) ?? '', allow: true })
+  await expect.poll(() => textsOf('.tool-name'), SLOW).toEqual(['Gmail'])
 })

@@ -68,6 +68,33 @@ test('a job is answered on its page, once for each thing that it needs', async (
   await sent().toEqual([{ type: 'card_check', id: 'refund' }])
 })
 
+test('a step that waits is allowed on the page, and work that stopped is tried again there', async () => {
+  const pending = {
+    agentId: 'ada',
+    toolName: 'Bash',
+    input: { command: 'npm i left-pad' },
+    risk: 'install' as const,
+  }
+  const board = [
+    parked('poster', 'Poster', { reason: 'permission', question: 'May I?', pending }),
+    job('prices', 'Prices', { column: 'review', landError: { reason: '', detail: '', tries: 1, at: 1 } }),
+  ]
+  const tasks = [task('poster', 'input'), task('prices', 'done', { result: 'They are up.' })]
+  const { page, actions } = await openWindow({ ...STUDIO, board, tasks }, { view: 'simple' })
+  const open = (cardId: string) =>
+    page.evaluate(asked => dispatchEvent(new CustomEvent('app:open-card', { detail: asked })), { cardId })
+
+  await open('poster')
+  await press(page, '.job-page', 'Allow')
+  await expect.poll(() => actions.splice(0)).toEqual([{ type: 'card_answer', id: 'poster', answer: 'Allow' }])
+  expect(await textsOf(page, '.job-page .button:disabled')).toEqual(['Allow', "Don't allow"])
+  await page.keyboard.press('Escape')
+  await open('prices')
+  await press(page, '.job-need', 'Try again')
+  await expect.poll(() => actions).toEqual([{ type: 'blocker_retry', cardId: 'prices' }])
+  expect(await textsOf(page, '.job-page-section .md')).toContainEqual(expect.stringContaining('They are up.'))
+})
+
 test("another business's job acts on that business, and leads there", async () => {
   const asks = parked('menu', 'Menu', { reason: 'asked', question: 'Which?', options: ['Blue'] })
   const board = [{ ...asks, description: 'Like c0ffee12, but smaller.' }, card('c0ffee12', { title: 'Sign' })]
@@ -102,7 +129,7 @@ test('the arrows go through a list of jobs, and one that is deleted closes its p
   await page.evaluate(asked => dispatchEvent(new CustomEvent('app:open-card', { detail: asked })), detail)
   await shown().toEqual(['A page for the retreat', 'Needs you'])
   for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
-  await shown().toEqual(['New prices'])
+  await shown().toEqual(['New prices', 'Needs you'])
   send({ type: 'board', cards: [] })
   await shown().toEqual([])
 })

@@ -118,7 +118,7 @@ export const UndoCard = ({
   )
 }
 
-export const Checks = ({ card, task, settings, act }: CardScene) => {
+export const Checks = ({ card, task, settings, folder, act }: CardScene) => {
   const [showsOutput, setShowsOutput] = useState(false)
   if (!task) return null
   const { checks } = task
@@ -143,7 +143,8 @@ export const Checks = ({ card, task, settings, act }: CardScene) => {
         </Button>
       </div>
       {showsOutput && checks?.output && <pre className="card-log">{checks.output}</pre>}
-      {!hasCommand && (
+      {/* The link leads to the open project's settings. */}
+      {!hasCommand && folder && (
         <div>
           <Button kind="link" onClick={() => raise('app:project-settings', { section: 'checks' })}>
             No check command. Set one in Project settings → Checks

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { useContext } from 'react'
 import type { BoardCard, CardPlan } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { FieldsOf, OfficeAction } from '../../../shared/channels/actions'
@@ -6,6 +7,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import type { Tasks } from '../../../shared/tasks/taskStates'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { raise } from '../../app/appEvents'
+import { OfficeContext } from '../../app/officeContext'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
@@ -73,6 +75,8 @@ type Choice = FieldsOf<'card_plan_decide'>['choice']
 
 const Finding = (props: CardPlanLineProps & { readonly plan: CardPlan }): ReactNode => {
   const { card, plan, board, act, onOpenCard, compact = false } = props
+  // Only the open project's folder is known, and only there can someone be added.
+  const isHere = useContext(OfficeContext).folder !== undefined
   const answer = (label: string, choice: Choice, isMain = false) => (
     <Button
       kind={!isMain ? 'secondary' : compact ? 'soft' : 'primary'}
@@ -102,9 +106,11 @@ const Finding = (props: CardPlanLineProps & { readonly plan: CardPlan }): ReactN
         <>
           <CardLine wraps>
             No one on the team fits this.{' '}
-            <Button kind="link" onClick={() => raise('app:add-specialist')}>
-              Add a specialist
-            </Button>
+            {isHere && (
+              <Button kind="link" onClick={() => raise('app:add-specialist')}>
+                Add a specialist
+              </Button>
+            )}
           </CardLine>
           <div className="card-buttons">{answer('Retry', 'retry')}</div>
         </>

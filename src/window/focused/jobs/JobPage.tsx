@@ -88,7 +88,12 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           </Titled>
         )}
         <Progress lines={jobTimeline(card, office, worker?.name)} />
-        <Result documents={jobNotes(card, notes)} isBusy={dot === 'busy'} onOpen={onOpenDoc} />
+        <Result
+          documents={jobNotes(card, notes)}
+          report={task?.status === 'done' ? task.result?.trim() : undefined}
+          isBusy={dot === 'busy'}
+          onOpen={onOpenDoc}
+        />
         <JobActions {...{ card, reply }} isReview={need?.kind === 'review'} />
       </div>
     </Sheet>
@@ -150,11 +155,13 @@ const Progress = ({ lines }: { readonly lines: readonly ProgressLine[] }) => {
 
 type ResultProps = {
   readonly documents: readonly Note[]
+  /** What the worker said when it was done: all there is to see of a job without documents. */
+  readonly report: string | undefined
   readonly isBusy: boolean
   readonly onOpen: Open | undefined
 }
 
-const Result = ({ documents, isBusy, onOpen }: ResultProps) => {
+const Result = ({ documents, report, isBusy, onOpen }: ResultProps) => {
   const Row = onOpen ? 'button' : 'p'
   return (
     <Titled title="Result">
@@ -169,11 +176,14 @@ const Result = ({ documents, isBusy, onOpen }: ResultProps) => {
           <span className="clip">{visibleText(title || 'Untitled')}</span>
         </Row>
       ))}
-      {!documents.length && (
-        <p className="muted">
-          {isBusy ? "Nothing written yet. It shows here when it's ready." : 'Nothing written yet.'}
-        </p>
-      )}
+      {!documents.length &&
+        (report ? (
+          <Markdown text={report} />
+        ) : (
+          <p className="muted">
+            {isBusy ? "Nothing written yet. It shows here when it's ready." : 'Nothing written yet.'}
+          </p>
+        ))}
     </Titled>
   )
 }
