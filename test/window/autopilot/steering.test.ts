@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { ON_BRANCHES, REVIEWER_FILES } from '../../kit/branches'
 import { card } from '../../kit/card'
 import { fullCard, planOf } from '../../kit/heldTurns'
-import { failure, hold, type ModelRequest, tool } from '../../kit/model'
+import { failure, hold, tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
 import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
 
