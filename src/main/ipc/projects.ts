@@ -10,6 +10,7 @@ import { send } from '../app/send'
 import { app, officeOf, offices } from '../app/state'
 import { devStop } from '../checks/devServers'
 import { connectedTools } from '../files/connectedTools'
+import { settingsFrom } from '../files/projectSettings'
 import { killTerminal } from '../office/pending'
 import { handle } from './channels'
 
@@ -34,7 +35,7 @@ export const registerProjects = (): void => {
 const saveSettings = (id: string, settings: ProjectSettings): void => {
   const office = officeOf(id)
   if (!isRecord(settings)) throw new Error("These settings can't be saved.")
-  office.setSettings(settings)
+  office.setSettings(settingsFrom(settings))
 }
 
 /** Everything on disk stays: the folder, and what the project's office remembers. */

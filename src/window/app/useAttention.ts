@@ -5,6 +5,7 @@ import { POPUP_SECONDS } from '../../shared/app/settings'
 import { assertNever } from '../../shared/basics/assertNever'
 import { useSettings } from '../settings/useSettings'
 import { api } from './api'
+import { whenLeft } from './leaveGuard'
 import type { NavigationRequest } from './navigate'
 import { routeNavigation } from './navigate'
 import type { Frame } from './useFrame'
@@ -51,8 +52,10 @@ export const useAttention = (frame: Frame): Attention => {
         return frame.openCard(decision.cardId, decision.projectId)
       case 'autopilot':
         setHeld(undefined)
-        frame.followTo(decision.projectId)
-        return frame.setPlace(decision.projectId, 'autopilot')
+        return whenLeft(() => {
+          frame.followTo(decision.projectId)
+          frame.setPlace(decision.projectId, 'autopilot')
+        })
       case 'chat':
         return openChat(decision)
       default:

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { useId } from 'react'
 import { SettingRow } from './SettingRow'
 import { Switch } from './Switch'
 
@@ -11,8 +12,11 @@ type ToggleProps = {
 }
 
 /** A setting that is on or off, with its words. A click anywhere on the row flips it. */
-export const Toggle = ({ label, hint, ...state }: ToggleProps) => (
-  <SettingRow label={label} hint={hint}>
-    <Switch {...state} />
-  </SettingRow>
-)
+export const Toggle = ({ label, hint, ...state }: ToggleProps) => {
+  const hintId = useId()
+  return (
+    <SettingRow label={label} hint={hint && <span id={hintId}>{hint}</span>}>
+      <Switch {...state} label={label} aria-describedby={hint ? hintId : undefined} />
+    </SettingRow>
+  )
+}

@@ -62,3 +62,16 @@ test.each<[strict: Saved, loose: Saved]>([
   const [a, b] = [settingsFrom(strict), settingsFrom(loose)]
   expect([withoutLooser(a, b), withoutLooser(b, a)]).toEqual([a, a])
 })
+
+test('agents whose effort nobody chose follow the project', async () => {
+  const team = { '.halvo/agents/ada.md': '---\nname: Ada\n---\n' }
+  const { office } = await openOffice(await temporaryProject({ files: team }))
+  const efforts = () => [...office.agents.values()].map(({ info }) => info.effort)
+  const save = (effort: 'max' | undefined) =>
+    office.setSettings({ ...office.settings, defaults: { ...office.settings.defaults, effort } })
+  office.act({ type: 'set_effort', agentId: 'ada', effort: 'low' })
+  save('max')
+  expect(efforts()).toEqual(['low', 'max'])
+  save(undefined)
+  expect(efforts()).toEqual(['low', 'medium'])
+})

@@ -1,43 +1,91 @@
-/** The dialog with a project's settings: what is saved, and what asks before it is lost. */
+/** The dialog with a project's settings: what a save changes, and how a section is found. */
 import { expect, test } from 'vitest'
 import { settingsFrom } from '../../../src/main/files/projectSettings'
 import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
-import { openWindow } from '../../kit/window'
+import { screenOf } from '../../kit/screen'
+import { lead, openWindow } from '../../kit/window'
 
 /** The dialog of a project whose settings live as long as the test. */
 const openSettings = async (saved: object = {}) => {
   const kept = { settings: settingsFrom({ ...saved }) }
-  const asked: unknown[] = []
-  const window = await openWindow(undefined, {
-    answers: {
-      'project:settings:get': () => kept.settings,
-      'project:settings:set': (_: string, settings: ProjectSettings) => {
-        kept.settings = settingsFrom({ ...settings })
+  const branches: string[] = []
+  const window = await openWindow(
+    { agents: [lead] },
+    {
+      answers: {
+        'project:settings:get': () => kept.settings,
+        'project:settings:set': (_: string, settings: ProjectSettings) => {
+          kept.settings = settingsFrom({ ...settings })
+        },
+        'git:ensureWorkBranch': (_, name) => {
+          branches.push(name)
+          if (branches.length === 1) throw new Error('The branch could not be made.')
+        },
+        'git:repoState': () => ({ git: false, branches: [] }),
+        'claude:config': () => undefined,
+        'team:files': () => [{ ...lead, instructions: '', path: '/lead.md' }],
+        'ssh:hosts': () => ['vm'],
+        'browser:trusted': () => [],
       },
-      'project:rename': (_, name) => void asked.push(name),
-      'git:ensureWorkBranch': (_, name) => void asked.push(name),
-      'team:files': () => [],
     },
-  })
+  )
   const { page } = window
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
-  await page.locator('dialog ::-p-text(Stillpoint settings)').wait()
-  const sees = (text: string) => page.locator(`dialog ::-p-text(${text})`).wait()
-  const press = (name: string) => page.locator(`dialog ::-p-aria(${name}[role="button"])`).click()
+  const screen = screenOf(page)
+  await screen.sees('Stillpoint settings')
   const isGone = () => page.waitForFunction(() => !document.querySelector('dialog'))
-  return { ...window, kept, asked, sees, press, isGone }
+  return { ...window, ...screen, kept, branches, isGone }
 }
 
-test('a changed name asks before it is lost', async () => {
-  const { page, sees, press, isGone, asked } = await openSettings()
-  await page.locator('dialog input').fill('Harbour')
-  await sees('Unsaved changes')
+test('a save changes only what the person changed, and says when a later step of it failed', async () => {
+  const { page, kept, branches, press, sees, named, isGone } = await openSettings({
+    parallel: 'manual',
+    maxParallel: 8,
+    workBranch: 'dev',
+  })
+  // A value that the list doesn't offer is shown all the same.
+  expect(
+    await page.$eval('[aria-label="Cards running at once"]', list => (list as { value?: string }).value),
+  ).toBe('8')
+  await named('Auto-start future tasks', 'checkbox').click()
+  kept.settings = { ...kept.settings, instructions: 'Be brief.', denyRules: ['Bash(rm *)'] }
+  await press('Save')
+  await sees('The branch could not be made.')
+  expect(kept.settings).toMatchObject({
+    autoApproveTasks: true,
+    instructions: 'Be brief.',
+    denyRules: ['Bash(rm *)'],
+    maxParallel: 8,
+  })
+  // What was stored doesn't count as unsaved any more.
   await page.keyboard.press('Escape')
-  await sees('You have unsaved changes')
-  await press('Keep editing')
-  await page.keyboard.press('Escape')
-  await sees('You have unsaved changes')
-  await page.locator('.question-dialog ::-p-aria(Save[role="button"])').click()
   await isGone()
-  expect(asked).toEqual(['Harbour'])
+  expect(branches).toEqual(['dev'])
+})
+
+test('a search finds sections by what they say, and Esc ends it first', async () => {
+  const { page, named, sees, press, isGone } = await openSettings()
+  const shown = () =>
+    page.$$eval('[data-section]', all =>
+      all.filter(each => each.checkVisibility()).map(each => each.getAttribute('data-section')),
+    )
+  const all = await shown()
+  const search = named('Search settings', 'searchbox')
+  for (const [query, found] of [
+    ['how work', ['tasks', 'goals', 'parallel', 'checks', 'struggling']],
+    ['CAP daily', ['budget']],
+    ['npm run dev', ['devServer']],
+    ['escap', []],
+  ] as const) {
+    await search.fill(query)
+    await expect.poll(shown).toEqual(found)
+  }
+  await sees('No settings match “escap”.')
+  await press('Clear search')
+  await expect.poll(shown).toEqual(all)
+  await search.fill('cap')
+  await page.keyboard.press('Escape')
+  await expect.poll(shown).toEqual(all)
+  await page.keyboard.press('Escape')
+  await isGone()
 })

@@ -1,6 +1,8 @@
 /** The project's settings and the team's rules, and what the two let an agent do. */
 import { existsSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
+import { defaultEffortFor, type Effort } from '../../../shared/accounts/effort'
+import { isAcp } from '../../../shared/accounts/plans'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings, ResolvedProjectSettings } from '../../../shared/app/projectSettings'
 import { toPeople } from '../../../shared/board/people'
@@ -53,13 +55,32 @@ export const settingsMethods = {
   },
 
   applySettings(this: Office, settings: ProjectSettings): void {
+    const usualEffort = this.usualEffort()
     this.settings = settings
     this.settingsRev += 1
+    this.replaceEffort(usualEffort)
     this.applyRules()
     this.notifyMyReviews()
     this.resumeAfterBudget()
     this.freeWaiting()
     this.pumpSprints()
+  },
+
+  /** The effort of agents on Claude for which nobody chose one. */
+  usualEffort(this: Office): Effort {
+    const { effort, model } = this.settings.defaults
+    return effort ?? defaultEffortFor(model)
+  },
+
+  /** Agents that still have the effort that was usual take today's. */
+  replaceEffort(this: Office, former: Effort): void {
+    const effort = this.usualEffort()
+    if (effort === former) return
+    for (const agent of this.agents.values()) {
+      if (isAcp(agent.config) || agent.info.effort !== former) continue
+      agent.info = { ...agent.info, effort }
+      this.saveAgent(agent.info.id, { effort })
+    }
   },
 
   /** The settings as the project's folder has them now, with all that the person trusts it with. */

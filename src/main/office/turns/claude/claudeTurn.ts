@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Options, SDKMessage } from '@anthropic-ai/claude-agent-sdk'
 import { turnPurpose } from '../../../../shared/accounts/costPurpose'
+import { defaultEffortFor } from '../../../../shared/accounts/effort'
 import { leadDefault, reviewRung } from '../../../../shared/accounts/ladder'
 import { CLAUDE } from '../../../../shared/accounts/plans'
 import type { TierModel } from '../../../../shared/accounts/routing'
@@ -119,10 +120,14 @@ export const claudeTurnMethods = {
     const model = info.model ?? config.model ?? defaults.model
     const reviewed = this.taskById(this.board.get(item.reviewCardId)?.taskId)
     const review = item.reviewCardId && !model ? reviewRung(reviewed?.escalation) : undefined
+    const effort = info.effort ?? defaults.effort
+    const plan = routed?.runtime === CLAUDE ? routed : undefined
+    // Every agent has an effort. One that somebody chose counts before the plan's, except in reviews.
+    const isChosen = !item.reviewCardId && effort !== defaultEffortFor(model)
     const choice = turnModel({
       step: this.taskById(item.taskId)?.escalation,
-      set: { model, effort: info.effort ?? defaults.effort },
-      routed: routed?.runtime === CLAUDE ? routed : undefined,
+      set: { model, effort },
+      routed: plan && (isChosen ? { ...plan, effort } : plan),
       usual: leadDefault({ orchestrator: config.orchestrator, model }) ?? review,
     })
     return { model: this.capModel(choice.model), effort: choice.effort }
