@@ -9,7 +9,6 @@ import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { Project } from '../shared/app/projects'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { OfficeAction } from '../shared/channels/actions'
-import type { ProfileOfferMessage } from '../shared/chat/chat'
 import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
 import type { LiveRoom } from './documents/editor/liveRoom'
@@ -46,13 +45,6 @@ export const IssuesDialog: FunctionComponent<IssuesDialogProps> | undefined = un
 /** The files that a turn changed, with a way to look at them and to put them back. */
 export const ChangesLine = (_props: { readonly turnId: string }): ReactNode => null
 
-export type ProfileOfferProps = {
-  readonly msg: ProfileOfferMessage
-  readonly agentId: string
-  readonly act: (action: OfficeAction) => void
-}
-export const ProfileOffer = (_props: ProfileOfferProps): ReactNode => null
-
 // Around a chat
 
 type Act = (action: OfficeAction) => void
@@ -66,13 +58,6 @@ export const DevViewContext = createContext(false)
 type OnOffice = { readonly office: OfficeState }
 type OnProject = OnOffice & { readonly projectId: string }
 type Closes = { readonly onClose: () => void }
-
-export type SettingsDialogProps = Closes & {
-  readonly section?: string | undefined
-  readonly connection: ConnectionStatus | undefined
-  readonly onConnection: () => void
-}
-export const SettingsDialog: FunctionComponent<SettingsDialogProps> | undefined = undefined
 
 // The places of a project
 
@@ -133,6 +118,10 @@ export const BranchBadge:
   FunctionComponent<{ readonly projectId: string; readonly onOpen: () => void }> | undefined = undefined
 
 // People and teams
+
+/** Sections of the app's settings: what a team shares, and the person's account with its teams. */
+export const WorkspaceSettings: FunctionComponent | undefined = undefined
+export const TeamSettings: FunctionComponent | undefined = undefined
 
 /** Where the person stands with the team server; nothing until that is known. */
 export const useTeam = (): readonly [team: TeamState | undefined] => NO_TEAM

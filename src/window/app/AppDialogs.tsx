@@ -1,5 +1,5 @@
 import { focusComposerOnceThere } from '../chat/composer/focusWish'
-import { CommandLog, DiffViewer, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
+import { CommandLog, DiffViewer, QuickOpen, SearchDialog } from '../pending'
 import type { FileLinks } from '../code/files/fileLinks'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
 import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
@@ -7,6 +7,7 @@ import { ConnectionDialog } from '../settings/connection/ConnectionDialog'
 import { atFirstUse } from './atFirstUse'
 import type { Frame } from './useFrame'
 
+const SettingsDialog = atFirstUse(async () => (await import('../settings/app/SettingsDialog')).SettingsDialog)
 const FilePreview = atFirstUse(async () => (await import('../code/FilePreview')).FilePreview)
 
 type AppDialogsProps = {
@@ -16,7 +17,7 @@ type AppDialogsProps = {
 
 /** The dialogs that are open. Those on a project show only while one is open. */
 export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
-  const { project, dialogs, openDialogs, closeDialog, connection } = frame
+  const { project, dialogs, openDialogs, closeDialog, connection, view } = frame
   const { settings } = dialogs
   const closeConnection = (): void => {
     openDialogs({ connectAI: undefined, connection: undefined })
@@ -25,11 +26,15 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
   return (
     <>
       {project && <ProjectDialogs key={project.id} {...{ frame, openFile }} projectId={project.id} />}
-      {settings && SettingsDialog && (
+      {settings && (
         <SettingsDialog
           section={settings.section}
+          state={frame.state}
           connection={connection}
-          onClose={() => closeDialog('settings')}
+          onClose={() => {
+            closeDialog('settings')
+            resumeAutopilot(frame)
+          }}
           onConnection={() => openDialogs({ settings: undefined, connection: true })}
         />
       )}
@@ -41,7 +46,12 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
       )}
       {dialogs.connection && (
         <ConnectionDialog
-          onPlans={() => openDialogs({ connection: undefined, connectAI: true })}
+          onPlans={() =>
+            openDialogs({
+              connection: undefined,
+              ...(view === 'simple' ? { settings: { section: 'connection' } } : { connectAI: true }),
+            })
+          }
           onClose={closeConnection}
         />
       )}

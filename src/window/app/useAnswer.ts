@@ -29,3 +29,15 @@ export const useAnswer = <Value>(
   }, [request, projectId, renewal])
   return latest && latest.projectId === projectId ? latest : {}
 }
+
+/** What the engine answers about the app itself, asked once. */
+export const useAppAnswer = <Value>(request: () => Promise<Value>): Answer<Value> => {
+  const [answer, setAnswer] = useState<Answer<Value>>({})
+  useEffect(() => {
+    request().then(
+      value => setAnswer({ value }),
+      (error: unknown) => setAnswer({ error: errorText(error) }),
+    )
+  }, [request])
+  return answer
+}

@@ -3,7 +3,6 @@ import { useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { readyToRun } from '../../shared/accounts/connection'
 import type { View } from '../../shared/app/view'
-import { SettingsDialog } from '../pending'
 import { api } from './api'
 import { useStable } from './stable'
 
@@ -46,11 +45,9 @@ export const useDialogs = ({ view, connection, hasProjects }: DialogsOf): Dialog
     openDialogs,
     closeDialog,
     openSettings: useStable((section?: string) => openDialogs({ settings: { section } })),
-    openConnection: useStable(() => {
-      if (view === 'simple' && SettingsDialog) return openDialogs({ settings: { section: 'connection' } })
-      const byPlan = (connection?.method ?? 'claude') === 'claude'
-      openDialogs(view === 'simple' && byPlan ? { connectAI: true } : { connection: true })
-    }),
+    openConnection: useStable(() =>
+      openDialogs(view === 'simple' ? { settings: { section: 'connection' } } : { connection: true }),
+    ),
     newProject: useStable((kind?: string) => {
       if (view === 'developer') return openDialogs({ newProject: true })
       const notReady = connection !== undefined && !readyToRun(connection)

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react'
 import type { KeyAction } from '../../shared/app/keyActions'
 import { assertNever } from '../../shared/basics/assertNever'
 import { hasPane } from '../code/panes/bodies'
-import { CommandLog, QuickOpen, SearchDialog, SettingsDialog } from '../pending'
+import { CommandLog, QuickOpen, SearchDialog } from '../pending'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
 import { bindings, comboOf } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
@@ -82,8 +82,8 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
         onToggleSidebar()
         return true
       case 'settings':
-        if (SettingsDialog) frame.openSettings()
-        return Boolean(SettingsDialog)
+        frame.openSettings()
+        return true
       case 'quickOpen':
         return openOnProject('quickOpen', QuickOpen)
       case 'searchFiles':

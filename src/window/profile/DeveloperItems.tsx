@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { UsageSummary } from '../../shared/channels/dev'
 import { api } from '../app/api'
-import { SettingsDialog } from '../pending'
 import { resetCosts } from '../settings/resetCosts'
 import { MenuItem, MenuLabel, MenuLine } from '../ui/Menu'
 import type { ProfileItemsProps } from './ProfileItems'
@@ -38,9 +37,7 @@ export const DeveloperItems = ({ build, unlimited, setUnlimited, onSettings }: P
           Rebuild & restart
         </MenuItem>
       )}
-      {build.dev && SettingsDialog && (
-        <MenuItem onClick={() => onSettings('developer')}>All developer settings…</MenuItem>
-      )}
+      {build.dev && <MenuItem onClick={() => onSettings('developer')}>All developer settings…</MenuItem>}
     </>
   )
 }

@@ -11,8 +11,9 @@ import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app
 import { api } from '../app/api'
 import { useView } from '../app/view'
 import { startTour } from '../firstRun/startTour'
-import { SettingsDialog } from '../pending'
+import { isBuilt } from '../settings/app/sections'
 import { useCalmPlan } from '../settings/useCalmPlan'
+import { bindings } from '../settings/keys'
 import { setView } from '../settings/setView'
 import { useSettings } from '../settings/useSettings'
 import { Dot } from '../ui/Dot'
@@ -41,7 +42,7 @@ export const ProfileItems = (props: ProfileItemsProps) => {
       <StatusItem />
       {view === 'simple' && <AskBeforeStepsItem />}
       {/* The Focused view has its switch in the settings. */}
-      {(view === 'developer' || !SettingsDialog) && <ViewItems view={view} />}
+      {view === 'developer' && <ViewItems view={view} />}
       <MenuLine />
       <SettingsItems {...props} view={view} />
       <ConnectionItems {...props} view={view} />
@@ -163,18 +164,19 @@ const ViewItems = ({ view }: { readonly view: View }) => (
 
 const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
   <>
-    {SettingsDialog && (
-      <MenuItem aside={comboText('Mod+,')} onClick={() => onSettings()}>
-        Settings
-      </MenuItem>
-    )}
+    <MenuItem
+      aside={comboText(bindings(useSettings()?.keys).get('settings') ?? '')}
+      onClick={() => onSettings()}
+    >
+      Settings
+    </MenuItem>
     {onProjectSettings && (
       <MenuItem onClick={onProjectSettings}>
         {view === 'simple' ? 'Business settings' : 'Project settings'}
       </MenuItem>
     )}
     <MenuItem onClick={() => startTour()}>Take the tour</MenuItem>
-    {SettingsDialog && showsSetting(view, 'keyboard') && (
+    {showsSetting(view, 'keyboard') && (
       <MenuItem onClick={() => onSettings('keyboard')}>Keyboard shortcuts</MenuItem>
     )}
     <MenuLine />
@@ -183,7 +185,7 @@ const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
 
 const ConnectionItems = ({ view, team, plan, connection, onSettings, onConnection }: InView) => {
   const { rows } = useCalmPlan(!connection || isConnected(connection))
-  const offers = (section: string): boolean => Boolean(SettingsDialog) && showsSetting(view, section)
+  const offers = (section: string): boolean => showsSetting(view, section) && isBuilt(section)
   return (
     <>
       {view === 'simple' ? (

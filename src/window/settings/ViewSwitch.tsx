@@ -1,5 +1,6 @@
-import { APP_VIEWS, VIEW_LABEL } from '../../shared/app/view'
+import { APP_VIEWS, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
 import { useView } from '../app/view'
+import { Choice } from '../ui/Choice'
 import { SegmentedControl } from '../ui/SegmentedControl'
 import { setView } from './setView'
 
@@ -9,6 +10,18 @@ export const ViewSwitch = () => (
     label="View"
     value={useView()}
     options={APP_VIEWS.map(view => ({ value: view, label: VIEW_LABEL[view] }))}
+    onChange={view => void setView(view)}
+  />
+)
+
+/** The same, with what each view is for. */
+export const ViewChoice = () => (
+  <Choice
+    name="view"
+    label="View"
+    min={240}
+    value={useView()}
+    options={APP_VIEWS.map(view => ({ value: view, label: VIEW_LABEL[view], hint: VIEW_HINT[view] }))}
     onChange={view => void setView(view)}
   />
 )

@@ -13,14 +13,20 @@ export const isDark = (): boolean => darkAppearance().matches
 
 /** So much (0 to 1) of the first hex colour, and the rest of the second. */
 export const mix = (first: string, second: string, share: number): string => {
-  const others = bytes(second)
-  return `#${bytes(first)
+  const others = rgb(second)
+  return `#${rgb(first)
     .map((byte, at) => hexByte(byte * share + (others[at] ?? 0) * (1 - share)))
     .join('')}`
 }
 
 /** The hex colour with an opacity from 0 to 1. */
 export const alpha = (color: string, opacity: number): string => mix(color, color, 1) + hexByte(opacity * 255)
+
+/** How bright a hex colour is to the eye, from 0 to 1. */
+export const luminance = (color: string): number => {
+  const [red = 0, green = 0, blue = 0] = rgb(color)
+  return (red * 299 + green * 587 + blue * 114) / 1000 / 255
+}
 
 /** Calls back at the frame after the colours changed, when `token` reads the new ones. */
 export const onAppearance = (changed: () => void): (() => void) => {
@@ -49,8 +55,8 @@ const addThemeElement = (): HTMLStyleElement => {
   return style
 }
 
-/** Red, green and blue. What doesn't begin with a hex digit is black. */
-const bytes = (color: string): readonly number[] => {
+/** Red, green and blue, each from 0 to 255. What doesn't begin with a hex digit is black. */
+export const rgb = (color: string): readonly number[] => {
   const text = color.replace('#', '')
   const isShort = text.length === 3 || text.length === 4
   const digits = isShort ? text.slice(0, 3).replace(/./g, '$&$&') : text.slice(0, 6)

@@ -1,7 +1,6 @@
 /** The slash commands that the window carries out itself. */
 import type { View } from '../../../shared/app/view'
 import { hasPane } from '../../code/panes/bodies'
-import { SettingsDialog } from '../../pending'
 
 type LocalCommand = {
   readonly name: string
@@ -34,7 +33,6 @@ const OPENED: ReadonlyMap<string, boolean> = new Map([
   ['context', hasPane('overview')],
   ['tasks', hasPane('tasks')],
   ['browser', hasPane('browser')],
-  ['settings', Boolean(SettingsDialog)],
 ])
 
 /** Whether a command opens what nobody has built yet. */

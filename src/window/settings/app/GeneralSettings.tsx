@@ -1,0 +1,24 @@
+import { PROJECTS_QUESTION, ProjectsAreChoice } from '../../firstRun/ProjectsAreChoice'
+import { PrefGroup } from '../../ui/PrefGroup'
+import { ViewChoice } from '../ViewSwitch'
+import type { SettingsEdits } from './useSettingsEdits'
+
+export const GeneralSettings = ({ settings, change }: SettingsEdits) => (
+  <>
+    <PrefGroup
+      title="View"
+      hint="Focused shows your lead, the board and what it costs. Advanced adds the tools a developer uses. Same projects and cards in both."
+    >
+      <ViewChoice />
+    </PrefGroup>
+    <PrefGroup
+      title={PROJECTS_QUESTION}
+      hint="Sets whether new projects keep their docs private or share them with your other projects. You can change this for any project later in its settings."
+    >
+      <ProjectsAreChoice
+        value={settings.projectsAre}
+        onPick={projectsAre => change({ projectsAre, projectsAreAsked: true })}
+      />
+    </PrefGroup>
+  </>
+)

@@ -1,0 +1,14 @@
+/** How the developer's figures are written. */
+import type { UsageSummaryRow } from '../../../shared/channels/dev'
+
+/** A single call costs a fraction of a cent. */
+export const usd = (amount: number): string => `$${amount.toFixed(amount < 1 ? 4 : 2)}`
+
+export const num = (count: number): string => count.toLocaleString()
+
+/** "+2.5%"; nothing to compare gives "–". */
+export const percentOff = (percent: number | null): string =>
+  percent === null ? '–' : `${percent >= 0 ? '+' : ''}${percent.toFixed(1)}%`
+
+export const unpricedTip = ({ unpricedTokens }: UsageSummaryRow): string | undefined =>
+  unpricedTokens > 0 ? `${num(unpricedTokens)} tokens with no price in the table` : undefined
