@@ -47,6 +47,8 @@ type Options = {
   readonly home?: boolean
   /** The home of all projects, with these by their ids, in place of the open one. */
   readonly projects?: Readonly<Record<string, Partial<Snapshot>>>
+  /** The build meters costs. */
+  readonly dev?: true
   /** What the page is told on other channels. */
   readonly answers?: Answers
 }
@@ -72,7 +74,7 @@ export const message = (said: NewMessage): ChatMessage => ({ ...said, id: random
 /** Opens the window on a project with the lead, as far as the office given doesn't say otherwise. */
 export async function openWindow(
   office: Partial<Snapshot> = {},
-  { view = 'developer', home = false, projects, answers = {} }: Options = {},
+  { view = 'developer', home = false, projects, dev, answers = {} }: Options = {},
 ): Promise<PlayedWindow> {
   const actions: OfficeAction[] = []
   const told: unknown[][] = []
@@ -89,6 +91,7 @@ export async function openWindow(
       ),
       offices: Object.fromEntries(offices),
       version: '1',
+      ...(dev && { dev }),
     }),
     'settings:get': () => ({
       ...DEFAULT_SETTINGS,

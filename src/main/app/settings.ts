@@ -8,7 +8,7 @@ import type { Appearance, Theme } from '../../shared/app/themes'
 import { DEFAULT_VIEW, isView, viewOf } from '../../shared/app/view'
 import { userDataFolder } from '../../shell/folders'
 import { setAppView, setAskBeforeSteps } from '../basics/appView'
-import { readJson, writeJson } from '../files/store'
+import { readJson, reasonOf, writeJson } from '../files/store'
 import { app } from './state'
 
 export const DEFAULT_SETTINGS: Settings = {
@@ -42,7 +42,12 @@ export const getSettings = (): Settings =>
 
 /** Puts new settings in force, as they are. When they can't be written, it fails and the old ones stay. */
 export const saveSettings = (next: Settings): void => {
-  writeJson(settingsFile(), next)
+  try {
+    writeJson(settingsFile(), next)
+  } catch (error) {
+    const reason = `Your settings couldn't be saved (${reasonOf(error)}), so nothing changed.`
+    throw new Error(reason, { cause: error })
+  }
   settings = next
   apply()
 }

@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import type { Profile } from '../../shared/agents/profile'
 import { isText } from '../../shared/basics/shapes'
-import { readJson, readText, writeText } from './store'
+import { readJson, readText, reasonOf, writeText } from './store'
 
 let folder: string | undefined
 
@@ -29,7 +29,11 @@ export const readProfile = (): Profile => {
 /** Fails when the profile can't be saved. */
 export const writeProfile = (profile: Profile): void => {
   if (!folder) return
-  writeText(profileFile(folder), JSON.stringify({ ...profile, updatedAt: Date.now() }, null, 2))
+  try {
+    writeText(profileFile(folder), JSON.stringify({ ...profile, updatedAt: Date.now() }, null, 2))
+  } catch (error) {
+    throw new Error(`What you wrote about yourself couldn't be saved (${reasonOf(error)}).`, { cause: error })
+  }
 }
 
 export const readWorkspaceFacts = (): string => (folder && readText(factsFile(folder))) ?? ''

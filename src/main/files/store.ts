@@ -3,6 +3,7 @@
  * burst of changes costs one write. Whatever still waits is written when the app quits. All projects share
  * the tables below, which are keyed by the file's full path; nothing here knows what a file means.
  */
+import { messageOf } from '../../shared/basics/messageOf'
 import { readParsed } from './readFile'
 import { errorCode, replaceFile, replaceFileSoon } from './replaceFile'
 
@@ -146,8 +147,11 @@ const keepDue = (file: string, save: Save, error: unknown) => {
   if (failing.has(file)) return
   failing.add(file)
   logFailure(file, error)
-  save.onFailure?.(String(errorCode(error) ?? (error instanceof Error ? error.message : error)))
+  save.onFailure?.(reasonOf(error))
 }
+
+/** Why a file can't be written, in a word or two for a sentence: "ENOSPC". */
+export const reasonOf = (error: unknown): string => String(errorCode(error) ?? messageOf(error))
 
 const takeWaiting = (file: string) => {
   const save = waiting.get(file)

@@ -7,10 +7,8 @@ import type { Project } from '../../shared/app/projects'
 import type { AppState } from '../app/officeState'
 import { useStable } from '../app/stable'
 import { useView } from '../app/view'
-import { SettingsDialog } from '../pending'
 import { ConnectionChip } from '../settings/connection/ConnectionChip'
 import { useAttempt } from '../settings/useAttempt'
-import { ViewSwitch } from '../settings/ViewSwitch'
 import { Banner } from '../ui/Banner'
 import { Button } from '../ui/Button'
 import { classes } from '../ui/classes'
@@ -54,12 +52,7 @@ export const Home = (props: HomeProps) => {
   }
   const onOpenNeed = useStable(props.onOpenNeed)
   const onPin = useStable(props.onPin)
-  const corner = (
-    <>
-      <ConnectionChip connection={connection} onClick={onConnection} />
-      {!SettingsDialog && <ViewSwitch />}
-    </>
-  )
+  const corner = <ConnectionChip connection={connection} onClick={onConnection} />
   return (
     <main className={classes('home', focused && 'home-focused')}>
       <div className="home-scroll">

@@ -1,21 +1,10 @@
 import { APP_VIEWS, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
 import { useView } from '../app/view'
 import { Choice } from '../ui/Choice'
-import { SegmentedControl } from '../ui/SegmentedControl'
 import { setView } from './setView'
 
 /** Changes between the Focused and the Advanced view. */
 export const ViewSwitch = () => (
-  <SegmentedControl
-    label="View"
-    value={useView()}
-    options={APP_VIEWS.map(view => ({ value: view, label: VIEW_LABEL[view] }))}
-    onChange={view => void setView(view)}
-  />
-)
-
-/** The same, with what each view is for. */
-export const ViewChoice = () => (
   <Choice
     name="view"
     label="View"

@@ -22,7 +22,12 @@ const newPerson = async (view: View) => {
   const press = (name: string) => page.locator(`::-p-aria(${name}[role="button"])`).click()
   /** Presses Enter on the button that has the focus by itself. */
   const enter = async (name: string): Promise<void> => {
-    await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe(name)
+    const focused = () =>
+      page.evaluate(() => {
+        const button = document.activeElement
+        return button?.textContent || button?.ariaLabel
+      })
+    await expect.poll(focused).toBe(name)
     await page.keyboard.press('Enter')
   }
   const getsAnswer = async (): Promise<void> => {
@@ -74,7 +79,7 @@ describe.skipIf(hasOwnClaude)('a new person', () => {
     await enter('Sign in')
     await paste('whole#code')
     await sees('ada@example.com')
-    await enter('Continue')
+    await enter('Close')
     await getsAnswer()
   })
 
@@ -111,7 +116,7 @@ describe.skipIf(hasOwnClaude)('a new person', () => {
       confirmed: true,
     })
     await press('Check again')
-    await press('Continue')
+    await press('Close')
     await sees('Send again')
   })
 })

@@ -96,8 +96,8 @@ const Credit = ({ name, version, license, url, text, source }: Acknowledgement) 
         )}
       </details>
       {url && (
-        <a className="link" href={url} target="_blank" rel="noreferrer" aria-label={`Page of ${name}`}>
-          Link ↗
+        <a className="link" href={url} target="_blank" rel="noreferrer">
+          Link ↗<span className="spoken"> to {name}</span>
         </a>
       )}
     </div>

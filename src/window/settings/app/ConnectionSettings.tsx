@@ -1,6 +1,9 @@
+import { useEffect, useRef } from 'react'
 import type { ConnectionStatus } from '../../../shared/accounts/connection'
+import { isReady } from '../../../shared/accounts/services'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/Button'
+import { takeLostFocus } from '../../ui/lostFocus'
 import { PrefGroup } from '../../ui/PrefGroup'
 import { ApiKeyRow } from '../connection/ApiKeyRow'
 import { ConnectAI } from '../connection/ConnectAI'
@@ -31,16 +34,25 @@ export const ConnectionSettings = ({ connection, onConnection }: ConnectionSetti
     </>
   )
 
-const Plans = ({ onOtherWays }: { readonly onOtherWays: () => void }) => (
-  <div className="card pref-group">
-    <ConnectAI
-      services={useServices()}
-      footer={
-        <Button kind="quiet" size="small" onClick={onOtherWays}>
-          Other ways to connect
-        </Button>
-      }
-    />
-    <PlanLimitsList />
-  </div>
-)
+const Plans = ({ onOtherWays }: { readonly onOtherWays: () => void }) => {
+  const services = useServices()
+  const card = useRef<HTMLDivElement>(null)
+  const ready = services.rows?.some(isReady) ?? false
+  useEffect(() => {
+    // The button that connected the last one is gone: the keyboard goes on with the way out.
+    if (ready) takeLostFocus(card.current?.closest('dialog')?.querySelector('.dialog-head button') ?? null)
+  }, [ready])
+  return (
+    <div ref={card} className="card pref-group">
+      <ConnectAI
+        services={services}
+        footer={
+          <Button kind="quiet" size="small" onClick={onOtherWays}>
+            Other ways to connect
+          </Button>
+        }
+      />
+      <PlanLimitsList />
+    </div>
+  )
+}

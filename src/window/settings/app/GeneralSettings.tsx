@@ -1,6 +1,6 @@
 import { PROJECTS_QUESTION, ProjectsAreChoice } from '../../firstRun/ProjectsAreChoice'
 import { PrefGroup } from '../../ui/PrefGroup'
-import { ViewChoice } from '../ViewSwitch'
+import { ViewSwitch } from '../ViewSwitch'
 import type { SettingsEdits } from './useSettingsEdits'
 
 export const GeneralSettings = ({ settings, change }: SettingsEdits) => (
@@ -9,7 +9,7 @@ export const GeneralSettings = ({ settings, change }: SettingsEdits) => (
       title="View"
       hint="Focused shows your lead, the board and what it costs. Advanced adds the tools a developer uses. Same projects and cards in both."
     >
-      <ViewChoice />
+      <ViewSwitch />
     </PrefGroup>
     <PrefGroup
       title={PROJECTS_QUESTION}

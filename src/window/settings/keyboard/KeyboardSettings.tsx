@@ -119,7 +119,6 @@ const Shortcut = ({ label, combo, custom, recording, onStart, onPress, onLeave }
     <button
       type="button"
       className="shortcut-keys"
-      aria-label={`${label}: ${recording ? 'press keys…' : comboText(combo)}`}
       aria-pressed={recording}
       data-tip={recording ? 'Press the new shortcut. Esc cancels, ⌫ resets.' : 'Click to change'}
       onClick={onStart}
@@ -127,6 +126,7 @@ const Shortcut = ({ label, combo, custom, recording, onStart, onPress, onLeave }
       onKeyDownCapture={recording ? onPress : undefined}
       onBlur={recording ? onLeave : undefined}
     >
+      <span className="spoken">{label}: </span>
       {recording ? 'Press keys…' : <Kbd keys={keyCaps(combo)} />}
     </button>
   </li>
