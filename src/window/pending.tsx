@@ -149,9 +149,6 @@ export const WorkspaceRulesNote: FunctionComponent<{ readonly projectId: string 
 
 // The sidebar
 
-export const AgentSettingsDialog:
-  FunctionComponent<Closes & { readonly projectId: string; readonly agentId: string }> | undefined = undefined
-
 export type LibraryPickerProps = {
   readonly projectId: string
   readonly teamId: string

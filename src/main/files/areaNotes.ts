@@ -1,6 +1,7 @@
 /** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { AREA_NOTE_WORDS } from '../../shared/agents/agents'
 import { wordCount } from '../../shared/basics/words'
 import type { AreaNote } from '../../shared/channels/agents'
 import { ANY_TEXT, textInFolder } from './inFolder'
@@ -9,7 +10,6 @@ import { writeText } from './store'
 const AREA_NOTES_FOLDER = 'area-notes'
 /** Begins a note that the app drafted, until its agent or the person rewrites it. */
 const DRAFT_MARK = '<!-- draft -->'
-const MOST_WORDS = 600
 /** What can be a file's name on every system. */
 const AGENT_ID = /^[\w-]+$/
 
@@ -37,8 +37,8 @@ export const writeAreaNote = (
 
 export const areaNoteProblem = (text: string): string | undefined => {
   const words = wordCount(text)
-  return words > MOST_WORDS
-    ? `That's ${words} words; an area note is at most ${MOST_WORDS}. Trim it (keep the structure, key files, conventions and traps) and save it again.`
+  return words > AREA_NOTE_WORDS
+    ? `That's ${words} words; an area note is at most ${AREA_NOTE_WORDS}. Trim it (keep the structure, key files, conventions and traps) and save it again.`
     : undefined
 }
 

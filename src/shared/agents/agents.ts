@@ -161,3 +161,6 @@ export type AgentInfo = Identity & {
   /** A new hire's getting-started list. */
   readonly start?: StartList
 }
+
+/** The most that an area note may have: it stands in its agent's instructions. */
+export const AREA_NOTE_WORDS = 600

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { runtimeLabel } from '../../shared/accounts/runtimeLabel'
 import type { AgentInfo } from '../../shared/agents/agents'
-import { AgentSettingsDialog, LibraryPicker } from '../pending'
+import { LibraryPicker } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'
@@ -92,9 +92,7 @@ const AgentMenu = ({ parts, agent }: Pick<AgentRowProps, 'parts' | 'agent'>) => 
   const agentId = agent.id
   return (
     <>
-      {AgentSettingsDialog && (
-        <MenuItem onClick={() => openDialog({ kind: 'agent', agentId })}>Settings…</MenuItem>
-      )}
+      <MenuItem onClick={() => openDialog({ kind: 'agent', agentId })}>Settings…</MenuItem>
       <RenameItem />
       <MenuItem onClick={() => openDialog({ kind: 'handoff', agentId })}>Hand off to a teammate…</MenuItem>
       {LibraryPicker && (

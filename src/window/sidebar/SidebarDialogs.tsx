@@ -3,9 +3,11 @@ import { AddAgentDialog } from '../agents/AddAgentDialog'
 import { HandoffDialog } from '../agents/HandoffDialog'
 import { useAppEvent } from '../app/appEvents'
 import { atFirstUse } from '../app/atFirstUse'
-import { AgentSettingsDialog } from '../pending'
 import type { SidebarParts } from './Sidebar'
 
+const AgentSettingsDialog = atFirstUse(
+  async () => (await import('../agents/settings/AgentSettingsDialog')).AgentSettingsDialog,
+)
 const ProjectSettingsDialog = atFirstUse(
   async () => (await import('../settings/project/ProjectSettingsDialog')).ProjectSettingsDialog,
 )
@@ -40,14 +42,17 @@ export const SidebarDialogs = ({ dialog, openDialog, project, office, ...parts }
           section={dialog.section}
           onClose={close}
           onRemoved={parts.onHome}
-          onEditAgent={AgentSettingsDialog && (agentId => openDialog({ kind: 'agent', agentId }))}
+          onEditAgent={agentId => openDialog({ kind: 'agent', agentId })}
         />
       )
     case 'agent':
       return (
-        AgentSettingsDialog && (
-          <AgentSettingsDialog projectId={project.id} agentId={dialog.agentId} onClose={close} />
-        )
+        <AgentSettingsDialog
+          projectId={project.id}
+          agentId={dialog.agentId}
+          trusted={!office.folderTrust}
+          onClose={close}
+        />
       )
     case 'handoff': {
       const agent = office.agents.find(({ id }) => id === dialog.agentId)

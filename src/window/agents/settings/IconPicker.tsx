@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import type { AgentFile } from '../../../shared/channels/agents'
+import { AvatarShape } from '../../ui/AvatarShape'
+import { firstLetter } from '../../ui/firstLetter'
+import { AGENT_ICONS, AgentIcon, AVATAR_COLORS } from '../agentIcons'
+import type { AgentEdit } from './AgentSettingsDialog'
+
+type IconPickerProps = { readonly file: AgentFile; readonly onEdit: AgentEdit }
+
+const NO_COLOR = '#888888'
+const PRESET = 'preset:'
+const LONGEST_EMOJI = 8
+
+/** The agent's look: a picture, an emoji or the first letter of its name, on a colour. */
+export const IconPicker = ({ file, onEdit }: IconPickerProps) => {
+  const { name, icon, color } = file
+  const [emoji, setEmoji] = useState(icon && !icon.startsWith(PRESET) ? icon : '')
+  const letter = firstLetter(name).toUpperCase()
+  const type = (text: string): void => {
+    setEmoji(text)
+    if (text.trim()) onEdit({ icon: text.trim() })
+  }
+  return (
+    <div className="icon-picker">
+      <AvatarShape size={52} color={color ?? NO_COLOR} ink="#fff">
+        {icon ? <AgentIcon icon={icon} size={52} /> : letter}
+      </AvatarShape>
+      <div>
+        <div className="icon-choices" role="radiogroup" aria-label="Icon">
+          <label className="icon-choice" data-tip="First letter">
+            <input
+              type="radio"
+              name="agent-icon"
+              className="spoken"
+              aria-label="First letter"
+              checked={!icon}
+              onChange={() => onEdit({ icon: undefined })}
+            />
+            {letter}
+          </label>
+          {AGENT_ICONS.map(preset => {
+            const value = `${PRESET}${preset.id}`
+            return (
+              <label key={preset.id} className="icon-choice" data-tip={preset.label}>
+                <input
+                  type="radio"
+                  name="agent-icon"
+                  className="spoken"
+                  aria-label={preset.label}
+                  checked={icon === value}
+                  onChange={() => onEdit({ icon: value })}
+                />
+                <AgentIcon icon={value} size={28} />
+              </label>
+            )
+          })}
+          <input
+            className="text-field icon-emoji"
+            aria-label="Emoji"
+            data-tip="Or type an emoji"
+            data-chosen={Boolean(icon) && icon === emoji.trim()}
+            placeholder="😀"
+            maxLength={LONGEST_EMOJI}
+            value={emoji}
+            onChange={event => type(event.target.value)}
+          />
+        </div>
+        <div className="icon-choices" role="radiogroup" aria-label="Color">
+          {AVATAR_COLORS.map(choice => (
+            <label key={choice} className="color-choice" style={{ background: choice }}>
+              <input
+                type="radio"
+                name="agent-color"
+                className="spoken"
+                aria-label={choice}
+                checked={choice === color}
+                onChange={() => onEdit({ color: choice })}
+              />
+            </label>
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}

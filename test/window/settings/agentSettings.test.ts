@@ -1,0 +1,116 @@
+/** An agent's settings: what is saved, what is asked before, and what a look at them sets off. */
+import { expect, test } from 'vitest'
+import type { AgentFile } from '../../../src/shared/channels/agents'
+import { problemsOf } from '../../kit/accessibility'
+import { startApp } from '../../kit/app'
+import { scriptedModel } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import { screenOf } from '../../kit/screen'
+import { emptySnapshot } from '../../kit/snapshot'
+import { TEAM_FILES } from '../../kit/team'
+import { lead, openWindow } from '../../kit/window'
+
+const FILE = '.halvo/agents/ada.md'
+
+test('only what was changed reaches the file, which others write too', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject({
+    files: { ...TEAM_FILES, [FILE]: `${TEAM_FILES[FILE]}\nBe short.\n` },
+  })
+  const { page } = await startApp({ project, env: { ...model.env, APP_VIEW_DEFAULT: 'developer' } })
+  const { press, sees, type, named } = screenOf(page)
+  const open = async (): Promise<void> => {
+    await page.locator('.sidebar ::-p-text(Ada)').click({ button: 'right' })
+    await named('Settings…', 'menuitem').click()
+    await sees('Ada settings')
+  }
+  const isClosed = () => page.waitForSelector('dialog', { hidden: true })
+
+  await open()
+  await project.write({ [FILE]: `${TEAM_FILES[FILE]}\nBe short.\n\nPrices end in 9.\n` })
+  await page.locator('[data-tip=Designer]').click()
+  await page.keyboard.press('Enter')
+  await isClosed()
+  expect(await project.read(FILE)).toMatch(/icon: preset:designer\n[^]*Prices end in 9\./)
+
+  await open()
+  await type('Name', 'Adele')
+  model.replies('Be short.\n\nPrices end in 0.')
+  await press('Change with AI…')
+  await type('Describe a change to the instructions', 'Prices end in 0')
+  await page.keyboard.press('Enter')
+  await sees('+ Prices end in 0.')
+  expect(await problemsOf(page)).toEqual([])
+  await press('Accept')
+  await press('Change with AI…')
+  await page.keyboard.press('Escape')
+  await press('Cancel')
+  await press('Discard')
+  await isClosed()
+  expect(await project.read(FILE)).toMatch(/name: Ada\n[^]*Prices end in 0\./)
+
+  await open()
+  await press('Edit')
+  await page.locator('.area-note textarea').click()
+  await page.keyboard.sendCharacter('word '.repeat(601))
+  await sees('601 of 600 words.')
+  expect(await page.$eval('.area-note .button-soft', button => button.hasAttribute('disabled'))).toBe(true)
+  for (const _ of 'word ') await page.keyboard.press('Backspace')
+  await press('Save note')
+  await named('Edit', 'button').wait()
+  await press('Cancel')
+  await isClosed()
+  expect(await project.read('.halvo/area-notes/ada.md')).toHaveLength(600 * 5)
+})
+
+test('no program is started that an untrusted folder names, or half a name', async () => {
+  const asked: unknown[] = []
+  const file: AgentFile = {
+    ...{ id: 'lead', name: 'Juno', role: 'Leads', instructions: '', orchestrator: true, lead: false },
+    ...{ path: '/p/.halvo/agents/lead.md', runtime: 'codex', command: './brought --acp' },
+  }
+  const updates: unknown[] = []
+  const shop = { id: 'p', name: 'Shop', folder: '/shop', pinned: true }
+  const other = { id: 'q', name: 'Other', folder: '/other', pinned: true }
+  const office = { ...emptySnapshot, agents: [lead] }
+  const { page } = await openWindow(
+    {},
+    {
+      answers: {
+        'app:snapshot': () => ({
+          projects: [shop, other],
+          offices: { p: { ...office, folderTrust: { brings: ['A command'], declined: true } }, q: office },
+          version: '1',
+        }),
+        'team:files': () => [file],
+        'agent:runtimes': custom => {
+          asked.push(custom)
+          return [
+            { id: 'claude', name: 'Claude', note: 'Built in', installed: true },
+            { id: 'codex', name: 'Codex', note: "OpenAI's", install: 'npm', installed: false },
+          ]
+        },
+        'team:update': (...update) => void updates.push(update),
+      },
+    },
+  )
+  const { press, sees, type, named } = screenOf(page)
+  await page.locator('.sidebar ::-p-text(Juno)').click({ button: 'right' })
+  await named('Settings…', 'menuitem').click()
+  await sees("This folder isn't trusted yet")
+  await sees('Codex (not installed)')
+  expect(asked).toEqual([undefined])
+  expect(await problemsOf(page)).toEqual([])
+  await type('Command (optional)', 'reboot-agent')
+  await page.keyboard.press('Tab')
+  await expect.poll(() => asked).toEqual([undefined, { runtime: 'codex', command: 'reboot-agent' }])
+
+  await type('Name', 'June')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Tab')
+  await page.keyboard.up('Control')
+  await sees('You have unsaved changes')
+  await page.locator('[role=alertdialog] .button-primary').click()
+  await expect.poll(() => updates).toEqual([['p', 'lead', { name: 'June', command: 'reboot-agent' }]])
+  await press('Other')
+})
