@@ -7,12 +7,14 @@ import { atFirstUse } from '../app/atFirstUse'
 import type { AppState } from '../app/officeState'
 import { emptyOffice } from '../app/officeState'
 import { useView } from '../app/view'
-import { AgentSettingsDialog } from '../pending'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
 import { errorText } from '../ui/format'
 import { MenuItem, MenuLine } from '../ui/Menu'
 import { MenuButton } from '../ui/MenuButton'
 
+const AgentSettingsDialog = atFirstUse(
+  async () => (await import('../agents/settings/AgentSettingsDialog')).AgentSettingsDialog,
+)
 const ProjectSettingsDialog = atFirstUse(
   async () => (await import('../settings/project/ProjectSettingsDialog')).ProjectSettingsDialog,
 )
@@ -61,15 +63,18 @@ type ProjectDialogsProps = {
 /** A project's settings, which may lead on to those of one of its agents. */
 export const ProjectDialogs = ({ project, offices, onClose }: ProjectDialogsProps) => {
   const [agentId, setAgentId] = useState<string>()
-  if (AgentSettingsDialog && agentId !== undefined)
-    return <AgentSettingsDialog projectId={project.id} agentId={agentId} onClose={onClose} />
+  const office = offices[project.id] ?? emptyOffice
+  if (agentId !== undefined) {
+    const trusted = !office.folderTrust
+    return <AgentSettingsDialog projectId={project.id} {...{ agentId, trusted, onClose }} />
+  }
   return (
     <ProjectSettingsDialog
       project={project}
-      office={offices[project.id] ?? emptyOffice}
+      office={office}
       section={undefined}
       onClose={onClose}
-      onEditAgent={AgentSettingsDialog && setAgentId}
+      onEditAgent={setAgentId}
     />
   )
 }
