@@ -5,7 +5,6 @@
  */
 import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
-import type { ConnectionStatus } from '../shared/accounts/connection'
 import type { Project } from '../shared/app/projects'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { OfficeAction } from '../shared/channels/actions'

@@ -4,6 +4,7 @@
  * the tables below, which are keyed by the file's full path; nothing here knows what a file means.
  */
 import { messageOf } from '../../shared/basics/messageOf'
+import { isText } from '../../shared/basics/shapes'
 import { readParsed } from './readFile'
 import { errorCode, replaceFile, replaceFileSoon } from './replaceFile'
 
@@ -151,7 +152,10 @@ const keepDue = (file: string, save: Save, error: unknown) => {
 }
 
 /** Why a file can't be written, in a word or two for a sentence: "ENOSPC". */
-export const reasonOf = (error: unknown): string => String(errorCode(error) ?? messageOf(error))
+export const reasonOf = (error: unknown): string => {
+  const code = errorCode(error)
+  return isText(code) ? code : messageOf(error)
+}
 
 const takeWaiting = (file: string) => {
   const save = waiting.get(file)

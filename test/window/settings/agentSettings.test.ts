@@ -66,8 +66,15 @@ test('only what was changed reaches the file, which others write too', async () 
 test('no program is started that an untrusted folder names, or half a name', async () => {
   const asked: unknown[] = []
   const file: AgentFile = {
-    ...{ id: 'lead', name: 'Juno', role: 'Leads', instructions: '', orchestrator: true, lead: false },
-    ...{ path: '/p/.halvo/agents/lead.md', runtime: 'codex', command: './brought --acp' },
+    id: 'lead',
+    name: 'Juno',
+    role: 'Leads',
+    instructions: '',
+    orchestrator: true,
+    lead: false,
+    path: '/p/.halvo/agents/lead.md',
+    runtime: 'codex',
+    command: './brought --acp',
   }
   const updates: unknown[] = []
   const shop = { id: 'p', name: 'Shop', folder: '/shop', pinned: true }
