@@ -1,9 +1,10 @@
 /** The channels of the app's own updates. */
+import type { DownloadedUpdate } from '../../shared/channels/updates'
 import { app } from '../app/state'
 import { handle } from './channels'
 
 export const registerUpdates = (): void => {
-  handle('update:status', () => (app.release ? { version: app.release.version } : null))
+  handle('update:status', updateReady)
   handle('update:install', async () => {
     if (app.release) await (await import('../app/updates/autoUpdate')).installUpdate()
   })
@@ -13,3 +14,5 @@ export const registerUpdates = (): void => {
   handle('selfupdate:dismiss', () => app.selfUpdater?.dismiss())
   handle('selfupdate:cancel', () => app.selfUpdater?.cancel())
 }
+
+const updateReady = (): DownloadedUpdate | null => (app.release ? { version: app.release.version } : null)
