@@ -6,7 +6,7 @@ import type { DownloadedUpdate } from '../../../shared/channels/updates'
 import { appFolder } from '../../../shell/folders'
 import { fetchReleases, moveToRelease, nextRelease } from '../../git/releases'
 import type { Environment } from '../../runtimes/installFolders'
-import { quit } from '../quit'
+import { isQuitting, quit } from '../quit'
 import { app } from '../state'
 import { readBuildInfo } from './buildInfo'
 import { startInstaller } from './restart'
@@ -45,13 +45,21 @@ const checkForUpdate = async (onReady: (update: DownloadedUpdate) => void): Prom
   if (app.release && app.release.commit !== before?.commit) onReady({ version: app.release.version })
 }
 
+let installing = false
+
 /** Quits, installs the release that is ready, and starts the app again. */
 export const installUpdate = async (): Promise<void> => {
-  // The person may have changed the app's files since.
-  app.release &&= await nextRelease(appFolder(), signersFile())
-  if (!app.release) return
-  await startInstaller()
-  void quit()
+  if (installing) return // The button was pressed twice.
+  installing = true
+  try {
+    // The person may have changed the app's files since.
+    app.release &&= await nextRelease(appFolder(), signersFile())
+    if (!app.release) return
+    await startInstaller()
+    void quit()
+  } finally {
+    installing = isQuitting()
+  }
 }
 
 /** For the end of the app, when no agent works any more. The next start builds it. */
