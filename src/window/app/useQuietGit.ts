@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import type { Project } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
 import { api } from './api'
-import { raise } from './appEvents'
+import { repoChanged } from '../code/useRepoState'
 
 /** The projects that were asked for already. */
 const quietGitTried = new Set<string>()
@@ -15,7 +15,7 @@ export const useQuietGit = (project: Project | undefined, view: View): void => {
     if (!id || !wants || quietGitTried.has(id)) return
     quietGitTried.add(id)
     api.turnOnGitQuietly(id).then(
-      turnedOn => turnedOn && raise('app:repo-changed'),
+      turnedOn => turnedOn && repoChanged(),
       () => undefined, // The folder stays as it was, and nobody waits for this.
     )
   }, [id, wants])

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { RepoState } from '../../shared/channels/branches'
 import { api } from '../app/api'
-import { useAppEvent } from '../app/appEvents'
+import { raise, useAppEvent } from '../app/appEvents'
 import { useStable } from '../app/stable'
 import { errorText } from '../ui/format'
 
@@ -12,6 +12,9 @@ export type LiveRepoState = Reading & {
   /** Reads once now. */
   readonly refresh: () => void
 }
+
+/** Has everything that shows a repository's state read it again. */
+export const repoChanged = (): void => raise('app:repo-changed')
 
 /** Other programs change a repository too. */
 const READ_EVERY_MS = 10_000

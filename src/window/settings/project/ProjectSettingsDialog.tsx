@@ -4,10 +4,10 @@ import type { Project } from '../../../shared/app/projects'
 import { PROJECT_SETTINGS_GROUPS, showsProjectSetting } from '../../../shared/app/view'
 import type { AgentFile } from '../../../shared/channels/agents'
 import { api } from '../../app/api'
-import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/officeState'
 import { useSame } from '../../app/stable'
 import { useView } from '../../app/view'
+import { repoChanged } from '../../code/useRepoState'
 import { WorkspaceRulesNote } from '../../pending'
 import { Button } from '../../ui/Button'
 import { useEscape } from '../../ui/escape'
@@ -61,7 +61,7 @@ export const ProjectSettingsDialog = ({
     await settings.save()
     const { workBranch } = settings.draft
     if (workBranch) await api.ensureWorkBranch(project.id, workBranch)
-    raise('app:repo-changed')
+    repoChanged()
   }
   const form = useDraft({ isUnsaved: isRenamed || settings?.isEdited === true, save, onClose })
   useEscape(form.leave, !settings)
@@ -70,7 +70,7 @@ export const ProjectSettingsDialog = ({
   const remove = async (): Promise<void> => {
     if (await confirmRemoveProject(project)) form.close(onRemoved)
   }
-  const { draft, edit, saveNow } = settings
+  const { draft, edit, saveReview } = settings
   const { leave } = form
   return (
     <DraftDialog
@@ -95,7 +95,7 @@ export const ProjectSettingsDialog = ({
         <SimpleSettings {...{ project, draft, edit, files, readFiles }} />
       ) : (
         <Sections
-          {...{ project, office, draft, edit, saveNow, files, readFiles, leave, onEditAgent }}
+          {...{ project, office, draft, edit, saveReview, files, readFiles, leave, onEditAgent }}
           focus={props.section}
         />
       )}

@@ -1,30 +1,28 @@
 import { useState } from 'react'
 import type { ProjectPart } from '../../../shared/agents/projectParts'
 import { type RoleSuggestion, starterAgent, teamSuggestions } from '../../../shared/agents/teamSuggestions'
-import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { AgentFile } from '../../../shared/channels/agents'
 import { api } from '../../app/api'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
 import { useAttempt } from '../useAttempt'
 import type { SectionProps } from './section'
+import type { Review } from './useSettingsDraft'
 
-type Review = Pick<ProjectSettings, 'reviewMode' | 'reviewDefault'>
-
-type TeamSectionProps = Pick<SectionProps, 'files' | 'readFiles' | 'saveNow'> & {
+type TeamSectionProps = Pick<SectionProps, 'files' | 'readFiles' | 'saveReview'> & {
   readonly projectId: string
   readonly parts: readonly ProjectPart[]
   readonly review: Review
 }
 
 /** Who is on the team, and the roles it could add. All of it acts at once. */
-export const TeamSection = ({ projectId, parts, review, files, readFiles, saveNow }: TeamSectionProps) => {
+export const TeamSection = ({ projectId, parts, review, files, readFiles, saveReview }: TeamSectionProps) => {
   const { running: adding, note: failure, attempt } = useAttempt()
   /** The last change of who reviews, with how it was before. */
   const [change, setChange] = useState<{ readonly text: string; readonly before: Review }>()
 
   const changeReview = async (next: Partial<Review>, text: string): Promise<void> => {
-    await saveNow({ ...review, ...next })
+    await saveReview({ ...review, ...next })
     setChange({ text, before: review })
   }
   const add = ({ starter, extra }: RoleSuggestion): void =>
@@ -43,7 +41,7 @@ export const TeamSection = ({ projectId, parts, review, files, readFiles, saveNo
     )
   const undo = (before: Review): void =>
     void attempt('', async () => {
-      await saveNow(before)
+      await saveReview(before)
       setChange(undefined)
     })
 

@@ -1,10 +1,9 @@
 import type { Project } from '../../../shared/app/projects'
-import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { AgentFile } from '../../../shared/channels/agents'
 import type { OfficeState } from '../../app/officeState'
 import type { Leave } from '../form/useDraft'
 import type { KnownSettings } from '../useProjectSettings'
-import type { EditSettings } from './useSettingsDraft'
+import type { EditSettings, Review } from './useSettingsDraft'
 
 /** What every section of a project's settings works with. */
 export type SectionProps = {
@@ -13,8 +12,8 @@ export type SectionProps = {
   /** The settings with the edits that wait for Save. */
   readonly draft: KnownSettings
   readonly edit: EditSettings
-  /** Stores a change at once, and leaves the other edits waiting. */
-  readonly saveNow: (patch: Partial<ProjectSettings>) => Promise<void>
+  /** Stores at once who reviews, and leaves the other edits waiting. */
+  readonly saveReview: (review: Review) => Promise<void>
   readonly files: readonly AgentFile[]
   /** Reads the agents' files again. */
   readonly readFiles: () => Promise<void>

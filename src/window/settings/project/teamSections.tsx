@@ -12,7 +12,7 @@ import { SegmentedControl } from '../../ui/SegmentedControl'
 import type { SectionProps } from './section'
 import { TeamSection } from './TeamSection'
 
-export const Roster = ({ project, draft, files, readFiles, saveNow }: SectionProps) => {
+export const Roster = ({ project, draft, files, readFiles, saveReview }: SectionProps) => {
   const detected = useAnswer(api.detectParts, project.id).value?.parts ?? []
   const parts = new Set([...(draft.profile?.parts ?? []), ...detected.map(({ id }) => id)])
   return (
@@ -20,7 +20,7 @@ export const Roster = ({ project, draft, files, readFiles, saveNow }: SectionPro
       projectId={project.id}
       parts={[...parts]}
       review={{ reviewMode: draft.reviewMode, reviewDefault: draft.reviewDefault }}
-      {...{ files, readFiles, saveNow }}
+      {...{ files, readFiles, saveReview }}
     />
   )
 }

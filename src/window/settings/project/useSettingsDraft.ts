@@ -5,6 +5,9 @@ import { withChanges } from '../../../shared/basics/withChanges'
 import { api } from '../../app/api'
 import { type KnownSettings, projectSettingsChanged, useProjectSettings } from '../useProjectSettings'
 
+/** Whether finished work is reviewed, and by whom. */
+export type Review = Pick<ProjectSettings, 'reviewMode' | 'reviewDefault'>
+
 export type EditSettings = (patch: Partial<ProjectSettings>) => void
 
 type SettingsDraft = {
@@ -14,8 +17,8 @@ type SettingsDraft = {
   readonly edit: EditSettings
   /** Stores what the person edited, and nothing else. */
   readonly save: () => Promise<void>
-  /** Stores a single change at once. The other edits still wait. */
-  readonly saveNow: (patch: Partial<ProjectSettings>) => Promise<void>
+  /** Stores at once who reviews. The other edits still wait. */
+  readonly saveReview: (review: Review) => Promise<void>
 }
 
 /**
@@ -35,11 +38,8 @@ export const useSettingsDraft = (
   const { saved, draft } = copies
   if (!saved || !draft) return undefined
 
-  const store = async (after: KnownSettings): Promise<void> => {
-    await api.setProjectSettings(
-      projectId,
-      withChanges(await api.getProjectSettings(projectId), saved, after),
-    )
+  const store = async (changed: (current: KnownSettings) => KnownSettings): Promise<void> => {
+    await api.setProjectSettings(projectId, changed(await api.getProjectSettings(projectId)))
     projectSettingsChanged(projectId)
   }
   const edit: EditSettings = patch =>
@@ -48,10 +48,10 @@ export const useSettingsDraft = (
     draft,
     isEdited: !sameValue(saved, draft),
     edit,
-    save: () => store(draft),
-    saveNow: async patch => {
-      await store({ ...saved, ...patch })
-      edit(patch)
+    save: () => store(current => withChanges(current, saved, draft)),
+    saveReview: async review => {
+      await store(current => ({ ...current, ...review }))
+      edit(review)
     },
   }
 }
