@@ -6,6 +6,7 @@ import { Button } from '../ui/Button'
 import { classes } from '../ui/classes'
 import { Toast, Toasts } from '../ui/Toast'
 import { api } from './api'
+import { whenLeft } from './leaveGuard'
 import './UpdatePrompt.css'
 
 /** Offers to restart into newer code: that of the app's own folder, or else a release that was downloaded. */
@@ -29,7 +30,7 @@ export const UpdatePrompt = () => {
       text={`${PRODUCT_NAME} ${version} is ready.`}
       tip={`${PRODUCT_NAME} ${version} is ready to install.`}
     >
-      <Button kind="primary" size="small" onClick={() => void api.installUpdate()}>
+      <Button kind="primary" size="small" onClick={() => whenLeft(() => void api.installUpdate())}>
         Restart to update
       </Button>
       <Button
@@ -56,7 +57,8 @@ const useSelfUpdate = (): SelfUpdateState => {
 
 /** It changes only with the engine's next word, not by its buttons. */
 const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
-  const run = (when: 'now' | 'idle') => () => void api.selfUpdateRun(when)
+  // Edits that wait for a Save would be gone after the restart.
+  const restart = (): void => whenLeft(() => void api.selfUpdateRun('now'))
   const dismiss = (): void => void api.selfUpdateDismiss()
   switch (state.status) {
     case 'available':
@@ -68,14 +70,14 @@ const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
             kind="primary"
             size="small"
             tip="Build now and restart when it's done; agents mid-turn pick up again after the restart"
-            onClick={run('now')}
+            onClick={restart}
           >
             Rebuild & restart
           </Button>
           <Button
             size="small"
             tip="No new turns start; once every running turn has finished, build and restart"
-            onClick={run('idle')}
+            onClick={() => void api.selfUpdateRun('idle')}
           >
             When agents finish
           </Button>
@@ -99,7 +101,7 @@ const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
     case 'failed':
       return (
         <Card text="The build failed. The app keeps running as it was." output={state.error}>
-          <Button size="small" onClick={run('now')}>
+          <Button size="small" onClick={restart}>
             Try again
           </Button>
           <Button kind="quiet" size="small" onClick={dismiss}>

@@ -17,10 +17,13 @@ test('the card offers the newer code first, then the release, and can be answere
         'selfupdate:cancel': note('cancel'),
         'selfupdate:dismiss': note('dismiss'),
         'update:install': note('install'),
+        'team:files': () => [],
+        'project:settings:get': () => ({ defaults: {} }),
       },
+      view: 'simple',
     },
   )
-  const { press, sees } = screenOf(page)
+  const { press, sees, type } = screenOf(page)
   const inState = (state: SelfUpdateState): void => tell('selfupdate:state', state)
   await sees('Halvo 0.2.0 is ready.')
 
@@ -41,6 +44,15 @@ test('the card offers the newer code first, then the release, and can be answere
   inState({ status: 'none' })
   await press('Restart to update')
   await expect.poll(() => asked).toEqual(['run now', 'run idle', 'cancel', 'run now', 'dismiss', 'install'])
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
+  await type('Business name', 'Still water')
+  await press('Restart to update')
+  await sees('You have unsaved changes')
+  expect(asked).toHaveLength(6)
+  await press('Discard')
+  await expect.poll(() => asked.length).toBe(7)
+
   await press('Later')
   await page.waitForSelector('.update-card', { hidden: true })
   tell('update:ready', { version: '0.3.0' })
