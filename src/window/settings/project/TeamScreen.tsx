@@ -29,10 +29,9 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
   const { running, note, attempt, clearNote } = useAttempt()
   const suggested = useSuggestion(projectId)
   const line = note ?? suggested.note
-  const readOnce = useStable(readFiles)
-  useEffect(() => {
-    readOnce().catch(() => undefined) // Those that are known already show.
-  }, [readOnce])
+  /** When that fails, those who are known already still show. */
+  const readAgain = useStable(() => readFiles().catch(() => undefined))
+  useEffect(() => void readAgain(), [readAgain])
 
   /** One thing is said at a time: how the last deed went. */
   const tryTo = (work: () => Promise<unknown>, done: string, failed: string): Promise<boolean> => {
@@ -43,7 +42,7 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
       } catch (error) {
         throw new Error(`${failed}: ${errorText(error)}`, { cause: error })
       }
-      await readFiles()
+      await readAgain()
       return done
     })
   }
