@@ -12,6 +12,7 @@ import { randomUUID } from 'node:crypto'
 import type { Page } from 'puppeteer-core'
 import { DEFAULT_SETTINGS } from '../../src/main/app/settings'
 import type { AgentInfo } from '../../src/shared/agents/agents'
+import type { FirstRunState, Settings } from '../../src/shared/app/settings'
 import type { View } from '../../src/shared/app/view'
 import type { Events as AppEvents, Requests as AppRequests } from '../../src/shared/channels'
 import type { OfficeAction } from '../../src/shared/channels/actions'
@@ -49,6 +50,8 @@ type Options = {
   readonly projects?: Readonly<Record<string, Partial<Snapshot>>>
   /** The build meters costs. */
   readonly dev?: true
+  /** The person is in the middle of a first run. */
+  readonly firstRun?: FirstRunState
   /** What the page is told on other channels. */
   readonly answers?: Answers
 }
@@ -74,7 +77,7 @@ export const message = (said: NewMessage): ChatMessage => ({ ...said, id: random
 /** Opens the window on a project with the lead, as far as the office given doesn't say otherwise. */
 export async function openWindow(
   office: Partial<Snapshot> = {},
-  { view = 'developer', home = false, projects, dev, answers = {} }: Options = {},
+  { view = 'developer', home = false, projects, dev, firstRun, answers = {} }: Options = {},
 ): Promise<PlayedWindow> {
   const actions: OfficeAction[] = []
   const told: unknown[][] = []
@@ -82,6 +85,12 @@ export async function openWindow(
   const offices = Object.entries(projects ?? { p: office }).map(
     ([id, given]) => [id, snapshotOf(given)] as const,
   )
+  let settings: Settings = {
+    ...DEFAULT_SETTINGS,
+    view: { ...DEFAULT_SETTINGS.view, mode: view },
+    projectsAreAsked: true,
+    firstRun,
+  }
   const known: Answers = {
     'app:snapshot': () => ({
       projects: offices.map(([id]) =>
@@ -93,11 +102,11 @@ export async function openWindow(
       version: '1',
       ...(dev && { dev }),
     }),
-    'settings:get': () => ({
-      ...DEFAULT_SETTINGS,
-      view: { ...DEFAULT_SETTINGS.view, mode: view },
-      projectsAreAsked: true,
-    }),
+    'settings:get': () => settings,
+    'settings:set': changed => {
+      settings = changed
+      server.send('settings:changed', [changed])
+    },
     'account:get': () => ({ models: [], limits: null, plans: [] }),
     'connection:get': () => new Promise(() => undefined),
     'files:search': () => [],
@@ -146,7 +155,8 @@ export async function openWindow(
     places,
   )
   await page.goto(WINDOW_ORIGIN)
-  await page.waitForSelector(projects ? 'main.home' : home ? 'main[aria-label=Home]' : '.composer textarea')
+  const screen = projects ? 'main.home' : home ? 'main[aria-label=Home]' : '.composer textarea'
+  await page.waitForSelector(firstRun ? 'main.first' : screen)
   return {
     page,
     actions,

@@ -21,31 +21,32 @@ type PickStepProps = {
 export const PickStep = ({ proposal, managerName, act, onEnd }: PickStepProps) => {
   const [picked, setPicked] = useState<SetupChoice['key']>()
   const { busy, problem, go } = useOnward()
-  const pick = ({ key, option }: SetupChoice): void => {
-    if (!picked) act({ type: 'proposal_decision', proposalId: proposal.id, approve: true, option })
-    setPicked(key)
-    go(() => onEnd('home'))
-  }
+  const pick = ({ key, option }: SetupChoice): void =>
+    go(async () => {
+      setPicked(key)
+      act({ type: 'proposal_decision', proposalId: proposal.id, approve: true, option })
+      await onEnd('home')
+    })
   return (
-    <div className="first-pick">
+    <>
       <Head title="Pick a setup" line={visibleText(proposal.reasoning || 'You can change it any time.')} />
       <ul className="first-setups">
         {setupChoices(proposal).map(choice => (
           <Setup
             key={choice.key}
             {...{ choice, managerName }}
-            busy={choice.key === picked}
-            disabled={picked !== undefined}
+            busy={busy && choice.key === picked}
+            disabled={busy}
             onPick={() => pick(choice)}
           />
         ))}
       </ul>
       <Actions problem={problem}>
-        <Button kind="quiet" className="first-none" disabled={busy} onClick={() => go(() => onEnd('chat'))}>
+        <Button kind="quiet" size="large" disabled={busy} onClick={() => go(() => onEnd('chat'))}>
           None of these. Tell your manager what to change
         </Button>
       </Actions>
-    </div>
+    </>
   )
 }
 
