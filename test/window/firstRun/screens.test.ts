@@ -111,11 +111,7 @@ test('a setup is picked once, and the business opens on its home', async () => {
   expect(await problemsOf(page)).toEqual([])
   // The manager's notices don't sound while the owner follows the talk.
   expect(told.findLast(([channel]) => channel === 'view:on-screen')).toEqual(['view:on-screen', 'p', 'lead'])
-  await page.$$eval('.first-setup .button', buttons => {
-    buttons[2]?.click()
-    buttons[2]?.click()
-    buttons[0]?.click()
-  })
+  await page.locator('.first-setup:last-child .button').click({ count: 2 })
   await page.waitForSelector('main[aria-label=Home]')
   expect(actions).toEqual([{ type: 'proposal_decision', proposalId: 'setup', approve: true, option: 1 }])
 })
