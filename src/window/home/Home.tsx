@@ -52,6 +52,8 @@ export const Home = (props: HomeProps) => {
   }
   const onOpenNeed = useStable(props.onOpenNeed)
   const onPin = useStable(props.onPin)
+  const onNew = useStable(props.onNew)
+  const onNewProject = useStable(() => props.onNew())
   const corner = <ConnectionChip connection={connection} onClick={onConnection} />
   return (
     <main className={classes('home', focused && 'home-focused')}>
@@ -65,13 +67,13 @@ export const Home = (props: HomeProps) => {
               onOpenNeed={onOpenNeed}
               me={props.me}
               act={props.act}
-              onNew={props.onNew}
+              onNew={onNew}
               corner={<div className="home-corner">{corner}</div>}
             />
           ) : (
             <Projects
               {...shared}
-              onNew={() => props.onNew()}
+              onNew={onNewProject}
               onSample={() => void attempt('Making the sample…', onSample)}
               isMakingSample={running !== undefined}
               onPin={onPin}

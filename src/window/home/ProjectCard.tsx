@@ -1,6 +1,5 @@
 import { memo } from 'react'
 import type { Project } from '../../shared/app/projects'
-import { sameValue } from '../../shared/basics/sameValue'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { dollars } from '../../shared/basics/dollars'
 import { Avatar } from '../agents/Avatar'
@@ -25,7 +24,7 @@ type ProjectCardProps = {
 
 const MOST_AVATARS = 5
 
-/** One project on the home. It redraws when something that it shows has changed. */
+/** One project on the home. */
 export const ProjectCard = memo(({ project, summary, onOpen, onPin, onSettings }: ProjectCardProps) => {
   const { id, name, folder, pinned = false } = project
   const { agents, needsYou } = summary
@@ -69,7 +68,7 @@ export const ProjectCard = memo(({ project, summary, onOpen, onPin, onSettings }
       </footer>
     </OpeningCard>
   )
-}, sameValue)
+})
 
 const Now = ({ needsYou, working, running }: ProjectSummary) => (
   <p className="project-now num">

@@ -1,16 +1,19 @@
 import type { ReactNode } from 'react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Project } from '../../shared/app/projects'
 import { SYSTEM } from '../../shared/app/systemWords'
+import { sameValue } from '../../shared/basics/sameValue'
 import { atFirstUse } from '../app/atFirstUse'
 import { recall, remember, storageKey } from '../app/local'
 import type { AppState } from '../app/officeState'
+import { useSame } from '../app/stable'
 import { useView } from '../app/view'
 import { Button } from '../ui/Button'
 import { Icon } from '../ui/Icon'
 import { SegmentedControl } from '../ui/SegmentedControl'
 import { ProjectCard } from './ProjectCard'
+import type { ProjectSummary } from './summary'
 import { summarize } from './summary'
 import './Projects.css'
 
@@ -46,7 +49,7 @@ type ProjectsProps = {
 
 /** The Advanced view's home, and in both views how it begins. */
 export const Projects = (props: ProjectsProps) => {
-  const { projects, onOpen, onNew, onSample, isMakingSample } = props
+  const { projects, offices, onOpen, onNew, onSample, isMakingSample, onPin, onSettings } = props
   const focused = useView() === 'simple'
   const [layout, setLayout] = useState<Layout>(
     () => LAYOUTS.find(({ value }) => value === recall(LAYOUT_KEY))?.value ?? 'grid',
@@ -56,6 +59,10 @@ export const Projects = (props: ProjectsProps) => {
     remember(LAYOUT_KEY, chosen)
   }
   const isEmpty = !projects.length
+  const cards = useSame(
+    projects.map(project => ({ project, summary: summarize(offices[project.id]) })),
+    sameValue,
+  )
   return (
     <>
       <header className="projects-head">
@@ -85,7 +92,7 @@ export const Projects = (props: ProjectsProps) => {
       ) : layout === 'standup' ? (
         <StandupView projects={projects} onOpen={onOpen} />
       ) : (
-        <Cards {...props} layout={layout} />
+        <Cards {...{ cards, layout, onOpen, onNew, onPin, onSettings }} />
       )}
     </>
   )
@@ -114,20 +121,20 @@ const First = ({ onNew, onSample, isMakingSample }: ProjectsProps) =>
     </section>
   )
 
-type CardsProps = ProjectsProps & { readonly layout: 'grid' | 'list' }
+type CardsProps = Pick<ProjectsProps, 'onOpen' | 'onNew' | 'onPin' | 'onSettings'> & {
+  readonly cards: readonly { readonly project: Project; readonly summary: ProjectSummary }[]
+  readonly layout: 'grid' | 'list'
+}
 
-const Cards = ({ projects, offices, onOpen, onNew, onPin, onSettings, layout }: CardsProps) => (
+/** Most events of an office change no figure here. */
+const Cards = memo(({ cards, layout, onNew, ...card }: CardsProps) => (
   <div className={`projects-${layout}`}>
-    {projects.map(project => (
-      <ProjectCard
-        key={project.id}
-        summary={summarize(offices[project.id])}
-        {...{ project, onOpen, onPin, onSettings }}
-      />
+    {cards.map(({ project, summary }) => (
+      <ProjectCard key={project.id} {...{ project, summary }} {...card} />
     ))}
     <button type="button" className="projects-new" onClick={onNew}>
       <Icon name="plus" />
       New project
     </button>
   </div>
-)
+))

@@ -178,7 +178,7 @@ This is a sample. Everything in it is a plain file in this folder: look at it in
 - **Agents.** Engineer, Writer and Reviewer are one Markdown file each in \`${DATA_FOLDER}/agents\`. The lead talks to you and hands them work.
 - **A planned sprint.** Three cards lead to its goal. Each says what done means and what it should cost, and one waits for another.
 - **Review.** The Reviewer checks every finished card against its done-when. A card that fails goes back with notes.
-- **Budgets.** The sprint may spend $3, and the whole project stops for the day at $5.
+- **Budgets.** The sprint may spend $3, and the whole project stops for the day at $5. "Unlimited usage" is on at first, and until you switch it off in the profile menu neither of them stops anything.
 
 ## Try it
 

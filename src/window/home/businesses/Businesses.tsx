@@ -1,15 +1,19 @@
 import type { ReactNode } from 'react'
+import { memo } from 'react'
 import type { Bridge } from '../../../bridge'
 import type { Project } from '../../../shared/app/projects'
 import { sum } from '../../../shared/basics/lists'
+import { sameValue } from '../../../shared/basics/sameValue'
 import { MINUTE } from '../../../shared/basics/durations'
 import { BUSINESS_KINDS, MANAGER } from '../../../shared/focused/firstRun'
 import type { AppState } from '../../app/officeState'
+import { useSame } from '../../app/stable'
 import { Button } from '../../ui/Button'
 import { Dot } from '../../ui/Dot'
 import { useNow } from '../../ui/useNow'
 import { CardName, OpeningCard } from '../OpeningCard'
 import { BusinessCard } from './BusinessCard'
+import type { BusinessSummary } from './businessSummary'
 import { businessSummary, greeting, summaryLine } from './businessSummary'
 import './Businesses.css'
 
@@ -32,8 +36,12 @@ type BusinessesProps = {
 /** The Focused view's home: every business with what matters in it now. */
 export const Businesses = ({ projects, offices, me, corner, onNew, ...business }: BusinessesProps) => {
   const now = useNow(MINUTE)
-  const summaries = projects.map(project => ({ project, summary: businessSummary(offices[project.id], now) }))
-  const needs = sum(summaries.map(({ summary }) => summary.needs.length))
+  const cards = useSame(
+    projects.map(project => ({ project, summary: businessSummary(offices[project.id], now) })),
+    sameValue,
+  )
+  const summaries = cards.map(({ summary }) => summary)
+  const needs = sum(summaries.map(summary => summary.needs.length))
   const [firstName] = me && me !== 'me' ? me.trim().split(/\s+/) : []
   return (
     <>
@@ -43,32 +51,36 @@ export const Businesses = ({ projects, offices, me, corner, onNew, ...business }
           <h1>{[greeting(new Date(now).getHours()), firstName].filter(Boolean).join(', ')}</h1>
           <p>
             {needs > 0 && <Dot tone="needs" />}
-            {summaryLine(summaries.map(({ summary }) => summary))}
+            {summaryLine(summaries)}
           </p>
         </div>
         {corner}
       </header>
-      <div className="businesses">
-        {summaries.map(({ project, summary }) => (
-          <BusinessCard
-            key={project.id}
-            {...{ project, summary }}
-            alone={projects.length === 1}
-            {...business}
-          />
-        ))}
-        <OpeningCard className="business-new" onOpen={() => onNew()}>
-          <CardName name="Start another business" onOpen={() => onNew()} />
-          <p className="muted">{MANAGER.name} sets up a team in about two minutes.</p>
-          {BUSINESS_KINDS.map((kind, at) => (
-            <Button key={kind} icon={KIND_ICON[at]} onClick={() => onNew(kind)}>
-              {kind}
-            </Button>
-          ))}
-        </OpeningCard>
-      </div>
+      <Cards {...{ cards, onNew }} {...business} />
     </>
   )
 }
+
+type CardsProps = Omit<BusinessesProps, 'projects' | 'offices' | 'me' | 'corner'> & {
+  readonly cards: readonly { readonly project: Project; readonly summary: BusinessSummary }[]
+}
+
+/** Most events of an office change nothing here. */
+const Cards = memo(({ cards, onNew, ...business }: CardsProps) => (
+  <div className="businesses">
+    {cards.map(({ project, summary }) => (
+      <BusinessCard key={project.id} {...{ project, summary }} alone={cards.length === 1} {...business} />
+    ))}
+    <OpeningCard className="business-new" onOpen={() => onNew()}>
+      <CardName name="Start another business" onOpen={() => onNew()} />
+      <p className="muted">{MANAGER.name} sets up a team in about two minutes.</p>
+      {BUSINESS_KINDS.map((kind, at) => (
+        <Button key={kind} icon={KIND_ICON[at]} onClick={() => onNew(kind)}>
+          {kind}
+        </Button>
+      ))}
+    </OpeningCard>
+  </div>
+))
 
 const KIND_ICON = ['shop', 'briefcase', 'bulb'] as const
