@@ -13,6 +13,7 @@ import { Banner } from '../ui/Banner'
 import { Button } from '../ui/Button'
 import { classes } from '../ui/classes'
 import { Businesses } from './businesses/Businesses'
+import type { OpenSettings } from './ProjectActions'
 import { ProjectDialogs } from './ProjectActions'
 import { Projects } from './Projects'
 import { inHomeOrder } from './summary'
@@ -43,12 +44,12 @@ export const Home = (props: HomeProps) => {
   const { offices, connection, onConnection, onSample } = props
   const focused = useView() === 'simple'
   const { running, note, attempt } = useAttempt()
-  const [ofSettings, setOfSettings] = useState<Project>()
+  const [settings, setSettings] = useState<OpenSettings>()
   const shared = {
     projects: inHomeOrder(props.projects, offices),
     offices,
     onOpen: useStable(props.onOpen),
-    onSettings: setOfSettings,
+    onSettings: useStable((project: Project) => setSettings({ project })),
   }
   const onOpenNeed = useStable(props.onOpenNeed)
   const onPin = useStable(props.onPin)
@@ -83,12 +84,12 @@ export const Home = (props: HomeProps) => {
         </div>
       </div>
       <footer className="card home-profile">{props.profile}</footer>
-      {ofSettings && (
+      {settings && (
         <ProjectDialogs
-          key={ofSettings.id}
-          project={ofSettings}
+          {...settings}
           offices={offices}
-          onClose={() => setOfSettings(undefined)}
+          onClose={() => setSettings(undefined)}
+          onEditAgent={agentId => setSettings({ ...settings, agentId })}
         />
       )}
     </main>

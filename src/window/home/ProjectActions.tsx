@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import type { Project } from '../../shared/app/projects'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
@@ -53,28 +52,19 @@ export const ProjectActions = ({ project, onSettings }: ProjectActionsProps) => 
   )
 }
 
-type ProjectDialogsProps = {
-  /** Whose settings are open. */
-  readonly project: Project
+/** Whose settings are open: a project's, or those of one of its agents. */
+export type OpenSettings = { readonly project: Project; readonly agentId?: string }
+
+type ProjectDialogsProps = OpenSettings & {
   readonly offices: AppState['offices']
   readonly onClose: () => void
+  readonly onEditAgent: (agentId: string) => void
 }
 
-/** A project's settings, which may lead on to those of one of its agents. */
-export const ProjectDialogs = ({ project, offices, onClose }: ProjectDialogsProps) => {
-  const [agentId, setAgentId] = useState<string>()
+export const ProjectDialogs = ({ project, agentId, offices, onClose, onEditAgent }: ProjectDialogsProps) => {
   const office = offices[project.id] ?? emptyOffice
-  if (agentId !== undefined) {
-    const trusted = !office.folderTrust
-    return <AgentSettingsDialog projectId={project.id} {...{ agentId, trusted, onClose }} />
-  }
+  if (agentId === undefined) return <ProjectSettingsDialog {...{ project, office, onClose, onEditAgent }} />
   return (
-    <ProjectSettingsDialog
-      project={project}
-      office={office}
-      section={undefined}
-      onClose={onClose}
-      onEditAgent={setAgentId}
-    />
+    <AgentSettingsDialog projectId={project.id} {...{ agentId, onClose }} trusted={!office.folderTrust} />
   )
 }

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { settingsFrom } from '../../../src/main/files/projectSettings'
 import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
+import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { lead, openWindow } from '../../kit/window'
 
@@ -61,6 +62,21 @@ test('a save changes only what the person changed, and says when a later step of
   await page.keyboard.press('Escape')
   await isGone()
   expect(branches).toEqual(['dev'])
+})
+
+test('an amount with a slip in it is never saved as another one', async () => {
+  const { page, kept, type, press, sees, isGone } = await openSettings({ budget: { dailyUsd: 20 } })
+  await type('Daily cap (USD)', '1O0')
+  await sees('Type an amount in dollars, such as 7.50.')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  expect(await answerQuestion(page, 'Save')).toContain('unsaved')
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-invalid'))).toBe('true')
+  expect(kept.settings.budget).toEqual({ perTaskUsd: 5, dailyUsd: 20 })
+  await type('Daily cap (USD)', '100')
+  await press('Save')
+  await isGone()
+  expect(kept.settings.budget.dailyUsd).toBe(100)
 })
 
 test('a search finds sections by what they say, and Esc ends it first', async () => {

@@ -7,7 +7,7 @@ import { useShows } from '../../app/view'
 import { DraftDialog } from '../../settings/form/DraftDialog'
 import { ModelSelect } from '../../settings/form/ModelSelect'
 import { UntrustedFolder } from '../../settings/form/UntrustedFolder'
-import { useDraft } from '../../settings/form/useDraft'
+import { useDialogDraft } from '../../settings/form/useDialogDraft'
 import { useEscape } from '../../ui/escape'
 import { Select } from '../../ui/Select'
 import { TextArea, TextField } from '../../ui/TextField'
@@ -66,7 +66,7 @@ const LoadedDialog = ({
     await areaNote.save()
     if (isEdited) await api.updateAgent(projectId, agentId, patch)
   }
-  const draft = useDraft({ isUnsaved: isEdited || areaNote.isEdited, save, onClose })
+  const draft = useDialogDraft({ isUnsaved: isEdited || areaNote.isEdited, save, onClose })
   const { name, runtime, instructions } = file
   const onClaude = !runtime || runtime === 'claude'
 

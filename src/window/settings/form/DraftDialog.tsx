@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react'
+import { useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Dialog'
 import { classes } from '../../ui/classes'
 import { UnsavedPrompt } from '../../ui/UnsavedPrompt'
 import './DraftDialog.css'
-import type { Draft } from './useDraft'
+import type { Draft } from './useDialogDraft'
 
 type DraftDialogProps = {
   readonly title: string
@@ -19,7 +21,10 @@ type DraftDialogProps = {
   readonly children: ReactNode
 }
 
-/** A dialog whose edits wait for its Save. Enter in a field saves too. */
+/**
+ * A dialog whose edits wait for its Save. Enter in a field saves too. A field that says what is wrong with its value
+ * has to be put right first.
+ */
 export const DraftDialog = ({
   title,
   draft,
@@ -28,48 +33,58 @@ export const DraftDialog = ({
   aside,
   incomplete = false,
   children,
-}: DraftDialogProps) => (
-  <Modal
-    label={title}
-    width={width}
-    className={classes('draft-dialog', className)}
-    onClose={() => draft.leave()}
-  >
-    <form
-      className="dialog-form"
-      // The browser would refuse what the fields themselves put right.
-      noValidate
-      onSubmit={event => {
-        event.preventDefault()
-        if (!incomplete) draft.save()
-      }}
+}: DraftDialogProps) => {
+  const form = useRef<HTMLFormElement>(null)
+  const save = (): void => {
+    const wrong = form.current?.querySelector<HTMLElement>('[aria-invalid=true]')
+    if (!incomplete && !wrong) return draft.save()
+    flushSync(draft.keepEditing)
+    wrong?.focus()
+  }
+  return (
+    <Modal
+      label={title}
+      width={width}
+      className={classes('draft-dialog', className)}
+      onClose={() => draft.leave()}
     >
-      <header className="dialog-head">
-        <h2>{title}</h2>
-        <Button icon="close" label="Close" tip="Close (Esc)" onClick={() => draft.leave()} />
-      </header>
-      <div className="dialog-body">{children}</div>
-      {draft.problem && (
-        <p className="field-problem draft-problem" role="alert">
-          {draft.problem}
-        </p>
+      <form
+        ref={form}
+        className="dialog-form"
+        // The browser would refuse what the fields themselves put right.
+        noValidate
+        onSubmit={event => {
+          event.preventDefault()
+          save()
+        }}
+      >
+        <header className="dialog-head">
+          <h2>{title}</h2>
+          <Button icon="close" label="Close" tip="Close (Esc)" onClick={() => draft.leave()} />
+        </header>
+        <div className="dialog-body">{children}</div>
+        {draft.problem && (
+          <p className="field-problem draft-problem" role="alert">
+            {draft.problem}
+          </p>
+        )}
+        <footer className="dialog-foot">
+          {aside}
+          <output className="draft-unsaved">{draft.isUnsaved && 'Unsaved changes'}</output>
+          <Button onClick={() => draft.leave()}>Cancel</Button>
+          <Button kind="primary" type="submit" busy={draft.saving} disabled={incomplete}>
+            {draft.saving ? 'Saving…' : 'Save'}
+          </Button>
+        </footer>
+      </form>
+      {draft.asks && (
+        <UnsavedPrompt
+          saving={draft.saving}
+          onSave={save}
+          onDiscard={draft.discard}
+          onKeep={draft.keepEditing}
+        />
       )}
-      <footer className="dialog-foot">
-        {aside}
-        <output className="draft-unsaved">{draft.isUnsaved && 'Unsaved changes'}</output>
-        <Button onClick={() => draft.leave()}>Cancel</Button>
-        <Button kind="primary" type="submit" busy={draft.saving} disabled={incomplete}>
-          {draft.saving ? 'Saving…' : 'Save'}
-        </Button>
-      </footer>
-    </form>
-    {draft.asks && (
-      <UnsavedPrompt
-        saving={draft.saving}
-        onSave={draft.save}
-        onDiscard={draft.discard}
-        onKeep={draft.keepEditing}
-      />
-    )}
-  </Modal>
-)
+    </Modal>
+  )
+}

@@ -16,7 +16,7 @@ import { SearchField, TextField } from '../../ui/TextField'
 import { confirmRemoveProject } from '../confirmRemoveProject'
 import { DraftDialog } from '../form/DraftDialog'
 import { UntrustedFolder } from '../form/UntrustedFolder'
-import { useDraft } from '../form/useDraft'
+import { useDialogDraft } from '../form/useDialogDraft'
 import './ProjectSettings.css'
 import type { SectionProps } from './section'
 import { SECTIONS } from './sections'
@@ -63,7 +63,7 @@ export const ProjectSettingsDialog = ({
     if (workBranch) await api.ensureWorkBranch(project.id, workBranch)
     repoChanged()
   }
-  const form = useDraft({ isUnsaved: isRenamed || settings?.isEdited === true, save, onClose })
+  const form = useDialogDraft({ isUnsaved: isRenamed || settings?.isEdited === true, save, onClose })
   useEscape(form.leave, !settings)
   if (!settings) return null
 

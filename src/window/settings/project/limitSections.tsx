@@ -111,7 +111,7 @@ const CapField = ({ value, onChange, ...field }: CapFieldProps) => {
         const read = readAmount(text)
         if (read) onChange(read.amount)
       }}
-      onBlur={() => setTyped(undefined)}
+      onBlur={() => isSlip || setTyped(undefined)}
     />
   )
 }

@@ -35,7 +35,7 @@ export type Draft = {
  * For a dialog whose edits are stored by its Save: nothing that was typed goes unasked, whichever way the person
  * leaves, and a switch of project waits for the answer. `DraftDialog` draws it.
  */
-export const useDraft = ({ isUnsaved, save, onClose }: DraftParts): Draft => {
+export const useDialogDraft = ({ isUnsaved, save, onClose }: DraftParts): Draft => {
   const [saving, setSaving] = useState(false)
   const [problem, setProblem] = useState<string>()
   /** The way out that waits for the person's answer. */
@@ -43,10 +43,11 @@ export const useDraft = ({ isUnsaved, save, onClose }: DraftParts): Draft => {
   const removeGuard = useRef<() => void>(undefined)
 
   const close = useStable((next?: () => void): void => {
-    if (!removeGuard.current) return // it went while a save was under way
-    // What follows may itself ask to leave.
-    removeGuard.current()
-    onClose()
+    // It may have gone already, with its project or while a save was under way.
+    if (removeGuard.current) {
+      removeGuard.current() // what follows may itself ask to leave
+      onClose()
+    }
     next?.()
   })
   const decide = useStable((next?: () => void): void => {
