@@ -28,7 +28,7 @@ export const Avatar = ({ agent, size = 32 }: AvatarProps) =>
 
 /** The colour that an agent goes by, for a style. */
 export const useAgentColor = (agent: Portrayed): string =>
-  useView() === 'simple' ? `${hueOf(agent)})` : chosenColor(agent)
+  useView() === 'simple' ? `${hueOf(agent)}-ink)` : chosenColor(agent)
 
 /** The palette has an ink for each hue, so its name is left open. */
 const hueOf = ({ id, name }: Portrayed): string => `var(--avatar-${avatarHue(id ?? name)}`

@@ -1,4 +1,5 @@
 /** The jobs that the checker looked at. */
+import { grouped, unique } from '../../basics/lists'
 import type { Timestamp } from '../../basics/timestamp'
 import type { BoardCard } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
@@ -39,10 +40,11 @@ export const FINISHED = 'Finished'
 
 /** Those that were sent back first, each group with the newest first. */
 export const checkedJobs = (
-  { agents, board, tasks, notes, changelog = [] }: Work,
+  { agents, board, tasks, notes = [], changelog = [] }: Work,
   checkerId: string,
 ): readonly CheckedJob[] => {
   const logged = loggedSendBacks(changelog, checkerId)
+  const notesOf = notesByCard(notes)
   const jobs = board.flatMap((card): readonly CheckedJob[] => {
     const review = card.review?.by === checkerId ? card.review : undefined
     const sentBack =
@@ -51,7 +53,7 @@ export const checkedJobs = (
     if (card.mergedInto || (!passed && !sentBack)) return []
     const task = findTask(tasks, card.taskId)
     const who = nameIn(agents, task?.agentId ?? card.assignee)
-    const docId = jobDocument(card, notes)?.id
+    const docId = jobDocument(card, notesOf(card))?.id
     return [
       {
         cardId: card.id,
@@ -88,6 +90,20 @@ const loggedSendBacks = (
       latest.set(cardId, { at, reason: firstLine(review.notes) })
   }
   return latest
+}
+
+/** Finds the notes that a card links, or that link it, without a look at each. */
+const notesByCard = (notes: readonly Note[]): ((card: BoardCard) => readonly Note[]) => {
+  const byId = new Map(notes.map(note => [note.id, note]))
+  const linking = grouped(
+    notes.flatMap(note => note.cardIds.map(cardId => ({ cardId, note }))),
+    ({ cardId }) => cardId,
+  )
+  return ({ id, noteIds }) =>
+    unique([
+      ...noteIds.flatMap(noteId => byId.get(noteId) ?? []),
+      ...(linking.get(id) ?? []).map(({ note }) => note),
+    ])
 }
 
 const nextOf = (

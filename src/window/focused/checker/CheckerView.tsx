@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { CHECKER_ROLE } from '../../../shared/agents/names'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { CheckedJob } from '../../../shared/focused/jobs/checkedJobs'
@@ -7,12 +7,16 @@ import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/officeState'
 import { tasksById } from '../../app/taskList'
 import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
 import { Dot } from '../../ui/Dot'
 import { shortDay } from '../../ui/format'
 import { Icon } from '../../ui/Icon'
 import { FocusedPage } from '../page/FocusedPage'
 import { LooksFor } from './LooksFor'
 import './CheckerView.css'
+
+/** How many jobs show at first, and how many more each time. */
+const PAGE = 100
 
 type CheckerViewProps = {
   readonly office: OfficeState
@@ -27,6 +31,7 @@ export const CheckerView = ({ office, act, onOpenCard, onOpenDoc }: CheckerViewP
   const { agents, board, tasks, notes, changelog } = office
   const checker = agents.find(({ id, builtIn }) => id === 'reviewer' && builtIn)
   const checkerId = checker?.id
+  const [shown, setShown] = useState(PAGE)
   const jobs = useMemo(
     () =>
       checkerId ? checkedJobs({ agents, board, tasks: tasksById(tasks), notes, changelog }, checkerId) : [],
@@ -58,7 +63,7 @@ export const CheckerView = ({ office, act, onOpenCard, onOpenDoc }: CheckerViewP
         </h2>
         {jobs.length > 0 ? (
           <ul className="focused-rows card">
-            {jobs.map(job => (
+            {jobs.slice(0, shown).map(job => (
               <JobRow key={job.cardId} {...{ job, onOpenCard, onOpenDoc }} />
             ))}
           </ul>
@@ -67,6 +72,9 @@ export const CheckerView = ({ office, act, onOpenCard, onOpenDoc }: CheckerViewP
             Nothing checked yet. Finished work that needs a second look shows here once {name} has looked at
             it.
           </p>
+        )}
+        {jobs.length > shown && (
+          <Button onClick={() => setShown(shown + PAGE)}>{`Show more (${jobs.length - shown} older)`}</Button>
         )}
       </section>
     </FocusedPage>
