@@ -39,7 +39,7 @@ test('a tool that IT connects shows as soon as its turn has ended', async () => 
 
   send({ type: 'agent', agent: { ...it, status: 'working' } })
   connected.push(...tools)
-  send({ type: 'agent', agent: it })
+  send({ type: 'agent', agent: { ...it, lastActiveAt: Date.now() } })
   await expect.poll(() => textsOf('.tool')).toEqual(['GmailConnected by ITConnected'])
 
   await press('Connect something')

@@ -26,7 +26,8 @@ type ToolsViewProps = {
 /** The apps that the team can use for the owner. IT connects them, so the list is asked for again with each of its turns. */
 export const ToolsView = ({ projectId, office, onConnect, onPlans }: ToolsViewProps) => {
   const it = office.agents.find(({ id, builtIn }) => id === 'it' && builtIn)
-  const { value, error } = useAnswer(api.projectTools, projectId, it?.status)
+  // Of a short turn the window may only see that it has been.
+  const { value, error } = useAnswer(api.projectTools, projectId, `${it?.status} ${it?.lastActiveAt}`)
   const tools = error === undefined ? value : []
   return (
     <FocusedPage label="Tools">
