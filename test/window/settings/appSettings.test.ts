@@ -126,3 +126,56 @@ test.each([
     expect(await problemsOf(page)).toEqual([])
   }
 })
+
+test('what is typed is saved on the way out, or the person hears that it was not', async () => {
+  const saved: unknown[] = []
+  let isBroken = false
+  const { page, told } = await openWindow(
+    {},
+    {
+      view: 'simple',
+      answers: {
+        'profile:get': () => ({ preferences: ['In rhyme'] }),
+        'profile:set': profile => {
+          if (isBroken) throw new Error('The disk is full.')
+          saved.push(profile)
+        },
+        'settings:set': settings => void saved.push(settings),
+      },
+    },
+  )
+  const { press, sees, type, named } = screenOf(page)
+  const open = () => keys(page, 'Control', 'Comma')
+  const isClosed = () => page.waitForSelector('dialog', { hidden: true })
+
+  await open()
+  await press('Notifications')
+  await named('Seconds before the pop-up fades', 'spinbutton').fill('500')
+  await page.keyboard.press('Escape')
+  await isClosed()
+  expect(saved.at(-1)).toMatchObject({ attentionPopup: 'fade', attentionPopupSeconds: 120 })
+  await open()
+  await press('Notifications')
+  await page.locator('::-p-text(Ping)').click()
+  await page.locator('::-p-text(Ping)').click()
+  await expect.poll(() => told.filter(([channel]) => channel === 'settings:test-sound')).toHaveLength(2)
+
+  await press('You')
+  await type('What you know', 'bread,, cakes , ')
+  await press('In rhyme')
+  await expect.poll(() => saved.at(-1)).toEqual({ expertise: ['bread', 'cakes'], preferences: [], facts: [] })
+  isBroken = true
+  await press('Short answers')
+  await sees('The disk is full.')
+  expect(await page.$$eval('[aria-pressed=true]', all => all.length)).toBe(0)
+  isBroken = false
+  await press('Short answers')
+  await page.waitForSelector('[role=alert]', { hidden: true })
+  isBroken = true
+  await type('Role', 'Baker')
+  await page.keyboard.press('Escape')
+  await sees('The disk is full.')
+  expect(await page.$eval('[aria-label=Role]', field => (field as { value?: string }).value)).toBe('Baker')
+  await page.keyboard.press('Escape')
+  await isClosed()
+})

@@ -43,7 +43,7 @@ const Plans = ({ onOtherWays }: { readonly onOtherWays: () => void }) => {
     if (ready) takeLostFocus(card.current?.closest('dialog')?.querySelector('.dialog-head button') ?? null)
   }, [ready])
   return (
-    <div ref={card} className="card pref-group">
+    <div ref={card}>
       <ConnectAI
         services={services}
         footer={

@@ -55,7 +55,7 @@ export const KeyboardSettings = ({ keys, onChange }: KeyboardSettingsProps) => {
           title={group}
           aside={
             group === 'Tabs' &&
-            Object.keys(keys).length > 0 && (
+            KEY_ACTIONS.some(({ id }) => keys[id]) && (
               <Button size="small" onClick={() => onChange({})}>
                 Reset all
               </Button>
@@ -78,7 +78,7 @@ export const KeyboardSettings = ({ keys, onChange }: KeyboardSettingsProps) => {
                 key={id}
                 label={label}
                 combo={inForce.get(id) ?? ''}
-                custom={Object.hasOwn(keys, id)}
+                custom={Boolean(keys[id])}
                 recording={recording === id}
                 onStart={() => {
                   setRecording(id)

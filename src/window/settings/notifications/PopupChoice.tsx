@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import type { Settings } from '../../../shared/app/settings'
 import { POPUP_SECONDS } from '../../../shared/app/settings'
 import type { SettingsEdits } from '../app/useSettingsEdits'
@@ -8,6 +8,7 @@ const NAME = 'Pop-up when an agent needs you'
 /** Whether the note about an agent that needs the person shows, and for how long. */
 export const PopupChoice = ({ settings, change }: SettingsEdits) => {
   const { attentionPopup = 'stay', attentionPopupSeconds: stored = POPUP_SECONDS.default } = settings
+  const fade = useId()
   const [typed, setTyped] = useState(String(stored))
   const pick = (mode: NonNullable<Settings['attentionPopup']>) => ({
     type: 'radio',
@@ -34,7 +35,7 @@ export const PopupChoice = ({ settings, change }: SettingsEdits) => {
       {/* The field stands beside the radio button: it couldn't be reached within it. */}
       <span className="segment popup-fade">
         <label>
-          <input {...pick('fade')} />
+          <input {...pick('fade')} id={fade} />
           Fade after
         </label>
         <input
@@ -45,10 +46,11 @@ export const PopupChoice = ({ settings, change }: SettingsEdits) => {
           max={POPUP_SECONDS.max}
           value={typed}
           onChange={event => setTyped(event.target.value)}
+          onClick={() => attentionPopup !== 'fade' && change({ attentionPopup: 'fade' })}
           onBlur={storeSeconds}
           onKeyDown={press => press.key === 'Enter' && press.currentTarget.blur()}
         />
-        s
+        <label htmlFor={fade}>s</label>
       </span>
     </div>
   )
