@@ -16,6 +16,7 @@ import { hireWriters } from './writers'
 const RUNS = 15
 const PROJECTS = 20
 const CARDS = 2000
+const QUIET_SECONDS = 5
 
 const folder = await mkdtemp(join(tmpdir(), 'halvo-bench-'))
 const ids = Array.from({ length: PROJECTS }, (_, at) => `bench-${at}`)
@@ -63,6 +64,7 @@ async function timeEvents(view: View, count: number) {
   const page = await windowPage(userData, engine)
   await page.setViewport({ width: 1400, height: 900 })
   await page.waitForSelector('body:not(:has(#intro)) .opening-card')
+  await settled(page)
   const times = { message: [] as number[], cards: [] as number[] }
   for (let run = 0; run < RUNS; run++) {
     // There is nothing to try again, which a line in the lead's chat says.
@@ -71,6 +73,15 @@ async function timeEvents(view: View, count: number) {
   }
   await endEngine(engine)
   return times
+}
+
+/** Opening many projects goes on after the window shows them, and so do their events. */
+async function settled(page: Page): Promise<void> {
+  for (let quiet = 0; quiet < QUIET_SECONDS;) {
+    const before = await busyTime(page)
+    await wait(1000)
+    quiet = (await busyTime(page)) - before < 1 ? quiet + 1 : 0
+  }
 }
 
 async function time(page: Page, action: OfficeAction): Promise<number> {

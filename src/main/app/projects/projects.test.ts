@@ -162,6 +162,12 @@ describe('adding', () => {
     ])
     expect(names()).toEqual(['Rediv (sample)', 'Rediv (sample)'])
     expect(offices.size).toBe(2)
+    const office = offices.get(samples[0]?.id ?? '') ?? expect.unreachable()
+    expect(office.settings.budget).toMatchObject({ dailyUsd: 5 })
+    expect(office.sprints).toMatchObject([{ status: 'planning', cardIds: ['s-hero', 's-resp', 's-form'] }])
+    expect([...office.agents.values()].map(({ info }) => info.name)).toEqual(
+      expect.arrayContaining(['Engineer', 'Writer', 'Reviewer']),
+    )
   })
 })
 
