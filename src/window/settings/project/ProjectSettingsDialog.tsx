@@ -128,18 +128,19 @@ const Sections = ({ focus, ...parts }: SectionProps & { readonly focus: string |
   return (
     <>
       <p className="field-note">Saved in {DATA_FOLDER}/settings.json in the project folder.</p>
-      {parts.office.folderTrust && <UntrustedFolder />}
-      <SearchField
-        className="settings-search"
-        aria-label="Search settings"
-        placeholder="Search settings"
-        value={query}
-        onChange={setQuery}
-        onKeyDown={press => {
-          if (press.key === 'Enter' || (press.key === 'Escape' && query)) press.preventDefault()
-          if (press.key === 'Escape') setQuery('')
-        }}
-      />
+      <div className="settings-search">
+        {parts.office.folderTrust && <UntrustedFolder />}
+        <SearchField
+          aria-label="Search settings"
+          placeholder="Search settings"
+          value={query}
+          onChange={setQuery}
+          onKeyDown={press => {
+            if (press.key === 'Enter' || (press.key === 'Escape' && query)) press.preventDefault()
+            if (press.key === 'Escape') setQuery('')
+          }}
+        />
+      </div>
       <div ref={body} className="settings-body">
         {PROJECT_SETTINGS_GROUPS.map(({ id, label, sections }) => (
           <section
