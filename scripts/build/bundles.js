@@ -23,8 +23,12 @@ const common = {
   define: { 'import.meta.env.VITE_SYSTEM': JSON.stringify(process.platform) },
 }
 
+/** The bundler warns when its plugins take long, as those that read every file do. */
+const QUIET = { checks: { pluginTimings: false } }
+
 /** @satisfies {import('vite').BuildOptions} */
 const commonBuild = {
+  rolldownOptions: QUIET,
   // A running app may still load the parts of an earlier build.
   emptyOutDir: false,
   sourcemap: true,
@@ -53,6 +57,7 @@ export const nodeBundle = (input, folder) => ({
     target: 'node20.19',
     minify: false,
     rolldownOptions: {
+      ...QUIET,
       input,
       output: {
         entryFileNames: '[name].js',
@@ -83,10 +88,10 @@ const waitForFonts = {
 export const windowBundle = {
   ...common,
   root: join(PROJECT, 'src/window'),
-  plugins: [react(), contentPolicy()],
+  plugins: [leanPackages, react(), contentPolicy()],
   // Its version for browsers needs a page, and the parser also runs in a worker.
   resolve: { alias: { [ENTITIES]: fileURLToPath(import.meta.resolve(ENTITIES)) } },
-  worker: { format: 'es' },
+  worker: { format: 'es', plugins: () => [leanPackages], rolldownOptions: QUIET },
   css: { postcss: { plugins: [waitForFonts] } },
   build: {
     ...commonBuild,

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 
 /**
- * Keeps what the engine never needs of its packages out of it.
+ * Keeps what the app never needs of its packages out of it.
  *
  * @type {import('vite').Plugin}
  */
@@ -13,7 +13,7 @@ export const leanPackages = {
     async handler(id) {
       // The browser driver can download browsers, through any kind of proxy. That is half of all its code.
       if (id.includes('/node_modules/proxy-agent/')) return 'export const ProxyAgent = undefined'
-      // Source maps are read at every start, so they cover the app's own code only.
+      // Source maps cover the app's own code only: the engine reads them at every start, and the editor's take 48 MB.
       return { code: await readFile(id, 'utf8'), map: { mappings: '' } }
     },
   },

@@ -74,7 +74,7 @@ export const openWindow = async (
   await Promise.all([
     session.send('Inspector.enable'),
     session.send('Browser.grantPermissions', {
-      permissions: ['notifications', 'clipboardSanitizedWrite'],
+      permissions: ['notifications', 'clipboardSanitizedWrite', 'clipboardReadWrite'],
       origin: WINDOW_ORIGIN,
     }),
     serveFileScheme(session, fileFor),

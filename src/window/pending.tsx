@@ -39,11 +39,6 @@ export type IssuesDialogProps = Closes & {
 }
 export const IssuesDialog: FunctionComponent<IssuesDialogProps> | undefined = undefined
 
-// Messages of a chat
-
-/** The files that a turn changed, with a way to look at them and to put them back. */
-export const ChangesLine = (_props: { readonly turnId: string }): ReactNode => null
-
 // Around a chat
 
 type Act = (action: OfficeAction) => void
@@ -88,27 +83,12 @@ export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefine
 
 // Files and panes
 
-type OpenFile = (path: string, line?: number) => void
-export const SearchDialog:
-  FunctionComponent<Closes & { readonly projectId: string; readonly onOpen: OpenFile }> | undefined =
-  undefined
-export const QuickOpen:
-  FunctionComponent<Closes & { readonly projectId: string; readonly onPick: Open }> | undefined = undefined
 export const CommandLog: FunctionComponent<Closes> | undefined = undefined
 
-export type DiffViewerProps = Closes & {
-  readonly projectId: string
-  /** Changes that aren't committed yet, of these files only; or those of a branch against its base. */
-  readonly source:
-    | { readonly kind: 'working'; readonly only: readonly string[]; readonly title: string }
-    | { readonly kind: 'branch'; readonly base: string; readonly head: string; readonly title: string }
-}
-export const DiffViewer: FunctionComponent<DiffViewerProps> | undefined = undefined
 type Pane = FunctionComponent<PaneProps> | undefined
 export const Overview: Pane = undefined
 export const TaskBoard: Pane = undefined
 export const ChangesPane: Pane = undefined
-export const EditorPane: Pane = undefined
 /** The place that the browser's page covers. */
 export const BrowserSlot: Pane = undefined
 export const TerminalPane: Pane = undefined

@@ -36,30 +36,43 @@ export const gitFileVersions = async (
   folder: string,
   file: string,
   mode: DiffMode,
+  from = file,
 ): Promise<FileVersions> => {
-  const [original, modified = ''] = await sidesOf(await root(folder), file, mode)
+  const [original, modified = ''] = await sidesOf(await root(folder), file, mode, from)
   const binary = original.includes('\0') || modified.includes('\0')
   return binary ? { original: '', modified: '', binary } : { original, modified, binary }
 }
 
 const STAGED = ':0'
 
-const sidesOf = async (top: string, file: string, mode: DiffMode): Promise<[string, string | undefined]> => {
-  const at = (revision: string): Promise<string> => tryGit(top, ['cat-file', 'blob', `${revision}:${file}`])
+const sidesOf = async (
+  top: string,
+  file: string,
+  mode: DiffMode,
+  before: string,
+): Promise<[string, string | undefined]> => {
+  const at = (revision: string, path = file): Promise<string> =>
+    tryGit(top, ['cat-file', 'blob', `${revision}:${path}`])
   switch (mode.kind) {
-    case 'working':
-      return Promise.all([at(STAGED), onDisk(top, file)])
+    case 'working': {
+      const counts = (await isInConflict(top, file)) ? 'HEAD' : STAGED
+      return Promise.all([at(counts), onDisk(top, file)])
+    }
     case 'staged':
-      return Promise.all([at('HEAD'), at(STAGED)])
+      return Promise.all([at('HEAD', before), at(STAGED)])
     case 'branch': {
       const { from, to } = await comparedRefs(top, mode.base, mode.head)
       const parted = (await tryGit(top, ['merge-base', from, to])).trim()
-      return Promise.all([at(parted || from), at(to)])
+      return Promise.all([at(parted || from, before), at(to)])
     }
     default:
       return assertNever(mode)
   }
 }
+
+/** Then the index has both sides' versions, and none that counts. */
+const isInConflict = async (top: string, file: string): Promise<boolean> =>
+  Boolean(await tryGit(top, ['ls-files', '--unmerged', '--', literal(file)]))
 
 /** A file as git would store it: of a link, where it points. Nothing outside the repository is read. */
 const onDisk = async (top: string, file: string): Promise<string | undefined> => {

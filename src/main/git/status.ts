@@ -5,7 +5,7 @@ import { parseTrack } from '../../shared/git/branches'
 import { git, tryGit } from './git'
 import { countLines, linesByFile, numstat, parseShortstat, type LineCount } from './lineCounts'
 import { ALL_BUT_APP_DATA } from './names'
-import { currentBranch, hasHead, isRepo, root } from './repository'
+import { currentBranch, hasHead, isRepo, pathFromRoot, root } from './repository'
 
 /** One file as git's status lists it. */
 export type StatusEntry = {
@@ -40,6 +40,7 @@ export const changedTrackedFiles = async (folder: string): Promise<readonly stri
 
 const NO_REPOSITORY: GitStatus = {
   repo: false,
+  below: '',
   ahead: 0,
   behind: 0,
   staged: [],
@@ -51,7 +52,8 @@ const NO_REPOSITORY: GitStatus = {
 export const gitStatus = async (folder: string): Promise<GitStatus> => {
   if (!(await isRepo(folder))) return NO_REPOSITORY
   const top = await root(folder)
-  const [out, unstagedLines, stagedLines, hasCommits] = await Promise.all([
+  const [below, out, unstagedLines, stagedLines, hasCommits] = await Promise.all([
+    pathFromRoot(folder),
     git(top, ['status', '--porcelain=v1', '-b', '-z', '-uall']),
     countedDiff(top, '--numstat', '-z').then(numstat),
     countedDiff(top, '--cached', '--numstat', '-z').then(numstat),
@@ -71,6 +73,7 @@ export const gitStatus = async (folder: string): Promise<GitStatus> => {
   }
   return {
     repo: true,
+    below,
     ...parseHeader(out.slice(0, headerEnd)),
     staged: entries.filter(isStaged).map(({ index, path, from }) => ({
       path,

@@ -16,6 +16,7 @@ test('a folder becomes a repository, whose files can be staged and unstaged befo
   const { folder, write } = await temporaryProject({ git: false, files: { 'a.txt': 'a\n' } })
   expect(await gitStatus(folder)).toEqual({
     repo: false,
+    below: '',
     ahead: 0,
     behind: 0,
     staged: [],
@@ -145,6 +146,31 @@ test('one hunk is discarded, and only what is staged is committed', async () => 
   expect(await git('status', '--short')).toBe('?? b.txt')
   await gitCommitStaged(folder, 'The rest')
   await expect(gitCommitStaged(folder, 'Nothing')).rejects.toThrow('nothing to commit')
+})
+
+test('a renamed file and one in conflict are held against what they were, also from below the top', async () => {
+  const { folder, commit, git, write } = await temporaryProject({
+    files: { 'app/a.txt': 'old\n', 'b.txt': 'b\n' },
+  })
+  await git('switch', '--quiet', '--create', 'other')
+  await commit('Theirs', { 'b.txt': 'theirs\n' })
+  await git('switch', '--quiet', 'main')
+  await commit('Mine', { 'b.txt': 'mine\n' })
+  await expect(git('merge', 'other')).rejects.toThrow()
+  const versions = await gitFileVersions(folder, 'b.txt', { kind: 'working' })
+  expect(versions).toMatchObject({ original: 'mine\n', modified: expect.stringContaining('<<<<<<<') })
+
+  await git('merge', '--abort')
+  await git('mv', 'app/a.txt', 'app/z.txt')
+  await write({ 'app/z.txt': 'old\nnew\n' })
+  const app = join(folder, 'app')
+  const [renamed] = (await gitStatus(app)).staged
+  expect(await gitStatus(app)).toMatchObject({ below: 'app/' })
+  expect(renamed).toMatchObject({ path: 'app/z.txt', from: 'app/a.txt' })
+  expect(await gitFileVersions(app, 'app/z.txt', { kind: 'staged' }, renamed?.from)).toMatchObject({
+    original: 'old\n',
+    modified: 'old\n',
+  })
 })
 
 test("a branch is pushed to origin and held against origin's base", async () => {

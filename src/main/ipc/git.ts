@@ -20,7 +20,7 @@ export const registerGit = (): void => {
   handle('git:init', id => gitInit(folderOf(id)))
   handle('git:status', id => gitStatus(folderOf(id)))
   handle('git:diff', (id, file, staged) => gitDiff(folderOf(id), file, staged))
-  handle('git:versions', (id, file, mode) => gitFileVersions(folderOf(id), file, mode))
+  handle('git:versions', (id, file, mode, from) => gitFileVersions(folderOf(id), file, mode, from))
 
   handle('git:stage', (id, paths) => gitStage(folderOf(id), paths))
   handle('git:unstage', (id, paths) => gitUnstage(folderOf(id), paths))

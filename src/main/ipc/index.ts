@@ -9,6 +9,7 @@ import { registerConnection } from './connection'
 import { registerDetection } from './detection'
 import { registerDev } from './dev'
 import { registerDocuments } from './documents'
+import { registerEditor } from './editor'
 import { registerExports } from './exports'
 import { registerFiles } from './files'
 import { registerFolder } from './folder'
@@ -37,6 +38,7 @@ export const registerIpc = (): void => {
   registerDev()
   registerExports()
   registerDocuments()
+  registerEditor()
   registerFiles()
   registerFolder()
   registerGit()

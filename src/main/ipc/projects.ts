@@ -13,6 +13,7 @@ import { connectedTools } from '../files/connectedTools'
 import { settingsFrom } from '../files/projectSettings'
 import { killTerminal } from '../office/pending'
 import { handle } from './channels'
+import { stopEditorServers } from './editor'
 
 export const registerProjects = (): void => {
   handle('project:pickFolder', pickFolder)
@@ -44,6 +45,7 @@ const removeProject = (id: string): void => {
   offices.delete(id)
   killTerminal(id)
   void devStop(id)
+  void stopEditorServers(id)
   send('dev:changed', id)
   app.projects = app.projects.filter(project => project.id !== id)
   saveProjects()

@@ -198,7 +198,8 @@ export type BranchesRequests = {
   'git:promote': (projectId: string) => Promoted
   'git:branchDiff': (projectId: string, base: string, head?: string) => BranchDiff
   'git:branchFileDiff': (projectId: string, base: string, file: string, head?: string) => string
-  'git:versions': (projectId: string, file: string, mode: DiffMode) => FileVersions
+  /** The old side of a renamed file is found under the name `from`; that of one in conflict is the last commit's. */
+  'git:versions': (projectId: string, file: string, mode: DiffMode, from?: string) => FileVersions
   /** Takes a file's diff header with the one hunk to undo. */
   'git:discardHunk': (projectId: string, patch: string) => void
 

@@ -4,6 +4,8 @@
 export type GitStatus = {
   /** The folder is inside a working tree. */
   readonly repo: boolean
+  /** The way from the repository's top down to the project: "apps/shop/", and empty for the top itself. */
+  readonly below: string
   /** "HEAD" when no branch is checked out. */
   readonly branch?: string
   readonly upstream?: string

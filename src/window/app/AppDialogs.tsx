@@ -1,5 +1,5 @@
 import { focusComposerOnceThere } from '../chat/composer/focusWish'
-import { CommandLog, DiffViewer, QuickOpen, SearchDialog } from '../pending'
+import { CommandLog } from '../pending'
 import type { FileLinks } from '../code/files/fileLinks'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
 import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
@@ -8,6 +8,9 @@ import { atFirstUse } from './atFirstUse'
 import type { Frame } from './useFrame'
 
 const SettingsDialog = atFirstUse(async () => (await import('../settings/app/SettingsDialog')).SettingsDialog)
+const DiffViewer = atFirstUse(async () => (await import('../code/review/DiffViewer')).DiffViewer)
+const QuickOpen = atFirstUse(async () => (await import('../code/files/QuickOpen')).QuickOpen)
+const SearchDialog = atFirstUse(async () => (await import('../code/files/SearchDialog')).SearchDialog)
 const FilePreview = atFirstUse(async () => (await import('../code/FilePreview')).FilePreview)
 
 type AppDialogsProps = {
@@ -75,7 +78,7 @@ const ProjectDialogs = ({ frame, openFile, projectId }: AppDialogsProps & { read
   const closePeek = closes('peek')
   return (
     <>
-      {search && SearchDialog && (
+      {search && (
         <SearchDialog
           projectId={projectId}
           onClose={closes('search')}
@@ -87,14 +90,14 @@ const ProjectDialogs = ({ frame, openFile, projectId }: AppDialogsProps & { read
       )}
       {commandLog && CommandLog && <CommandLog onClose={closes('commandLog')} />}
       {peek?.kind === 'file' && <FilePreview projectId={projectId} path={peek.path} onClose={closePeek} />}
-      {peek?.kind === 'diff' && DiffViewer && (
+      {peek?.kind === 'diff' && (
         <DiffViewer
           projectId={projectId}
           source={{ kind: 'working', only: [peek.path], title: peek.path }}
           onClose={closePeek}
         />
       )}
-      {quickOpen && QuickOpen && (
+      {quickOpen && (
         <QuickOpen
           projectId={projectId}
           onClose={closes('quickOpen')}

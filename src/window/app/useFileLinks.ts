@@ -4,8 +4,7 @@ import { fileUrl } from '../../shared/app/fileUrl'
 import { openDiffInEditor, openInEditor } from '../code/editor/tabs'
 import type { FileLinks } from '../code/files/fileLinks'
 import { fromFolder } from '../code/files/fileRef'
-import { hasPane } from '../code/panes/bodies'
-import { DiffViewer } from '../pending'
+import { wayDown } from '../code/files/wayDown'
 import { IMAGE_FILE, openImages } from '../ui/images'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
@@ -26,19 +25,14 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
   const openDiff = useStable((path: string, staged: boolean) => {
     if (!project) return
     if (view === 'simple') return openDialogs({ peek: { kind: 'diff', path } })
-    openDiffInEditor(project.id, fromFolder(path, project.folder), staged)
+    const file = fromFolder(path, project.folder)
+    void wayDown(project.id).then(below => openDiffInEditor(project.id, below + file, staged))
     setPane('editor', true)
   })
   const projectId = project?.id
-  const opensFiles = view === 'simple' || hasPane('editor')
-  const opensDiffs = view === 'simple' ? Boolean(DiffViewer) : hasPane('editor')
   return useMemo(
-    () => ({
-      projectId,
-      ...(opensFiles && { open: openFile }),
-      ...(opensDiffs && { openDiff }),
-    }),
-    [projectId, opensFiles, opensDiffs, openFile, openDiff],
+    () => (projectId === undefined ? {} : { projectId, open: openFile, openDiff }),
+    [projectId, openFile, openDiff],
   )
 }
 

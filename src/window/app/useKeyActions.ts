@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react'
 import type { KeyAction } from '../../shared/app/keyActions'
 import { assertNever } from '../../shared/basics/assertNever'
 import { hasPane } from '../code/panes/bodies'
-import { CommandLog, QuickOpen, SearchDialog } from '../pending'
+import { CommandLog } from '../pending'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
 import { bindings, comboOf } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
@@ -55,7 +55,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     return true
   }
   /** Opens a dialog on the open project, if there is such a dialog. */
-  const openOnProject = (dialog: 'quickOpen' | 'search' | 'commandLog', exists: unknown): boolean => {
+  const openOnProject = (dialog: 'quickOpen' | 'search' | 'commandLog', exists: unknown = true): boolean => {
     if (!project || !exists) return false
     openDialogs({ [dialog]: true })
     return true
@@ -85,9 +85,9 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
         frame.openSettings()
         return true
       case 'quickOpen':
-        return openOnProject('quickOpen', QuickOpen)
+        return openOnProject('quickOpen')
       case 'searchFiles':
-        return openOnProject('search', SearchDialog)
+        return openOnProject('search')
       case 'commandLog':
         return openOnProject('commandLog', CommandLog)
       case 'focusComposer':

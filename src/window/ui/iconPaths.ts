@@ -94,6 +94,7 @@ export const ICON_PATHS = {
   // The panes beside a chat.
   overview: `${box(2.5, 2.5, 11, 11, 2)}M5 5.5h6M5 8h6M5 10.5h3`,
   tasks: 'M2 4.5L3.5 6 6 3M8.5 4.5H14M2 11l1.5 1.5L6 9.5M8.5 11H14',
+  compare: 'M2.5 5.5h10M10 3l2.5 2.5L10 8M13.5 10.5h-10M6 8l-2.5 2.5L6 13',
   branch: `${circle(4.5, 3.5, 1.5)}${circle(4.5, 12.5, 1.5)}${circle(11.5, 5, 1.5)}M4.5 5v6M11.5 6.5c0 3-7 1.5-7 4.5`,
   editor: `${PAGE}M6.5 7.5L5 9l1.5 1.5M9.5 7.5L11 9l-1.5 1.5`,
   browser: `${DISC}M2 8h12M8 2c-3 3.5-3 8.5 0 12M8 2c3 3.5 3 8.5 0 12`,

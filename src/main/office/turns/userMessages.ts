@@ -21,6 +21,8 @@ export type SentAlong = {
   readonly driver?: string
   /** The person asks what a reply means. */
   readonly clarify?: boolean
+  /** It is about changes that the agent made. */
+  readonly review?: boolean
 }
 
 /** What a message has besides its text. */
@@ -35,14 +37,14 @@ export const userMessagesMethods = {
     this: Office,
     agentId: string,
     text: string,
-    { uploads = [], driver, clarify = false }: SentAlong = {},
+    { uploads = [], driver, clarify = false, review = false }: SentAlong = {},
   ): void {
     const agent = this.mustGet(agentId)
     if (!driver) this.seeWelcome()
     if (clarify) return this.queueMessage(agent, text, clarifyPrompt(text), { driver, clarify })
 
-    // A teammate can't speak for the person, a file is more than an answer, and a command is none.
-    const mayAnswer = !driver && !uploads.length && !text.startsWith('/')
+    // A teammate can't speak for the person, a file is more than an answer, and a command or a review is none.
+    const mayAnswer = !driver && !review && !uploads.length && !text.startsWith('/')
     const asking = mayAnswer ? this.cardAsking(agentId) : undefined
     if (asking) {
       this.addMessage(agentId, { kind: 'user', text })

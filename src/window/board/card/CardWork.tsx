@@ -6,8 +6,9 @@ import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
+import { atFirstUse } from '../../app/atFirstUse'
 import { visibleText } from '../../markdown/visibleText'
-import { DiffViewer, PrFeedbackPanel } from '../../pending'
+import { PrFeedbackPanel } from '../../pending'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -18,6 +19,8 @@ import { agentChoices } from '../cardChoices'
 import { money, tokens } from '../status/figures'
 import { WebLink } from './CardOrigins'
 import type { CardScene } from './cardScene'
+
+const DiffViewer = atFirstUse(async () => (await import('../../code/review/DiffViewer')).DiffViewer)
 
 export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene) => {
   if (!review || review.verdict === 'running') return null
@@ -73,11 +76,9 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
       <div className="card-inline">
         <code data-tip={path}>{branch}</code>
         <span className="muted small">{`from ${base}${setup && ` · ${setup}`}`}</span>
-        {DiffViewer && (
-          <Button kind="link" onClick={() => setReviewing(true)}>
-            Review changes
-          </Button>
-        )}
+        <Button kind="link" onClick={() => setReviewing(true)}>
+          Review changes
+        </Button>
       </div>
       <div className="card-inline">
         {byPr ? [openPr, merge] : [merge, openPr]}
@@ -85,7 +86,7 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
           Discard
         </Button>
       </div>
-      {isReviewing && DiffViewer && (
+      {isReviewing && (
         <DiffViewer
           projectId={projectId}
           source={{ kind: 'branch', base, head: branch, title }}

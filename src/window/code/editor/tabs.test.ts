@@ -26,9 +26,9 @@ test('a tab keeps its place, takes the new line and goes there again', () => {
 
   openDiffInEditor('a', 'x.ts', true)
   openDiffInEditor('a', 'x.ts', false)
-  const again = tabs.useTabs('a').tabs[2]
+  const first = tabs.useTabs('a').tabs[2]
   openDiffInEditor('a', 'x.ts', true)
-  expect(tabs.useTabs('a').tabs[2]).toBe(again)
+  expect(tabs.useTabs('a').tabs[2]?.nonce).toBeGreaterThan(first?.nonce ?? Infinity)
   expect(open('a')).toBe('x.ts y.ts [diff:staged:x.ts ] diff:working:x.ts')
   expect(['x.ts', diffKey('./diff:a', false)].map(parseDiffKey)).toEqual([
     undefined,

@@ -7,7 +7,7 @@ export type EditorTab = {
   readonly path: string
   /** The line that was asked for last. */
   readonly line?: number
-  /** Another number each time the tab is asked for, so that the editor goes to the line again. */
+  /** A higher number each time the tab is asked for: the editor reads the file again, and goes to the line. */
   readonly nonce: number
 }
 
@@ -31,25 +31,22 @@ const put = (projectId: string, open: OpenTabs): void => {
 }
 
 /** Makes a file the tab on top. One that is open already keeps its place. */
-export const openInEditor = (projectId: string, file: string, line?: number): void => {
-  const path = normalize(file)
-  nonces += 1
-  const tab: EditorTab = { path, nonce: nonces, ...(line !== undefined && { line }) }
-  const { tabs } = tabsOf(projectId)
-  const isOpen = tabs.some(open => open.path === path)
-  put(projectId, {
-    tabs: isOpen ? tabs.map(open => (open.path === path ? tab : open)) : [...tabs, tab],
-    active: path,
-  })
-}
+export const openInEditor = (projectId: string, file: string, line?: number): void =>
+  show(projectId, { path: normalize(file), ...(line !== undefined && { line }) })
 
-/** Makes a changed file's diff the tab on top. */
-export const openDiffInEditor = (projectId: string, file: string, staged: boolean): void => {
-  const path = diffKey(file, staged)
-  const { tabs } = tabsOf(projectId)
-  const isOpen = tabs.some(open => open.path === path)
+/** Makes a changed file's diff the tab on top. Git lists such files by their path from the repository's top. */
+export const openDiffInEditor = (projectId: string, file: string, staged: boolean): void =>
+  show(projectId, { path: diffKey(file, staged) })
+
+const show = (projectId: string, asked: Omit<EditorTab, 'nonce'>): void => {
   nonces += 1
-  put(projectId, { tabs: isOpen ? tabs : [...tabs, { path, nonce: nonces }], active: path })
+  const tab = { ...asked, nonce: nonces }
+  const { tabs } = tabsOf(projectId)
+  const isOpen = tabs.some(({ path }) => path === tab.path)
+  put(projectId, {
+    tabs: isOpen ? tabs.map(open => (open.path === tab.path ? tab : open)) : [...tabs, tab],
+    active: tab.path,
+  })
 }
 
 /** Shows a tab that is open. */

@@ -4,6 +4,7 @@ import { createContext } from 'react'
 export type FileLinks = {
   readonly projectId?: string
   readonly open?: (path: string, line?: number) => void
+  /** Takes a path from the project's folder. */
   readonly openDiff?: (path: string, staged: boolean) => void
 }
 

@@ -40,8 +40,13 @@ export const looksLikePath = (text: string): boolean => {
 /** One spelling for each path, so that a file has one tab. */
 export const normalize = (path: string): string => path.replace(/^\.\//, '').replace(/\/+$/, '')
 
-/** A path in the project as counted from its folder; any other stays as it is. */
-export const fromFolder = (path: string, folder: string): string => {
-  const start = folder.endsWith('/') ? folder : `${folder}/`
-  return normalize(path.startsWith(start) ? path.slice(start.length) : path)
-}
+/** A path as counted from a folder above it; any other stays as it is. */
+export const within = (path: string, folder: string): string =>
+  isBelow(path, folder) ? path.slice(withSlash(folder).length) : path
+
+export const isBelow = (path: string, folder: string): boolean => path.startsWith(withSlash(folder))
+
+const withSlash = (folder: string): string => (folder.endsWith('/') ? folder : `${folder}/`)
+
+/** The one spelling of a path that its tab has. */
+export const fromFolder = (path: string, folder: string): string => normalize(within(path, folder))

@@ -89,7 +89,7 @@ const Column = ({ ref, name, label, size, children }: ColumnProps) => {
     return (offset: number) => held(name, width - offset)
   }
   return (
-    <div ref={column} className="pane-column" style={{ flexBasis: size.value }}>
+    <div ref={column} className="pane-column" style={{ width: size.value }}>
       <Edge axis="x" {...{ label, begin }} {...size} {...SIZES[name]} className="pane-edge" />
       {children}
     </div>

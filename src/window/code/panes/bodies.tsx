@@ -3,9 +3,10 @@ import type { FunctionComponent } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Project } from '../../../shared/app/projects'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { atFirstUse } from '../../app/atFirstUse'
 import type { OfficeState } from '../../app/officeState'
 import type { PaneId } from '../../app/panes'
-import { BrowserSlot, ChangesPane, EditorPane, Overview, TaskBoard, TerminalPane } from '../../pending'
+import { BrowserSlot, ChangesPane, Overview, TaskBoard, TerminalPane } from '../../pending'
 
 /** What every pane is given. Each project gets panes of its own, so none outlives its project. */
 export type PaneProps = {
@@ -23,7 +24,7 @@ export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> |
   overview: Overview,
   tasks: TaskBoard,
   changes: ChangesPane,
-  editor: EditorPane,
+  editor: atFirstUse(async () => (await import('../editor/EditorPane')).EditorPane),
   browser: BrowserSlot,
   terminal: TerminalPane,
 }

@@ -1,0 +1,155 @@
+/** The editor on one file of a project. It is loaded when the first file is shown. */
+import type { editor } from 'monaco-editor'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { PRODUCT_ID } from '../../../shared/app/brand'
+import type { ProjectShare } from '../../../shared/app/projects'
+import { showsTeamChat } from '../../../shared/board/people'
+import { raise } from '../../app/appEvents'
+import { useTeam } from '../../pending'
+import { registerLanguages } from './languages'
+import { fromUri, getModel, viewStates } from './models'
+import { monaco } from './monaco'
+import { commonOptions, wrapOption } from './options'
+import { loadProjectSources } from './projectSources'
+import { sharedCode } from './sharedCode'
+import { openInEditor } from './tabs'
+import './CodeArea.css'
+
+registerLanguages()
+monaco.editor.registerEditorOpener({
+  openCodeEditor: (_source, resource, place) => {
+    const file = fromUri(resource)
+    if (!file) return false
+    const line = place && ('lineNumber' in place ? place.lineNumber : place.startLineNumber)
+    openInEditor(file.projectId, file.path, line ?? 1)
+    return true
+  },
+})
+
+const SCRIPT = /\.[cm]?[jt]sx?$/
+const { LF } = monaco.editor.EndOfLinePreference
+
+/** The editor's own name for whether the project has a team chat. */
+const CAN_SHARE = 'dorvuCanShare'
+
+type CodeAreaProps = {
+  readonly projectId: string
+  /** From the project's folder. */
+  readonly path: string
+  readonly text: string
+  readonly wrap: boolean
+  /** Where to go; once for each nonce. */
+  readonly line?: number | undefined
+  readonly nonce?: number | undefined
+  readonly share: ProjectShare | undefined
+  /** Gets the whole text after every edit of the person's own. */
+  readonly onChange: (text: string) => void
+  readonly onSave: () => void
+}
+
+/** Each file gets one of its own. */
+export const CodeArea = (props: CodeAreaProps) => {
+  const { projectId, path, text, wrap, line, nonce, share, onChange, onSave } = props
+  const host = useRef<HTMLDivElement>(null)
+  const [area, setArea] = useState<editor.IStandaloneCodeEditor>()
+
+  const modelNow = useEffectEvent(() => getModel(projectId, path, text))
+  const changed = useEffectEvent((now: string) => onChange(now))
+  const save = useEffectEvent(() => onSave())
+  const shareCode = useEffectEvent((editor: editor.ICodeEditor) => {
+    const [model, selection] = [editor.getModel(), editor.getSelection()]
+    if (model && selection) raise('app:share-code', sharedCode(path, model, selection))
+  })
+  useEffect(() => {
+    if (!host.current) return
+    const model = modelNow()
+    const made = monaco.editor.create(host.current, { ...OPTIONS, ...commonOptions(), model })
+    made.restoreViewState(viewStates.get(String(model.uri)) ?? null)
+    made.onDidChangeModelContent(() => taking.has(model) || changed(model.getValue(LF)))
+    made.addAction({
+      id: `${PRODUCT_ID}.save`,
+      label: 'Save',
+      keybindings: [monaco.KeyMod.CtrlCmd | monaco.KeyCode.KeyS],
+      run: () => save(),
+    })
+    made.addAction({
+      id: `${PRODUCT_ID}.shareToChat`,
+      label: 'Share to chat',
+      precondition: CAN_SHARE,
+      contextMenuGroupId: 'share',
+      run: shareCode,
+    })
+    setArea(made)
+    return () => {
+      const view = made.saveViewState()
+      // The model is gone when the tab was closed.
+      if (view && !model.isDisposed()) viewStates.set(String(model.uri), view)
+      made.dispose()
+    }
+  }, [])
+  useEffect(() => {
+    if (SCRIPT.test(path)) loadProjectSources(projectId).catch(() => undefined) // The next file tries again.
+  }, [projectId, path])
+
+  const [team] = useTeam()
+  const canShare = Boolean(team && showsTeamChat(team, { ...(share && { share }) }))
+  useEffect(() => {
+    area?.createContextKey(CAN_SHARE, canShare)
+  }, [area, canShare])
+  useEffect(() => area?.updateOptions({ wordWrap: wrapOption(wrap) }), [area, wrap])
+  useEffect(() => {
+    if (area) take(area, text)
+  }, [area, text])
+  useEffect(() => (area && line && nonce ? jump(area, line, nonce) : undefined), [area, line, nonce])
+  return <div ref={host} className="code-area" />
+}
+
+const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
+  tabSize: 2,
+  padding: { top: 8 },
+  scrollBeyondLastLine: true,
+  renderLineHighlight: 'all',
+  overviewRulerBorder: false,
+  smoothScrolling: true,
+}
+
+/** The models whose text the app is replacing just now: that is no edit of the person's. */
+const taking = new Set<editor.ITextModel>()
+
+/** Puts in a text that came from elsewhere, as one step that can be undone. */
+const take = (area: editor.ICodeEditor, text: string): void => {
+  const model = area.getModel()
+  if (!model || model.getValue(LF) === text) return
+  const view = area.saveViewState()
+  taking.add(model)
+  model.pushStackElement()
+  model.pushEditOperations([], [{ range: model.getFullModelRange(), text }], () => null)
+  model.pushStackElement()
+  taking.delete(model)
+  if (view) area.restoreViewState(view)
+}
+
+/** Requests that the editor has answered. A tab that shows again stays where the person left it. */
+const jumped = new Set<number>()
+const LIT_MS = 1600
+
+const jump = (area: editor.ICodeEditor, line: number, nonce: number): (() => void) | undefined => {
+  const model = area.getModel()
+  if (!model || jumped.has(nonce)) return undefined
+  jumped.add(nonce)
+  const lineNumber = Math.min(line, model.getLineCount())
+  area.setPosition({ lineNumber, column: 1 })
+  area.revealLineNearTop(lineNumber)
+  area.focus()
+  const lit = area.createDecorationsCollection([
+    {
+      range: new monaco.Range(lineNumber, 1, lineNumber, 1),
+      options: { isWholeLine: true, className: 'code-lit' },
+    },
+  ])
+  const timer = setTimeout(() => lit.clear(), LIT_MS)
+  return () => {
+    clearTimeout(timer)
+    lit.clear()
+  }
+}

@@ -1,0 +1,148 @@
+/** What a file was and what it is. The new side of unstaged changes is the real file, and saves itself. */
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { DiffMode } from '../../../shared/channels/branches'
+import { plural } from '../../../shared/basics/words'
+import { api } from '../../app/api'
+import { raise } from '../../app/appEvents'
+import { useView } from '../../app/view'
+import { errorText } from '../../ui/format'
+import { fromProject, wayDown } from '../files/wayDown'
+import type { DiffView, Sides } from './diffView'
+import { makeDiffView, oneSidedOf } from './diffView'
+import { docOf, editDoc, isUnsaved, loadDoc, reloadDoc, saveDoc, useDoc } from './documents'
+import { Troubles } from './FileTab'
+import { diffKey } from './tabs'
+import { opened } from './textForm'
+import './DiffArea.css'
+
+type DiffAreaProps = {
+  readonly projectId: string
+  /** From the repository's top. */
+  readonly path: string
+  /** Where a renamed file was before. */
+  readonly from?: string | undefined
+  readonly mode: DiffMode
+  readonly split: boolean
+  readonly wrap: boolean
+  /** The lines that have a comment. */
+  readonly commented?: readonly number[]
+  /** Begins a comment on a line, whose text is given. */
+  readonly onComment?: ((path: string, line: number, code: string) => void) | undefined
+}
+
+type Loaded = 'loading' | 'binary' | Sides | { readonly error: string }
+
+const SAVE_MS = 500
+const NO_LINES: readonly number[] = []
+
+/** Each file and side gets one of its own. */
+export const DiffArea = (props: DiffAreaProps) => {
+  const { projectId, path, from, mode, split, wrap, commented = NO_LINES, onComment } = props
+  const isReadOnly = useView() === 'simple' || mode.kind !== 'working'
+  const key = diffKey(path, false)
+  const doc = useDoc(projectId, isReadOnly ? undefined : key)
+  const [loaded, setLoaded] = useState<Loaded>('loading')
+
+  const load = useEffectEvent(() => loadSides({ projectId, path, from, mode, isReadOnly }))
+  useEffect(() => {
+    let isWanted = true
+    const show = async (): Promise<void> => {
+      const next = await load()
+      if (isWanted) setLoaded(next)
+    }
+    void show()
+    return () => {
+      isWanted = false
+    }
+  }, [])
+
+  const sides = typeof loaded === 'object' && 'path' in loaded ? loaded : undefined
+  const oneSided = sides && oneSidedOf(sides)
+  const host = useRef<HTMLDivElement>(null)
+  const [view, setView] = useState<DiffView>()
+  const comment = useEffectEvent((line: number, code: string) => onComment?.(path, line, code))
+  const look = useEffectEvent(() => ({ split, wrap }))
+  useEffect(() => {
+    if (!sides || !host.current) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const made = makeDiffView(host.current, sides, {
+      ...look(),
+      onLine: comment,
+      onEdit: text => {
+        editDoc(projectId, key, text)
+        clearTimeout(timer)
+        // What somebody else changed meanwhile is only gone over when the person says so.
+        timer = setTimeout(() => docOf(projectId, key)?.conflict || void saveDoc(projectId, key), SAVE_MS)
+      },
+    })
+    setView(made)
+    return () => {
+      clearTimeout(timer)
+      made.dispose()
+      setView(undefined)
+      if (sides.isEditable) void saveLast(projectId, key)
+    }
+  }, [sides, projectId, key])
+  useEffect(() => view?.setLook({ split, wrap }), [view, split, wrap])
+  useEffect(() => {
+    view?.mark(commented)
+  }, [view, commented])
+
+  const reload = async (): Promise<void> => {
+    setLoaded('loading')
+    await reloadDoc(projectId, key, fromProject(path, await wayDown(projectId)))
+    setLoaded(await loadSides({ projectId, path, from, mode, isReadOnly }))
+  }
+  return (
+    <div className="diff-area">
+      <Troubles doc={doc} onReload={() => void reload()} onKeep={() => void saveDoc(projectId, key)} />
+      {oneSided && (
+        <p className={`diff-one-sided diff-one-sided-${oneSided.kind}`}>
+          <strong>{`${oneSided.kind === 'added' ? 'New file' : 'Removed'} · ${plural(oneSided.lines, 'line')}`}</strong>
+          <span className="muted clip">
+            {oneSided.kind === 'added' ? 'Nothing on the original side' : 'Nothing left on the new side'}
+          </span>
+        </p>
+      )}
+      {loaded === 'loading' && <p className="diff-note">Loading…</p>}
+      {loaded === 'binary' && <p className="diff-note">Binary file. There's nothing to show line by line.</p>}
+      {typeof loaded === 'object' && 'error' in loaded && (
+        <p className="diff-note diff-error">{loaded.error}</p>
+      )}
+      {sides && <div ref={host} className="diff-host" />}
+    </div>
+  )
+}
+
+type Asked = Pick<DiffAreaProps, 'projectId' | 'path' | 'from' | 'mode'> & { readonly isReadOnly: boolean }
+
+const loadSides = (asked: Asked): Promise<Loaded> =>
+  readSides(asked).catch((error: unknown) => ({ error: errorText(error) }))
+
+const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Promise<'binary' | Sides> => {
+  const versions = await api.gitFileVersions(projectId, path, mode, from)
+  if (versions.binary) return 'binary'
+  const sides = { path, original: opened(versions.original), modified: opened(versions.modified) }
+  if (isReadOnly) return { ...sides, isEditable: false }
+
+  const key = diffKey(path, false)
+  await loadDoc(projectId, key, fromProject(path, await wayDown(projectId)))
+  const doc = docOf(projectId, key)
+  if (doc?.file?.binary) return 'binary'
+  // It was deleted, is too large for the editor, or lies outside the project.
+  if (!doc?.file || doc.file.tooLarge) return { ...sides, isEditable: false }
+  return { ...sides, modified: doc.text, isEditable: true }
+}
+
+/** Saves what was typed just before the diff went. Nobody is there any more to see why that failed. */
+const saveLast = async (projectId: string, key: string): Promise<void> => {
+  const before = docOf(projectId, key)
+  if (!isUnsaved(before) || before?.conflict) return
+  const doc = await saveDoc(projectId, key)
+  if (doc?.error) raise('app:refused', doc.error)
+  else if (doc?.conflict)
+    raise(
+      'app:refused',
+      `${doc.file?.path} changed on disk, so your edit wasn't saved. Open its changes to decide.`,
+    )
+}

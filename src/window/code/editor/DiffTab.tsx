@@ -1,0 +1,51 @@
+import { useContext } from 'react'
+import { atFirstUse } from '../../app/atFirstUse'
+import { Button } from '../../ui/Button'
+import { Path } from '../../ui/Path'
+import { SegmentedControl } from '../../ui/SegmentedControl'
+import { FileLinkContext } from '../files/fileLinks'
+import { fromProject, wayDown } from '../files/wayDown'
+import { useSplit, useWrap } from './editorChoices'
+
+const DiffArea = atFirstUse(async () => (await import('./DiffArea')).DiffArea)
+
+type DiffTabProps = {
+  readonly projectId: string
+  /** From the repository's top. */
+  readonly path: string
+  readonly staged: boolean
+  readonly nonce: number
+}
+
+/** A changed file: what it was, and what it is. */
+export const DiffTab = ({ projectId, path, staged, nonce }: DiffTabProps) => {
+  const { open } = useContext(FileLinkContext)
+  const [split, setSplit] = useSplit()
+  const [wrap] = useWrap()
+  const openFile = async (): Promise<void> => open?.(fromProject(path, await wayDown(projectId)))
+  return (
+    <>
+      <header className="ed-bar">
+        <Path path={path} mono />
+        <span className="muted">{staged ? 'Staged' : 'Working tree'}</span>
+        <SegmentedControl
+          label="Layout"
+          edged
+          value={split ? 'split' : 'inline'}
+          options={[
+            { value: 'inline', label: 'Inline' },
+            { value: 'split', label: 'Split' },
+          ]}
+          onChange={layout => setSplit(layout === 'split')}
+        />
+        <Button tip="Open the file itself" onClick={() => void openFile()}>
+          Open file
+        </Button>
+      </header>
+      <DiffArea key={nonce} {...{ projectId, path, split, wrap }} mode={staged ? STAGED : WORKING} />
+    </>
+  )
+}
+
+const STAGED = { kind: 'staged' } as const
+const WORKING = { kind: 'working' } as const

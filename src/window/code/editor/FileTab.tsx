@@ -1,0 +1,107 @@
+import type { MouseEvent } from 'react'
+import { useEffect, useState } from 'react'
+import type { ProjectShare } from '../../../shared/app/projects'
+import { atFirstUse } from '../../app/atFirstUse'
+import { withCombo } from '../../settings/keys'
+import { Banner } from '../../ui/Banner'
+import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
+import { Path } from '../../ui/Path'
+import type { EditorDoc } from './documents'
+import { editDoc, isUnsaved, loadDoc, reloadDoc, saveDoc, useDoc } from './documents'
+import { useWrap } from './editorChoices'
+import { LanguageServer } from './LanguageServer'
+import type { EditorTab } from './tabs'
+
+const CodeArea = atFirstUse(async () => (await import('./CodeArea')).CodeArea)
+
+type FileTabProps = {
+  readonly projectId: string
+  readonly tab: EditorTab
+  readonly share: ProjectShare | undefined
+}
+
+/** One file of the project, to read and to edit. */
+export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
+  const { path, line, nonce } = tab
+  const doc = useDoc(projectId, path)
+  const [wrap, setWrap] = useWrap()
+  const [readFor, setReadFor] = useState<number>()
+  useEffect(() => {
+    // The line was named in the newest text, so the editor waits for that before it goes there.
+    void loadDoc(projectId, path).then(() => setReadFor(nonce))
+  }, [projectId, path, nonce])
+  const save = (): void => void saveDoc(projectId, path)
+  const unsaved = isUnsaved(doc)
+  const canEdit = doc?.file && !doc.file.binary && !doc.file.tooLarge
+  return (
+    <>
+      <header className="ed-bar">
+        <Path path={path} mono />
+        <LanguageServer path={path} />
+        {unsaved && <span className="ed-unsaved">Unsaved</span>}
+        <Checkbox checked={wrap} onChange={setWrap} data-tip="Wrap long lines">
+          Wrap
+        </Checkbox>
+        <Button tip={withCombo('Save', 'Mod+S')} disabled={!unsaved} onClick={inEditor(save)}>
+          Save
+        </Button>
+      </header>
+      <Troubles doc={doc} onReload={() => void reloadDoc(projectId, path)} onKeep={save} />
+      {canEdit ? (
+        <CodeArea
+          {...{ projectId, path, wrap, share }}
+          text={doc.text}
+          line={readFor === nonce ? line : undefined}
+          nonce={nonce}
+          onChange={text => editDoc(projectId, path, text)}
+          onSave={save}
+        />
+      ) : (
+        <Instead doc={doc} />
+      )}
+    </>
+  )
+}
+
+/** For a button that goes away once it is pressed: the next shortcut still means the editor, not the project. */
+const inEditor =
+  (act: () => void) =>
+  (press: MouseEvent): void => {
+    press.currentTarget.closest<HTMLElement>('.ed, dialog')?.focus()
+    act()
+  }
+
+type TroublesProps = {
+  readonly doc: EditorDoc | undefined
+  readonly onReload: () => void
+  readonly onKeep: () => void
+}
+
+/** What keeps a text from being saved. The text stays below it. */
+export const Troubles = ({ doc, onReload, onKeep }: TroublesProps) => (
+  <>
+    {doc?.conflict && (
+      <Banner
+        tone="warn"
+        actions={
+          <>
+            <Button onClick={inEditor(onReload)}>Reload theirs</Button>
+            <Button onClick={inEditor(onKeep)}>Keep mine</Button>
+          </>
+        }
+      >
+        This file changed on disk since you opened it.
+      </Banner>
+    )}
+    {doc?.file && doc.error && <Banner tone="danger">{doc.error}</Banner>}
+  </>
+)
+
+/** Why there is nothing to edit. */
+const Instead = ({ doc }: { readonly doc: EditorDoc | undefined }) => {
+  if (doc?.error) return <p className="ed-note ed-error">{doc.error}</p>
+  if (doc?.file?.binary) return <p className="ed-note">Binary file. Nothing to edit here.</p>
+  if (doc?.file?.tooLarge) return <p className="ed-note">Over 2 MB, too big for this editor.</p>
+  return <p className="ed-note">Loading…</p>
+}

@@ -1,0 +1,171 @@
+/** The component's part of a diff: two texts side by side or in one, or a single one that was added or removed. */
+import type { editor } from 'monaco-editor'
+import { monaco } from './monaco'
+import { commonOptions, wrapOption } from './options'
+
+export type Sides = {
+  readonly path: string
+  readonly original: string
+  readonly modified: string
+  readonly isEditable: boolean
+}
+
+export type OneSided = { readonly kind: 'added' | 'removed'; readonly lines: number }
+
+/** Whether a file exists on one side only, and how long it is there. An empty text counts as none. */
+export const oneSidedOf = ({
+  original,
+  modified,
+}: Pick<Sides, 'original' | 'modified'>): OneSided | undefined => {
+  const text = original || modified
+  if (!text || (original && modified)) return undefined
+  const breaks = text.split('\n').length
+  return { kind: original ? 'removed' : 'added', lines: text.endsWith('\n') ? breaks - 1 : breaks }
+}
+
+type Look = { readonly split: boolean; readonly wrap: boolean }
+
+type Asked = Look & {
+  readonly onLine: (line: number, code: string) => void
+  readonly onEdit: (text: string) => void
+}
+
+export type DiffView = {
+  readonly setLook: (look: Look) => void
+  /** Marks the lines that have a comment. */
+  readonly mark: (lines: readonly number[]) => void
+  readonly dispose: () => void
+}
+
+let loads = 0
+
+export const makeDiffView = (host: HTMLElement, sides: Sides, asked: Asked): DiffView => {
+  loads += 1
+  const { path } = sides
+  const language = languageOf(path)
+  // Names outside the projects' own keep these texts from the language servers.
+  const model = (scheme: string, text: string): editor.ITextModel =>
+    monaco.editor.createModel(
+      text,
+      language,
+      monaco.Uri.from({ scheme, authority: String(loads), path: `/${path}` }),
+    )
+  const original = model('diff-orig', sides.original)
+  const modified = model('diff-mod', sides.modified)
+  modified.onDidChangeContent(() => asked.onEdit(modified.getValue(monaco.editor.EndOfLinePreference.LF)))
+
+  const oneSided = oneSidedOf(sides)
+  const made = oneSided
+    ? makePlain(host, oneSided.kind === 'added' ? modified : original, oneSided, sides.isEditable, asked)
+    : makeDiff(host, { original, modified }, sides.isEditable, asked)
+  for (const area of made.areas) {
+    area.onMouseDown(({ target }) => {
+      const line = target.position?.lineNumber
+      if (target.type !== monaco.editor.MouseTargetType.GUTTER_LINE_NUMBERS || !line) return
+      asked.onLine(line, area.getModel()?.getLineContent(line) ?? '')
+    })
+  }
+  const marked = oneSided?.kind === 'removed' ? undefined : made.areas.at(-1)
+  const marks = marked?.createDecorationsCollection()
+  return {
+    setLook: made.setLook,
+    mark: lines => void marks?.set(lines.map(commentMark)),
+    dispose: () => {
+      made.dispose()
+      original.dispose()
+      modified.dispose()
+    },
+  }
+}
+
+const languageOf = (path: string): string | undefined =>
+  monaco.languages.getLanguages().find(({ extensions }) => extensions?.some(ending => path.endsWith(ending)))
+    ?.id
+
+const commentMark = (line: number): editor.IModelDeltaDecoration => ({
+  range: new monaco.Range(line, 1, line, 1),
+  options: {
+    linesDecorationsClassName: 'diff-comment',
+    linesDecorationsTooltip: 'Review comment',
+    stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
+  },
+})
+
+type Made = Pick<DiffView, 'setLook' | 'dispose'> & { readonly areas: readonly editor.ICodeEditor[] }
+
+/** The room beside the line numbers for a plus or a minus, in pixels. */
+const SIGN_WIDTH = 16
+
+const sharedOptions = () => ({
+  ...commonOptions(),
+  scrollBeyondLastLine: false,
+  glyphMargin: false,
+  folding: false,
+  lineNumbersMinChars: 3,
+  padding: { top: 6 },
+  renderLineHighlight: 'none' as const,
+})
+
+const makeDiff = (
+  host: HTMLElement,
+  models: editor.IDiffEditorModel,
+  isEditable: boolean,
+  { split, wrap }: Look,
+): Made => {
+  const area = monaco.editor.createDiffEditor(host, {
+    ...sharedOptions(),
+    renderSideBySide: split,
+    useInlineViewWhenSpaceIsLimited: true,
+    renderSideBySideInlineBreakpoint: 700,
+    originalEditable: false,
+    readOnly: !isEditable,
+    renderMarginRevertIcon: isEditable,
+    renderGutterMenu: false,
+    hideUnchangedRegions: { enabled: true, contextLineCount: 3, minimumLineCount: 6, revealLineCount: 20 },
+    renderOverviewRuler: true,
+    overviewRulerBorder: false,
+    diffWordWrap: wrapOption(wrap),
+    lineDecorationsWidth: SIGN_WIDTH,
+    // A changed indent changes what Python does.
+    ignoreTrimWhitespace: false,
+  })
+  area.setModel(models)
+  return {
+    areas: [area.getOriginalEditor(), area.getModifiedEditor()],
+    setLook: look =>
+      area.updateOptions({ renderSideBySide: look.split, diffWordWrap: wrapOption(look.wrap) }),
+    dispose: () => area.dispose(),
+  }
+}
+
+const makePlain = (
+  host: HTMLElement,
+  model: editor.ITextModel,
+  { kind, lines }: OneSided,
+  isEditable: boolean,
+  { wrap }: Look,
+): Made => {
+  const area = monaco.editor.create(host, {
+    ...sharedOptions(),
+    model,
+    readOnly: !isEditable || kind === 'removed',
+    wordWrap: wrapOption(wrap),
+    lineDecorationsWidth: SIGN_WIDTH,
+    overviewRulerLanes: 0,
+  })
+  area.createDecorationsCollection([
+    {
+      range: new monaco.Range(1, 1, Math.max(lines, 1), 1),
+      options: {
+        isWholeLine: true,
+        className: `diff-${kind}`,
+        linesDecorationsClassName: `diff-sign-${kind}`,
+      },
+    },
+  ])
+  return {
+    areas: [area],
+    setLook: look => area.updateOptions({ wordWrap: wrapOption(look.wrap) }),
+    dispose: () => area.dispose(),
+  }
+}

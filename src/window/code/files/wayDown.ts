@@ -1,0 +1,20 @@
+/** Git names files from the repository's top, which may lie above the project. */
+import { api } from '../../app/api'
+
+const ways = new Map<string, Promise<string>>()
+
+/** The way from the repository's top down to a project, such as "apps/shop/". It is asked once. */
+export const wayDown = (projectId: string): Promise<string> => {
+  const way =
+    ways.get(projectId) ??
+    api.gitStatus(projectId).then(
+      ({ below }) => below,
+      () => '',
+    )
+  ways.set(projectId, way)
+  return way
+}
+
+/** A path of git's as counted from the project's folder. One that lies outside leads up first. */
+export const fromProject = (path: string, below: string): string =>
+  path.startsWith(below) ? path.slice(below.length) : below.replaceAll(/[^/]+/g, '..') + path

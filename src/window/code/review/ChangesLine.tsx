@@ -1,0 +1,106 @@
+/** Under a turn: the files that it changed, to look at, to review and to put back. */
+import { useContext, useState } from 'react'
+import { LEGACY_PRODUCT_ID, PRODUCT_ID } from '../../../shared/app/brand'
+import { plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
+import type { WorktreeRecord } from '../../../shared/chat/work'
+import { atFirstUse } from '../../app/atFirstUse'
+import { OfficeContext } from '../../app/officeContext'
+import { useView } from '../../app/view'
+import { askFirst } from '../../ui/askFirst'
+import { Button } from '../../ui/Button'
+import { Chip } from '../../ui/Chip'
+import { classes } from '../../ui/classes'
+import { FileLinkContext } from '../files/fileLinks'
+import { isBelow, within } from '../files/fileRef'
+import type { ReviewSource } from './useReviewFiles'
+import './ChangesLine.css'
+
+const DiffViewer = atFirstUse(async () => (await import('./DiffViewer')).DiffViewer)
+
+/** How many files show before the rest is only counted. */
+const SHOWN = 4
+
+export const ChangesLine = ({ turnId }: { readonly turnId: string }) => {
+  const { projectId, folder, office, act } = useContext(OfficeContext)
+  const { open } = useContext(FileLinkContext)
+  const isAdvanced = useView() === 'developer'
+  const [review, setReview] = useState<ReviewSource>()
+  const turn = office?.turns.find(({ id }) => id === turnId)
+  if (!turn || !office || !projectId || folder === undefined) return null
+
+  const card = turn.taskId ? office.board.find(({ taskId }) => taskId === turn.taskId) : undefined
+  const worktree = card && office.worktrees[card.parentId ?? card.id]
+  const root = worktree?.path ?? folder
+  const files = turn.files
+    .map(({ path }) => path)
+    .filter(path => isBelow(path, folder) || (worktree && isBelow(path, worktree.path)))
+    .map(path => ({ path, shown: within(path, root) }))
+  if (!files.length) return null
+
+  const count = plural(files.length, 'file')
+  const reviewAll = (): void =>
+    setReview(
+      worktree
+        ? branchOf(worktree, card)
+        : { kind: 'working', only: files.map(({ shown }) => shown), title: 'Changes from this turn' },
+    )
+  const openFile = (path: string, shown: string): void => {
+    if (isAdvanced && open) open(worktree ? path : shown)
+    else setReview(worktree ? branchOf(worktree, card) : { kind: 'working', only: [shown], title: shown })
+  }
+  const undo = async (): Promise<void> => {
+    const question = `Put ${count} back the way they were before this turn?`
+    const commands = turn.ranCommands && 'This turn also ran commands; anything they changed stays.'
+    const text = ['Any later edits to them are lost too.', commands].filter(Boolean).join('\n\n')
+    if (await askFirst({ question, text, deed: 'Undo', danger: true })) act?.({ type: 'turn_undo', turnId })
+  }
+  return (
+    <div className={classes('changes-line', turn.undone && 'changes-line-undone')}>
+      <span className="changes-line-head">{`${turn.undone ? 'Undid' : 'Changed'} ${count}`}</span>
+      {worktree && isAdvanced && (
+        <Chip data-tip={`In this card's worktree, on ${worktree.branch}`}>
+          {worktree.branch.replace(OWN_PREFIX, '')}
+        </Chip>
+      )}
+      {files.slice(0, SHOWN).map(({ path, shown }) => (
+        <button
+          key={path}
+          type="button"
+          className="changes-file"
+          data-tip={isAdvanced ? `Open ${shown}` : `See what changed in ${shown}`}
+          onClick={() => openFile(path, shown)}
+        >
+          {shown.slice(shown.lastIndexOf('/') + 1)}
+        </button>
+      ))}
+      {files.length > SHOWN && <span className="muted num">{`+${files.length - SHOWN}`}</span>}
+      {!turn.undone && (
+        <span className="changes-line-tools">
+          <Button kind="quiet" size="small" onClick={reviewAll}>
+            Review
+          </Button>
+          <Button
+            kind="quiet"
+            size="small"
+            tip="Restore these files to how they were before this turn"
+            onClick={() => void undo()}
+          >
+            Undo
+          </Button>
+        </span>
+      )}
+      {review && <DiffViewer {...{ projectId }} source={review} onClose={() => setReview(undefined)} />}
+    </div>
+  )
+}
+
+/** Branches that the app cut begin with its name, now or formerly. */
+const OWN_PREFIX = new RegExp(`^(?:${PRODUCT_ID}|${LEGACY_PRODUCT_ID})/`)
+
+const branchOf = ({ branch, base }: WorktreeRecord, card: BoardCard | undefined): ReviewSource => ({
+  kind: 'branch',
+  base,
+  head: branch,
+  ...(card && { title: card.title }),
+})

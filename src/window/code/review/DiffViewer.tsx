@@ -1,0 +1,230 @@
+/** Reads a set of changes file by file, and sends what the person has to say about them to an agent. */
+import { useContext, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import { sum } from '../../../shared/basics/lists'
+import { atFirstUse } from '../../app/atFirstUse'
+import { OfficeContext } from '../../app/officeContext'
+import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
+import { Chip } from '../../ui/Chip'
+import { classes } from '../../ui/classes'
+import { Modal } from '../../ui/Dialog'
+import { Path } from '../../ui/Path'
+import { Section } from '../../ui/Section'
+import { SegmentedControl } from '../../ui/SegmentedControl'
+import { LineCounts, StatusLetter } from '../changes/FileMarks'
+import { useReviewSplit, useReviewWrap } from '../editor/editorChoices'
+import { ReviewNotes } from './ReviewNotes'
+import type { ReviewComment } from './reviewText'
+import type { Review, ReviewedFile, ReviewSource } from './useReviewFiles'
+import { useReviewFiles } from './useReviewFiles'
+import './DiffViewer.css'
+
+const DiffArea = atFirstUse(async () => (await import('../editor/DiffArea')).DiffArea)
+
+export type DiffViewerProps = {
+  readonly projectId: string
+  readonly source: ReviewSource
+  readonly onClose: () => void
+}
+
+/** Other changes are another review. */
+export const DiffViewer = (props: DiffViewerProps) => (
+  <OneReview key={JSON.stringify([props.projectId, props.source])} {...props} />
+)
+
+const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
+  const { review, error } = useReviewFiles(projectId, source)
+  const { act } = useContext(OfficeContext)
+  const [at, setAt] = useState(0)
+  const [split, setSplit] = useReviewSplit()
+  const [wrap, setWrap] = useReviewWrap()
+  const [comments, setComments] = useState<readonly ReviewComment[]>([])
+  const [draft, setDraft] = useState<Omit<ReviewComment, 'text'>>()
+  const [wasSent, setWasSent] = useState(false)
+
+  const files = review?.files ?? []
+  const file = files[at]
+  useStepKeys(by => setAt(Math.min(Math.max(at + by, 0), Math.max(files.length - 1, 0))))
+  const begin = (path: string, line: number, code: string): void => {
+    setDraft({ path, line, code })
+    setWasSent(false)
+  }
+  const title =
+    source.title ??
+    (source.kind === 'working' ? 'Uncommitted changes' : `Changes against ${review?.base ?? source.base}`)
+  return (
+    <Modal label={title} width={10_000} className="review" onClose={onClose}>
+      <header className="review-head">
+        <h2 className="clip" data-tip={title}>
+          {title}
+        </h2>
+        {review && <Totals {...review} />}
+        <Checkbox
+          checked={wrap}
+          onChange={setWrap}
+          className="push"
+          data-tip="Wrap long lines instead of scrolling sideways"
+        >
+          Wrap
+        </Checkbox>
+        <SegmentedControl
+          label="Layout"
+          value={split ? 'split' : 'unified'}
+          options={[
+            { value: 'unified', label: 'Unified' },
+            { value: 'split', label: 'Split' },
+          ]}
+          onChange={layout => setSplit(layout === 'split')}
+        />
+        <Button icon="close" label="Close" tip="Close (Esc)" onClick={onClose} />
+      </header>
+      <div className="review-body">
+        <nav className="review-files" aria-label="Changed files">
+          {review && review.commits.length > 0 && <Commits {...review} />}
+          {error !== undefined && <p className="review-error">{error}</p>}
+          {!review && error === undefined && <p className="muted">Loading…</p>}
+          {review && !files.length && <p className="muted">Nothing to review.</p>}
+          {files.map((each, place) => (
+            <FileRow key={keyOf(each)} file={each} isCurrent={place === at} onOpen={() => setAt(place)} />
+          ))}
+        </nav>
+        <div className="review-main">
+          {file && (
+            <>
+              <FileHead file={file} isWorking={source.kind === 'working'} />
+              <FileDiff
+                key={keyOf(file)}
+                {...{ projectId, source, file, split, wrap, comments }}
+                onComment={act && begin}
+              />
+            </>
+          )}
+          <ReviewNotes
+            below={review?.below ?? ''}
+            {...{ comments, draft, wasSent }}
+            onAdd={comment => {
+              setComments([...comments, comment])
+              setWasSent(false)
+            }}
+            onDraftEnd={() => setDraft(undefined)}
+            onRemove={comment => setComments(comments.filter(other => other !== comment))}
+            onSent={() => {
+              setComments([])
+              setWasSent(true)
+            }}
+          />
+        </div>
+      </div>
+    </Modal>
+  )
+}
+
+/** A file that is partly staged is listed twice. */
+const keyOf = ({ path, staged }: ReviewedFile): string => `${staged ? 'staged' : ''} ${path}`
+
+const Totals = ({ files, commits }: Review) => (
+  <>
+    <span className="muted num">
+      {plural(files.length, 'file')}
+      {commits.length > 0 && ` · ${plural(commits.length, 'commit')}`}
+    </span>
+    <LineCounts
+      always
+      insertions={sum(files.map(({ insertions }) => insertions))}
+      deletions={sum(files.map(({ deletions }) => deletions))}
+    />
+  </>
+)
+
+const Commits = ({ commits }: Review) => (
+  <Section title="Commits" defaultOpen={false}>
+    <ul className="review-commits">
+      {commits.map(({ hash, subject, author, when }) => (
+        <li key={hash} className="clip" data-tip={`${author}, ${when}`}>
+          <code>{hash}</code> {subject}
+        </li>
+      ))}
+    </ul>
+  </Section>
+)
+
+type FileRowProps = {
+  readonly file: ReviewedFile
+  readonly isCurrent: boolean
+  readonly onOpen: () => void
+}
+
+const FileRow = ({ file, isCurrent, onOpen }: FileRowProps) => (
+  <button
+    type="button"
+    ref={isCurrent ? scrollIntoView : undefined}
+    className={classes('review-row', file.status === 'D' && 'review-row-deleted')}
+    aria-current={isCurrent || undefined}
+    onClick={onOpen}
+  >
+    <StatusLetter status={file.status} />
+    <Path path={file.path} />
+    <LineCounts {...file} />
+  </button>
+)
+
+const scrollIntoView = (row: HTMLElement | null): void => row?.scrollIntoView({ block: 'nearest' })
+
+const FileHead = ({ file, isWorking }: { readonly file: ReviewedFile; readonly isWorking: boolean }) => (
+  <header className="review-file">
+    <Path path={file.path} mono />
+    {file.from && (
+      <span className="muted clip" data-tip={file.from}>
+        {`renamed from ${file.from}`}
+      </span>
+    )}
+    {isWorking && <Chip>{file.staged ? 'staged' : 'unstaged'}</Chip>}
+  </header>
+)
+
+type FileDiffProps = Pick<DiffViewerProps, 'projectId' | 'source'> & {
+  readonly file: ReviewedFile
+  readonly split: boolean
+  readonly wrap: boolean
+  readonly comments: readonly ReviewComment[]
+  readonly onComment: ((path: string, line: number, code: string) => void) | undefined
+}
+
+const FileDiff = ({ source, file, comments, ...rest }: FileDiffProps) => {
+  const { path, from, staged } = file
+  const commented = useMemo(
+    () => comments.filter(comment => comment.path === path).map(({ line }) => line),
+    [comments, path],
+  )
+  const mode =
+    source.kind === 'branch'
+      ? ({ kind: 'branch', base: source.base, ...(source.head && { head: source.head }) } as const)
+      : ({ kind: staged ? 'staged' : 'working' } as const)
+  return <DiffArea {...{ path, from, mode, commented }} {...rest} />
+}
+
+const STEPS: ReadonlyMap<string, 1 | -1> = new Map([
+  ['ArrowDown', 1],
+  ['j', 1],
+  ['ArrowUp', -1],
+  ['k', -1],
+])
+
+/** Steps through the files, unless the keys have a use where the focus is. */
+const useStepKeys = (step: (by: 1 | -1) => void): void => {
+  const pressKey = useEffectEvent((press: KeyboardEvent): void => {
+    const { key, target, metaKey, altKey, ctrlKey, defaultPrevented } = press
+    const by = STEPS.get(key)
+    if (!by || metaKey || altKey || ctrlKey || defaultPrevented) return
+    // The editor takes its text in a plain element.
+    if (target instanceof Element && target.closest('input, textarea, select, .monaco-editor')) return
+    press.preventDefault()
+    step(by)
+  })
+  useEffect(() => {
+    const heard = (press: KeyboardEvent): void => pressKey(press)
+    window.addEventListener('keydown', heard)
+    return () => window.removeEventListener('keydown', heard)
+  }, [])
+}

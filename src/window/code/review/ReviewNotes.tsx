@@ -1,0 +1,119 @@
+import { useContext, useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import { OfficeContext } from '../../app/officeContext'
+import { Button } from '../../ui/Button'
+import { useEscape } from '../../ui/escape'
+import { Select } from '../../ui/Select'
+import { TextField } from '../../ui/TextField'
+import { fromProject } from '../files/wayDown'
+import type { ReviewComment } from './reviewText'
+import { lastAuthor, reviewMessage } from './reviewText'
+
+type Draft = Omit<ReviewComment, 'text'>
+
+type ReviewNotesProps = {
+  readonly comments: readonly ReviewComment[]
+  /** The line that is being commented on. */
+  readonly draft: Draft | undefined
+  readonly wasSent: boolean
+  /** The way from the repository's top down to the project. */
+  readonly below: string
+  readonly onAdd: (comment: ReviewComment) => void
+  readonly onDraftEnd: () => void
+  readonly onRemove: (comment: ReviewComment) => void
+  readonly onSent: () => void
+}
+
+/** The comments on the changes, and what sends them to an agent. */
+export const ReviewNotes = (props: ReviewNotesProps) => {
+  const { comments, draft, wasSent, below, onAdd, onDraftEnd, onRemove, onSent } = props
+  if (!comments.length && !draft && !wasSent) return null
+  return (
+    <footer className="review-notes">
+      {comments.map(comment => (
+        <div key={`${comment.path}:${comment.line}:${comment.text}`} className="review-note">
+          <code className="clip">{placeOf(comment)}</code>
+          <p>{comment.text}</p>
+          <Button icon="close" size="small" label="Remove" onClick={() => onRemove(comment)} />
+        </div>
+      ))}
+      {draft && (
+        <DraftNote
+          key={placeOf(draft)}
+          draft={draft}
+          onEnd={text => {
+            if (text) onAdd({ ...draft, text })
+            onDraftEnd()
+          }}
+        />
+      )}
+      {comments.length > 0 && <SendRow {...{ comments, below, onSent }} />}
+      {wasSent && <p className="review-sent">Sent. The agent has your comments.</p>}
+    </footer>
+  )
+}
+
+const placeOf = ({ path, line }: Draft): string => `${path.slice(path.lastIndexOf('/') + 1)}:${line}`
+
+type DraftNoteProps = {
+  readonly draft: Draft
+  /** Gets what was written, or nothing. */
+  readonly onEnd: (text: string) => void
+}
+
+const DraftNote = ({ draft, onEnd }: DraftNoteProps) => {
+  const [text, setText] = useState('')
+  useEscape(() => onEnd(''))
+  return (
+    <form
+      className="review-note"
+      onSubmit={event => {
+        event.preventDefault()
+        onEnd(text.trim())
+      }}
+    >
+      <code className="clip">{placeOf(draft)}</code>
+      <TextField
+        aria-label={`Comment on ${placeOf(draft)}`}
+        placeholder="What should change here? ↩ to add"
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens by a click on its line
+        autoFocus
+        value={text}
+        onChange={setText}
+      />
+    </form>
+  )
+}
+
+type SendRowProps = Pick<ReviewNotesProps, 'comments' | 'below' | 'onSent'>
+
+const SendRow = ({ comments, below, onSent }: SendRowProps) => {
+  const { office, folder, act } = useContext(OfficeContext)
+  const [picked, setPicked] = useState<string>()
+  const agents = office?.agents ?? []
+  const files = new Set(comments.map(({ path }) => `${folder}/${fromProject(path, below)}`))
+  const author = lastAuthor(office?.outputs ?? [], files)
+  const agent =
+    agents.find(({ id }) => id === picked) ??
+    agents.find(({ id }) => id === author) ??
+    agents.find(({ orchestrator }) => orchestrator)
+  const send = (): void => {
+    if (!act || !agent) return
+    act({ type: 'send', agentId: agent.id, text: reviewMessage(comments), review: true })
+    onSent()
+  }
+  return (
+    <div className="review-send">
+      <span className="muted num">{plural(comments.length, 'comment')}</span>
+      <Select
+        aria-label="Agent"
+        value={agent?.id ?? ''}
+        options={agents.map(({ id, name }) => ({ value: id, label: name }))}
+        onChange={setPicked}
+      />
+      <Button kind="primary" onClick={send}>
+        Send to agent
+      </Button>
+    </div>
+  )
+}
