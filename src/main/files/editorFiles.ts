@@ -10,7 +10,7 @@ import { CHANGED_ON_DISK, LARGEST_EDITED } from '../../shared/code/editorFiles'
 import { homeFolder } from '../../shell/folders'
 import { worktreesFolder } from './dataDir'
 import { FileRefused, readInFolderSoon } from './inFolder'
-import { pathWithin } from './isWithin'
+import { isWithin, pathWithin } from './isWithin'
 import { entryAt, placeInFolder } from './placeInFolder'
 import { errorCode, patiently } from './replaceFile'
 
@@ -39,7 +39,8 @@ export const writeEditorFile = async (
   const before = savable(place, file, readAt)
   const copy = join(dirname(place), `.${PRODUCT_ID}-${randomUUID()}.tmp`)
   try {
-    await mkdir(dirname(place), { recursive: true })
+    // A card's checkout that is gone has landed, and nobody would find the file there.
+    if (!isWithin(worktreesFolder(), place)) await mkdir(dirname(place), { recursive: true })
     await writeFile(copy, content, { flag: 'wx', flush: true })
     if (before) await chmod(copy, before.mode)
     const { mtimeMs } = await stat(copy)
@@ -106,6 +107,7 @@ const textOf = (bytes: Buffer): string | undefined => {
 }
 
 const REASONS: ReadonlyMap<unknown, string> = new Map([
+  ['ENOENT', 'its folder is gone'],
   ['ENOSPC', 'the disk is full'],
   ['EACCES', "you aren't allowed to change it"],
   ['EPERM', "you aren't allowed to change it"],

@@ -6,8 +6,8 @@ import type { ProjectShare } from '../../../shared/app/projects'
 import { showsTeamChat } from '../../../shared/board/people'
 import { raise } from '../../app/appEvents'
 import { useTeam } from '../../pending'
-import { registerLanguages } from './languages'
-import { fromUri, getModel, viewStates } from './models'
+import { registerSearchDefinitions } from './languages'
+import { getModel, setOpenHandler, viewStates } from './models'
 import { monaco } from './monaco'
 import { commonOptions, wrapOption } from './options'
 import { loadProjectSources } from './projectSources'
@@ -15,16 +15,8 @@ import { sharedCode } from './sharedCode'
 import { openInEditor } from './tabs'
 import './CodeArea.css'
 
-registerLanguages()
-monaco.editor.registerEditorOpener({
-  openCodeEditor: (_source, resource, place) => {
-    const file = fromUri(resource)
-    if (!file) return false
-    const line = place && ('lineNumber' in place ? place.lineNumber : place.startLineNumber)
-    openInEditor(file.projectId, file.path, line ?? 1)
-    return true
-  },
-})
+registerSearchDefinitions()
+setOpenHandler((projectId, path, line = 1) => openInEditor(projectId, path, line))
 
 const SCRIPT = /\.[cm]?[jt]sx?$/
 const { LF } = monaco.editor.EndOfLinePreference

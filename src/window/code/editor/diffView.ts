@@ -110,11 +110,17 @@ const makeDiff = (
   host: HTMLElement,
   models: editor.IDiffEditorModel,
   isEditable: boolean,
-  { split, wrap }: Look,
+  look: Look,
 ): Made => {
+  const optionsFor = (look: Look) => ({
+    renderSideBySide: look.split,
+    diffWordWrap: wrapOption(look.wrap),
+    // Where the arrows stand that take a change back.
+    glyphMargin: isEditable && look.split,
+  })
   const area = monaco.editor.createDiffEditor(host, {
     ...sharedOptions(),
-    renderSideBySide: split,
+    ...optionsFor(look),
     useInlineViewWhenSpaceIsLimited: true,
     renderSideBySideInlineBreakpoint: 700,
     originalEditable: false,
@@ -124,7 +130,6 @@ const makeDiff = (
     hideUnchangedRegions: { enabled: true, contextLineCount: 3, minimumLineCount: 6, revealLineCount: 20 },
     renderOverviewRuler: true,
     overviewRulerBorder: false,
-    diffWordWrap: wrapOption(wrap),
     lineDecorationsWidth: SIGN_WIDTH,
     // A changed indent changes what Python does.
     ignoreTrimWhitespace: false,
@@ -132,8 +137,7 @@ const makeDiff = (
   area.setModel(models)
   return {
     areas: [area.getOriginalEditor(), area.getModifiedEditor()],
-    setLook: look =>
-      area.updateOptions({ renderSideBySide: look.split, diffWordWrap: wrapOption(look.wrap) }),
+    setLook: next => area.updateOptions(optionsFor(next)),
     dispose: () => area.dispose(),
   }
 }

@@ -10,7 +10,7 @@ const LSP_LANGUAGES: ReadonlySet<string> = new Set(['python', 'go', 'rust', 'c',
 
 const OWN_SERVICE: ReadonlySet<string> = new Set(['typescript', 'javascript'])
 
-export const registerLanguages = (): void => {
+export const registerSearchDefinitions = (): void => {
   syncWithLanguageServers()
   const served = [...LSP_LANGUAGES]
   monaco.languages.registerReferenceProvider(served, {

@@ -22,6 +22,28 @@ export const fromUri = ({ scheme, path }: monaco.Uri): ProjectFile | undefined =
   return end < 0 ? undefined : { projectId: rest.slice(0, end), path: rest.slice(end + 1) }
 }
 
+type OpenFile = (projectId: string, path: string, line?: number) => void
+
+let openFile: OpenFile | undefined
+
+/** Says what opens another file of a project, when somebody follows a name to where it comes from. */
+export const setOpenHandler = (open: OpenFile): void => {
+  openFile = open
+}
+
+monaco.editor.registerEditorOpener({
+  openCodeEditor: (_source, resource, place) => {
+    const file = fromUri(resource)
+    if (!file) return false
+    openFile?.(
+      file.projectId,
+      file.path,
+      place && ('lineNumber' in place ? place.lineNumber : place.startLineNumber),
+    )
+    return true
+  },
+})
+
 /** Where the cursor was in each model, and what was in sight. */
 export const viewStates = new Map<string, editor.ICodeEditorViewState>()
 

@@ -19,17 +19,20 @@ export type PaneSize = {
 }
 
 export const usePaneSize = (name: SizeName): PaneSize => {
-  const key = storageKey(name)
-  const [value, setValue] = useState(() => Number(recall(key)) || SIZES[name].usual)
+  const [value, setValue] = useState(() => loadNum(name, SIZES[name].usual))
   return {
     value,
     onResize: setValue,
     onResizeEnd: next => {
       setValue(next)
-      remember(key, String(next))
+      saveNum(name, next)
     },
   }
 }
 
 export const held = (name: SizeName, value: number): number =>
   Math.min(Math.max(value, SIZES[name].min), SIZES[name].max)
+
+const loadNum = (name: string, usual: number): number => Number(recall(storageKey(name))) || usual
+
+const saveNum = (name: string, value: number): void => remember(storageKey(name), String(value))

@@ -1,0 +1,113 @@
+import { resolve } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApp } from '../../kit/app'
+import { editorOf } from '../../kit/editor'
+import { scriptedModel } from '../../kit/model'
+import { temporaryProject } from '../../kit/project'
+import { answerQuestion } from '../../kit/question'
+import { screenOf } from '../../kit/screen'
+import { WALK_MS } from '../../kit/teamApp'
+
+const SLOW = { timeout: 30_000 }
+
+/** The app on a project, with a reply that names its files. */
+const open = async (files: Record<string, string>, reply: string, env = {}) => {
+  const model = await scriptedModel()
+  model.replies(reply)
+  const project = await temporaryProject({ files })
+  const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer', ...env } })
+  await page.setViewport({ width: 1400, height: 900 })
+  const loaded = (): Promise<boolean> =>
+    page.evaluate(() =>
+      performance.getEntriesByType('resource').some(({ name }) => name.includes('CodeArea')),
+    )
+  expect(await loaded()).toBe(false)
+  await page.locator('.composer textarea').fill('Which file?')
+  await page.keyboard.press('Enter')
+  return { project, page, loaded, ...editorOf(page), ...screenOf(page) }
+}
+
+test(
+  'a file that a reply names opens at its line, and nobody loses their work on it',
+  { timeout: WALK_MS },
+  async () => {
+    const lines = Array.from({ length: 60 }, (_, at) => `const line${at + 2} = ${at}`).join('\n')
+    const walk = await open(
+      {
+        'src/a.ts': `import { other } from './b'\n${lines}\nother()\n`,
+        'src/b.ts': '\uFEFF// Other\r\nexport const other = () => 1\r\n',
+      },
+      'It is `src/a.ts:40`, not `src/none.ts`.',
+    )
+    const { project, page, loaded, keys, lines: shown, tabs, sees } = walk
+    const b = (text: string): Promise<void> => project.write({ 'src/b.ts': text })
+
+    await page.locator('.file-link').click()
+    await expect.poll(shown, SLOW).toContain('const line40')
+    expect([await loaded(), await walk.textsOf('.file-link')]).toEqual([true, ['src/a.ts:40']])
+
+    // From a use to the definition, in another file.
+    await keys('Control+End')
+    await keys('ArrowUp')
+    await expect
+      .poll(async () => {
+        await keys('F12')
+        return tabs()
+      }, SLOW)
+      .toBe('a.ts [b.ts]')
+    await expect.poll(shown).toContain('export const other')
+    await page.keyboard.type('/* mine */ ')
+    await sees('Unsaved')
+
+    // Each page has panes of its own, and the text outlives them.
+    await keys('Control+Shift+B')
+    await page.waitForSelector('.board')
+    await b('export const other = () => 2\n')
+    await page.locator('.place').click()
+    await expect.poll(shown).toContain('/* mine */ export const other = () => 1')
+    await page.locator('.view-line').click()
+    await keys('Control+S')
+    await sees('This file changed on disk since you opened it.')
+    expect(await project.read('src/b.ts')).toBe('export const other = () => 2\n')
+    await page.locator('::-p-aria(Reload theirs)').click()
+    await expect.poll(shown).toBe('export const other = () => 2')
+
+    await page.locator('.view-line').click()
+    await keys('Control+Z')
+    await expect.poll(shown).toContain('/* mine */')
+    await b('\uFEFF// Theirs\r\n')
+    await keys('Control+S')
+    await page.locator('::-p-aria(Keep mine)').click()
+    await expect.poll(() => project.read('src/b.ts')).toContain('/* mine */')
+
+    await page.locator('.view-line').click()
+    await page.keyboard.type('x')
+    await keys('Control+W')
+    expect(await answerQuestion(page, 'Cancel')).toContain('Close b.ts without saving?')
+    await keys('Control+W')
+    await answerQuestion(page, 'Close without saving')
+    await expect.poll(tabs).toBe('[a.ts]')
+    await keys('Control+W')
+    await sees('No file open')
+  },
+)
+
+test('a language server answers for Python, also on what isn’t saved', { timeout: WALK_MS }, async () => {
+  const { page, keys, lines, tabs, sees } = await open(
+    { 'cart.py': 'def total():\n    """Adds up."""\n', 'till.py': 'from cart import total\n' },
+    'See `till.py:1`.',
+    { LSP_BIN_DIRS: resolve(import.meta.dirname, '../../../node_modules/.bin') },
+  )
+  await page.locator('.file-link').click()
+  await expect.poll(lines, SLOW).toContain('from cart')
+  await sees('Pyright')
+  await keys('Control+End')
+  await page.keyboard.type('total()')
+  await keys('Home')
+  await expect
+    .poll(async () => {
+      await keys('F12')
+      return tabs()
+    }, SLOW)
+    .toBe('till.py [cart.py]')
+})

@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import { editorOf } from '../../kit/editor'
+import { card } from '../../kit/card'
+import { ON_BRANCHES, REVIEWER_FILES } from '../../kit/branches'
+import type { ModelRequest } from '../../kit/model'
+import { tool } from '../../kit/model'
+import { answerQuestion } from '../../kit/question'
+import { screenOf } from '../../kit/screen'
+import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+
+const SLOW = { timeout: 30_000 }
+const WALK = { timeout: WALK_MS }
+
+test('what a turn changed is reviewed line by line, edited, and put back', WALK, async () => {
+  const files = { 'src/menu.ts': 'export const soup = 1\nexport const fish = 2\n', 'other.md': 'One\n' }
+  const { app, model, project, write, office, textsOf } = await startTeamApp([], { files })
+  const { page } = app
+  const { press, named, sees } = screenOf(page)
+  const { lines } = editorOf(page)
+  const at = (file: string): string => `${project.folder}/${file}`
+  model.on(
+    /Cook/,
+    tool('Read', { file_path: at('src/menu.ts') }),
+    tool('Edit', { file_path: at('src/menu.ts'), old_string: 'soup = 1', new_string: 'soup = 3' }),
+    tool('Write', { file_path: at('new.md'), content: 'New\n' }),
+    'Cooked.',
+  )
+  await project.write({ 'other.md': 'Not of the turn\n' })
+  await write('Cook')
+  await sees('Cooked.')
+  await press('Review')
+  await sees('Changes from this turn')
+  await expect.poll(() => textsOf('.review-row .path-name')).toEqual(['new.md', 'menu.ts'].toSorted())
+
+  // A comment on a line of each file.
+  for (const file of ['menu.ts', 'new.md']) {
+    await page.locator(`.review-row ::-p-text(${file})`).click()
+    await expect.poll(lines, SLOW).toContain(file === 'new.md' ? 'New' : 'soup = 3')
+    const numbers = page.locator('.diff-host .line-numbers').filter(number => number.textContent === '1')
+    await numbers.click()
+    await page.locator('.review-note input').fill(`Why ${file}?`)
+    await page.keyboard.press('Enter')
+  }
+
+  // The new side is the real file. What somebody else writes meanwhile stays.
+  await page.locator('.diff-host .view-line').click()
+  await page.keyboard.type('Mine')
+  await expect.poll(() => project.read('new.md')).toMatch('Mine')
+  await project.write({ 'new.md': 'Theirs\n' })
+  await page.keyboard.type('!')
+  await sees('This file changed on disk since you opened it.')
+  expect(await project.read('new.md')).toBe('Theirs\n')
+  await press('Reload theirs')
+  await expect.poll(lines).toContain('Theirs')
+
+  await named('Agent', 'combobox').wait()
+  await press('Send to agent')
+  await sees('Sent. The agent has your comments.')
+  await expect
+    .poll(() => model.requests.map(({ text }) => text).find(text => text.includes('Review comments')))
+    .toMatch(
+      /- src\/menu\.ts:\d \(`export const [^`]+`\): Why menu\.ts\?\n- new\.md:\d \(`[^`]*`\): Why new\.md\?/,
+    )
+  await page.keyboard.press('Escape')
+
+  await press('Undo')
+  expect(await answerQuestion(page, 'Undo')).toContain('Put 2 files back')
+  await sees('Undid 2 files')
+  expect((await office()).turns.some(({ undone }) => undone)).toBe(true)
+  expect(await project.git('status', '--short', 'src', 'new.md', 'other.md')).toBe(' M other.md')
+})
+
+test('a card’s checkout is reviewed as its branch, also by an owner', WALK, async () => {
+  const settings = { '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, reviewMode: 'agent+human' }) }
+  const menu = card('Menu', { description: 'Write the menu.', assignee: 'ada' })
+  const { app, model, act, cardOf } = await startTeamApp([menu], {
+    files: { ...settings, ...REVIEWER_FILES },
+  })
+  const { page } = app
+  const { press, sees, textsOf } = screenOf(page)
+  const { lines } = editorOf(page)
+  model.on(/Review this finished card/, 'VERDICT: PASS')
+  model.on(
+    /New task from/,
+    ({ text }: ModelRequest) => {
+      const [, folder] = /own checkout, (\S+),/.exec(text) ?? []
+      return tool('Write', { file_path: `${folder}/menu.md`, content: 'Soup\n' })
+    },
+    finish,
+    'Written.',
+  )
+  await act({ type: 'card_move', id: 'Menu', column: 'doing' })
+  await expect.poll(() => cardOf('Menu'), SLOW).toMatchObject({ column: 'review' })
+  await page.locator('.sidebar ::-p-text(Ada)').click()
+  await page.locator('.changes-file').click()
+  await expect.poll(lines, SLOW).toContain('Soup')
+  await press('Review')
+  await sees('1 commit')
+  await expect.poll(() => textsOf('.review-row .path-name')).toEqual(['menu.md'])
+  await expect.poll(lines, SLOW).toContain('Soup')
+  await page.keyboard.press('Escape')
+
+  // The owner sees the same to read, and no editor.
+  await page.evaluate(async () => {
+    const settings = await app.getSettings()
+    await app.setSettings({ ...settings, view: { ...settings.view, mode: 'simple' } })
+  })
+  await page.locator('.changes-file').click()
+  await sees('1 commit')
+  expect(await page.$('.ed')).toBeNull()
+})
