@@ -73,10 +73,15 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
 test('a card’s checkout is reviewed as its branch, also by an owner', WALK, async () => {
   const settings = { '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, reviewMode: 'agent+human' }) }
   const menu = card('Menu', { description: 'Write the menu.', assignee: 'ada' })
-  const { app, model, act, cardOf } = await startTeamApp([menu], {
+  const {
+    app: started,
+    model,
+    act,
+    cardOf,
+  } = await startTeamApp([menu], {
     files: { ...settings, ...REVIEWER_FILES },
   })
-  const { page } = app
+  const { page } = started
   const { press, sees, textsOf } = screenOf(page)
   const { lines } = editorOf(page)
   model.on(/Review this finished card/, 'VERDICT: PASS')
