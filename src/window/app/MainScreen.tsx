@@ -98,7 +98,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
     case 'changelog':
       return <ChangelogView key={projectId} office={office} />
     case 'agents':
-      return <AgentsPage key={projectId} {...{ frame, office, project }} />
+      return <AgentsView office={office} onOpenAgent={openAgent} onOpenBoard={() => openPlace('board')} />
     case 'chat':
       return <AgentChat {...{ frame, project, office }} />
     default:
@@ -123,11 +123,6 @@ const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
 }
 
 const openProjectSettings = (): void => raise('app:project-settings')
-
-const AgentsPage = ({ frame, office }: MainScreenProps) => {
-  const openBoard = useStable(() => frame.openPlace('board'))
-  return <AgentsView office={office} onOpenAgent={frame.openAgent} onOpenBoard={openBoard} />
-}
 
 const AgentChat = ({ frame, project, office }: MainScreenProps) => {
   const { agent, chatKey, drafts, scrolls, setPane, openSettings, openPlace } = frame

@@ -100,6 +100,14 @@ test(
     await writeFile(join(project.folder, 'edit.md'), 'Mine\n')
     await press('Start')
     await working.reached
+
+    // The page of all agents and the rail follow the work.
+    await app.page.locator('.sidebar ::-p-text(Agents)').click()
+    await shows('.live-card', 'halt')
+    await screen.press('Collapse sidebar')
+    await app.page.locator('.rail [aria-label=Ben] .dot-busy').wait()
+    await screen.press('Expand sidebar')
+    await app.page.locator('.sidebar ::-p-text(Autopilot)').click()
     await press('Pause')
     await shows('.pilot-head', 'paused')
     await press('Resume')

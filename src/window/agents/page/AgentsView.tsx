@@ -1,7 +1,6 @@
 import type { KeyboardEvent } from 'react'
 import { useMemo } from 'react'
 import type { OfficeState } from '../../app/officeState'
-import { memoOnOffice } from '../../app/stable'
 import { useTerm } from '../../app/view'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
@@ -21,7 +20,7 @@ type AgentsViewProps = {
 }
 
 /** Everything that the agents have in progress, and who is free. */
-export const AgentsView = memoOnOffice(({ office, onOpenAgent, onOpenBoard }: AgentsViewProps) => {
+export const AgentsView = ({ office, onOpenAgent, onOpenBoard }: AgentsViewProps) => {
   const { board, tasks, agents, sprints } = office
   const word = useTerm()('sprint')
   const page = useMemo(
@@ -78,7 +77,7 @@ export const AgentsView = memoOnOffice(({ office, onOpenAgent, onOpenBoard }: Ag
       </div>
     </main>
   )
-})
+}
 
 const TILES = [
   ['running', 'Working now'],

@@ -74,7 +74,9 @@ export const CheckerView = ({ office, act, onOpenCard, onOpenDoc }: CheckerViewP
           </p>
         )}
         {jobs.length > shown && (
-          <Button onClick={() => setShown(shown + PAGE)}>{`Show more (${jobs.length - shown} older)`}</Button>
+          <Button
+            onClick={() => setShown(shown + PAGE)}
+          >{`Show ${Math.min(PAGE, jobs.length - shown)} more`}</Button>
         )}
       </section>
     </FocusedPage>
