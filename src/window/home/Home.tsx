@@ -88,6 +88,7 @@ export const Home = (props: HomeProps) => {
         <ProjectDialogs
           {...settings}
           offices={offices}
+          act={props.act}
           onClose={() => setSettings(undefined)}
           onEditAgent={agentId => setSettings({ ...settings, agentId })}
         />

@@ -1,3 +1,4 @@
+import type { Bridge } from '../../bridge'
 import type { Project } from '../../shared/app/projects'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/api'
@@ -6,6 +7,7 @@ import { atFirstUse } from '../app/atFirstUse'
 import type { AppState } from '../app/officeState'
 import { emptyOffice } from '../app/officeState'
 import { useView } from '../app/view'
+import { FolderTrustQuestion } from '../projects/FolderTrust'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
 import { errorText } from '../ui/format'
 import { MenuItem, MenuLine } from '../ui/Menu'
@@ -57,14 +59,23 @@ export type OpenSettings = { readonly project: Project; readonly agentId?: strin
 
 type ProjectDialogsProps = OpenSettings & {
   readonly offices: AppState['offices']
+  readonly act: Bridge['act']
   readonly onClose: () => void
   readonly onEditAgent: (agentId: string) => void
 }
 
-export const ProjectDialogs = ({ project, agentId, offices, onClose, onEditAgent }: ProjectDialogsProps) => {
+export const ProjectDialogs = (props: ProjectDialogsProps) => {
+  const { project, agentId, offices, act, onClose, onEditAgent } = props
   const office = offices[project.id] ?? emptyOffice
-  if (agentId === undefined) return <ProjectSettingsDialog {...{ project, office, onClose, onEditAgent }} />
+  const trust = office.folderTrust
   return (
-    <AgentSettingsDialog projectId={project.id} {...{ agentId, onClose }} trusted={!office.folderTrust} />
+    <>
+      {agentId === undefined ? (
+        <ProjectSettingsDialog {...{ project, office, onClose, onEditAgent }} />
+      ) : (
+        <AgentSettingsDialog projectId={project.id} {...{ agentId, onClose }} trusted={!trust} />
+      )}
+      <FolderTrustQuestion {...{ project, trust }} quiet act={action => act(project.id, action)} />
+    </>
   )
 }

@@ -12,14 +12,16 @@ type FolderTrustProps = {
   /** What the folder brings; absent once the person trusts it. */
   readonly trust: FolderTrust | undefined
   readonly act: (action: OfficeAction) => void
+  /** It waits until the person asks for it. */
+  readonly quiet?: boolean
 }
 
 /**
  * Asks whether the commands and permissions that a project's folder brings may count: when the project is first
  * opened, and again when the person asks for it. Closed without an answer, it asks at the next start.
  */
-export const FolderTrustQuestion = ({ project, trust, act }: FolderTrustProps) => {
-  const [asked, setAsked] = useState<boolean>()
+export const FolderTrustQuestion = ({ project, trust, act, quiet = false }: FolderTrustProps) => {
+  const [asked, setAsked] = useState(quiet ? false : undefined)
   useAppEvent('app:trust-folder', () => setAsked(true))
   if (!trust || !(asked ?? !trust.declined)) return null
   const answer = (trusted: boolean): void => {

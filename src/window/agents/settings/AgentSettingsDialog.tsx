@@ -3,6 +3,8 @@ import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { AgentFile, AgentPatch } from '../../../shared/channels/agents'
 import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
 import { api } from '../../app/api'
+import { useStable } from '../../app/stable'
+import { useAnswer } from '../../app/useAnswer'
 import { useShows } from '../../app/view'
 import { DraftDialog } from '../../settings/form/DraftDialog'
 import { ModelSelect } from '../../settings/form/ModelSelect'
@@ -32,13 +34,13 @@ export type AgentEdit = (patch: Partial<AgentFile>) => void
 /** An agent's own file: who it is, what it runs on and what it is told. Nothing shows while there is none. */
 export const AgentSettingsDialog = (props: AgentSettingsDialogProps) => {
   const { projectId, agentId, onClose } = props
-  const [file, setFile] = useState<AgentFile>()
+  const { value: files, error } = useAnswer(api.listAgentFiles, projectId)
+  const file = files?.find(({ id }) => id === agentId)
+  const isGone = error !== undefined || (files !== undefined && !file)
+  const close = useStable(onClose)
   useEffect(() => {
-    api.listAgentFiles(projectId).then(
-      files => setFile(files.find(({ id }) => id === agentId)),
-      () => undefined, // the dialog then stays away
-    )
-  }, [projectId, agentId])
+    if (isGone) close()
+  }, [isGone, close])
   useEscape(onClose, !file)
   return file && <LoadedDialog {...props} file={file} />
 }
