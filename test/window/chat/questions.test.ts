@@ -4,8 +4,9 @@ import type { PermissionRequest } from '../../../src/shared/permissions/permissi
 import { startApp } from '../../kit/app'
 import { scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
+import { screenOf } from '../../kit/screen'
 import type { PlayedWindow } from '../../kit/window'
-import { lead, openWindow } from '../../kit/window'
+import { lead, message, openWindow } from '../../kit/window'
 
 const LATE = 'How late can someone cancel?'
 const options = [
@@ -126,4 +127,19 @@ test("an agent goes on with the person's answer", async () => {
   await page.locator('.reply ::-p-text(Noted.)').wait()
   expect(model.requests.at(-1)?.text).toContain(`"${LATE}"="Never"`)
   expect(await page.$('.asked')).toBeNull()
+})
+
+test('what an agent learned of the person is kept only if they say so', async () => {
+  const offer = (value: string, more = {}) =>
+    message({ kind: 'profile_offer', field: 'expertise', value, ...more })
+  const { page, actions } = await openWindow({
+    messages: { lead: [offer('Bread', { resolved: 'saved' }), offer('Cakes')] },
+  })
+  const { press, sees, textsOf } = screenOf(page)
+  await sees('Save “Cakes” to what you know?')
+  expect(await textsOf('.ask .muted')).toEqual(['Saved to About me.'])
+  await press('Save')
+  await expect
+    .poll(() => actions)
+    .toMatchObject([{ type: 'profile_offer_decide', agentId: 'lead', save: true }])
 })
