@@ -26,6 +26,7 @@ export const Connect = ({ run, connection }: ConnectProps) => {
   const services = useServices()
   const [otherWays, setOtherWays] = useState(false)
   const focused = useView() === 'simple'
+  const asksHere = otherWays && !focused
   const verified = services.rows?.some(isReady) === true
   const standing = connection && connectedBy(connection)
   const ready = verified || standing !== undefined
@@ -43,7 +44,7 @@ export const Connect = ({ run, connection }: ConnectProps) => {
           footer={
             <>
               {!ready && <NoPlanYet />}
-              {!(otherWays && !focused) && (
+              {!asksHere && (
                 <Button kind="quiet" size="small" onClick={() => setOtherWays(true)}>
                   Other ways to connect
                 </Button>
@@ -51,7 +52,7 @@ export const Connect = ({ run, connection }: ConnectProps) => {
             </>
           }
         />
-        {otherWays && !focused && <ApiKeyGate inline />}
+        {asksHere && <ApiKeyGate inline />}
         {standing && (standing.isBilled || !verified) && (
           <p className="first-connected">
             <Icon name="check" size={16} />

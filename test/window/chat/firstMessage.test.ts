@@ -3,12 +3,12 @@ import { startApp } from '../../kit/app'
 import { scriptedModel, slowly } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 
-test('a new person adds a folder, writes to the lead and reads the answer as it comes', async () => {
+test('a developer adds a folder, writes to the lead and reads the answer as it comes', async () => {
   const model = await scriptedModel()
   const project = await temporaryProject({ files: { 'menu.md': '# Menu\n' } })
-  const { page } = await startApp()
+  const { page } = await startApp({ env: { APP_VIEW_DEFAULT: 'developer' } })
 
-  await page.locator('::-p-aria(New business)').click()
+  await page.locator('::-p-aria(Choose a project folder)').click()
   const opensMenu = (selector: string): Promise<boolean> =>
     page.$eval(selector, element =>
       element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
@@ -22,7 +22,6 @@ test('a new person adds a folder, writes to the lead and reads the answer as it 
   await page.locator('::-p-aria(Create project)').click()
 
   model.replies(slowly('Hello. I read the menu.', { every: 100 }))
-  await page.locator('.team-boss').click()
   await page.locator('.composer textarea:focus').wait()
   await page.keyboard.type('What do we sell?')
   await page.keyboard.press('Enter')

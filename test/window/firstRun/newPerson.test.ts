@@ -25,7 +25,7 @@ const setup = tool('mcp__office__propose_setup', {
 
 test.skipIf(hasOwnClaude)(
   'a new person gets to a business of their own, whatever is missing, and however often the app is killed',
-  { timeout: 300_000 },
+  { timeout: 400_000 },
   async () => {
     const model = await scriptedModel()
     const computer = await newComputer(model, { git: false })

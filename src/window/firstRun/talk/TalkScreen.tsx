@@ -1,6 +1,8 @@
+import { useEffect } from 'react'
 import { type ConnectionStatus, isConnected, readyToRun } from '../../../shared/accounts/connection'
 import { assertNever } from '../../../shared/basics/assertNever'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { api } from '../../app/api'
 import type { OfficeState } from '../../app/officeState'
 import { Button } from '../../ui/Button'
 import { Status } from '../../ui/Dot'
@@ -93,21 +95,28 @@ const STUCK_TITLE = {
 
 type StuckProps = Pick<TalkScreenProps, 'onEnd'> & { readonly why: keyof typeof STUCK_TITLE }
 
-const Stuck = ({ why, onEnd }: StuckProps) => (
-  <div aria-live="polite">
-    <Head
-      title={STUCK_TITLE[why]}
-      line={
-        why === 'plan'
-          ? "Your manager picks up where it left off once it's connected again."
-          : 'Carry on there. Everything you said so far is kept.'
-      }
-    />
-    <Actions>
-      <ChatButton kind="primary" onEnd={onEnd} />
-    </Actions>
-  </div>
-)
+const Stuck = ({ why, onEnd }: StuckProps) => {
+  useEffect(() => {
+    // A sign-in that was refused meanwhile shows in the connection only once the services are asked anew. Without an
+    // answer, the reason stays a problem of some kind.
+    if (why === 'error') api.aiServices(true).catch(() => undefined)
+  }, [why])
+  return (
+    <div aria-live="polite">
+      <Head
+        title={STUCK_TITLE[why]}
+        line={
+          why === 'plan'
+            ? "Your manager picks up where it left off once it's connected again."
+            : 'Carry on there. Everything you said so far is kept.'
+        }
+      />
+      <Actions>
+        <ChatButton kind="primary" onEnd={onEnd} />
+      </Actions>
+    </div>
+  )
+}
 
 type ChatButtonProps = Pick<TalkScreenProps, 'onEnd'> & { readonly kind?: 'primary' | 'quiet' }
 
