@@ -11,9 +11,12 @@ export const startUpdaters = (): void => {
   startSelfUpdates()
 }
 
+/** The window is drawn by then. A look at all the code would hold that up. */
+const FIRST_LOOK_MS = 3000
+
 const startSelfUpdates = (): void => {
   const build = readBuildInfo()
-  if (!build || !app.win) return
+  if (!build) return
   const updater = new SelfUpdater({
     build,
     offices: () => offices.values(),
@@ -21,6 +24,8 @@ const startSelfUpdates = (): void => {
     quit: exitCode => void quit(exitCode),
   })
   app.selfUpdater = updater
-  void updater.start()
-  app.win.on('focused', () => void updater.check())
+  setTimeout(() => {
+    void updater.start()
+    app.win?.on('focused', () => void updater.check())
+  }, FIRST_LOOK_MS)
 }
