@@ -99,6 +99,8 @@ export const windowBundle = {
     // The page's policy allows no fonts, films or scripts in data addresses.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
+    // Code that screens share with the start would else come in a hundred small files, each with a request of its own.
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } } },
   },
 }
 
