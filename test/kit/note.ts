@@ -1,0 +1,37 @@
+/** The text of a note on screen, as a person writes in it, and its file. */
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+
+/** Puts the caret behind these words of the open text, as a click there would. */
+export const caretAfter = async (page: Page, words: string): Promise<void> => {
+  const place = await page.waitForFunction(
+    sought => {
+      const text = document.createTreeWalker(
+        document.querySelector('.prose') ?? document.body,
+        NodeFilter.SHOW_TEXT,
+      )
+      while (text.nextNode()) {
+        const at = text.currentNode.textContent?.indexOf(sought) ?? -1
+        if (at < 0) continue
+        const range = document.createRange()
+        range.setStart(text.currentNode, at + sought.length - 1)
+        range.setEnd(text.currentNode, at + sought.length)
+        text.currentNode.parentElement?.scrollIntoView({ block: 'nearest' })
+        const { right, top, height } = range.getBoundingClientRect()
+        return { x: right, y: top + height / 2 }
+      }
+      return undefined
+    },
+    {},
+    words,
+  )
+  const { x, y } = (await place.jsonValue()) ?? { x: 0, y: 0 }
+  await page.mouse.click(x, y)
+}
+
+/** What a note's file has below its frontmatter. */
+export const noteBody = async (folder: string, id: string): Promise<string> => {
+  const file = await readFile(join(folder, '.halvo', 'notes', `${id}.md`), 'utf8')
+  return file.replace(/^---\n[^]*?\n---\n\n/, '')
+}
