@@ -1,3 +1,4 @@
+import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
@@ -38,8 +39,8 @@ test(
   'a document is written back as it was, but for the blocks that the person edits',
   { timeout: WALK_MS },
   async () => {
-    const { app, model, project, office, write } = await startTeamApp([])
-    const { page } = app
+    const { app: started, model, project, office, write } = await startTeamApp([])
+    const { page } = started
     model.on(
       /Write the report/,
       tool('mcp__workspace__doc_create', { title: 'Refunds', body: REPORT }),
@@ -54,7 +55,9 @@ test(
     // Reading, clicking and both views change nothing.
     await caretAfter(page, 'nine hours')
     await page.locator('.doc-beside ::-p-text(Markdown)').click()
-    expect(await page.$eval('.text-source', ({ value }) => value)).toContain('| Who | Share |\n|:--|--:|')
+    expect(await page.$eval('textarea.text-source', ({ value }) => value)).toContain(
+      '| Who | Share |\n|:--|--:|',
+    )
     await page.locator('.doc-beside ::-p-text(Rich text)').click()
     await caretAfter(page, 'Ana')
     expect((await office()).notes[0]?.updatedAt).toBe(doc.updatedAt)
@@ -80,10 +83,10 @@ test(
   'what an agent changes meanwhile is shown, unless the person is writing',
   { timeout: WALK_MS },
   async () => {
-    const { app, model, project, office, write } = await startTeamApp([])
-    const { page } = app
-    const text = (): Promise<string> => page.$eval('.prose', ({ innerText }) => innerText)
-    const key = async (held: string, key: 'z' | 'Home'): Promise<void> => {
+    const { app: started, model, project, office, write } = await startTeamApp([])
+    const { page } = started
+    const text = (): Promise<string> => page.$eval('div.prose', ({ innerText }) => innerText)
+    const key = async (held: KeyInput, key: KeyInput): Promise<void> => {
       await page.keyboard.down(held)
       await page.keyboard.press(key)
       await page.keyboard.up(held)

@@ -31,8 +31,10 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
       enterRoom={doc => {
         const fragment = collab.doc.getXmlFragment(FRAGMENT)
         if (heardFromPeers || fragment.length || !text.value.trim()) return
-        // Not by the editor: then one Ctrl+Z would empty the note for everyone.
-        collab.seed(noteId, text.value, () => void prosemirrorToYXmlFragment(doc, fragment))
+        // As nobody's own change: or one Ctrl+Z would empty the note for everyone.
+        collab.seed(noteId, text.value, () =>
+          collab.doc.transact(() => prosemirrorToYXmlFragment(doc, fragment)),
+        )
       }}
     >
       <Others room={room} />

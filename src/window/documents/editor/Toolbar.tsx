@@ -74,7 +74,10 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
             {tool('tasks', 'Checklist', now.list === 'checks', () => text().toggleListKind('checks').run())}
             {tool('quote', 'Quote', now.quote, () => text().toggleBlockquote().run())}
             {tool('code-block', 'Code block', now.codeBlock, () => text().toggleCodeBlock().run())}
-            {tool('minus', 'Divider', undefined, () => text().setHorizontalRule().run())}
+            {/* Behind what is selected, not in its place. */}
+            {tool('minus', 'Divider', undefined, () =>
+              text().setTextSelection(editor.state.selection.to).setHorizontalRule().run(),
+            )}
           </>
         )}
         <span className="text-tools-gap" />

@@ -35,7 +35,7 @@ declare module 'mdast' {
 /** How a text spells what can be spelled in several ways. */
 export type Manner = Pick<
   Options,
-  'bullet' | 'bulletOrdered' | 'emphasis' | 'fence' | 'incrementListMarker'
+  'bullet' | 'bulletOrdered' | 'emphasis' | 'strong' | 'fence' | 'incrementListMarker'
 > & {
   /** Cells are filled up with blanks, so that their columns stand under each other. */
   readonly tablePipeAlign: boolean
@@ -46,6 +46,7 @@ export const mannerOf = (text: string): Manner => ({
   bullet: oneOf(['-', '*', '+'], /^[ >]*([-*+])[ \t]+\S/m.exec(text)?.[1]),
   bulletOrdered: oneOf(['.', ')'], /^[ >]*\d+([.)])[ \t]+\S/m.exec(text)?.[1]),
   emphasis: /(?<![\w*_\\])_[^\s_]/.test(text) && !/(?<![\w*_\\])\*[^\s*]/.test(text) ? '_' : '*',
+  strong: /(?<![\w\\])__[^\s_]/.test(text) && !/\*\*[^\s*]/.test(text) ? '_' : '*',
   fence: /^[ >]*~~~/m.test(text) && !/^[ >]*```/m.test(text) ? '~' : '`',
   incrementListMarker: !/^([ >]*)(\d+)[.)][ \t].*\n(?:\1[ \t]+.*\n)*\1\2[.)][ \t]/m.test(text),
   tablePipeAlign: /^[ >]*\|.*(?: {3}| -{5,}).*\|\s*$/m.test(text),

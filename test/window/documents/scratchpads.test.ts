@@ -1,0 +1,156 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { card } from '../../kit/card'
+import { tool } from '../../kit/model'
+import { caretAfter, noteBody } from '../../kit/note'
+import { temporaryProject } from '../../kit/project'
+import { answerQuestion } from '../../kit/question'
+import { startTeamApp, WALK_MS } from '../../kit/teamApp'
+
+test(
+  'a scratchpad is made with keys and tools, and nothing typed is lost',
+  { timeout: WALK_MS },
+  async () => {
+    const {
+      app: started,
+      project,
+      office,
+      textsOf,
+    } = await startTeamApp([card('refund-card', { title: 'Refund a class' })])
+    const { folder } = await temporaryProject()
+    await started.page.evaluate(async other => app.createProject({ name: 'Other', folder: other }), folder)
+    await started.page.evaluate(async () => {
+      for (const { id } of (await app.getSnapshot()).projects) await app.setPinned(id, true)
+    })
+    const { keyboard } = started.page
+    const press = async (...keys: readonly ('Enter' | 'ArrowDown' | 'Tab')[]): Promise<void> => {
+      for (const key of keys) await keyboard.press(key)
+    }
+    const use = (label: string): Promise<void> =>
+      started.page.locator(`.text-tools [aria-label^="${label}"]`).click()
+    const open = (text: string): Promise<void> => started.page.locator(`::-p-text(${text})`).click()
+    const body = async (title: string): Promise<string> => {
+      const note = (await office()).notes.find(note => note.title === title)
+      return note ? noteBody(project.folder, note.id) : ''
+    }
+
+    await open('Scratchpads')
+    await open('New')
+    await started.page.locator('.note-title').fill('Plan')
+    await started.page.locator('.prose').click()
+    await keyboard.type('# Plan')
+    await press('Enter')
+    await keyboard.type('See refund-card, http://a.example/x and README.md now')
+    await press('Enter')
+    await keyboard.type('- one')
+    await press('Enter', 'Tab')
+    await keyboard.type('deep')
+    await press('Enter', 'Enter', 'Enter')
+    await keyboard.type('[x] done')
+    await press('Enter')
+    await keyboard.type('open')
+    await press('Enter', 'Enter')
+    await keyboard.type('```js code()')
+    await press('ArrowDown')
+    await keyboard.type('**bold** and')
+    await press('Enter')
+    await use('Numbered list')
+    await keyboard.type('first')
+    await use('Inline code')
+    await keyboard.type('co')
+    const written = [
+      '# Plan',
+      'See refund-card, http://a.example/x and README.md now',
+      '- one\n  - deep\n- [x] done\n- [ ] open',
+      '```js\ncode()\n```',
+      '**bold** and',
+      '1. first`co`\n',
+    ]
+    await expect.poll(() => body('Plan')).toContain('**bold** and')
+    await expect.poll(() => body('Plan')).toBe(written.join('\n\n'))
+
+    // An id opens its card with Ctrl alone.
+    await caretAfter(started.page, 'refund-card')
+    expect(await started.page.$('.card-overlay')).toBeNull()
+    await keyboard.down('Control')
+    await started.page.locator('.card-ref').click()
+    await keyboard.up('Control')
+    await started.page.locator('::-p-text(Open in Board)').wait()
+    await keyboard.press('Escape')
+
+    // Another project is opened at once, and the note keeps its place and its reader.
+    await caretAfter(started.page, 'bold')
+    await keyboard.type('er')
+    await keyboard.down('Control')
+    await keyboard.press('2')
+    await keyboard.up('Control')
+    await expect.poll(() => body('Plan')).toContain('**bolder** and')
+    expect((await office()).notes).toMatchObject([{ title: 'Plan', individual: true }])
+    expect(
+      await started.page.evaluate(async () => {
+        const { offices } = await app.getSnapshot()
+        return Object.entries(offices).flatMap(([id, { notes }]) => (id === 'project' ? [] : notes))
+      }),
+    ).toEqual([])
+
+    // Deleted with a word that isn't saved yet, it stays away.
+    await keyboard.down('Control')
+    await keyboard.press('1')
+    await keyboard.up('Control')
+    await open('New')
+    await started.page.locator('.note-title').fill('Gone')
+    await started.page.locator('[aria-label="Delete note"]').click()
+    await answerQuestion(started.page, 'Delete')
+    await expect.poll(() => textsOf('.doc-row-title')).toEqual(['Plan'])
+
+    // The window is closed with the last word.
+    await open('Plan')
+    await caretAfter(started.page, 'bolder')
+    await keyboard.type('!')
+    await started.page.reload()
+    await expect.poll(() => body('Plan')).toContain('**bolder!** and')
+    expect((await office()).notes).toHaveLength(1)
+  },
+)
+
+test(
+  'a shared scratchpad that an agent changed is marked until it is opened',
+  { timeout: WALK_MS },
+  async () => {
+    const { app: started, model, project, office, act, write, textsOf } = await startTeamApp([])
+    const marks = async () => [
+      await textsOf('.sidebar [data-tip$="changed by someone else"]'),
+      await started.page.$$eval('[aria-label="Changed by someone else"]', all => all.length),
+    ]
+    await act({ type: 'note_save', note: { title: 'Prices', body: 'Old' } })
+    await act({ type: 'note_save', note: { title: 'Other', body: 'Text' } })
+    await expect.poll(async () => (await office()).notes.length).toBe(2)
+    const prices = (await office()).notes.find(({ title }) => title === 'Prices')
+    model.on(
+      /Raise them/,
+      tool('mcp__workspace__notes_write', { id: prices?.id, title: 'Prices', body: 'New' }),
+      'Raised.',
+    )
+    await write('Raise them')
+    await expect
+      .poll(async () => (await office()).notes.find(({ title }) => title === 'Prices')?.body)
+      .toBe('New')
+
+    await started.restart()
+    await started.page.locator('::-p-text(Scratchpads)').click()
+    await expect.poll(() => started.page.$eval('input.note-title', ({ value }) => value)).toBe('Other')
+    expect(await marks()).toEqual([['1changed by someone else'], 1])
+    await started.page.locator('.doc-row ::-p-text(Prices)').click()
+    await expect.poll(marks).toEqual([[], 0])
+
+    // A pull that changes one note leaves the others alone.
+    const before = (await office()).notes.find(({ title }) => title === 'Other')
+    await writeFile(
+      join(project.folder, '.halvo/notes', `${prices?.id}.md`),
+      '---\ntitle: Prices\n---\n\nPulled\n',
+    )
+    await expect.poll(() => started.page.$eval('div.prose', ({ innerText }) => innerText)).toBe('Pulled')
+    expect((await office()).notes.find(({ title }) => title === 'Other')).toEqual(before)
+  },
+)
