@@ -13,7 +13,15 @@ const RUNS = 30
 const KEYS = 'words that go on '
 const DOCUMENTS = { Few: 5, Many: 500 }
 
-const PARAGRAPH = `## Part\n\nWhat is to be *told* here, at **some** length, with a [link](docs/a.md).\n\n- one\n- two\n\n`
+const WORDS = 'What is to be told here is told at some length, as agents do. '.repeat(4)
+const PARAGRAPH = `## Part
+
+${WORDS}It is **certain**, see [the plan](docs/plan.md).
+
+- ${WORDS}
+- two
+
+`
 
 const root = await mkdtemp(join(tmpdir(), 'halvo-bench-'))
 const userData = join(root, 'data')
@@ -98,9 +106,9 @@ function hearChanges(hears: boolean): void {
 
 /** From the save to the frame that shows it in the list. */
 async function saveTitle(project: string, title: string): Promise<number> {
+  const isShown = (): boolean => document.querySelector('.doc-row')?.textContent.includes(title) === true
   const started = performance.now()
   app.act(project, { type: 'note_save', note: { id: 'pad', title } })
-  while (!document.querySelector('.doc-row')?.textContent.includes(title))
-    await new Promise(requestAnimationFrame)
+  while (!isShown()) await new Promise(requestAnimationFrame)
   return performance.now() - started
 }
