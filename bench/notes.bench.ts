@@ -11,7 +11,7 @@ import { busyTime } from './windowTime'
 
 const RUNS = 30
 const KEYS = 'words that go on '
-const DOCUMENTS = { Few: 5, Many: 500 }
+const DOCUMENTS = { Keys: 0, Few: 5, Many: 500 }
 
 const WORDS = 'What is to be told here is told at some length, as agents do. '.repeat(4)
 const PARAGRAPH = `## Part
@@ -38,7 +38,7 @@ for (const { folder, count } of projects) {
     join(folder, '.halvo', 'agents', 'lead.md'),
     '---\nname: Lead\norchestrator: true\n---\nLead.\n',
   )
-  writeNote(folder, note('pad', 'Pad', 80_000, { individual: true }))
+  writeNote(folder, note('pad', 'Pad', count ? 200 : 80_000, { individual: true }))
   for (let at = 0; at < count; at++)
     writeNote(folder, note(`d${at}`, `Report ${at}`, 20_000, { ownerId: 'lead' }))
 }
@@ -63,7 +63,7 @@ const show = async (project: string): Promise<void> => {
   await page.waitForSelector('.prose p')
 }
 
-await show('Few')
+await show('Keys')
 await page.click('.prose p')
 const keys = { writing: [] as number[], silent: [] as number[] }
 for (let run = 0; run < RUNS; run++) {
