@@ -148,8 +148,9 @@ test('the person’s words answer the card that asked last, and nothing else doe
   office.sendUserMessage('lead', 'The green one', { driver: 'ann' })
   office.sendUserMessage('lead', 'This one', { uploads: [picture] })
   office.sendUserMessage('lead', '> Which?', { clarify: true })
+  office.act({ type: 'send', agentId: 'lead', text: 'Why this line?', review: true })
   expect(answers).toEqual(['job: Go on', 'new: The red one'])
-  expect(office.mustGet('lead').queue).toHaveLength(4)
+  expect(office.mustGet('lead').queue).toHaveLength(5)
 })
 
 test('mentions name agents, and files of the project that exist', async () => {
