@@ -29,16 +29,6 @@ export type PrFeedbackPanelProps = {
 }
 export const PrFeedbackPanel = (_props: PrFeedbackPanelProps): ReactNode => null
 
-// Around the board
-
-export type IssuesDialogProps = Closes & {
-  readonly projectId: string
-  readonly act: Act
-  /** The addresses of the issues that have a card already. */
-  readonly known: readonly string[]
-}
-export const IssuesDialog: FunctionComponent<IssuesDialogProps> | undefined = undefined
-
 // Around a chat
 
 type Act = (action: OfficeAction) => void
@@ -51,7 +41,6 @@ export const DevViewContext = createContext(false)
 
 type OnOffice = { readonly office: OfficeState }
 type OnProject = OnOffice & { readonly projectId: string }
-type Closes = { readonly onClose: () => void }
 
 // The places of a project
 
@@ -83,8 +72,6 @@ export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefine
 
 // Files and panes
 
-export const CommandLog: FunctionComponent<Closes> | undefined = undefined
-
 type Pane = FunctionComponent<PaneProps> | undefined
 export const Overview: Pane = undefined
 export const TaskBoard: Pane = undefined
@@ -92,9 +79,6 @@ export const ChangesPane: Pane = undefined
 /** The place that the browser's page covers. */
 export const BrowserSlot: Pane = undefined
 export const TerminalPane: Pane = undefined
-
-export const BranchBadge:
-  FunctionComponent<{ readonly projectId: string; readonly onOpen: () => void }> | undefined = undefined
 
 // People and teams
 

@@ -1,11 +1,12 @@
 /** What the person does with changed files: stage, discard and commit them. Paths are from the repository's top. */
 import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { CONFLICTS_FIRST } from '../../shared/git/conflicts'
 import { isWithin } from '../files/isWithin'
-import { git, gitAgrees } from './git'
+import { git, TWO_MINUTES } from './git'
 import { literal } from './names'
 import { hasHead, root } from './repository'
-import { isUntracked, statusEntries } from './status'
+import { isStaged, isUnmerged, isUntracked, statusEntries, type StatusEntry } from './status'
 
 export const gitInit = async (folder: string): Promise<void> => {
   await git(folder, ['init'])
@@ -46,16 +47,32 @@ export const gitDiscardHunk = async (folder: string, patch: string): Promise<voi
 
 /** Commits everything, and gives git's output. */
 export const gitCommit = async (folder: string, message: string): Promise<string> => {
-  await git(folder, ['add', '-A'])
-  return git(folder, ['commit', '-m', message])
+  await trackedWithoutConflict(folder)
+  return commitAll(folder, message)
 }
 
 /** Commits what is staged, or everything when nothing is. */
 export const gitCommitStaged = async (folder: string, message: string): Promise<string> => {
   const top = await root(folder)
-  const nothingStaged = await gitAgrees(top, ['diff', '--cached', '--quiet'])
-  return nothingStaged ? gitCommit(top, message) : git(top, ['commit', '-m', message])
+  const entries = await trackedWithoutConflict(top)
+  return entries.some(isStaged) ? commit(top, message) : commitAll(top, message)
 }
+
+/** What has changed. It fails during a conflict, whose marks would go into the history with everything else. */
+const trackedWithoutConflict = async (folder: string): Promise<readonly StatusEntry[]> => {
+  const entries = await statusEntries(folder, { untracked: false })
+  if (entries.some(isUnmerged)) throw new Error(CONFLICTS_FIRST)
+  return entries
+}
+
+const commitAll = async (folder: string, message: string): Promise<string> => {
+  await git(folder, ['add', '-A'])
+  return commit(folder, message)
+}
+
+/** The person's hooks may run every check they have. */
+const commit = (folder: string, message: string): Promise<string> =>
+  git(folder, ['commit', '-m', message], TWO_MINUTES)
 
 /** The paths go in on standard input, since a command line holds only so many. */
 const onPaths = (top: string, args: readonly string[], paths: readonly string[]): Promise<string> =>

@@ -20,10 +20,16 @@ export const PLAIN_DIFF: readonly string[] = [
 
 const LONGEST_NEW_FILE = 200_000
 
-/** A file's staged or unstaged changes; all of an untracked file is new. */
-export const gitDiff = async (folder: string, file: string, staged: boolean): Promise<string> => {
+/** A file's staged or unstaged changes; all of an untracked file is new. A renamed one was `from` before. */
+export const gitDiff = async (
+  folder: string,
+  file: string,
+  staged: boolean,
+  from = file,
+): Promise<string> => {
   const top = await root(folder)
-  const diff = await tryGit(top, [...PLAIN_DIFF, ...(staged ? ['--cached'] : []), '--', literal(file)])
+  const side = staged ? ['--cached', '--find-renames'] : []
+  const diff = await tryGit(top, [...PLAIN_DIFF, ...side, '--', literal(from), literal(file)])
   if (diff.trim()) return diff
   const isNew = await tryGit(top, ['ls-files', '--others', '--exclude-standard', '--', literal(file)])
   const text = isNew ? await onDisk(top, file) : undefined

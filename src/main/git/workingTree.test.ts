@@ -159,6 +159,7 @@ test('a renamed file and one in conflict are held against what they were, also f
   await expect(git('merge', 'other')).rejects.toThrow()
   const versions = await gitFileVersions(folder, 'b.txt', { kind: 'working' })
   expect(versions).toMatchObject({ original: 'mine\n', modified: expect.stringContaining('<<<<<<<') })
+  await expect(gitCommitStaged(join(folder, 'app'), 'All')).rejects.toThrow('Resolve the conflicts first.')
 
   await git('merge', '--abort')
   await git('mv', 'app/a.txt', 'app/z.txt')
@@ -167,6 +168,7 @@ test('a renamed file and one in conflict are held against what they were, also f
   const [renamed] = (await gitStatus(app)).staged
   expect(await gitStatus(app)).toMatchObject({ below: 'app/' })
   expect(renamed).toMatchObject({ path: 'app/z.txt', from: 'app/a.txt' })
+  expect(await gitDiff(app, 'app/z.txt', true, renamed?.from)).toContain('rename from app/a.txt')
   expect(await gitFileVersions(app, 'app/z.txt', { kind: 'staged' }, renamed?.from)).toMatchObject({
     original: 'old\n',
     modified: 'old\n',

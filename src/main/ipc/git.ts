@@ -19,7 +19,7 @@ export const registerGit = (): void => {
   handle('project:env', id => projectEnv(folderOf(id)))
   handle('git:init', id => gitInit(folderOf(id)))
   handle('git:status', id => gitStatus(folderOf(id)))
-  handle('git:diff', (id, file, staged) => gitDiff(folderOf(id), file, staged))
+  handle('git:diff', (id, file, staged, from) => gitDiff(folderOf(id), file, staged, from))
   handle('git:versions', (id, file, mode, from) => gitFileVersions(folderOf(id), file, mode, from))
 
   handle('git:stage', (id, paths) => gitStage(folderOf(id), paths))

@@ -13,11 +13,11 @@ export const registerGithub = (): void => {
   handle('pr:current', id => currentPr(folderOf(id)))
   handle('pr:generate', (id, base) => generatePr(folderOf(id), base))
   handle('pr:create', (id, pr) => createPr(folderOf(id), pr))
-  handle('pr:ready', id => markPrReady(folderOf(id)))
+  handle('pr:ready', (id, number) => markPrReady(folderOf(id), number))
   handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))
-  handle('pr:merge', (id, method) => {
+  handle('pr:merge', (id, method, number) => {
     const folder = folderOf(id)
-    return lockWorktree(folder, () => mergePr(folder, method, settingsOf(id).workBranch))
+    return lockWorktree(folder, () => mergePr(folder, method, number, settingsOf(id).workBranch))
   })
 
   handle('gh:issues', id => githubIssues(folderOf(id)))

@@ -37,7 +37,8 @@ export type GitRequests = {
   'git:stage': (projectId: string, paths: readonly string[]) => void
   'git:unstage': (projectId: string, paths: readonly string[]) => void
   'git:discard': (projectId: string, paths: readonly string[]) => void
-  'git:diff': (projectId: string, file: string, staged: boolean) => string
+  /** The old side of a renamed file is found under the name `from`. */
+  'git:diff': (projectId: string, file: string, staged: boolean, from?: string) => string
   /** Commits everything. This and the next three answer with git's own output. */
   'git:commit': (projectId: string, message: string) => string
   /** Commits what is staged, or everything when nothing is. */

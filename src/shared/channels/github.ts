@@ -28,6 +28,8 @@ export type CurrentPr = {
   }
 }
 
+export type MergeMethod = 'squash' | 'merge' | 'rebase'
+
 export type NewPr = PrText & { readonly base: string; readonly draft: boolean }
 
 export type PrText = { readonly title: string; readonly body: string }
@@ -111,9 +113,10 @@ export type GithubRequests = {
   'pr:current': (projectId: string) => CurrentPr | null
   /** Pushes the branch first; answers with the pull request's address. */
   'pr:create': (projectId: string, pr: NewPr) => string
-  'pr:ready': (projectId: string) => void
+  /** This and the next take the number that the person saw, and fail when the branch's pull request is another. */
+  'pr:ready': (projectId: string, number: number) => void
   /** Cleans up the branch too. */
-  'pr:merge': (projectId: string, method: 'squash' | 'merge' | 'rebase') => void
+  'pr:merge': (projectId: string, method: MergeMethod, number: number) => void
   /** Has a model write a title and a description for what the branch adds to its base. */
   'pr:generate': (projectId: string, base: string) => PrText
   /** A pull request's number or address; the branch's own without one. Null when there is none. */

@@ -1,5 +1,4 @@
 import { focusComposerOnceThere } from '../chat/composer/focusWish'
-import { CommandLog } from '../pending'
 import type { FileLinks } from '../code/files/fileLinks'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
 import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
@@ -8,6 +7,7 @@ import { atFirstUse } from './atFirstUse'
 import type { Frame } from './useFrame'
 
 const SettingsDialog = atFirstUse(async () => (await import('../settings/app/SettingsDialog')).SettingsDialog)
+const CommandLog = atFirstUse(async () => (await import('../code/CommandLog')).CommandLog)
 const DiffViewer = atFirstUse(async () => (await import('../code/review/DiffViewer')).DiffViewer)
 const QuickOpen = atFirstUse(async () => (await import('../code/files/QuickOpen')).QuickOpen)
 const SearchDialog = atFirstUse(async () => (await import('../code/files/SearchDialog')).SearchDialog)
@@ -88,7 +88,7 @@ const ProjectDialogs = ({ frame, openFile, projectId }: AppDialogsProps & { read
           }}
         />
       )}
-      {commandLog && CommandLog && <CommandLog onClose={closes('commandLog')} />}
+      {commandLog && <CommandLog onClose={closes('commandLog')} />}
       {peek?.kind === 'file' && <FilePreview projectId={projectId} path={peek.path} onClose={closePeek} />}
       {peek?.kind === 'diff' && (
         <DiffViewer

@@ -1,8 +1,8 @@
 import { showsPane } from '../../shared/app/view'
+import { BranchBadge } from '../code/branches/BranchBadge'
 import { hasPane } from '../code/panes/bodies'
 import { Panes } from '../code/panes/Panes'
 import { PaneToolbar } from '../code/panes/PaneToolbar'
-import { BranchBadge } from '../pending'
 import { bindings } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
 import type { PaneId } from './panes'
@@ -48,7 +48,7 @@ export const PaneTools = ({ frame }: OfFrame) => {
       shows={pane => showsPane(view, pane) && hasPane(pane)}
       onToggle={pane => setPane(pane, !open.includes(pane))}
       badges={{ tasks: office?.tasks.filter(({ status }) => status === 'proposed').length ?? 0 }}
-      lead={BranchBadge && <BranchBadge projectId={project.id} onOpen={() => setPane('overview', true)} />}
+      lead={<BranchBadge projectId={project.id} onOpen={() => setPane('overview', true)} />}
     />
   )
 }

@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent } from 'react'
 import type { KeyAction } from '../../shared/app/keyActions'
 import { assertNever } from '../../shared/basics/assertNever'
 import { hasPane } from '../code/panes/bodies'
-import { CommandLog } from '../pending'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
 import { bindings, comboOf } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
@@ -54,9 +53,9 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     frame.setPane(pane, !frame.open.includes(pane))
     return true
   }
-  /** Opens a dialog on the open project, if there is such a dialog. */
-  const openOnProject = (dialog: 'quickOpen' | 'search' | 'commandLog', exists: unknown = true): boolean => {
-    if (!project || !exists) return false
+  /** Opens a dialog on the open project. */
+  const openOnProject = (dialog: 'quickOpen' | 'search' | 'commandLog'): boolean => {
+    if (!project) return false
     openDialogs({ [dialog]: true })
     return true
   }
@@ -89,7 +88,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
       case 'searchFiles':
         return openOnProject('search')
       case 'commandLog':
-        return openOnProject('commandLog', CommandLog)
+        return openOnProject('commandLog')
       case 'focusComposer':
         if (!showPlace('chat')) return false
         setTimeout(focusComposer)

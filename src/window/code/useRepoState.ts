@@ -1,16 +1,14 @@
-import { useEffect, useState } from 'react'
 import type { RepoState } from '../../shared/channels/branches'
 import { api } from '../app/api'
 import { raise, useAppEvent } from '../app/appEvents'
-import { useStable } from '../app/stable'
-import { errorText } from '../ui/format'
+import { useLive } from '../app/useLive'
 
-/** The last state that could be read, and why the latest reading failed, if it did. */
-type Reading = { readonly state?: RepoState | undefined; readonly error?: string | undefined }
-
-export type LiveRepoState = Reading & {
+export type LiveRepoState = {
+  readonly state?: RepoState | undefined
+  /** Why the latest reading failed, if it did. */
+  readonly error?: string | undefined
   /** Reads once now. */
-  readonly refresh: () => void
+  readonly refresh: () => Promise<void>
 }
 
 /** Has everything that shows a repository's state read it again. */
@@ -21,26 +19,7 @@ const READ_EVERY_MS = 10_000
 
 /** Where a project's repository stands, kept current; nothing until that is known. */
 export const useRepoState = (projectId: string | undefined): LiveRepoState => {
-  const [reading, setReading] = useState<Reading & { readonly projectId?: string }>({})
-  const latest = reading.projectId === projectId ? reading : {}
-  const refresh = useStable((): void => {
-    if (!projectId) return
-    api.repoState(projectId).then(
-      state => setReading({ projectId, state }),
-      (error: unknown) =>
-        setReading(before => ({
-          projectId,
-          state: before.projectId === projectId ? before.state : undefined,
-          error: errorText(error),
-        })),
-    )
-  })
-  useAppEvent('app:repo-changed', refresh)
-  useEffect(() => {
-    refresh()
-    const timer = setInterval(refresh, READ_EVERY_MS)
-    return () => clearInterval(timer)
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another project is read at once
-  }, [projectId, refresh])
-  return { ...latest, refresh }
+  const { value, error, refresh } = useLive(api.repoState, projectId, { everyMs: READ_EVERY_MS })
+  useAppEvent('app:repo-changed', () => void refresh())
+  return { state: value, error, refresh }
 }

@@ -5,6 +5,7 @@ import { ALL_BUT_APP_DATA, localRef, plainName } from '../names'
 import { deleteRemoteBranch, pullBase } from '../origin'
 import { baseBranch, commitOf, currentBranch, isAncestor, root } from '../repository'
 import { statusEntries } from '../status'
+import { confirmedPr } from './confirmedPr'
 import { gh, ghJson } from './gh'
 
 export type PrState = {
@@ -64,23 +65,31 @@ const METHODS = ['squash', 'merge', 'rebase'] as const
 type Method = (typeof METHODS)[number]
 
 type PrBranches = Pick<PrState, 'headRefOid'> & {
+  readonly number: number
+  readonly url: string
   readonly headRefName: string
   readonly baseRefName: string
   /** It comes from a fork, so origin's branch of that name is another one. */
   readonly isCrossRepository: boolean
 }
 
-/** Merges the checked-out branch's pull request, and tidies up as far as nothing is lost by it. */
-export const mergePr = async (folder: string, method: Method, workBranch?: string): Promise<void> => {
+/** Merges the checked-out branch's pull request of this number, and tidies up as far as nothing is lost by it. */
+export const mergePr = async (
+  folder: string,
+  method: Method,
+  number: number,
+  workBranch?: string,
+): Promise<void> => {
   if (!METHODS.includes(method)) throw new Error(`“${method}” isn't a way to merge.`)
   const top = await root(folder)
-  const pr = await ghJson<PrBranches>(
+  const pr = await confirmedPr<PrBranches>(
     top,
-    ['pr', 'view'],
-    'headRefName,baseRefName,headRefOid,isCrossRepository',
+    number,
+    'url,headRefName,baseRefName,headRefOid,isCrossRepository',
   )
   const { headRefName: head, baseRefName: base } = pr
-  await mergeConfirmed(top, method)
+  // By its address, since the folder may be switched in a terminal at any time.
+  await mergeConfirmed(top, method, pr.url)
 
   const lasting = [workBranch, base, await baseBranch(top)]
   const isSpent = !lasting.includes(head) && (await isBranchNow(top, head, pr))
@@ -96,8 +105,8 @@ export const mergePr = async (folder: string, method: Method, workBranch?: strin
 }
 
 /** Gh can fail a step after the merge, and it succeeds when it has only put the pull request in a queue. */
-const mergeConfirmed = async (top: string, method: Method, ref?: string): Promise<void> => {
-  const failure = await gh(top, ['pr', 'merge', ...(ref ? [ref] : []), `--${method}`], TWO_MINUTES).then(
+const mergeConfirmed = async (top: string, method: Method, ref: string): Promise<void> => {
+  const failure = await gh(top, ['pr', 'merge', ref, `--${method}`], TWO_MINUTES).then(
     () => new Error("GitHub hasn't merged the pull request yet. It may be waiting in a merge queue."),
     (error: unknown) => error,
   )

@@ -30,7 +30,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect(await listPrs(folder)).toEqual([
       { number: 1, title: '--web', url, state: 'draft', checks: 'none' },
     ])
-    await markPrReady(folder)
+    await markPrReady(folder, 1)
     expect(await currentPr(folder)).toMatchObject({
       url,
       body: ' ',
@@ -42,7 +42,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect(github.pulls[0]?.reviews[0]?.body).toHaveLength(65_000)
 
     await write({ '.halvo/board.json': '[]' })
-    await mergePr(folder, 'squash')
+    await mergePr(folder, 'squash', 1)
     expect(await git('log', '-1', '--format=%s%d')).toBe('--web (#1) (HEAD -> main, origin/main)')
     expect(await localBranches(folder)).toEqual(['main'])
     expect(github.tipOf('feature')).toBe('')
@@ -57,11 +57,24 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect(github.pulls).toMatchObject([{ baseRefName: 'dev', body: 'Why' }])
   })
 
+  test('a yes to one pull request never reaches that of the branch the folder has moved to', async () => {
+    const { folder, github, git, open, commit } = await onFeature()
+    await open()
+    await git('switch', '--quiet', '-c', 'other')
+    const moved = 'The folder is on another branch now.'
+    await expect(mergePr(folder, 'squash', 1)).rejects.toThrow(moved)
+    await commit('other.txt')
+    await open()
+    await expect(mergePr(folder, 'squash', 1)).rejects.toThrow(moved)
+    await expect(markPrReady(folder, 1)).rejects.toThrow(moved)
+    expect(github.pulls.map(({ state }) => state)).toEqual(['OPEN', 'OPEN'])
+  })
+
   test('a merge counts when GitHub shows it, whatever gh says', async () => {
     const { folder, github, open } = await onFeature()
     await open()
     github.merges = 'in a queue'
-    await expect(mergePr(folder, 'squash')).rejects.toThrow("GitHub hasn't merged the pull request yet.")
+    await expect(mergePr(folder, 'squash', 1)).rejects.toThrow("GitHub hasn't merged the pull request yet.")
     expect(await localBranches(folder)).toContain('feature')
     expect(github.tipOf('feature')).not.toBe('')
     github.merges = 'refused'
@@ -96,7 +109,7 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     await open()
     if (unpushed) await commit('later.txt')
     if (edited) await write({ 'footer.txt': 'mine\n' })
-    await mergePr(folder, 'merge', workBranch)
+    await mergePr(folder, 'merge', 1, workBranch)
     expect(github.pulls[0]?.state).toBe('MERGED')
     expect([(await localBranches(folder)).includes('feature'), github.tipOf('feature') !== '']).toEqual([
       local,

@@ -7,6 +7,7 @@ import { plainName } from '../names'
 import { pushIfMissing } from '../origin'
 import { gitPush } from '../remote'
 import { baseBranch, currentBranch, localBranches, originUrl, root } from '../repository'
+import { confirmedPr } from './confirmedPr'
 import { gh, ghReady } from './gh'
 
 export type BranchPr = PrText & { readonly base: string; readonly head: string }
@@ -56,8 +57,11 @@ export const createPrForBranch = async (folder: string, pr: BranchPr): Promise<s
   }
 }
 
-export const markPrReady = async (folder: string): Promise<void> => {
-  await gh(await root(folder), ['pr', 'ready'])
+/** Marks the checked-out branch's draft ready, if that is still the one with this number. */
+export const markPrReady = async (folder: string, number: number): Promise<void> => {
+  const top = await root(folder)
+  const { url } = await confirmedPr(top, number, 'url')
+  await gh(top, ['pr', 'ready', url])
 }
 
 /** A verdict is a comment and never an approval: the account that gives it opened the pull request. */

@@ -1,5 +1,4 @@
 /** Where a card comes from, and what was noted on it along the way. */
-import type { ReactNode } from 'react'
 import { Fragment } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { BoardCard } from '../../../shared/board/board'
@@ -7,8 +6,8 @@ import { cardsById } from '../../../shared/board/cardIndex'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { timeAgo } from '../../ui/format'
-import { Icon } from '../../ui/Icon'
 import { Section } from '../../ui/Section'
+import { WebLink } from '../../ui/WebLink'
 import { CardTitleLink } from '../status/CardLine'
 
 type OfCard = { readonly card: BoardCard }
@@ -80,14 +79,3 @@ export const Lineage = ({ card, board, onOpenCard }: LineageProps) => {
 /** "ENG-12" of Linear, "#12" of GitHub. */
 const issueKey = (url: string): string =>
   /\/issue\/([A-Z]+-\d+)/.exec(url)?.[1] ?? /\/issues\/(\d+)/.exec(url)?.[1]?.replace(/^/, '#') ?? ''
-
-/** Opens in the person's browser. A board comes with its project, so an address that isn't the web's is no link. */
-export const WebLink = ({ url, children }: { readonly url: string; readonly children: ReactNode }) =>
-  /^https?:\/\//i.test(url) ? (
-    <a className="link card-web-link" href={url} target="_blank" rel="noreferrer" data-tip={url}>
-      {children}
-      <Icon name="arrow-out" size={12} />
-    </a>
-  ) : (
-    children
-  )

@@ -17,7 +17,7 @@ import { Icon } from '../../ui/Icon'
 import { Select } from '../../ui/Select'
 import { agentChoices } from '../cardChoices'
 import { money, tokens } from '../status/figures'
-import { WebLink } from './CardOrigins'
+import { WebLink } from '../../ui/WebLink'
 import type { CardScene } from './cardScene'
 
 const DiffViewer = atFirstUse(async () => (await import('../../code/review/DiffViewer')).DiffViewer)

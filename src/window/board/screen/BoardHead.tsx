@@ -4,7 +4,6 @@ import type { Sprint } from '../../../shared/planning/sprints'
 import type { OfficeState } from '../../app/officeState'
 import { useTerm } from '../../app/view'
 import { atFirstUse } from '../../app/atFirstUse'
-import { IssuesDialog } from '../../pending'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Select } from '../../ui/Select'
@@ -14,6 +13,7 @@ import type { FilterChoices, Filters } from './filters'
 import { PlanDialog } from './PlanDialog'
 
 const OptimizePanel = atFirstUse(async () => (await import('../optimize/OptimizePanel')).OptimizePanel)
+const IssuesDialog = atFirstUse(async () => (await import('../../code/IssuesDialog')).IssuesDialog)
 const CostReportDialog = atFirstUse(async () => (await import('../costs/CostReportDialog')).CostReportDialog)
 
 type BoardHeadProps = {
@@ -100,11 +100,9 @@ export const BoardHead = (props: BoardHeadProps) => {
         <Button kind="quiet" onClick={() => setTool('costs')}>
           Costs
         </Button>
-        {IssuesDialog && (
-          <Button kind="quiet" tip="Turn open GitHub issues into cards" onClick={() => setTool('issues')}>
-            Import issues
-          </Button>
-        )}
+        <Button kind="quiet" tip="Turn open GitHub issues into cards" onClick={() => setTool('issues')}>
+          Import issues
+        </Button>
         <Button kind="primary" icon="plus" onClick={onAdd}>
           Card
         </Button>
@@ -118,7 +116,7 @@ export const BoardHead = (props: BoardHeadProps) => {
         />
       )}
       {tool === 'costs' && <CostReportDialog {...{ projectId, office, onClose }} sprintId={sprint?.id} />}
-      {tool === 'issues' && IssuesDialog && (
+      {tool === 'issues' && (
         <IssuesDialog
           {...{ projectId, act, onClose }}
           known={board.flatMap(({ issueUrl }) => issueUrl ?? [])}

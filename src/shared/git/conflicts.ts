@@ -1,0 +1,2 @@
+/** Why nothing stages everything while files are in conflict. */
+export const CONFLICTS_FIRST = 'Resolve the conflicts first.'

@@ -1,0 +1,76 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { api } from '../app/api'
+import { useLive } from '../app/useLive'
+import { Button } from '../ui/Button'
+import { Dot } from '../ui/Dot'
+import { errorText } from '../ui/format'
+import './DevServer.css'
+
+type DevServerProps = {
+  readonly projectId: string
+  /** Shows an address in the browser pane. */
+  readonly onPreview: (url: string) => void
+}
+
+/** The project's dev server: whether it runs, what it printed, and the way to its site. */
+export const DevServer = ({ projectId, onPreview }: DevServerProps) => {
+  const { value: status, refresh } = useLive(api.devStatus, projectId)
+  const [showsLog, setShowsLog] = useState(false)
+  const [error, setError] = useState<string>()
+  useEffect(
+    () =>
+      api.onDevChanged(id => {
+        if (id === projectId) void refresh()
+      }),
+    [projectId, refresh],
+  )
+  if (!status) return null
+  const { running, log } = status
+  const toggle = (): void =>
+    void (running ? api.devStop(projectId) : api.devStart(projectId)).then(
+      () => setError(undefined),
+      (failure: unknown) => setError(errorText(failure)),
+    )
+  return (
+    <>
+      <div className="dev-server">
+        <Dot tone={running ? 'ready' : 'free'} />
+        <span className="clip">{`Dev server ${running ? 'running' : 'stopped'}`}</span>
+        <span className="push" />
+        {status.running && status.url && (
+          <Button kind="link" onClick={() => onPreview(status.url)}>
+            Preview
+          </Button>
+        )}
+        <Button kind="link" onClick={toggle}>
+          {running ? 'Stop' : 'Start'}
+        </Button>
+        {log && (
+          <Button kind="link" aria-expanded={showsLog} onClick={() => setShowsLog(!showsLog)}>
+            {showsLog ? 'Hide log' : 'Log'}
+          </Button>
+        )}
+      </div>
+      {error !== undefined && (
+        <p className="dev-server-error" role="alert">
+          {error}
+        </p>
+      )}
+      {showsLog && log && <Log text={log} />}
+    </>
+  )
+}
+
+/** It keeps its end in view. */
+const Log = ({ text }: { readonly text: string }) => {
+  const ref = useRef<HTMLPreElement>(null)
+  useLayoutEffect(() => {
+    if (ref.current) ref.current.scrollTop = ref.current.scrollHeight
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- it has grown
+  }, [text])
+  return (
+    <pre ref={ref} className="dev-server-log">
+      {text}
+    </pre>
+  )
+}

@@ -1,0 +1,184 @@
+import { useEffect, useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import type { Promoted, PromoteInfo } from '../../../shared/channels/branches'
+import { branchLabel } from '../../../shared/git/branches'
+import { api } from '../../app/api'
+import { useView } from '../../app/view'
+import { Button } from '../../ui/Button'
+import { Chip } from '../../ui/Chip'
+import { DialogPanel, Modal } from '../../ui/Dialog'
+import { errorText } from '../../ui/format'
+import { WebLink } from '../../ui/WebLink'
+import { repoChanged } from '../useRepoState'
+import './PromoteDialog.css'
+
+type PromoteDialogProps = {
+  readonly projectId: string
+  readonly onClose: () => void
+  /** After a promote. */
+  readonly onDone: () => void
+}
+
+/** Brings the work branch's commits to the base, once the project's checks passed on them. */
+export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps) => {
+  const view = useView()
+  const [info, setInfo] = useState<PromoteInfo>()
+  const [busy, setBusy] = useState<'checks' | 'promote'>()
+  const [error, setError] = useState<string>()
+  const [promoted, setPromoted] = useState<Promoted>()
+  useEffect(() => {
+    api.promoteInfo(projectId).then(setInfo, (failure: unknown) => setError(errorText(failure)))
+  }, [projectId])
+
+  const run = async (what: 'checks' | 'promote', step: () => Promise<void>): Promise<void> => {
+    setBusy(what)
+    setError(undefined)
+    await step().catch((failure: unknown) => setError(errorText(failure)))
+    setBusy(undefined)
+  }
+  const runChecks = (): Promise<void> =>
+    run('checks', async () => setInfo(await api.runPromoteChecks(projectId)))
+  const promote = (): Promise<void> =>
+    run('promote', async () => {
+      setPromoted(await api.promote(projectId))
+      repoChanged()
+    })
+
+  const label = (branch: string): string => branchLabel(view, branch, info ?? {})
+  const title = info ? `Promote ${label(info.work)} to ${label(info.base)}` : 'Promote'
+  if (!info || promoted)
+    return (
+      <Modal label="Promote" width={520} onClose={onClose}>
+        <DialogPanel
+          title={title}
+          onClose={onClose}
+          foot={
+            promoted && (
+              <Button kind="primary" data-autofocus onClick={onDone}>
+                Done
+              </Button>
+            )
+          }
+        >
+          {info && promoted ? (
+            <p>
+              {'prUrl' in promoted ? (
+                <>
+                  Opened a pull request: <WebLink url={promoted.prUrl}>{promoted.prUrl}</WebLink>
+                </>
+              ) : (
+                `Merged ${plural(info.commits.length, 'commit')} into ${label(info.base)}.`
+              )}
+            </p>
+          ) : (
+            <p className="muted">{error ?? 'Reading the branch…'}</p>
+          )}
+        </DialogPanel>
+      </Modal>
+    )
+
+  const { cards, commits, gate, via, base } = info
+  return (
+    <Modal label="Promote" width={520} onClose={onClose}>
+      <DialogPanel
+        title={title}
+        onClose={onClose}
+        foot={
+          <>
+            {!gate.ok && <span className="promote-reason">{gate.reason}</span>}
+            <Button onClick={onClose}>Cancel</Button>
+            <Button
+              kind="primary"
+              disabled={!gate.ok || busy === 'checks'}
+              busy={busy === 'promote'}
+              onClick={() => void promote()}
+            >
+              {busy === 'promote'
+                ? 'Promoting…'
+                : via === 'pr'
+                  ? `Open a PR to ${base}`
+                  : `Merge into ${base}`}
+            </Button>
+          </>
+        }
+      >
+        {cards.length > 0 && (
+          <section className="promote-part" aria-label="Cards">
+            <h3>{plural(cards.length, 'card')}</h3>
+            <ul>
+              {cards.map(card => (
+                <li key={card.id} className="clip" data-tip={card.title}>
+                  {card.title}
+                </li>
+              ))}
+            </ul>
+          </section>
+        )}
+        <section className="promote-part" aria-label="Commits">
+          <h3>{`${plural(commits.length, 'commit')} since the last promote`}</h3>
+          <ul>
+            {commits.map(({ sha, subject }) => (
+              <li key={sha} className="clip" data-tip={subject}>
+                {view === 'developer' && <code>{sha} </code>}
+                {subject}
+              </li>
+            ))}
+          </ul>
+        </section>
+        <Checks info={info} busy={busy} onRun={() => void runChecks()} />
+        {error !== undefined && (
+          <p className="branch-error" role="alert">
+            {error}
+          </p>
+        )}
+      </DialogPanel>
+    </Modal>
+  )
+}
+
+/** How much of a failed run's output shows. */
+const MOST_OUTPUT = 4000
+
+type ChecksProps = {
+  readonly info: PromoteInfo
+  readonly busy: 'checks' | 'promote' | undefined
+  readonly onRun: () => void
+}
+
+const Checks = ({ info: { checksCommand, checks, headSha, running }, busy, onRun }: ChecksProps) => {
+  const fresh = checks && checks.sha === headSha ? checks : undefined
+  const isRunning = busy === 'checks' || running === true
+  const output = fresh && !fresh.ok && !isRunning ? fresh.output.slice(-MOST_OUTPUT) : ''
+  return (
+    <section className="promote-part" aria-label="Checks">
+      <h3>Checks</h3>
+      {checksCommand ? (
+        <div className="promote-checks">
+          <Chip
+            busy={isRunning}
+            tone={isRunning || !fresh ? undefined : fresh.ok ? 'ok' : 'danger'}
+            data-tip={checksCommand}
+          >
+            {isRunning
+              ? 'Running…'
+              : fresh
+                ? fresh.ok
+                  ? 'Passed'
+                  : 'Failed'
+                : checks
+                  ? 'Out of date: new commits since'
+                  : 'Not run yet'}
+          </Chip>
+          <Button disabled={busy !== undefined || running} onClick={onRun}>
+            {fresh ? 'Run again' : 'Run checks'}
+          </Button>
+        </div>
+      ) : (
+        <p className="muted">
+          No checks set up. Add a checks command in Project settings to have them gate promotes.
+        </p>
+      )}
+      {output.trim() && <pre>{output}</pre>}
+    </section>
+  )
+}

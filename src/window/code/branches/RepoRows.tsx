@@ -1,0 +1,120 @@
+import { useState } from 'react'
+import type { RepoState } from '../../../shared/channels/branches'
+import { branchLabel } from '../../../shared/git/branches'
+import { api } from '../../app/api'
+import { atFirstUse } from '../../app/atFirstUse'
+import { useView } from '../../app/view'
+import { Button } from '../../ui/Button'
+import { errorText } from '../../ui/format'
+import { Icon } from '../../ui/Icon'
+import { repoChanged, useRepoState } from '../useRepoState'
+import { DETACHED, syncText } from './branchWords'
+import './RepoRows.css'
+
+const BranchSwitcher = atFirstUse(async () => (await import('./BranchSwitcher')).BranchSwitcher)
+const PromoteDialog = atFirstUse(async () => (await import('./PromoteDialog')).PromoteDialog)
+
+/** The project's repository among what else makes up its surroundings. */
+export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
+  const { state, error, refresh } = useRepoState(projectId)
+  if (!state)
+    return error === undefined ? null : (
+      <p className="repo-error" role="alert">
+        {`Couldn't read the repo: ${error} `}
+        <Button kind="link" onClick={() => void refresh()}>
+          Retry
+        </Button>
+      </p>
+    )
+  return state.git ? (
+    <Repository projectId={projectId} repo={state} />
+  ) : (
+    <NoRepository projectId={projectId} />
+  )
+}
+
+const NoRepository = ({ projectId }: { readonly projectId: string }) => {
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string>()
+  const turnOn = async (): Promise<void> => {
+    setBusy(true)
+    setError(undefined)
+    await api.turnOnGit(projectId).catch((failure: unknown) => setError(errorText(failure)))
+    setBusy(false)
+    repoChanged()
+  }
+  return (
+    <>
+      <div className="repo-row">
+        <Icon name="branch" />
+        <span>Not a git repo</span>
+        <Button kind="link" busy={busy} onClick={() => void turnOn()}>
+          {busy ? 'Turning on…' : 'Turn on version control'}
+        </Button>
+      </div>
+      {error !== undefined && (
+        <p className="repo-error" role="alert">
+          {error}
+        </p>
+      )}
+    </>
+  )
+}
+
+const Repository = ({ projectId, repo }: { readonly projectId: string; readonly repo: RepoState }) => {
+  const view = useView()
+  const [open, setOpen] = useState<'switcher' | 'promote'>()
+  const { current, base, work, branches, remoteUrl } = repo
+  const label = (branch: string): string => branchLabel(view, branch, { work: work?.branch, base })
+  const branch = branches.find(each => each.current)
+  const sync = branch && syncText(branch)
+  const close = (): void => setOpen(undefined)
+  const end = (): void => {
+    close()
+    repoChanged()
+  }
+  return (
+    <>
+      <div className="repo-row" data-tip={remoteUrl ?? 'No remote'}>
+        <Icon name="project" />
+        <span className="clip">{repo.repo}</span>
+        {!remoteUrl && <span className="muted small">Local only</span>}
+      </div>
+      <div className="repo-row">
+        <Icon name="branch" />
+        <span className="clip" data-tip={current ?? DETACHED}>
+          {current ? label(current) : DETACHED}
+        </span>
+        {sync && (
+          <span className="muted small num" data-tip={branch.upstream && `Against ${branch.upstream}`}>
+            {sync}
+          </span>
+        )}
+        <Button kind="link" onClick={() => setOpen('switcher')}>
+          Switch branch
+        </Button>
+      </div>
+      {work && base && work.branch !== base && (
+        <div
+          className="repo-row"
+          data-tip={`Agents' work lands on ${work.branch}; Promote brings it to ${base}.`}
+        >
+          <Icon name="branch" />
+          <span className="clip">{`${label(work.branch)} · ${standing(work, label(base))}`}</span>
+          {work.exists && work.ahead > 0 && (
+            <Button kind="link" onClick={() => setOpen('promote')}>
+              {`Promote to ${base}`}
+            </Button>
+          )}
+        </div>
+      )}
+      {open === 'switcher' && <BranchSwitcher {...{ projectId, repo }} onClose={close} onDone={end} />}
+      {open === 'promote' && <PromoteDialog projectId={projectId} onClose={close} onDone={end} />}
+    </>
+  )
+}
+
+const standing = ({ exists, ahead }: NonNullable<RepoState['work']>, base: string): string => {
+  if (!exists) return 'made on the first card'
+  return ahead > 0 ? `${ahead} ahead of ${base}` : `up to date with ${base}`
+}
