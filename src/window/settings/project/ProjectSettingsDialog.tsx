@@ -125,6 +125,13 @@ const Sections = ({ focus, ...parts }: SectionProps & { readonly focus: string |
     const section = focus && body.current?.querySelector(`[data-section="${CSS.escape(focus)}"]`)
     if (section) section.scrollIntoView({ block: 'start' })
   }, [focus])
+  useEffect(() => {
+    const results = body.current
+    const scrolled = results?.parentElement
+    if (!query || !results || !scrolled) return
+    // From further down the first results would be out of sight.
+    if (results.getBoundingClientRect().top < scrolled.getBoundingClientRect().top) results.scrollIntoView()
+  }, [query])
   return (
     <>
       <p className="field-note">Saved in {DATA_FOLDER}/settings.json in the project folder.</p>

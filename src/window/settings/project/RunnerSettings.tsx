@@ -46,7 +46,8 @@ export const RunnerSettings = ({ project: { id, runner } }: Pick<SectionProps, '
         label="Where agents run"
         min={200}
         value={isRemote ? 'ssh' : 'local'}
-        options={PLACES}
+        // What is being tried out would come after another choice, and count.
+        options={PLACES.map(place => ({ ...place, disabled: running !== undefined }))}
         onChange={place => {
           setIsRemote(place === 'ssh')
           if (place === 'local') runHere()

@@ -1,5 +1,5 @@
 /** Who looks at finished work, and in the Focused view whether anyone does. */
-import { REVIEWER_ID } from '../../../../shared/agents/reviewer'
+import { isReviewer, REVIEWER_ID } from '../../../../shared/agents/reviewer'
 import type { ProjectSettings } from '../../../../shared/app/projectSettings'
 import type { BoardCard } from '../../../../shared/board/board'
 import { sizeOfDifficulty } from '../../../../shared/board/jobs'
@@ -32,9 +32,7 @@ export const reviewersMethods = {
     const named = this.agents.get(/^agent:(.+)/.exec(reviewerOf(card, this.settings) ?? '')?.[1] ?? '')
     if (named && may(named)) return named
     if (this.reviewsFocused()) return this.checkerFor(this.taskById(card.taskId)?.agentId ?? card.assignee)
-    return [...this.agents.values()].find(
-      agent => may(agent) && (agent.config.id === REVIEWER_ID || /\breview/i.test(agent.config.role)),
-    )
+    return [...this.agents.values()].find(agent => may(agent) && isReviewer(agent.config))
   },
 
   /** Who checks a worker's jobs: the lead of its team, or else the business's checker. */
