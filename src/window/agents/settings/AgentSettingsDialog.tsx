@@ -17,6 +17,7 @@ import { AreaNoteField } from './AreaNoteField'
 import { ChangeAgentWithAI } from './ChangeAgentWithAI'
 import { IconPicker } from './IconPicker'
 import { RuntimePicker } from './RuntimePicker'
+import { updateAgent } from './updateAgent'
 import { useAreaNote } from './useAreaNote'
 import './agentSettings.css'
 
@@ -66,7 +67,7 @@ const LoadedDialog = ({
   const isEdited = Object.keys(patch).length > 0
   const save = async (): Promise<void> => {
     await areaNote.save()
-    if (isEdited) await api.updateAgent(projectId, agentId, patch)
+    if (isEdited) await updateAgent(projectId, saved, patch)
   }
   const draft = useDialogDraft({ isUnsaved: isEdited || areaNote.isEdited, save, onClose })
   const { name, runtime, instructions } = file
@@ -131,7 +132,9 @@ const LoadedDialog = ({
             />
             <ChangeAgentWithAI
               {...{ projectId, agentId, instructions }}
-              onAccept={text => {
+              onAccept={async accepted => {
+                const changed = await updateAgent(projectId, saved, { instructions: accepted })
+                const text = changed.instructions ?? accepted
                 edit({ instructions: text })
                 setSaved(now => ({ ...now, instructions: text }))
               }}

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { api } from '../../app/api'
 import { LineDiff } from '../../board/diffs/LineDiff'
 import { useAttempt } from '../../settings/useAttempt'
@@ -12,8 +12,8 @@ type ChangeAgentWithAIProps = {
   readonly agentId: string
   /** As they read in the field now. */
   readonly instructions: string
-  /** The text is in the agent's file. */
-  readonly onAccept: (instructions: string) => void
+  /** Saves the text to the agent's file. */
+  readonly onAccept: (instructions: string) => Promise<void>
 }
 
 /** Has a model change an agent's instructions as told. Nothing is saved before the person has seen the change. */
@@ -39,7 +39,6 @@ const Asking = ({
   onAccept,
   onClose,
 }: ChangeAgentWithAIProps & { readonly onClose: () => void }) => {
-  const box = useRef<HTMLDivElement>(null)
   const [change, setChange] = useState('')
   const [proposed, setProposed] = useState<Proposed>()
   const { running, note, attempt } = useAttempt()
@@ -54,9 +53,7 @@ const Asking = ({
   }
   const accept = ({ after }: Proposed): void =>
     void attempt('Saving…', async () => {
-      await api.updateAgent(projectId, agentId, { instructions: after })
-      if (!box.current) return // the dialog was closed meanwhile
-      onAccept(after)
+      await onAccept(after)
       onClose()
     })
   const press = (key: KeyboardEvent): void => {
@@ -68,7 +65,7 @@ const Asking = ({
     else onClose()
   }
   return (
-    <div ref={box} className="agent-change">
+    <div className="agent-change">
       {proposed ? (
         <>
           <p className="field-note">Proposed change. Accept saves it to the agent file.</p>

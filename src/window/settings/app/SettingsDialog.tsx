@@ -41,16 +41,16 @@ export type SettingsDialogProps = {
 
 /** The app's own settings: a list of sections, and the picked one. Every change is saved at once. */
 export const SettingsDialog = (props: SettingsDialogProps) => {
-  const { state, onClose } = props
+  const { section, state, connection, onClose, onConnection } = props
   const view = useView()
   const saves = useSaves()
   const edits = useSettingsEdits(saves.save)
-  const [picked, setPicked] = useState(props.section ?? (view === 'simple' ? 'me' : 'appearance'))
+  const [picked, setPicked] = useState(section ?? (view === 'simple' ? 'me' : 'appearance'))
   // Another screen may ask for a section while the dialog is open.
-  const [asked, setAsked] = useState(props.section)
-  if (props.section !== asked) {
-    setAsked(props.section)
-    if (props.section) setPicked(props.section)
+  const [asked, setAsked] = useState(section)
+  if (section !== asked) {
+    setAsked(section)
+    if (section) setPicked(section)
   }
   if (!edits) return null
 
@@ -91,20 +91,20 @@ export const SettingsDialog = (props: SettingsDialogProps) => {
         </header>
         {saves.problem && <Banner tone="danger">{saves.problem}</Banner>}
         <div key={shown.id} className="dialog-body">
-          <Section id={shown.id} {...props} {...edits} save={saves.save} />
+          <Section id={shown.id} edits={edits} save={saves.save} {...{ state, connection, onConnection }} />
         </div>
       </div>
     </Modal>
   )
 }
 
-type SectionProps = SettingsDialogProps &
-  SettingsEdits &
+type SectionProps = Pick<SettingsDialogProps, 'state' | 'connection' | 'onConnection'> &
   Pick<Saves, 'save'> & {
     readonly id: SectionId
+    readonly edits: SettingsEdits
   }
 
-const Section = ({ id, state, connection, onConnection, save, ...edits }: SectionProps) => {
+const Section = ({ id, edits, state, connection, onConnection, save }: SectionProps) => {
   const view = useView()
   switch (id) {
     case 'general':
