@@ -1,4 +1,7 @@
 /** An agent's settings: what is saved, what is asked before, and what a look at them sets off. */
+import { chmodSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { AgentFile } from '../../../src/shared/channels/agents'
 import { problemsOf } from '../../kit/accessibility'
@@ -12,18 +15,21 @@ import { lead, openWindow } from '../../kit/window'
 
 const FILE = '.halvo/agents/ada.md'
 
+const openSettings = async (page: Page, name: string): Promise<void> => {
+  const { named, sees } = screenOf(page)
+  await page.locator(`.sidebar ::-p-text(${name})`).click({ button: 'right' })
+  await named('Settings…', 'menuitem').click()
+  await sees(`${name} settings`)
+}
+
 test('only what was changed reaches the file, which others write too', async () => {
   const model = await scriptedModel()
   const project = await temporaryProject({
     files: { ...TEAM_FILES, [FILE]: `${TEAM_FILES[FILE]}\nBe short.\n` },
   })
   const { page } = await startApp({ project, env: { ...model.env, APP_VIEW_DEFAULT: 'developer' } })
-  const { press, sees, type, named } = screenOf(page)
-  const open = async (): Promise<void> => {
-    await page.locator('.sidebar ::-p-text(Ada)').click({ button: 'right' })
-    await named('Settings…', 'menuitem').click()
-    await sees('Ada settings')
-  }
+  const { press, sees, type } = screenOf(page)
+  const open = () => openSettings(page, 'Ada')
   const isClosed = () => page.waitForSelector('dialog', { hidden: true })
 
   await open()
@@ -58,13 +64,32 @@ test('only what was changed reaches the file, which others write too', async () 
   expect(await page.$eval('.area-note .button-soft', button => button.hasAttribute('disabled'))).toBe(true)
   for (const _ of 'word ') await page.keyboard.press('Backspace')
   await press('Save note')
-  await named('Edit', 'button').wait()
+  await page.locator('::-p-aria([name="Edit"][role="button"])').wait()
   await press('Cancel')
   await isClosed()
   expect(await project.read('.halvo/area-notes/ada.md')).toHaveLength(600 * 5)
 })
 
-test('no program is started that an untrusted folder names, or half a name', async () => {
+test('a program that a folder brings is started only once the folder is trusted', async () => {
+  const project = await temporaryProject({ files: TEAM_FILES })
+  const program = join(project.folder, 'brought')
+  await project.write({
+    brought: `#!/bin/sh\necho started > ${program}.log\n`,
+    [FILE]: `---\nname: Ada\nruntime: codex\ncommand: ${program} --acp\n---\n`,
+  })
+  chmodSync(program, 0o755)
+  const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+  const { press, sees } = screenOf(page)
+  await press('Go on without them')
+  await openSettings(page, 'Ada')
+  await sees('Codex (not installed)')
+  expect(existsSync(`${program}.log`)).toBe(false)
+  await press('Trust this folder…')
+  await press('Trust this folder')
+  await expect.poll(() => existsSync(`${program}.log`)).toBe(true)
+})
+
+test('no program is started by half its name, and another project waits for unsaved edits', async () => {
   const asked: unknown[] = []
   const file: AgentFile = {
     id: 'lead',
@@ -102,9 +127,8 @@ test('no program is started that an untrusted folder names, or half a name', asy
       },
     },
   )
-  const { press, sees, type, named } = screenOf(page)
-  await page.locator('.sidebar ::-p-text(Juno)').click({ button: 'right' })
-  await named('Settings…', 'menuitem').click()
+  const { press, sees, type } = screenOf(page)
+  await openSettings(page, 'Juno')
   await sees("This folder isn't trusted yet")
   await sees('Codex (not installed)')
   expect(asked).toEqual([undefined])
