@@ -16,6 +16,13 @@ export const IconPicker = ({ file, onEdit }: IconPickerProps) => {
   const { name, icon, color } = file
   const [emoji, setEmoji] = useState(icon && !icon.startsWith(PRESET) ? icon : '')
   const letter = firstLetter(name).toUpperCase()
+  const choices = [
+    { label: 'First letter', value: undefined, face: letter },
+    ...AGENT_ICONS.map(({ id, label }) => {
+      const value = `${PRESET}${id}`
+      return { label, value, face: <AgentIcon icon={value} size={28} /> }
+    }),
+  ]
   const type = (text: string): void => {
     setEmoji(text)
     if (text.trim()) onEdit({ icon: text.trim() })
@@ -27,33 +34,19 @@ export const IconPicker = ({ file, onEdit }: IconPickerProps) => {
       </AvatarShape>
       <div>
         <div className="icon-choices" role="radiogroup" aria-label="Icon">
-          <label className="icon-choice" data-tip="First letter">
-            <input
-              type="radio"
-              name="agent-icon"
-              className="spoken"
-              aria-label="First letter"
-              checked={!icon}
-              onChange={() => onEdit({ icon: undefined })}
-            />
-            {letter}
-          </label>
-          {AGENT_ICONS.map(preset => {
-            const value = `${PRESET}${preset.id}`
-            return (
-              <label key={preset.id} className="icon-choice" data-tip={preset.label}>
-                <input
-                  type="radio"
-                  name="agent-icon"
-                  className="spoken"
-                  aria-label={preset.label}
-                  checked={icon === value}
-                  onChange={() => onEdit({ icon: value })}
-                />
-                <AgentIcon icon={value} size={28} />
-              </label>
-            )
-          })}
+          {choices.map(({ label, value, face }) => (
+            <label key={label} className="icon-choice" data-tip={label}>
+              <input
+                type="radio"
+                name="agent-icon"
+                className="spoken"
+                aria-label={label}
+                checked={icon === value}
+                onChange={() => onEdit({ icon: value })}
+              />
+              {face}
+            </label>
+          ))}
           <input
             className="text-field icon-emoji"
             aria-label="Emoji"
