@@ -35,8 +35,16 @@ test(
       return note ? noteBody(project.folder, note.id) : ''
     }
 
+    // The editor is large, and comes with the first note.
+    const hasEditor = (): Promise<boolean> =>
+      started.page.evaluate(() =>
+        performance.getEntriesByType('resource').some(({ name }) => name.includes('TextEditor')),
+      )
     await open('Scratchpads')
+    await started.page.locator('::-p-text(No scratchpads yet)').wait()
+    expect(await hasEditor()).toBe(false)
     await open('New')
+    await expect.poll(hasEditor).toBe(true)
     await started.page.locator('.note-title').fill('Plan')
     await started.page.locator('.prose').click()
     await keyboard.type('# Plan')

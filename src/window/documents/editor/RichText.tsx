@@ -2,10 +2,9 @@ import { useEffect, useState } from 'react'
 import { atFirstUse } from '../../app/atFirstUse'
 import type { Parsed } from '../../markdown/parse'
 import { parseApart, parseMarkdown } from '../../markdown/parse'
-import { formats } from './formats'
 import type { LiveRoom } from './liveRoom'
+import { LocalRichText } from './LocalRichText'
 import { MarkdownText } from './MarkdownText'
-import { TextEditor } from './TextEditor'
 
 export type RichTextProps = {
   /** Markdown. */
@@ -42,7 +41,5 @@ export const RichText = ({ room, placeholder = 'Write something…', ...rest }: 
   if (!first) return null
   if (first === 'too hard') return <MarkdownText {...rest} placeholder={placeholder} />
   const text = { ...rest, placeholder, first, onTooHard: () => setFirst('too hard') }
-  return room ? <SharedRichText {...text} room={room} /> : <TextEditor {...text} formats={LOCAL} />
+  return room ? <SharedRichText {...text} room={room} /> : <LocalRichText {...text} />
 }
-
-const LOCAL = formats({ history: true })

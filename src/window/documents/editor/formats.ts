@@ -5,7 +5,7 @@ import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table
 import { StarterKit } from '@tiptap/starter-kit'
 import { CheckItems, checkItemView } from './checkItems'
 import { Link } from './link'
-import { Picture } from './picture'
+import { NoteImage } from './NoteImage'
 
 /** In a live room the shared document has the history, so the editor keeps none. */
 export const formats = ({ history }: { readonly history: boolean }): AnyExtension[] => [
@@ -16,7 +16,7 @@ export const formats = ({ history }: { readonly history: boolean }): AnyExtensio
   AsWritten,
   CheckItems,
   Link,
-  Picture,
+  NoteImage,
   Table.configure({ View: null, renderWrapper: true }),
   TableRow,
   TableHeader.extend({ content: 'paragraph+' }),

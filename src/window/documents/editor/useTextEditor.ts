@@ -50,7 +50,13 @@ const newEditor = ({
     editable: !readOnly,
     // They are in the style sheet.
     injectCSS: false,
-    editorProps: { attributes: { class: 'prose', spellcheck: 'true' } },
+    editorProps: {
+      attributes: {
+        class: 'prose',
+        spellcheck: 'true',
+        ...(!readOnly && { role: 'textbox', 'aria-multiline': 'true', 'aria-label': 'Text' }),
+      },
+    },
     onBeforeCreate: created => onBeforeCreate(created.editor),
   })
   onCreate(editor)

@@ -187,3 +187,19 @@ test('blocks that would run into each other are kept apart', () => {
   expect(written(heading, words)).toBe('# H\ntext')
   expect(written(words, heading)).toBe('text\n\n# H')
 })
+
+test('a cell with several paragraphs, or one wider than a column, stays one line of a table', () => {
+  const paragraph = (words: string): EditorNode => ({ type: 'paragraph', content: [text(words)] })
+  const cell = (type: string, ...content: readonly EditorNode[]): EditorNode => ({ type, content })
+  const table = schema.nodeFromJSON({
+    type: 'table',
+    content: [
+      { type: 'tableRow', content: [{ ...cell('tableHeader', paragraph('A')), attrs: { colspan: 2 } }] },
+      {
+        type: 'tableRow',
+        content: [cell('tableCell', paragraph('b'), paragraph('c')), cell('tableCell', paragraph('d'))],
+      },
+    ],
+  })
+  expect(read('').write(schema.node('doc', null, table))).toBe('| A | |\n| - | - |\n| b<br>c | d |')
+})

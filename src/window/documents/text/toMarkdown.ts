@@ -207,12 +207,16 @@ const cellAligns = (cell: EditorNode): AlignType[] => {
   return Array.from({ length: widthOf(cell) }, () => align)
 }
 
+/** A cell stands on one line, so its paragraphs are parted by breaks. */
+const cellContent = ({ content = [] }: EditorNode): readonly EditorNode[] =>
+  content.flatMap(({ content = [] }, at) => (at ? [{ type: 'hardBreak' }, ...content] : content))
+
 const rowNode = ({ content = [] }: EditorNode): TableRow => ({
   type: 'tableRow',
   children: content.flatMap(cell =>
     Array.from({ length: widthOf(cell) }, (_, at) => ({
       type: 'tableCell' as const,
-      children: at ? [] : inlineTree(cell.content?.[0]?.content ?? [], 'cell'),
+      children: at ? [] : inlineTree(cellContent(cell), 'cell'),
     })),
   ),
 })

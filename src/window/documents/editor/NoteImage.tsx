@@ -2,27 +2,32 @@
 import { Node } from '@tiptap/core'
 import type { ReactNodeViewProps } from '@tiptap/react'
 import { NodeViewWrapper, ReactNodeViewRenderer } from '@tiptap/react'
-import { Picture as DrawnPicture } from '../../markdown/Picture'
+import { Picture } from '../../markdown/Picture'
 
 /** A live room drops the marks of a picture, so it holds its link itself. */
-export const Picture = Node.create({
+export const NoteImage = Node.create({
   name: 'image',
   group: 'inline',
   inline: true,
   draggable: true,
   addAttributes: () => ({
-    src: { default: '' },
+    src: {
+      default: '',
+      rendered: false,
+      parseHTML: picture => picture.dataset.src ?? picture.getAttribute('src'),
+    },
     alt: { default: null },
     title: { default: null },
     link: { default: null, rendered: false },
   }),
-  parseHTML: () => [{ tag: 'img[src]' }],
-  renderHTML: ({ HTMLAttributes }) => ['img', HTMLAttributes],
+  parseHTML: () => [{ tag: 'img[data-src], img[src]' }],
+  // Without a source: the browser would load it at once, and tell a server what an agent put into its address.
+  renderHTML: ({ node, HTMLAttributes }) => ['img', { ...HTMLAttributes, 'data-src': node.attrs.src }],
   addNodeView: () => ReactNodeViewRenderer(PictureView, { as: 'span' }),
 })
 
 const PictureView = ({ node: { attrs } }: ReactNodeViewProps) => (
   <NodeViewWrapper as="span">
-    <DrawnPicture src={String(attrs.src)} alt={typeof attrs.alt === 'string' ? attrs.alt : ''} />
+    <Picture src={String(attrs.src)} alt={typeof attrs.alt === 'string' ? attrs.alt : ''} />
   </NodeViewWrapper>
 )
