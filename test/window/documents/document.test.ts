@@ -28,7 +28,7 @@ See [the rules][rules].
 <summary>More</summary>
 </details>
 
-[![Logo](logo.png)](https://a.example)
+[![Logo](https://pictures.example/logo.png)](https://a.example)
 
 
 [^1]: Counted in May.
@@ -41,6 +41,8 @@ test(
   async () => {
     const { app: started, model, project, office, write } = await startTeamApp([])
     const { page } = started
+    const asked: string[] = []
+    page.on('request', request => asked.push(request.url()))
     model.on(
       /Write the report/,
       tool('mcp__workspace__doc_create', { title: 'Refunds', body: REPORT }),
@@ -61,6 +63,9 @@ test(
     await page.locator('.doc-beside ::-p-text(Rich text)').click()
     await caretAfter(page, 'Ana')
     expect((await office()).notes[0]?.updatedAt).toBe(doc.updatedAt)
+    // A picture on the web could carry out what an agent knows.
+    await page.locator('.prose ::-p-text(Show “Logo” from pictures.example)').wait()
+    expect(asked.filter(url => url.includes('pictures.example'))).toEqual([])
 
     let text = REPORT
     for (const [words, was, is] of [
