@@ -81,6 +81,12 @@ test('looks, shortcuts and what agents know of the person hold after a restart',
   await after.named('Board: Ctrl Shift B', 'button').wait()
   expect(await after.textsOf('.shortcut .chip')).toEqual([])
 
+  // The build's own list: this package brings no text of its licence.
+  await after.press('About')
+  await app.page.locator('[type=search]').fill('puppeteer-core apache')
+  await app.page.locator('.credit summary').click()
+  await after.sees('Apache License')
+
   // A file that can't be written.
   const settings = join(app.userData, 'settings.json')
   rmSync(settings)
