@@ -34,7 +34,10 @@ export const editorBlock = (block: RootContent, text: string): EditorNode => {
   }
 }
 
-export const sourceBlock = (source: string): EditorNode => ({ type: 'sourceBlock', ...textOnly(source) })
+export const sourceBlock = (source: string): EditorNode => ({
+  type: 'sourceBlock',
+  ...textOnly(source.trimStart()),
+})
 
 const EMPTY: EditorNode = { type: 'paragraph' }
 

@@ -68,12 +68,7 @@ export const noteText = (parsed: Parsed, schema: Schema): NoteText => {
       const isAsWas =
         source &&
         !(source.isOpen && at < blocks.length - 1) &&
-        !(
-          source.isIndented &&
-          before &&
-          TAKES_IN.has(before.type) &&
-          before.origin.same !== (origin.same ?? 0) - 1
-        )
+        !(source.isIndented && takesIn(before, (origin.same ?? 0) - 1))
       const type = block.type.name
       let own = isAsWas ? source.text : writeBlock(block, origin)
       // Two lists with the same sign would be one.
@@ -121,8 +116,11 @@ const partsOf = ({ text, blocks }: Parsed): readonly Part[] => {
   return parts
 }
 
-/** What goes on below a blank line when the text there is indented. */
-const TAKES_IN = new Set(['bulletList', 'orderedList', 'codeBlock', 'sourceBlock'])
+/** Whether an indented text would go on with the block above it, which isn't the one that stood there. */
+const takesIn = (above: Written | undefined, place: number): boolean => {
+  if (above?.type === 'codeBlock' || above?.type === 'sourceBlock') return above.origin.last !== place
+  return above?.type.endsWith('List') === true && above.origin.same !== place
+}
 
 const BLANK_LINE = /\n[ \t]*\r?\n/
 
