@@ -1,7 +1,10 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
+import { answerFileDialog } from '../../kit/question'
 import { startTeamApp, WALK_MS } from '../../kit/teamApp'
 
 const REPORT = `Refunds by hand take *nine hours* a week.[^1]
@@ -133,5 +136,14 @@ test(
     expect(await text()).toBe('New start. One two!.\n\nThree.')
     await page.keyboard.type('!')
     await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two!!.\n\nThree.\n')
+
+    // It goes out as a file, and other projects may read it.
+    await page.locator('.doc-beside ::-p-text(Export Word)').click()
+    await answerFileDialog(page, join(project.folder, 'Draft.docx'))
+    await page.locator('.doc-beside ::-p-text(Saved to)').wait()
+    expect((await readFile(join(project.folder, 'Draft.docx'))).subarray(0, 2).toString()).toBe('PK')
+    await page.locator('.doc-beside ::-p-text(Share with workspace)').click()
+    await page.locator('.doc-beside ::-p-text(Make private)').wait()
+    expect((await office()).notes).toMatchObject([{ id, visibility: 'workspace' }])
   },
 )
