@@ -18,17 +18,6 @@ import type { PaneProps } from './code/panes/bodies'
 
 export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pre>{children}</pre>
 
-// Cards
-
-export type PrFeedbackPanelProps = {
-  readonly projectId: string
-  /** The pull request's address. */
-  readonly prRef: string
-  /** Who gets the feedback unless the person picks another. */
-  readonly agentId: string | undefined
-}
-export const PrFeedbackPanel = (_props: PrFeedbackPanelProps): ReactNode => null
-
 // Around a chat
 
 type Act = (action: OfficeAction) => void
@@ -75,7 +64,6 @@ export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefine
 type Pane = FunctionComponent<PaneProps> | undefined
 export const Overview: Pane = undefined
 export const TaskBoard: Pane = undefined
-export const ChangesPane: Pane = undefined
 /** The place that the browser's page covers. */
 export const BrowserSlot: Pane = undefined
 export const TerminalPane: Pane = undefined

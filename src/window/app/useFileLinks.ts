@@ -4,7 +4,7 @@ import { fileUrl } from '../../shared/app/fileUrl'
 import { openDiffInEditor, openInEditor } from '../code/editor/tabs'
 import type { FileLinks } from '../code/files/fileLinks'
 import { fromFolder } from '../code/files/fileRef'
-import { wayDown } from '../code/files/wayDown'
+import { fromTop, wayDown } from '../code/files/wayDown'
 import { IMAGE_FILE, openImages } from '../ui/images'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
@@ -22,11 +22,13 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
       setPane('editor', true)
     }
   })
-  const openDiff = useStable((path: string, staged: boolean) => {
+  const openDiff = useStable((path: string, staged: boolean, from?: string) => {
     if (!project) return
     if (view === 'simple') return openDialogs({ peek: { kind: 'diff', path } })
     const file = fromFolder(path, project.folder)
-    void wayDown(project.id).then(below => openDiffInEditor(project.id, below + file, staged))
+    void wayDown(project.id).then(below =>
+      openDiffInEditor(project.id, fromTop(file, below), staged, from && fromTop(from, below)),
+    )
     setPane('editor', true)
   })
   const projectId = project?.id

@@ -15,6 +15,8 @@ type LiveOptions = {
   readonly everyMs?: number
   /** While this is set, no time makes it read. */
   readonly paused?: boolean
+  /** Whenever this changes, it is read at once. */
+  readonly renewal?: number
 }
 
 /**
@@ -25,7 +27,7 @@ type LiveOptions = {
 export const useLive = <Value>(
   request: (projectId: string) => Promise<Value>,
   projectId: string | undefined,
-  { everyMs, paused = false }: LiveOptions = {},
+  { everyMs, paused = false, renewal }: LiveOptions = {},
 ): Live<Value> => {
   const [reading, setReading] = useState<Reading<Value> & { readonly projectId?: string }>({})
   const asked = useRef(0)
@@ -55,7 +57,7 @@ export const useLive = <Value>(
     const timer = setInterval(poll, everyMs)
     return () => clearInterval(timer)
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another project is read at once
-  }, [projectId, everyMs, refresh, poll])
+  }, [projectId, everyMs, renewal, refresh, poll])
   const { projectId: of, ...latest } = reading
   return { ...(of === projectId ? latest : {}), refresh }
 }

@@ -9,15 +9,22 @@ type SplitButtonProps = ButtonProps & {
   readonly menu: ReactNode
   /** What that menu offers, such as "Other ways to merge". */
   readonly menuLabel: string
+  /** The pointer closes that menu by leaving it. */
+  readonly closeOnLeave?: boolean
 }
 
 /** The usual choice, and beside it a menu of the others. */
-export const SplitButton = ({ menu, menuLabel, ...button }: SplitButtonProps) => {
+export const SplitButton = ({ menu, menuLabel, closeOnLeave, ...button }: SplitButtonProps) => {
   const { kind = 'secondary', size, disabled } = button
   return (
     <span className={`split split-${kind}`}>
       <Button {...button} />
-      <MenuButton icon="chevron-down" label={menuLabel} align="end" {...{ menu, kind, size, disabled }} />
+      <MenuButton
+        icon="chevron-down"
+        label={menuLabel}
+        align="end"
+        {...{ menu, kind, size, disabled, closeOnLeave }}
+      />
     </span>
   )
 }

@@ -8,7 +8,7 @@ const SAID: Readonly<Record<FileChange['status'], string>> = {
   D: 'Deleted',
   R: 'Renamed',
   U: 'Untracked',
-  C: 'In conflict',
+  C: 'Conflict',
 }
 
 export const StatusLetter = ({ status }: Pick<FileChange, 'status'>) => (
@@ -17,13 +17,14 @@ export const StatusLetter = ({ status }: Pick<FileChange, 'status'>) => (
   </abbr>
 )
 
-type LineCountsProps = Pick<FileChange, 'insertions' | 'deletions'> & {
+type LineCountsProps = Pick<FileChange, 'insertions' | 'deletions' | 'binary'> & {
   /** Also when there are none. */
   readonly always?: boolean
 }
 
-export const LineCounts = ({ insertions, deletions, always = false }: LineCountsProps) => (
+export const LineCounts = ({ insertions, deletions, binary, always = false }: LineCountsProps) => (
   <span className="line-counts">
+    {binary && <span className="muted">bin</span>}
     {(always || insertions > 0) && <span className="line-counts-more">{`+${insertions}`}</span>}
     {(always || deletions > 0) && <span className="line-counts-less">{`−${deletions}`}</span>}
   </span>

@@ -13,12 +13,13 @@ type DiffTabProps = {
   readonly projectId: string
   /** From the repository's top. */
   readonly path: string
+  readonly from: string | undefined
   readonly staged: boolean
   readonly nonce: number
 }
 
 /** A changed file: what it was, and what it is. */
-export const DiffTab = ({ projectId, path, staged, nonce }: DiffTabProps) => {
+export const DiffTab = ({ projectId, path, from, staged, nonce }: DiffTabProps) => {
   const { open } = useContext(FileLinkContext)
   const [split, setSplit] = useSplit()
   const [wrap] = useWrap()
@@ -42,7 +43,7 @@ export const DiffTab = ({ projectId, path, staged, nonce }: DiffTabProps) => {
           Open file
         </Button>
       </header>
-      <DiffArea key={nonce} {...{ projectId, path, split, wrap }} mode={staged ? STAGED : WORKING} />
+      <DiffArea key={nonce} {...{ projectId, path, from, split, wrap }} mode={staged ? STAGED : WORKING} />
     </>
   )
 }

@@ -50,7 +50,7 @@ export const EditorPane = ({ project: { id: projectId, share } }: PaneProps) => 
         ))}
       </div>
       {diff ? (
-        <DiffTab key={tab.path} {...{ projectId, ...diff }} nonce={tab.nonce} />
+        <DiffTab key={tab.path} {...{ projectId, ...diff }} from={tab.from} nonce={tab.nonce} />
       ) : (
         <FileTab key={tab.path} {...{ projectId, share, tab }} />
       )}

@@ -7,6 +7,8 @@ export type EditorTab = {
   readonly path: string
   /** The line that was asked for last. */
   readonly line?: number
+  /** Where a renamed file was before, for its diff. */
+  readonly from?: string
   /** A higher number each time the tab is asked for: the editor reads the file again, and goes to the line. */
   readonly nonce: number
 }
@@ -35,8 +37,8 @@ export const openInEditor = (projectId: string, file: string, line?: number): vo
   show(projectId, { path: normalize(file), ...(line !== undefined && { line }) })
 
 /** Makes a changed file's diff the tab on top. Git lists such files by their path from the repository's top. */
-export const openDiffInEditor = (projectId: string, file: string, staged: boolean): void =>
-  show(projectId, { path: diffKey(file, staged) })
+export const openDiffInEditor = (projectId: string, file: string, staged: boolean, from?: string): void =>
+  show(projectId, { path: diffKey(file, staged), ...(from && { from }) })
 
 const show = (projectId: string, asked: Omit<EditorTab, 'nonce'>): void => {
   nonces += 1

@@ -4,8 +4,8 @@ import { createContext } from 'react'
 export type FileLinks = {
   readonly projectId?: string
   readonly open?: (path: string, line?: number) => void
-  /** Takes a path from the project's folder. */
-  readonly openDiff?: (path: string, staged: boolean) => void
+  /** Takes paths from the project's folder: the file's, and where a renamed one was before. */
+  readonly openDiff?: (path: string, staged: boolean, from?: string) => void
 }
 
 export const FileLinkContext = createContext<FileLinks>({})

@@ -15,6 +15,16 @@ export const wayDown = (projectId: string): Promise<string> => {
   return way
 }
 
+/** A path from the project's folder as git counts it. */
+export const fromTop = (path: string, below: string): string => {
+  const way: string[] = []
+  for (const step of `${below}${path}`.split('/')) {
+    if (step === '..') way.pop()
+    else way.push(step)
+  }
+  return way.join('/')
+}
+
 /** A path of git's as counted from the project's folder. One that lies outside leads up first. */
 export const fromProject = (path: string, below: string): string =>
   path.startsWith(below) ? path.slice(below.length) : below.replaceAll(/[^/]+/g, '..') + path

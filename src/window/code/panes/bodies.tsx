@@ -6,7 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { atFirstUse } from '../../app/atFirstUse'
 import type { OfficeState } from '../../app/officeState'
 import type { PaneId } from '../../app/panes'
-import { BrowserSlot, ChangesPane, Overview, TaskBoard, TerminalPane } from '../../pending'
+import { BrowserSlot, Overview, TaskBoard, TerminalPane } from '../../pending'
 
 /** What every pane is given. Each project gets panes of its own, so none outlives its project. */
 export type PaneProps = {
@@ -23,7 +23,7 @@ export type PaneProps = {
 export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> | undefined>> = {
   overview: Overview,
   tasks: TaskBoard,
-  changes: ChangesPane,
+  changes: atFirstUse(async () => (await import('../changes/ChangesPane')).ChangesPane),
   editor: atFirstUse(async () => (await import('../editor/EditorPane')).EditorPane),
   browser: BrowserSlot,
   terminal: TerminalPane,

@@ -1,0 +1,115 @@
+import { useState } from 'react'
+import { comboText, forPlatform } from '../../../shared/app/keyActions'
+import type { GitStatus } from '../../../shared/channels/git'
+import { CONFLICTS_FIRST } from '../../../shared/git/conflicts'
+import { api } from '../../app/api'
+import { Button } from '../../ui/Button'
+import { MenuItem, MenuLine } from '../../ui/Menu'
+import { isModEnter } from '../../ui/modEnter'
+import { SplitButton } from '../../ui/SplitButton'
+import { TextArea } from '../../ui/TextField'
+import type { GitStep, GitWork } from './useGitWork'
+
+type CommitBoxProps = {
+  readonly projectId: string
+  readonly status: GitStatus
+  readonly work: GitWork
+}
+
+const WRITING = 'Writing a commit message…'
+
+/** The commit message, and the ways to commit. */
+export const CommitBox = ({ projectId, status, work: { running, run, setNote } }: CommitBoxProps) => {
+  const [message, setMessage] = useState('')
+  const { staged, changes } = status
+  const isClean = !staged.length && !changes.length
+  const label = staged.length ? 'Commit' : 'Commit all'
+  const isBusy = running !== undefined
+
+  const commit = (then?: 'push'): void => {
+    const text = message.trim()
+    if (!text) return setNote({ text: 'Write a commit message, or use ✦ Generate.', failed: true })
+    run('Committing…', async say => {
+      await api.gitCommitStaged(projectId, text)
+      // What was typed since is the next message.
+      setMessage(now => (now === message ? '' : now))
+      if (!then) return 'Committed.'
+      say('Pushing…')
+      await api.gitPush(projectId)
+      return 'Committed and pushed.'
+    })
+  }
+  const generate: GitStep = async () => {
+    const written = await api.gitGenerateMessage(projectId)
+    setMessage(now => (now === message ? written : now))
+  }
+  const commitAndPushAll: GitStep = async say => {
+    await stageAll(projectId)
+    const written = await api.gitGenerateMessage(projectId)
+    setMessage(written)
+    if (!written.trim()) return
+    say('Committing…')
+    await api.gitCommitStaged(projectId, written)
+    setMessage('')
+    say('Pushing…')
+    await api.gitPush(projectId)
+    return `Committed and pushed: ${written.split('\n')[0]}`
+  }
+  return (
+    <div className="commit-box">
+      <TextArea
+        aria-label="Commit message"
+        placeholder={`Message (${comboText(forPlatform('Mod+Enter'))} to ${label.toLowerCase()})`}
+        rows={message.includes('\n') ? 5 : 2}
+        value={message}
+        onChange={setMessage}
+        onKeyDown={press => {
+          if (!isModEnter(press)) return
+          press.preventDefault()
+          commit()
+        }}
+      />
+      <div>
+        <Button
+          kind="quiet"
+          icon="spark"
+          tip="Write a message from the diff"
+          disabled={isBusy || isClean}
+          onClick={() => run(WRITING, generate)}
+        >
+          Generate
+        </Button>
+        <SplitButton
+          kind="primary"
+          disabled={isBusy || isClean}
+          menuLabel="More commit options"
+          menu={
+            <>
+              <MenuItem onClick={() => commit()}>{label}</MenuItem>
+              <MenuItem onClick={() => commit('push')}>{`${label} & Push`}</MenuItem>
+              <MenuLine />
+              <MenuItem
+                icon="spark"
+                hint="Stages all, writes the message, commits and pushes"
+                onClick={() => run(WRITING, commitAndPushAll)}
+              >
+                Auto-commit & Push
+              </MenuItem>
+            </>
+          }
+          onClick={() => commit()}
+        >
+          {label}
+        </SplitButton>
+      </div>
+    </div>
+  )
+}
+
+/** Stages every change as it is now, unless one is in conflict: its marks would be committed with the rest. */
+export const stageAll = async (projectId: string): Promise<void> => {
+  const { changes } = await api.gitStatus(projectId)
+  if (changes.some(({ status }) => status === 'C')) throw new Error(CONFLICTS_FIRST)
+  const paths = changes.map(({ path }) => path)
+  if (paths.length) await api.gitStage(projectId, paths)
+}

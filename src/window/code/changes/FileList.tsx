@@ -1,0 +1,207 @@
+import type { Range } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
+import type { ReactNode, RefObject } from 'react'
+import { useCallback, useContext, useLayoutEffect, useRef, useState } from 'react'
+import { unique } from '../../../shared/basics/lists'
+import type { FileChange, GitStatus } from '../../../shared/channels/git'
+import { api } from '../../app/api'
+import { askFirst } from '../../ui/askFirst'
+import { Button } from '../../ui/Button'
+import { Count } from '../../ui/Count'
+import { errorText } from '../../ui/format'
+import { Icon } from '../../ui/Icon'
+import { FileLinkContext } from '../files/fileLinks'
+import { fromProject } from '../files/wayDown'
+import { stageAll } from './CommitBox'
+import { Diff } from './Diff'
+import { FileRow } from './FileRow'
+import { discardable, stagedPaths } from './groups'
+import type { GitWork } from './useGitWork'
+
+type FileListProps = {
+  readonly projectId: string
+  /** The project's. */
+  readonly folder: string
+  readonly status: GitStatus
+  readonly work: GitWork
+  /** What the list scrolls in, with all that stands above it. */
+  readonly scroller: HTMLElement | null
+}
+
+type Group = 'staged' | 'changes'
+type Row = { readonly key: string; readonly group: Group; readonly file?: FileChange }
+
+/** Of a closed row, in pixels. */
+const ROW_HEIGHT = 28
+
+/** The staged and the other changed files. Only the rows in sight are drawn, and the one that had the focus last. */
+export const FileList = ({ projectId, folder, status, work: { run }, scroller }: FileListProps) => {
+  const links = useContext(FileLinkContext)
+  const [folded, setFolded] = useState<readonly Group[]>([])
+  const [focusedKey, setFocusedKey] = useState<string>()
+  const { shown, toggle } = useInlineDiff(projectId)
+  const rows = (['staged', 'changes'] as const).flatMap(group => rowsOf(group, status[group], folded))
+  const focusedAt = rows.findIndex(({ key }) => key === focusedKey)
+  const list = useRef<HTMLUListElement>(null)
+  const above = useHeightAbove(list, scroller)
+  // oxlint-disable-next-line react/incompatible-library -- nothing that it gives is kept from one draw to the next
+  const virtual = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller,
+    estimateSize: () => ROW_HEIGHT,
+    getItemKey: at => rows[at]?.key ?? at,
+    scrollMargin: above,
+    overscan: 6,
+    rangeExtractor: useCallback(
+      (range: Range) =>
+        unique([...defaultRangeExtractor(range), focusedAt])
+          .filter(at => at >= 0)
+          .toSorted((a, b) => a - b),
+      [focusedAt],
+    ),
+  })
+
+  const stage = (paths: readonly string[]): void => run('Staging…', () => api.gitStage(projectId, paths))
+  const unstage = (files: readonly FileChange[]): void =>
+    run('Unstaging…', () => api.gitUnstage(projectId, stagedPaths(files)))
+  const discard = async (paths: readonly string[], question: string, text: string): Promise<void> => {
+    const isSure = await askFirst({ question, text, deed: 'Discard', danger: true })
+    if (isSure) run('Discarding…', () => api.gitDiscard(projectId, paths))
+  }
+  const all = discardable(status)
+  const tools: Readonly<Record<Group, ReactNode>> = {
+    staged: <Button icon="minus" size="small" label="Unstage all" onClick={() => unstage(status.staged)} />,
+    changes: (
+      <>
+        <Button
+          icon="undo"
+          size="small"
+          label="Discard all changes"
+          disabled={!all.length}
+          onClick={() =>
+            void discard(
+              all,
+              `Discard all ${all.length} unstaged changes?`,
+              "New files will be deleted. This can't be undone.",
+            )
+          }
+        />
+        <Button
+          icon="plus"
+          size="small"
+          label="Stage all"
+          onClick={() => run('Staging…', () => stageAll(projectId))}
+        />
+      </>
+    ),
+  }
+  const openFile = (path: string, reveal: boolean): void => {
+    const inProject = fromProject(path, status.below)
+    if (links.open && !reveal) links.open(inProject)
+    else
+      run(reveal ? 'Showing the file…' : 'Opening the file…', () =>
+        api.openPath(`${folder}/${inProject}`, reveal),
+      )
+  }
+  const openDiff = ({ key, group, file }: Row): void => {
+    if (!file) return
+    const { path, from } = file
+    const way = (name: string): string => fromProject(name, status.below)
+    if (links.openDiff) links.openDiff(way(path), group === 'staged', from && way(from))
+    else toggle(key, file, group === 'staged')
+  }
+  return (
+    <ul ref={list} className="changed-files" style={{ height: virtual.getTotalSize() }}>
+      {virtual.getVirtualItems().map(({ index, key, start }) => {
+        const row = rows[index]
+        if (!row) return null
+        const { group, file } = row
+        return (
+          <li key={key} ref={virtual.measureElement} data-index={index} style={{ top: start - above }}>
+            {file ? (
+              <>
+                <FileRow
+                  file={file}
+                  isOpen={links.openDiff ? undefined : shown?.key === row.key}
+                  onFocus={() => setFocusedKey(row.key)}
+                  onToggle={() => openDiff(row)}
+                  onOpen={reveal => openFile(file.path, reveal)}
+                  {...(group === 'staged'
+                    ? { onUnstage: () => unstage([file]) }
+                    : {
+                        onStage: () => stage([file.path]),
+                        onDiscard: () =>
+                          void discard(
+                            [file.path],
+                            `Discard changes to ${file.path}?`,
+                            `${file.status === 'U' ? 'The file will be deleted. ' : ''}This can't be undone.`,
+                          ),
+                      })}
+                />
+                {shown?.key === row.key && <Diff text={shown.text} />}
+              </>
+            ) : (
+              <header className="changed-group">
+                <button
+                  type="button"
+                  aria-expanded={!folded.includes(group)}
+                  onClick={() =>
+                    setFolded(
+                      folded.includes(group) ? folded.filter(other => other !== group) : [...folded, group],
+                    )
+                  }
+                >
+                  <Icon name="chevron-down" size={12} />
+                  {TITLES[group]}
+                  <Count>{status[group].length}</Count>
+                </button>
+                {tools[group]}
+              </header>
+            )}
+          </li>
+        )
+      })}
+    </ul>
+  )
+}
+
+const TITLES: Readonly<Record<Group, string>> = { staged: 'Staged changes', changes: 'Changes' }
+
+/** A group's head and its files; nothing of an empty group. */
+const rowsOf = (group: Group, files: readonly FileChange[], folded: readonly Group[]): readonly Row[] => {
+  if (!files.length) return []
+  const head = { key: group, group }
+  if (folded.includes(group)) return [head]
+  return [
+    head,
+    ...files.map(file => ({ key: `${group === 'staged' ? 's' : 'c'}:${file.path}`, group, file })),
+  ]
+}
+
+type InlineDiff = { readonly key: string; readonly text: string }
+
+/** The one diff that is folded out under its row. */
+const useInlineDiff = (projectId: string) => {
+  const [shown, setShown] = useState<InlineDiff>()
+  const toggle = (key: string, { path, from }: FileChange, staged: boolean): void => {
+    if (shown?.key === key) return setShown(undefined)
+    setShown({ key, text: 'Loading…' })
+    const show = (text: string): void => setShown(now => (now?.key === key ? { key, text } : now))
+    api
+      .gitDiff(projectId, path, staged, from)
+      .then(show, (error: unknown) => show(`Couldn't load the diff: ${errorText(error)}`))
+  }
+  return { shown, toggle }
+}
+
+/** How far down in the scrolled page the list begins. What stands above it grows and shrinks. */
+const useHeightAbove = (list: RefObject<HTMLElement | null>, scroller: HTMLElement | null): number => {
+  const [height, setHeight] = useState(0)
+  useLayoutEffect(() => {
+    if (!scroller) return
+    const watcher = new ResizeObserver(() => setHeight(list.current?.offsetTop ?? 0))
+    for (const part of scroller.children) if (part !== list.current) watcher.observe(part)
+    return () => watcher.disconnect()
+  })
+  return height
+}

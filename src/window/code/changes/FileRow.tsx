@@ -1,0 +1,46 @@
+import { comboText } from '../../../shared/app/keyActions'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import type { FileChange } from '../../../shared/channels/git'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { Path } from '../../ui/Path'
+import { LineCounts, StatusLetter } from './FileMarks'
+
+type FileRowProps = {
+  readonly file: FileChange
+  /** Whether its diff is folded out; nothing where diffs open elsewhere. */
+  readonly isOpen?: boolean | undefined
+  readonly onFocus: () => void
+  readonly onToggle: () => void
+  readonly onOpen: (reveal: boolean) => void
+  readonly onStage?: () => void
+  readonly onUnstage?: () => void
+  readonly onDiscard?: () => void
+}
+
+/** A changed file. A press on it shows its changes. */
+export const FileRow = (props: FileRowProps) => {
+  const { file, isOpen, onFocus, onToggle, onOpen, onStage, onUnstage, onDiscard } = props
+  const { path, from, status } = file
+  return (
+    <div className={classes('changed-file', status === 'D' && 'changed-file-deleted')}>
+      <button type="button" aria-expanded={isOpen} onFocus={onFocus} onClick={onToggle}>
+        <Path path={path} tip={from ? `${path} (from ${from})` : path} />
+      </button>
+      <span className="changed-file-tools">
+        <Button
+          icon="file"
+          size="small"
+          label="Open in the editor"
+          tip={`Open in the editor (${comboText('Alt')}-click: show in ${SYSTEM.fileManager})`}
+          onClick={click => onOpen(click.altKey)}
+        />
+        {onDiscard && <Button icon="undo" size="small" label="Discard changes" onClick={onDiscard} />}
+        {onStage && <Button icon="plus" size="small" label="Stage" onClick={onStage} />}
+        {onUnstage && <Button icon="minus" size="small" label="Unstage" onClick={onUnstage} />}
+      </span>
+      <LineCounts {...file} />
+      <StatusLetter status={status} />
+    </div>
+  )
+}

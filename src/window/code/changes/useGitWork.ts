@@ -1,0 +1,91 @@
+import { useRef, useState } from 'react'
+import type { GitStatus } from '../../../shared/channels/git'
+import { api } from '../../app/api'
+import { useAppEvent } from '../../app/appEvents'
+import { useStable } from '../../app/stable'
+import { useLive } from '../../app/useLive'
+import { errorText } from '../../ui/format'
+import type { Note } from '../StatusLine'
+
+/** Names the next step of a longer piece of work. */
+type Say = (label: string) => void
+
+/** Does something, and gives what to say when it is done, if anything. */
+export type GitStep = (say: Say) => Promise<string | void>
+
+export type GitWork = {
+  /** Nothing until it is known. */
+  readonly status: GitStatus | undefined
+  /** What runs now: one thing at a time. */
+  readonly running: string | undefined
+  readonly note: Note | undefined
+  /** Counts what has ended. */
+  readonly ended: number
+  readonly run: (label: string, step: GitStep) => void
+  readonly setNote: (note: Note | undefined) => void
+  /** Asks the remote for news, and reads again. */
+  readonly refresh: () => void
+  /** Reads again. */
+  readonly retry: () => void
+}
+
+const READ_EVERY_MS = 4000
+const FETCH_EVERY_MS = 300_000
+
+/** A project's working tree, kept current, and what the person has git do with it. */
+export const useGitWork = (projectId: string): GitWork => {
+  const [running, setRunning] = useState<string>()
+  const [note, setNote] = useState<Note>()
+  const [ended, setEnded] = useState(0)
+  const isBusy = useRef(false)
+  const readStatus = useStable((id: string) =>
+    api.gitStatus(id).catch((error: unknown) => {
+      setNote({ text: errorText(error), failed: true })
+      throw error
+    }),
+  )
+  const { value: status, refresh: read } = useLive(readStatus, projectId, {
+    everyMs: READ_EVERY_MS,
+    paused: running !== undefined,
+  })
+  const fetchAndRead = useStable(async (id: string): Promise<void> => {
+    await api.gitFetch(id)
+    await read()
+  })
+  const { refresh } = useLive(fetchAndRead, projectId, { everyMs: FETCH_EVERY_MS })
+  useAppEvent('app:repo-changed', () => void read())
+
+  const run = useStable(async (label: string, step: GitStep): Promise<void> => {
+    if (isBusy.current) return
+    isBusy.current = true
+    setRunning(label)
+    setNote(undefined)
+    const say = (next: string): void => {
+      setRunning(next)
+      void read()
+    }
+    try {
+      const done = await step(say)
+      if (done) setNote({ text: done })
+    } catch (error) {
+      setNote({ text: errorText(error), failed: true })
+    }
+    await read()
+    isBusy.current = false
+    setRunning(undefined)
+    setEnded(count => count + 1)
+  })
+  return {
+    status,
+    running,
+    note,
+    ended,
+    run: (label, step) => void run(label, step),
+    setNote,
+    refresh: () => void refresh(),
+    retry: () => {
+      setNote(undefined)
+      void read()
+    },
+  }
+}

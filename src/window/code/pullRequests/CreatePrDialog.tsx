@@ -1,0 +1,111 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { unique } from '../../../shared/basics/lists'
+import type { BranchInfo } from '../../../shared/channels/branches'
+import { api } from '../../app/api'
+import { Button } from '../../ui/Button'
+import { Checkbox } from '../../ui/Checkbox'
+import { Dialog } from '../../ui/Dialog'
+import { errorText } from '../../ui/format'
+import { Select } from '../../ui/Select'
+import { TextArea, TextField } from '../../ui/TextField'
+import { StatusLine } from '../StatusLine'
+import './CreatePrDialog.css'
+
+type CreatePrDialogProps = {
+  readonly projectId: string
+  readonly info: BranchInfo
+  readonly onClose: () => void
+  /** Takes the new pull request's address. */
+  readonly onCreated: (url: string) => void
+}
+
+const WRITING = 'Writing the title and description…'
+
+/** Opens a pull request for the checked-out branch. A model has written its text by the time one would begin to. */
+export const CreatePrDialog = ({ projectId, info, onClose, onCreated }: CreatePrDialogProps) => {
+  const { current = '', branches } = info
+  const [base, setBase] = useState(info.base || 'main')
+  const [title, setTitle] = useState('')
+  const [body, setBody] = useState('')
+  const [draft, setDraft] = useState(false)
+  const [busy, setBusy] = useState<string | undefined>(WRITING)
+  const [error, setError] = useState<string>()
+  const bases = unique([info.base, ...branches]).filter(name => name && name !== current)
+
+  const finish = (step: Promise<void>): void =>
+    void step.catch((failure: unknown) => setError(errorText(failure))).finally(() => setBusy(undefined))
+  const run = (label: string, step: () => Promise<void>): void => {
+    setBusy(label)
+    setError(undefined)
+    finish(step())
+  }
+  const generate = (): Promise<void> =>
+    api.generatePr(projectId, base).then(written => {
+      // What the person typed meanwhile is theirs.
+      setTitle(now => (now === title ? written.title : now))
+      setBody(now => (now === body ? written.body : now))
+    })
+  const begin = useEffectEvent(() => finish(generate()))
+  useEffect(() => begin(), [])
+
+  const canSubmit = busy === undefined && title.trim() !== ''
+  const submit = (): void => {
+    if (canSubmit)
+      run('Pushing and opening the pull request…', async () =>
+        onCreated(await api.createPr(projectId, { base, title: title.trim(), body, draft })),
+      )
+  }
+  return (
+    <Dialog
+      title="Open a pull request"
+      width={560}
+      onClose={onClose}
+      onSubmit={submit}
+      foot={
+        <>
+          <Button
+            kind="quiet"
+            icon="spark"
+            disabled={busy !== undefined}
+            onClick={() => run(WRITING, generate)}
+          >
+            Regenerate
+          </Button>
+          <span className="push" />
+          <Button onClick={onClose}>Cancel</Button>
+          <Button kind="primary" type="submit" disabled={!canSubmit}>
+            {draft ? 'Create draft PR' : 'Create PR'}
+          </Button>
+        </>
+      }
+    >
+      <div className="create-pr">
+        <div className="create-pr-branches">
+          <code className="clip">{current}</code>
+          into
+          <Select
+            aria-label="Base branch"
+            value={base}
+            options={bases.map(name => ({ value: name, label: name }))}
+            onChange={setBase}
+          />
+        </div>
+        <TextField
+          label="Title"
+          placeholder="What this PR does"
+          data-autofocus
+          value={title}
+          onChange={setTitle}
+        />
+        <TextArea label="Description" placeholder="Markdown" rows={10} value={body} onChange={setBody} />
+        <div>
+          <Checkbox checked={draft} onChange={setDraft}>
+            Create as draft
+          </Checkbox>
+          <p className="muted small">For work that isn't ready for review yet.</p>
+        </div>
+        <StatusLine busy={busy} note={error === undefined ? undefined : { text: error, failed: true }} />
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,144 @@
+import { useCallback, useContext, useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import type { PrCheck, PrFeedback } from '../../../shared/channels/github'
+import { api } from '../../app/api'
+import { OfficeContext } from '../../app/officeContext'
+import { useAnswer } from '../../app/useAnswer'
+import { Button } from '../../ui/Button'
+import type { DotTone } from '../../ui/Dot'
+import { Dot } from '../../ui/Dot'
+import { Select } from '../../ui/Select'
+import type { Remark } from './feedbackText'
+import { failingChecks, feedbackMessage, remarksOf, sendLabel } from './feedbackText'
+import './PrFeedbackPanel.css'
+
+type PrFeedbackPanelProps = {
+  readonly projectId: string
+  /** The pull request's address; that of the checked-out branch without one. */
+  readonly prRef?: string | undefined
+  /** Who gets the feedback unless the person picks another: the lead when nobody is named. */
+  readonly agentId?: string | undefined
+}
+
+/** What checks and reviewers say about a pull request, and the way to have an agent see to it. */
+export const PrFeedbackPanel = (props: PrFeedbackPanelProps) => {
+  const { projectId, prRef } = props
+  const [round, setRound] = useState(0)
+  const request = useCallback((id: string) => api.prFeedback(id, prRef), [prRef])
+  const { value: feedback, error } = useAnswer(request, projectId, String(round))
+  if (error !== undefined) return <p className="feedback-error">{error}</p>
+  if (feedback === undefined) return <p className="muted">Loading checks and comments…</p>
+  // Another round may be sent again.
+  return (
+    feedback && <Feedback key={round} {...props} feedback={feedback} onRefresh={() => setRound(round + 1)} />
+  )
+}
+
+type FeedbackProps = PrFeedbackPanelProps & {
+  readonly feedback: PrFeedback
+  readonly onRefresh: () => void
+}
+
+/** How many comments show before the rest is only counted. All are sent. */
+const SHOWN = 6
+
+const Feedback = ({ projectId, agentId, feedback, onRefresh }: FeedbackProps) => {
+  const { checks } = feedback
+  const remarks = remarksOf(feedback)
+  const running = checks.filter(({ state }) => state === 'pending').length
+  return (
+    <div className="feedback">
+      {checks.length ? (
+        <div className="feedback-checks">
+          {checks.map((check, at) => (
+            // oxlint-disable-next-line react/no-array-index-key -- two checks may share a name
+            <CheckPill key={at} {...check} />
+          ))}
+        </div>
+      ) : (
+        <p className="muted">No checks on this PR.</p>
+      )}
+      {remarks.length > 0 && (
+        <ul className="feedback-remarks">
+          {remarks.slice(0, SHOWN).map((remark, at) => (
+            // oxlint-disable-next-line react/no-array-index-key -- two people may say the same
+            <RemarkLine key={at} {...remark} />
+          ))}
+          {remarks.length > SHOWN && <li className="muted">{`+${remarks.length - SHOWN} more`}</li>}
+        </ul>
+      )}
+      {(remarks.length > 0 || failingChecks(feedback).length > 0) && (
+        <SendRow {...{ projectId, agentId, feedback, onRefresh }} />
+      )}
+      {running > 0 && <p className="muted">{`${plural(running, 'check')} still running.`}</p>}
+    </div>
+  )
+}
+
+const TONES: Readonly<Record<PrCheck['state'], DotTone>> = { pass: 'ready', fail: 'error', pending: 'free' }
+const SAID: Readonly<Record<PrCheck['state'], string>> = {
+  pass: 'Passed',
+  fail: 'Failed',
+  pending: 'Running',
+}
+
+const CheckPill = ({ name, state, url }: PrCheck) => {
+  const face = (
+    <>
+      <Dot tone={TONES[state]} label={SAID[state]} tip={undefined} />
+      <span className="clip">{name}</span>
+    </>
+  )
+  const look = { className: state === 'fail' ? 'feedback-failed' : undefined, 'data-tip': name }
+  // A check's address comes from whoever set it up.
+  return url && /^https?:\/\//i.test(url) ? (
+    <a {...look} href={url} target="_blank" rel="noreferrer">
+      {face}
+    </a>
+  ) : (
+    <span {...look}>{face}</span>
+  )
+}
+
+const RemarkLine = ({ author, path, line, body }: Remark) => (
+  <li>
+    <b className="clip">{author}</b>
+    {path && (
+      <code className="clip" data-tip={path}>
+        {`${path.slice(path.lastIndexOf('/') + 1)}${line ? `:${line}` : ''}`}
+      </code>
+    )}
+    <span className="clip" data-tip={body}>
+      {body}
+    </span>
+  </li>
+)
+
+const SendRow = ({ agentId, feedback, onRefresh }: FeedbackProps) => {
+  const { office, act } = useContext(OfficeContext)
+  const [picked, setPicked] = useState(agentId)
+  const [wasSent, setWasSent] = useState(false)
+  const agents = office?.agents ?? []
+  const agent = agents.find(({ id }) => id === picked) ?? agents.find(({ orchestrator }) => orchestrator)
+  const send = (): void => {
+    if (!agent || !act) return
+    act({ type: 'send', agentId: agent.id, text: feedbackMessage(feedback), review: true })
+    setWasSent(true)
+  }
+  return (
+    <div className="feedback-send">
+      <Select
+        aria-label="Agent"
+        value={agent?.id ?? ''}
+        options={agents.map(({ id, name }) => ({ value: id, label: name }))}
+        onChange={setPicked}
+      />
+      <Button kind="soft" disabled={wasSent} onClick={send}>
+        {wasSent ? 'Sent' : sendLabel(failingChecks(feedback).length, remarksOf(feedback).length)}
+      </Button>
+      <Button kind="quiet" onClick={onRefresh}>
+        Refresh
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,39 @@
+/** What checks and reviewers said about a pull request, as a message to an agent. */
+import { plural } from '../../../shared/basics/words'
+import type { PrCheck, PrComment, PrFeedback } from '../../../shared/channels/github'
+
+export type Remark = Omit<PrComment, 'url'>
+
+/** The reviews come first. One without words is known by its verdict. */
+export const remarksOf = ({ reviews, comments }: PrFeedback): readonly Remark[] => [
+  ...reviews.map(({ author, state, body }) => ({ author, body: body.trim() ? body : state })),
+  ...comments,
+]
+
+export const failingChecks = ({ checks }: PrFeedback): readonly PrCheck[] =>
+  checks.filter(({ state }) => state === 'fail')
+
+/** "Send 1 failing check and 2 comments". */
+export const sendLabel = (failing: number, remarks: number): string =>
+  `Send ${[failing && plural(failing, 'failing check'), remarks && plural(remarks, 'comment')].filter(Boolean).join(' and ')}`
+
+/** How much of a failed check's log goes along, in characters. */
+const MOST_LOG = 4000
+
+export const feedbackMessage = (feedback: PrFeedback): string => {
+  const failing = failingChecks(feedback)
+  const remarks = remarksOf(feedback)
+  return [
+    `Feedback on PR #${feedback.number} (${feedback.url}). Address it on the PR's branch, then say what you changed.`,
+    failing.length && `## Failing checks\n${failing.map(checkText).join('\n\n')}`,
+    remarks.length && `## Review comments\n${remarks.map(remarkText).join('\n')}`,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+const checkText = ({ name, url, log }: PrCheck): string =>
+  `### ${name}${url ? ` (${url})` : ''}\n${log ? `\`\`\`\n${log.slice(-MOST_LOG)}\n\`\`\`` : '(No log available.)'}`
+
+const remarkText = ({ author, path, line, body }: Remark): string =>
+  `- ${author}${path ? ` on ${path}${line ? `:${line}` : ''}` : ''}: ${body.trim()}`
