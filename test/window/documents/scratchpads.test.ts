@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { problemsOf } from '../../kit/accessibility'
 import { card } from '../../kit/card'
 import { tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
@@ -77,6 +78,8 @@ test(
     ]
     await expect.poll(() => body('Plan')).toContain('**bold** and')
     await expect.poll(() => body('Plan')).toBe(written.join('\n\n'))
+
+    expect(await problemsOf(started.page)).toEqual([])
 
     // An id opens its card with Ctrl alone.
     await caretAfter(started.page, 'refund-card')
