@@ -81,6 +81,14 @@ test(
 
     expect(await problemsOf(started.page)).toEqual([])
 
+    // What is cut out comes back as it was.
+    await started.page.locator('.prose').click()
+    await keyboard.press('a', { commands: ['SelectAll'] })
+    await keyboard.press('x', { commands: ['Cut'] })
+    await expect.poll(() => body('Plan')).toBe('\n')
+    await keyboard.press('v', { commands: ['Paste'] })
+    await expect.poll(() => body('Plan')).toBe(written.join('\n\n'))
+
     // An id opens its card with Ctrl alone.
     await caretAfter(started.page, 'refund-card')
     expect(await started.page.$('.card-overlay')).toBeNull()

@@ -2,6 +2,7 @@
 import { Node } from '@tiptap/core'
 import type { ReactNodeViewProps } from '@tiptap/react'
 import { NodeViewWrapper, ReactNodeViewRenderer } from '@tiptap/react'
+import { isRecord } from '../../../shared/basics/shapes'
 import { Picture } from '../../markdown/Picture'
 
 /** A live room drops the marks of a picture, so it holds its link itself. */
@@ -18,7 +19,13 @@ export const NoteImage = Node.create({
     },
     alt: { default: null },
     title: { default: null },
-    link: { default: null, rendered: false },
+    link: {
+      default: null,
+      parseHTML: ({ dataset }) =>
+        dataset.href ? { href: dataset.href, title: dataset.linkTitle ?? null } : null,
+      renderHTML: ({ link }) =>
+        isRecord(link) ? { 'data-href': link.href, 'data-link-title': link.title } : {},
+    },
   }),
   parseHTML: () => [{ tag: 'img[data-src], img[src]' }],
   // Without a source: the browser would load it at once, and tell a server what an agent put into its address.

@@ -29,7 +29,14 @@ export const CheckItems = Extension.create({
   addGlobalAttributes: () => [
     {
       types: ['listItem'],
-      attributes: { checked: { default: null, rendered: false, parseHTML: readChecked } },
+      attributes: {
+        checked: {
+          default: null,
+          parseHTML: readChecked,
+          // For what is cut out here and put in again; on the page the item has a box.
+          renderHTML: ({ checked }) => (checked === null ? {} : { 'data-checked': String(checked) }),
+        },
+      },
     },
   ],
   addCommands: () => ({
@@ -69,6 +76,9 @@ export const CheckItems = Extension.create({
 })
 
 const readChecked = (item: HTMLElement): boolean | null =>
+  item.dataset.checked ? item.dataset.checked === 'true' : boxIn(item)
+
+const boxIn = (item: HTMLElement): boolean | null =>
   item.querySelector<HTMLInputElement>(':scope > input[type="checkbox"], :scope > p > input[type="checkbox"]')
     ?.checked ?? null
 
