@@ -6,6 +6,7 @@
  *     await app.restart()                           // its data is there again
  */
 import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
@@ -21,6 +22,8 @@ export type App = {
   readonly engine: ChildProcess
   /** Ends the app as the system would and starts it again. */
   restart(): Promise<void>
+  /** Kills the app, as the system does with one that hangs, and starts it again. */
+  kill(meanwhile?: () => void): Promise<void>
   /** Finds the page again when the app had to replace it. */
   reconnect(): Promise<void>
 }
@@ -69,6 +72,14 @@ export async function startApp({ project, home = false, env, args = [] }: Option
     },
     restart: async () => {
       await endEngine(engine)
+      engine = start()
+      page = await connect()
+    },
+    kill: async meanwhile => {
+      const exit = once(engine, 'exit')
+      engine.kill('SIGKILL')
+      await exit
+      meanwhile?.()
       engine = start()
       page = await connect()
     },

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -46,9 +45,7 @@ test(
     })
     await expect.poll(() => existsSync(pathOf('began'))).toBe(true)
     const asked = model.requests.length
-    running.engine.kill('SIGKILL')
-    await once(running.engine, 'exit')
-    await running.restart()
+    await running.kill()
     await expect
       .poll(async () => (await office())?.tasks.map(({ status }) => status))
       .toEqual(['done', 'done'])

@@ -1,5 +1,4 @@
 /** From the first start on a new computer to the home of a business, in the whole app. */
-import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -37,9 +36,7 @@ test.skipIf(hasOwnClaude)(
     const killedOn = async (text: string): Promise<void> => {
       await sees(text)
       expect(await problemsOf(app.page)).toEqual([])
-      app.engine.kill('SIGKILL')
-      await once(app.engine, 'exit')
-      await app.restart()
+      await app.kill()
       await sees(text)
     }
 

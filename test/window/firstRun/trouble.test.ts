@@ -1,5 +1,4 @@
 /** What can go wrong between the first start and a business that works. Nobody is trapped, and nothing is sent twice. */
-import { once } from 'node:events'
 import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
@@ -51,10 +50,7 @@ test(
     await now().sees('Where do you most need help?')
     expect(readdirSync(root)).toEqual(['Untitled'])
 
-    running.engine.kill('SIGKILL')
-    await once(running.engine, 'exit')
-    rmSync(root, { recursive: true })
-    await running.restart()
+    await running.kill(() => rmSync(root, { recursive: true }))
     await now().sees('What takes most of your time right now?')
     model.replies(failure(401, 'invalid x-api-key'))
     await founded(running.page)
@@ -86,6 +82,39 @@ test('a manager who never stops asking is stopped once', LONG, async () => {
   expect(model.requests.map(({ text }) => text).at(-1)).toContain("That's enough questions for now.")
   expect(model.requests).toHaveLength(5)
 })
+
+test(
+  'another business is begun from its kind and survives a kill with one folder and one brief',
+  LONG,
+  async () => {
+    const model = await scriptedModel()
+    const root = await temporaryFolder()
+    const running = await startApp({ project: await temporaryProject(), env: { WORKSPACE_ROOT: root } })
+    const now = () => screenOf(running.page)
+    const killedOn = async (text: string): Promise<void> => {
+      await now().sees(text)
+      await running.kill()
+      await now().sees(text)
+    }
+    await now().press('Your businesses')
+    await now().press('Client work or an agency')
+    await killedOn('A new client business')
+    await now().type('Business name', 'Rye')
+    await now().type('What the business does', 'Bread.')
+    await now().press('Continue')
+    await killedOn('Where do you most need help?')
+    expect(readdirSync(root)).toEqual([])
+
+    model.replies('Who buys?')
+    await now().type('What you want help with first', 'More customers.')
+    await now().press('Meet your manager')
+    await killedOn('Who buys?')
+    expect(readdirSync(root)).toEqual(['Rye'])
+    expect(model.requests).toHaveLength(1)
+    await now().press('Your businesses')
+    await running.page.waitForSelector('main.home')
+  },
+)
 
 test('someone who has projects already is not led through a first run that nobody could see', async () => {
   const project = await temporaryProject()
