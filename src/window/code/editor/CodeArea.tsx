@@ -13,13 +13,13 @@ import { commonOptions, wrapOption } from './options'
 import { loadProjectSources } from './projectSources'
 import { sharedCode } from './sharedCode'
 import { openInEditor } from './tabs'
+import { onOwnEdit, takeText } from './takeText'
 import './CodeArea.css'
 
 registerSearchDefinitions()
 setOpenHandler((projectId, path, line = 1) => openInEditor(projectId, path, line))
 
 const SCRIPT = /\.[cm]?[jt]sx?$/
-const { LF } = monaco.editor.EndOfLinePreference
 
 /** The editor's own name for whether the project has a team chat. */
 const CAN_SHARE = 'dorvuCanShare'
@@ -57,7 +57,7 @@ export const CodeArea = (props: CodeAreaProps) => {
     const model = modelNow()
     const made = monaco.editor.create(host.current, { ...OPTIONS, ...commonOptions(), model })
     made.restoreViewState(viewStates.get(String(model.uri)) ?? null)
-    made.onDidChangeModelContent(() => taking.has(model) || changed(model.getValue(LF)))
+    const listening = onOwnEdit(model, changed)
     made.addAction({
       id: `${PRODUCT_ID}.save`,
       label: 'Save',
@@ -73,6 +73,7 @@ export const CodeArea = (props: CodeAreaProps) => {
     })
     setArea(made)
     return () => {
+      listening.dispose()
       const view = made.saveViewState()
       // The model is gone when the tab was closed.
       if (view && !model.isDisposed()) viewStates.set(String(model.uri), view)
@@ -89,9 +90,7 @@ export const CodeArea = (props: CodeAreaProps) => {
     area?.createContextKey(CAN_SHARE, canShare)
   }, [area, canShare])
   useEffect(() => area?.updateOptions({ wordWrap: wrapOption(wrap) }), [area, wrap])
-  useEffect(() => {
-    if (area) take(area, text)
-  }, [area, text])
+  useEffect(() => takeText(area, text), [area, text])
   useEffect(() => (area && line && nonce ? jump(area, line, nonce) : undefined), [area, line, nonce])
   return <div ref={host} className="code-area" />
 }
@@ -103,22 +102,6 @@ const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   renderLineHighlight: 'all',
   overviewRulerBorder: false,
   smoothScrolling: true,
-}
-
-/** The models whose text the app is replacing just now: that is no edit of the person's. */
-const taking = new Set<editor.ITextModel>()
-
-/** Puts in a text that came from elsewhere, as one step that can be undone. */
-const take = (area: editor.ICodeEditor, text: string): void => {
-  const model = area.getModel()
-  if (!model || model.getValue(LF) === text) return
-  const view = area.saveViewState()
-  taking.add(model)
-  model.pushStackElement()
-  model.pushEditOperations([], [{ range: model.getFullModelRange(), text }], () => null)
-  model.pushStackElement()
-  taking.delete(model)
-  if (view) area.restoreViewState(view)
 }
 
 /** Requests that the editor has answered. A tab that shows again stays where the person left it. */

@@ -9,7 +9,7 @@ import { errorText } from '../../ui/format'
 import { fromProject, wayDown } from '../files/wayDown'
 import type { DiffView, Sides } from './diffView'
 import { makeDiffView, oneSidedOf } from './diffView'
-import { docOf, editDoc, isUnsaved, loadDoc, reloadDoc, saveDoc, useDoc } from './documents'
+import { docOf, dropDoc, editDoc, isUnsaved, loadDoc, reloadDoc, saveDoc, useDoc } from './documents'
 import { Troubles } from './FileTab'
 import { diffKey } from './tabs'
 import { opened } from './textForm'
@@ -83,6 +83,11 @@ export const DiffArea = (props: DiffAreaProps) => {
       if (sides.isEditable) void saveLast(projectId, key)
     }
   }, [sides, projectId, key])
+  // The same file may be open in a tab behind this review.
+  const text = sides?.isEditable ? doc?.text : undefined
+  useEffect(() => {
+    if (text !== undefined) view?.take(text)
+  }, [view, text])
   useEffect(() => view?.setLook({ split, wrap }), [view, split, wrap])
   useEffect(() => {
     view?.mark(commented)
@@ -137,7 +142,8 @@ const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Pr
 /** Saves what was typed just before the diff went. Nobody is there any more to see why that failed. */
 const saveLast = async (projectId: string, key: string): Promise<void> => {
   const before = docOf(projectId, key)
-  if (!isUnsaved(before) || before?.conflict) return
+  if (!isUnsaved(before)) return dropDoc(projectId, key)
+  if (before?.conflict) return
   const doc = await saveDoc(projectId, key)
   if (doc?.error) raise('app:refused', doc.error)
   else if (doc?.conflict)

@@ -2,6 +2,7 @@
 import type { editor } from 'monaco-editor'
 import { monaco } from './monaco'
 import { commonOptions, wrapOption } from './options'
+import { onOwnEdit, takeText } from './takeText'
 
 export type Sides = {
   readonly path: string
@@ -31,6 +32,8 @@ type Asked = Look & {
 }
 
 export type DiffView = {
+  /** Takes the new side's text from wherever else it was edited. */
+  readonly take: (text: string) => void
   readonly setLook: (look: Look) => void
   /** Marks the lines that have a comment. */
   readonly mark: (lines: readonly number[]) => void
@@ -52,7 +55,7 @@ export const makeDiffView = (host: HTMLElement, sides: Sides, asked: Asked): Dif
     )
   const original = model('diff-orig', sides.original)
   const modified = model('diff-mod', sides.modified)
-  modified.onDidChangeContent(() => asked.onEdit(modified.getValue(monaco.editor.EndOfLinePreference.LF)))
+  onOwnEdit(modified, asked.onEdit)
 
   const oneSided = oneSidedOf(sides)
   const made = oneSided
@@ -68,6 +71,7 @@ export const makeDiffView = (host: HTMLElement, sides: Sides, asked: Asked): Dif
   const marked = oneSided?.kind === 'removed' ? undefined : made.areas.at(-1)
   const marks = marked?.createDecorationsCollection()
   return {
+    take: text => takeText(made.areas.at(-1), text),
     setLook: made.setLook,
     mark: lines => void marks?.set(lines.map(commentMark)),
     dispose: () => {

@@ -8,7 +8,7 @@ import type { EditorFile } from '../../../shared/channels/files'
 import { CHANGED_ON_DISK } from '../../../shared/code/editorFiles'
 import { api } from '../../app/api'
 import { errorText } from '../../ui/format'
-import { onTabClosed } from './tabs'
+import { isOpenTab, onTabClosed } from './tabs'
 import { opened, written } from './textForm'
 
 export type EditorDoc = {
@@ -126,6 +126,11 @@ const save = async (key: string, projectId: string): Promise<EditorDoc | undefin
   reads.delete(key)
   put(key, next)
   return next
+}
+
+/** Forgets the text of changes that were only looked at in a review: no tab will close and do it. */
+export const dropDoc = (projectId: string, tab: string): void => {
+  if (!isOpenTab(projectId, tab)) docs.delete(keyOf(projectId, tab))
 }
 
 type OnClosed = (projectId: string, tab: string, doc: EditorDoc | undefined) => void

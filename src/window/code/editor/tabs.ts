@@ -27,6 +27,9 @@ let nonces = 0
 
 const tabsOf = (projectId: string): OpenTabs => byProject.get(projectId) ?? NO_TABS
 
+export const isOpenTab = (projectId: string, path: string): boolean =>
+  tabsOf(projectId).tabs.some(tab => tab.path === path)
+
 const put = (projectId: string, open: OpenTabs): void => {
   byProject.set(projectId, open)
   for (const tell of watchers) tell()
