@@ -7,8 +7,6 @@ import type { FunctionComponent, ReactNode } from 'react'
 import { createContext } from 'react'
 import type { Project } from '../shared/app/projects'
 import type { Timestamp } from '../shared/basics/timestamp'
-import type { OfficeAction } from '../shared/channels/actions'
-import type { Note } from '../shared/documents/notes'
 import type { TeamState } from '../shared/server/teamServer'
 import type { LiveRoom } from './documents/editor/liveRoom'
 import type { OfficeState } from './app/officeState'
@@ -20,7 +18,6 @@ export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pr
 
 // Around a chat
 
-type Act = (action: OfficeAction) => void
 type Open = (id: string) => void
 
 /** Whether the code blocks around it show raw commands only. */
@@ -29,7 +26,6 @@ export const DevViewContext = createContext(false)
 // The window's frame: whole screens
 
 type OnOffice = { readonly office: OfficeState }
-type OnProject = OnOffice & { readonly projectId: string }
 
 // The places of a project
 
@@ -45,19 +41,6 @@ export type TeamChatViewProps = OnOffice & {
 export const TeamChatView: FunctionComponent<TeamChatViewProps> | undefined = undefined
 /** Puts a text into the message box of the team's chat. */
 export const shareToChat = (_text: string): void => {}
-
-/** Says above a document what it is and for which job, and takes answers to its questions. */
-export const DocStrip: FunctionComponent<OnOffice & { readonly note: Note; readonly act: Act }> | undefined =
-  undefined
-/** A menu with what is rarely done to a document. */
-export const DocMore: FunctionComponent<{ readonly onDelete: () => void }> | undefined = undefined
-
-type NotesProps = OnOffice & {
-  readonly act: Act
-  readonly focusId: string | undefined
-  readonly onOpenCard: Open
-}
-export const DocumentsView: FunctionComponent<NotesProps & OnProject> | undefined = undefined
 
 // Files and panes
 

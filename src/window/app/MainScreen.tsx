@@ -4,7 +4,7 @@ import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
 import { hasPane } from '../code/panes/bodies'
-import { DocumentsView, TeamChatView } from '../pending'
+import { TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
@@ -19,6 +19,7 @@ const SimpleBoard = atFirstUse(async () => (await import('../focused/board/Simpl
 const CheckerView = atFirstUse(async () => (await import('../focused/checker/CheckerView')).CheckerView)
 const ToolsView = atFirstUse(async () => (await import('../focused/tools/ToolsView')).ToolsView)
 const AgentsView = atFirstUse(async () => (await import('../agents/page/AgentsView')).AgentsView)
+const DocumentsView = atFirstUse(async () => (await import('../documents/DocumentsView')).DocumentsView)
 const NotesView = atFirstUse(async () => (await import('../documents/notes/NotesView')).NotesView)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
@@ -65,14 +66,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
         )
       )
     case 'checker':
-      return (
-        <CheckerView
-          key={projectId}
-          {...{ office, act }}
-          onOpenCard={openCard}
-          onOpenDoc={hasScreen(view, 'docs') ? openDoc : undefined}
-        />
-      )
+      return <CheckerView key={projectId} {...{ office, act }} onOpenCard={openCard} onOpenDoc={openDoc} />
     case 'tools':
       return (
         <ToolsView
@@ -84,14 +78,12 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
       )
     case 'docs':
       return (
-        DocumentsView && (
-          <DocumentsView
-            key={projectId}
-            {...{ office, act, projectId }}
-            focusId={focus.docId}
-            onOpenCard={openCard}
-          />
-        )
+        <DocumentsView
+          key={projectId}
+          {...{ office, act, projectId }}
+          focus={focus.doc}
+          onOpenCard={openCard}
+        />
       )
     case 'notes':
       return <NotesView key={projectId} {...{ office, act }} focusId={focus.noteId} onOpenCard={openCard} />
@@ -116,7 +108,7 @@ const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
       onOpenAgent={frame.openAgent}
       onConnection={frame.openConnection}
       onOpenBoard={openBoard}
-      onOpenDoc={hasScreen('simple', 'docs') ? frame.openDoc : undefined}
+      onOpenDoc={frame.openDoc}
       onSettings={openProjectSettings}
     />
   )

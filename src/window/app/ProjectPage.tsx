@@ -8,7 +8,6 @@ import type { SidebarProps } from '../sidebar/Sidebar'
 import { Sidebar } from '../sidebar/Sidebar'
 import { MainScreen } from './MainScreen'
 import type { OfficeState } from './officeState'
-import { hasScreen } from './screens'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
 import type { SidebarSize } from './useSidebarSize'
@@ -40,12 +39,7 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
         onTalk={frame.talkToLead}
       />
       {view === 'simple' && (
-        <KnowsSheet
-          office={office}
-          act={here}
-          business={project.name}
-          onOpenDoc={hasScreen(view, 'docs') ? openDoc : undefined}
-        />
+        <KnowsSheet office={office} act={here} business={project.name} onOpenDoc={openDoc} />
       )}
       {view === 'simple' && <Presence projectId={project.id} office={office} />}
       <FolderTrustQuestion project={project} trust={office.folderTrust} act={here} />

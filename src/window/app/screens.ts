@@ -1,6 +1,6 @@
 /** Which places have a screen of their own in each view. */
 import type { View } from '../../shared/app/view'
-import { DocumentsView, TeamChatView } from '../pending'
+import { TeamChatView } from '../pending'
 import type { Place } from './places'
 
 type Screens = Readonly<Partial<Record<Place, unknown>>>
@@ -8,7 +8,7 @@ type Screens = Readonly<Partial<Record<Place, unknown>>>
 const IN_BOTH: Screens = {
   chat: true,
   agents: true,
-  docs: DocumentsView,
+  docs: true,
   notes: true,
   changelog: true,
   team: TeamChatView,

@@ -15,7 +15,8 @@ import type { Frame } from './useFrame'
 /** What the screens of notes, documents, cards and the team's chat open to. */
 export type FocusTargets = {
   readonly noteId?: string
-  readonly docId?: string
+  /** Without an id it is the list. Each request is a record of its own, so that the same can be asked again. */
+  readonly doc?: { readonly id?: string }
   readonly cardId?: string
   readonly sprintId?: string
   readonly message?: Pick<TeamChatRequest, 'channelId' | 'messageId'> & { readonly nonce: Timestamp }
@@ -79,7 +80,7 @@ export const useOpeners = (frame: OpenersOf): Openers => {
     }),
     pickPlace: useStable((place: Place) => {
       noteMove()
-      aim({ cardId: undefined, docId: undefined, noteId: undefined })
+      aim({ cardId: undefined, doc: {}, noteId: undefined })
       openPlace(place)
     }),
     openBoard: useStable(({ cardId, sprintId } = {}) => {
@@ -89,7 +90,7 @@ export const useOpeners = (frame: OpenersOf): Openers => {
     boardFocused: useStable(() => aim({ cardId: undefined, sprintId: undefined })),
     openCard: useStable((cardId: string, projectId?: string) => openCard(cardId, projectId)),
     openDoc: useStable((docId: string, projectId = project?.id) => {
-      aim({ docId })
+      aim({ doc: { id: docId } })
       if (projectId) setPlace(projectId, 'docs')
     }),
     openNote: useStable((noteId: string, projectId = project?.id) => {

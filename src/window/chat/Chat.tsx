@@ -23,7 +23,8 @@ import { goToMessage } from './transcript/messagePlaces'
 import type { ReplyRef } from './reply'
 import { withReply } from './reply'
 import { useChatScroll } from './useChatScroll'
-import { useFileDrop } from './composer/useFileDrop'
+import { DropHint } from '../ui/DropHint'
+import { useFileDrop } from '../ui/useFileDrop'
 import './Chat.css'
 
 const DocBeside = atFirstUse(async () => (await import('../documents/DocBeside')).DocBeside)
@@ -168,7 +169,7 @@ const ChatView = (props: ChatProps) => {
         )}
         {side && <SidePanel {...side} />}
       </div>
-      {drop.dragging && <div className="chat-drop">Drop files to attach</div>}
+      {drop.dragging && <DropHint>Drop files to attach</DropHint>}
     </main>
   )
 }

@@ -1,5 +1,7 @@
 import { useId } from 'react'
 import { classes } from './classes'
+import type { DotTone } from './Dot'
+import { Dot } from './Dot'
 import type { IconName } from './Icon'
 import { Icon } from './Icon'
 import type { Option } from './option'
@@ -8,6 +10,8 @@ import './SegmentedControl.css'
 type Segment<Value extends string> = Option<Value> & {
   /** Shown in place of the words. */
   readonly icon?: IconName
+  /** Before the words. */
+  readonly dot?: DotTone
   readonly tip?: string
 }
 
@@ -45,6 +49,7 @@ export const SegmentedControl = <Value extends string>({
             disabled={option.disabled}
             onChange={() => onChange(option.value)}
           />
+          {option.dot && <Dot tone={option.dot} />}
           {option.icon && <Icon name={option.icon} />}
           <span className={option.icon && 'spoken'}>{option.label}</span>
         </label>

@@ -4,9 +4,10 @@ import { flushSync } from 'react-dom'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Upload } from '../../../shared/chat/chat'
 import { useView } from '../../app/view'
+import { FileButton } from '../../ui/FileButton'
 import { errorText } from '../../ui/format'
 import { SendButton } from '../../ui/SendButton'
-import { AttachButton, ComposerFiles } from './ComposerFiles'
+import { ComposerFiles } from './ComposerFiles'
 import { readUpload, useAttachments } from './attachments'
 import type { ChatProps } from '../Chat'
 import { CompletionList, optionId } from './CompletionList'
@@ -190,7 +191,7 @@ export const Composer = (props: ComposerProps) => {
       )}
       <ComposerFiles files={files} error={error} onRemove={file => removeFiles([file])} />
       <div className="composer-row">
-        <AttachButton onFiles={addFiles} />
+        <FileButton icon="plus" label="Attach files" onFiles={addFiles} />
         <textarea
           ref={box}
           rows={1}

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react'
+import { useCallback } from 'react'
 import { Button } from '../../ui/Button'
 import { Icon } from '../../ui/Icon'
 import type { ComposerFile } from './attachments'
@@ -49,26 +49,4 @@ const Thumbnail = ({ file }: { readonly file: File }) => {
     [file],
   )
   return <img ref={show} alt="" />
-}
-
-type AttachButtonProps = { readonly onFiles: (files: readonly File[]) => void }
-
-/** Opens the system's file chooser. */
-export const AttachButton = ({ onFiles }: AttachButtonProps) => {
-  const chooser = useRef<HTMLInputElement>(null)
-  return (
-    <>
-      <Button icon="plus" label="Attach files" onClick={() => chooser.current?.click()} />
-      <input
-        ref={chooser}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          onFiles([...(target.files ?? [])])
-          target.value = '' // so that the same file can be chosen again
-        }}
-      />
-    </>
-  )
 }

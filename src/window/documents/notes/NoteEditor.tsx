@@ -6,10 +6,12 @@ import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/officeState'
 import { useView } from '../../app/view'
-import { DocMore, DocStrip, useNoteCollab } from '../../pending'
+import { useNoteCollab } from '../../pending'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { SegmentedControl } from '../../ui/SegmentedControl'
+import { DocMore } from '../finished/DocMore'
+import { DocStrip } from '../finished/DocStrip'
 import { MarkdownText } from '../editor/MarkdownText'
 import { useOthers } from '../editor/useOthers'
 import { withoutTitle } from '../text/withoutTitle'
@@ -88,7 +90,7 @@ export const NoteEditor = ({
           </Button>
         )}
         {actions}
-        {isPage && DocMore ? (
+        {isPage ? (
           <DocMore onDelete={() => void remove()} />
         ) : (
           <Button
@@ -99,7 +101,7 @@ export const NoteEditor = ({
           />
         )}
       </header>
-      {isPage && DocStrip ? (
+      {isPage ? (
         <DocStrip {...{ note, office, act }} />
       ) : (
         <NoteFacts {...{ note, act, onOpenCard }} board={office.board} agents={office.agents} />

@@ -23,7 +23,7 @@ type CheckerViewProps = {
   readonly act: (action: OfficeAction) => void
   readonly onOpenCard: (id: string) => void
   /** Absent while nothing shows documents; a job's row then opens the job. */
-  readonly onOpenDoc: ((id: string) => void) | undefined
+  readonly onOpenDoc: (id: string) => void
 }
 
 /** The checker's own page: what it looks for, and every job that it checked. */
@@ -92,7 +92,7 @@ const JobRow = ({ job, onOpenCard, onOpenDoc }: JobRowProps) => {
   const whose = who && `${who}'s work · `
   const next = sentBack && `Then: ${sentBack.next}`
   const isOpen = sentBack && sentBack.next !== FIXED && sentBack.next !== FINISHED
-  const openDoc = docId && onOpenDoc ? () => onOpenDoc(docId) : undefined
+  const openDoc = docId ? () => onOpenDoc(docId) : undefined
   const tip = [title, `${whose ?? ''}${said}`, next, openDoc ? 'Opens the document' : 'Opens the job']
   return (
     <li className="checked-job">

@@ -12,7 +12,6 @@ import { causeOf } from '../../../shared/focused/needs/jobs'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/officeState'
-import { hasScreen } from '../../app/screens'
 import { tasksById } from '../../app/taskList'
 import { Sheet } from '../../board/card/Sheet'
 import { cardAgent } from '../../board/cardPeople'
@@ -51,7 +50,6 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const need = needOfCard(office, card.id)
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)
-  const onOpenDoc = hasScreen('simple', 'docs') ? onOpenNote : undefined
   const title = visibleText(card.title)
 
   return (
@@ -79,7 +77,13 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           {worker && <Who worker={worker} team={areas?.find(({ id }) => id === worker.area)?.name} />}
         </div>
         {need && (
-          <JobNeed key={cause} cardId={card.id} worker={worker?.name} {...{ need, reply, act, onOpenDoc }} />
+          <JobNeed
+            key={cause}
+            cardId={card.id}
+            worker={worker?.name}
+            {...{ need, reply, act }}
+            onOpenDoc={onOpenNote}
+          />
         )}
         <Asked text={task?.brief || card.description} />
         {card.doneWhen?.trim() && (
@@ -92,7 +96,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           documents={jobNotes(card, notes)}
           report={task?.status === 'done' ? task.result?.trim() : undefined}
           isBusy={dot === 'busy'}
-          onOpen={onOpenDoc}
+          onOpen={onOpenNote}
         />
         <JobActions {...{ card, reply }} isReview={need?.kind === 'review'} />
       </div>
@@ -158,23 +162,23 @@ type ResultProps = {
   /** What the worker said when it was done: all there is to see of a job without documents. */
   readonly report: string | undefined
   readonly isBusy: boolean
-  readonly onOpen: Open | undefined
+  readonly onOpen: Open
 }
 
 const Result = ({ documents, report, isBusy, onOpen }: ResultProps) => {
-  const Row = onOpen ? 'button' : 'p'
   return (
     <Titled title="Result">
       {documents.map(({ id, title }) => (
-        <Row
+        <button
           key={id}
+          type="button"
           className="job-page-document card"
           data-tip={visibleText(title)}
-          onClick={onOpen && (() => onOpen(id))}
+          onClick={() => onOpen(id)}
         >
           <DocGlyph />
           <span className="clip">{visibleText(title || 'Untitled')}</span>
-        </Row>
+        </button>
       ))}
       {!documents.length &&
         (report ? (

@@ -9,6 +9,8 @@ type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' |
   readonly label: string
   /** What its button says. */
   readonly deed?: string
+  /** Why it can't be sent now. What is typed stays. */
+  readonly blocked?: string | undefined
   /** It can be sent blank. */
   readonly optional?: boolean
   /** Gets the text without the space around it. */
@@ -23,9 +25,10 @@ type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' |
 
 /** One line in which the owner answers a hire, or tells it something. */
 export const ReplyBox = (props: ReplyBoxProps) => {
-  const { label, deed = 'Send', optional = false, onSend, onClose, bare = false, children, ...field } = props
+  const { label, deed = 'Send', blocked, optional = false, onSend, onClose, bare = false, ...rest } = props
+  const { children, ...field } = rest
   const text = field.value.trim()
-  const canSend = optional || text !== ''
+  const canSend = blocked === undefined && (optional || text !== '')
   const onKeyDown = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
     if (press.key === 'Enter' && canSend) onSend(text)
@@ -50,6 +53,7 @@ export const ReplyBox = (props: ReplyBoxProps) => {
         <Button
           kind={onClose ? 'primary' : 'soft'}
           disabled={!canSend || field.disabled}
+          tip={blocked}
           onClick={() => onSend(text)}
         >
           {deed}

@@ -21,7 +21,7 @@ type KnowsSheetProps = {
   readonly act: (action: OfficeAction) => void
   /** Its name. */
   readonly business: string
-  readonly onOpenDoc: ((id: string) => void) | undefined
+  readonly onOpenDoc: (id: string) => void
 }
 
 /** What a hire, a team or the whole business knows. It stands once in the window, and `openKnows` shows it. */
@@ -74,25 +74,21 @@ export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps
   if (!hire) return null
   const { name, start, lessons } = hire
   const pack = notes.find(({ id }) => id === start?.packId)
-  const packTitle = visibleText(pack?.title || 'Starter pack')
   return sheet(
     `What ${name} knows`,
     <>
       <KnowsPart title="Starter pack" empty="No starter pack.">
-        {pack &&
-          (onOpenDoc ? (
-            <Button
-              kind="link"
-              onClick={() => {
-                close()
-                onOpenDoc(pack.id)
-              }}
-            >
-              {packTitle}
-            </Button>
-          ) : (
-            <p>{packTitle}</p>
-          ))}
+        {pack && (
+          <Button
+            kind="link"
+            onClick={() => {
+              close()
+              onOpenDoc(pack.id)
+            }}
+          >
+            {visibleText(pack.title || 'Starter pack')}
+          </Button>
+        )}
       </KnowsPart>
       <Told items={start?.items} manager={manager} empty="Nothing yet." />
       <Learned

@@ -7,7 +7,6 @@ import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { fromLine, line } from '../../../shared/focused/needs/items'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/officeState'
-import { hasScreen } from '../../app/screens'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
@@ -104,7 +103,7 @@ const Ready = ({ done, onOpenDoc, onOpenCard, onCheck }: ReadyProps) => {
   const { docId, cardId, checkable } = done
   const [title, second] = [visibleText(done.title), visibleText(done.mark ?? '')]
   const openCard = cardId ? () => onOpenCard(cardId) : undefined
-  const open = docId && hasScreen('simple', 'docs') ? () => onOpenDoc(docId) : openCard
+  const open = docId ? () => onOpenDoc(docId) : openCard
   return (
     <>
       <button

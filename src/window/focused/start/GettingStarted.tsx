@@ -6,7 +6,6 @@ import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { managerName } from '../../../shared/focused/plainWords'
 import { itStateOf } from '../../../shared/focused/startRows'
 import type { OfficeState } from '../../app/officeState'
-import { hasScreen } from '../../app/screens'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
@@ -92,7 +91,7 @@ export const GettingStarted = ({ agent, office, act, onOpenAgent, onOpenDoc }: G
             <p className="muted">There's no starter pack for {name}.</p>
           )}
           <Told items={items} manager={manager} />
-          {pack && hasScreen('simple', 'docs') && (
+          {pack && (
             <Button kind="link" onClick={() => onOpenDoc(pack.id)}>
               Open in Finished work
             </Button>

@@ -1,0 +1,158 @@
+import { useMemo, useState } from 'react'
+import type { OfficeAction } from '../../shared/channels/actions'
+import type { FileDoc } from '../../shared/documents/files'
+import type { Note, SharedDoc } from '../../shared/documents/notes'
+import { isAgentDoc } from '../../shared/documents/notes'
+import type { OfficeState } from '../app/officeState'
+import { memoOnOffice } from '../app/stable'
+import { useView } from '../app/view'
+import { Button } from '../ui/Button'
+import { Count } from '../ui/Count'
+import { DropHint } from '../ui/DropHint'
+import { Empty } from '../ui/Empty'
+import { FileButton } from '../ui/FileButton'
+import { SegmentedControl } from '../ui/SegmentedControl'
+import { SearchField } from '../ui/TextField'
+import { useFileDrop } from '../ui/useFileDrop'
+import { DocActions } from './DocActions'
+import type { Selection } from './DocsList'
+import { DocsList, isSelected } from './DocsList'
+import type { DocsLayout } from './docsLayout'
+import { useDocsLayout } from './docsLayout'
+import { FileNews } from './files/FileNews'
+import { FileView } from './files/FileView'
+import { useFiles } from './files/useFiles'
+import { FinishedWork } from './finished/FinishedWork'
+import { NoteEditor } from './notes/NoteEditor'
+import { SharedDocView } from './SharedDocView'
+import { useSharedDocs } from './useSharedDocs'
+import './documents.css'
+
+type DocumentsViewProps = {
+  readonly office: OfficeState
+  readonly act: (action: OfficeAction) => void
+  readonly projectId: string
+  /** The document that was asked for; without an id, the list. A new record asks again. */
+  readonly focus: { readonly id?: string } | undefined
+  readonly onOpenCard: (cardId: string) => void
+}
+
+const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps) => {
+  const isAdvanced = useView() === 'developer'
+  const [layout, setLayout] = useDocsLayout(isAdvanced)
+  const [search, setSearch] = useState('')
+  const shared = useSharedDocs(projectId)
+  const files = useFiles(projectId)
+  const drop = useFileDrop(files.upload)
+
+  const [selection, select] = useState(() => ownDoc(focus?.id))
+  const [followed, setFollowed] = useState(focus)
+  if (followed !== focus) {
+    setFollowed(focus)
+    select(ownDoc(focus?.id))
+  }
+  const docs = useMemo(
+    () => office.notes.filter(isAgentDoc).toSorted((a, b) => b.updatedAt - a.updatedAt),
+    [office.notes],
+  )
+  const open = findOpen(selection, office.notes, shared.docs, files.files)
+
+  if (!isAdvanced && !open)
+    return (
+      <FinishedWork {...{ office, docs, search }} onSearch={setSearch} onOpen={id => select(ownDoc(id))} />
+    )
+
+  const switchLayout = (to: DocsLayout): void => {
+    setLayout(to)
+    if (to === 'list') select(undefined)
+  }
+  return (
+    <main className="docs" aria-label={isAdvanced ? 'Documents' : 'Finished work'}>
+      <header className="docs-head">
+        {layout === 'list' && open && (
+          <Button kind="quiet" icon="arrow-left" onClick={() => select(undefined)}>
+            {isAdvanced ? 'All documents' : 'Finished work'}
+          </Button>
+        )}
+        {isAdvanced && (
+          <>
+            <h1>Documents</h1>
+            <Count>{docs.length + files.files.length}</Count>
+            <span className="push" />
+            <FileButton icon="plus" tip="Share files with your team, up to 50 MB each" onFiles={files.upload}>
+              Upload
+            </FileButton>
+            <SearchField
+              aria-label="Search documents"
+              placeholder="Search documents"
+              value={search}
+              onChange={setSearch}
+            />
+            <SegmentedControl edged label="Layout" value={layout} options={LAYOUTS} onChange={switchLayout} />
+          </>
+        )}
+      </header>
+      <FileNews {...files} />
+      <div className="docs-body" {...drop.handlers}>
+        {(layout === 'pane' || !open) && (
+          <DocsList {...{ office, docs, shared, files, search, selection, layout }} onSelect={select} />
+        )}
+        {open?.kind === 'own' && (
+          <NoteEditor
+            key={open.item.id}
+            readFirst
+            note={open.item}
+            {...{ office, act, onOpenCard }}
+            actions={<DocActions {...{ projectId, act }} docId={open.item.id} note={open.item} />}
+          />
+        )}
+        {open?.kind === 'shared' && (
+          <SharedDocView
+            key={`${open.item.projectName} ${open.item.id}`}
+            doc={open.item}
+            projectId={projectId}
+          />
+        )}
+        {open?.kind === 'file' && (
+          <FileView key={open.item.id} {...files} file={open.item} projectId={projectId} />
+        )}
+        {layout === 'pane' && !open && <Empty title="Select a document." />}
+        {drop.dragging && <DropHint>Drop to share with your team</DropHint>}
+      </div>
+    </main>
+  )
+}
+
+/** What the team writes for the person to read, and the files beside it. Give it the project's id as its key. */
+export const DocumentsView = memoOnOffice(View, ['messages', 'olderMessages', 'docOpened'])
+
+const LAYOUTS = [
+  { value: 'pane', label: 'Pane', tip: 'The list beside the open document' },
+  { value: 'list', label: 'List', tip: 'Documents full width; one opens on its own' },
+] as const
+
+const ownDoc = (id: string | undefined): Selection | undefined => (id ? { kind: 'own', id } : undefined)
+
+type Open =
+  | { readonly kind: 'own'; readonly item: Note }
+  | { readonly kind: 'shared'; readonly item: SharedDoc }
+  | { readonly kind: 'file'; readonly item: FileDoc }
+
+/** What is selected, if it still exists. */
+const findOpen = (
+  selection: Selection | undefined,
+  notes: readonly Note[],
+  shared: readonly SharedDoc[],
+  files: readonly FileDoc[],
+): Open | undefined => {
+  if (selection?.kind === 'own') {
+    const item = notes.find(({ id }) => id === selection.id)
+    return item && { kind: 'own', item }
+  }
+  if (selection?.kind === 'shared') {
+    const item = shared.find(doc => isSelected(selection, doc))
+    return item && { kind: 'shared', item }
+  }
+  const item = files.find(({ id }) => id === selection?.id)
+  return item && { kind: 'file', item }
+}

@@ -1,0 +1,63 @@
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { FileIcon } from './FileRow'
+import { uploadPercent } from './fileWords'
+import type { FilesModel, Upload } from './useFiles'
+import './files.css'
+
+/** Uploads under way and those that failed, and what came of the last action. */
+export const FileNews = ({
+  uploads,
+  notice,
+  dismiss,
+  clearNotice,
+}: Pick<FilesModel, 'uploads' | 'notice' | 'dismiss' | 'clearNotice'>) => (
+  <>
+    {uploads.length > 0 && (
+      <ul className="uploads" aria-label="Uploads">
+        {uploads.map(upload => (
+          <UploadRow key={upload.key} {...{ upload, dismiss }} />
+        ))}
+      </ul>
+    )}
+    {notice && (
+      <div className="file-notice">
+        <output className={notice.failed ? 'file-failed clip' : 'clip'}>{notice.text}</output>
+        <Button icon="close" size="small" label="Dismiss" onClick={clearNotice} />
+      </div>
+    )}
+  </>
+)
+
+type UploadRowProps = Pick<FilesModel, 'dismiss'> & { readonly upload: Upload }
+
+const UploadRow = ({ upload, dismiss }: UploadRowProps) => {
+  const { key, error } = upload
+  const name = visibleText(upload.name)
+  const percent = uploadPercent(upload)
+  return (
+    <li>
+      <FileIcon name={upload.name} />
+      <span className="upload-name clip">{name}</span>
+      {error === undefined ? (
+        <>
+          <progress max={100} value={percent} aria-label={`Uploading ${name}`} />
+          <span className="num small">{`${percent}%`}</span>
+        </>
+      ) : (
+        <>
+          <span className="file-failed clip" role="alert">
+            {error}
+          </span>
+          <Button
+            icon="close"
+            size="small"
+            label={`Dismiss ${name}`}
+            tip="Dismiss"
+            onClick={() => dismiss(key)}
+          />
+        </>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,156 @@
+/** The files in a project's Documents, and what the person does with them. */
+import { useEffect, useRef, useState } from 'react'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import { quoted } from '../../../shared/basics/words'
+import type { FileDoc, StorageUse } from '../../../shared/documents/files'
+import { fileTooBig, MAX_FILE_BYTES } from '../../../shared/documents/files'
+import { api } from '../../app/api'
+import { useStable } from '../../app/stable'
+import { errorText, tildify } from '../../ui/format'
+import { useOnReturn } from '../useOnReturn'
+
+export type Upload = {
+  /** The file's path on this computer, by which its progress is told; one made up when it has none. */
+  readonly key: string
+  readonly name: string
+  /** In bytes. */
+  readonly sent: number
+  readonly total: number
+  /** Why it failed. */
+  readonly error?: string
+}
+
+export type Notice = { readonly text: string; readonly failed: boolean }
+
+type FileAction = (file: FileDoc) => Promise<void>
+
+export type FilesModel = {
+  readonly files: readonly FileDoc[]
+  /** Why they couldn't be listed again. */
+  readonly error: string | undefined
+  /** Only a team's files have a limit together. */
+  readonly storage: StorageUse | undefined
+  /** Those that run or failed. */
+  readonly uploads: readonly Upload[]
+  /** What came of the last action. */
+  readonly notice: Notice | undefined
+  readonly upload: (picked: readonly File[]) => void
+  /** Takes a failed upload away. */
+  readonly dismiss: (key: string) => void
+  readonly clearNotice: () => void
+  readonly open: FileAction
+  readonly download: FileAction
+  readonly remove: FileAction
+}
+
+/** Uploads go on in the engine when the screen closes; the next list has them. */
+export const useFiles = (projectId: string): FilesModel => {
+  const [files, setFiles] = useState<readonly FileDoc[]>([])
+  const [error, setError] = useState<string>()
+  const [storage, setStorage] = useState<StorageUse>()
+  const [uploads, setUploads] = useState<readonly Upload[]>([])
+  const [notice, setNotice] = useState<Notice>()
+
+  /** Counts the lists asked for. One that was asked before a later one, or before a change, is out of date. */
+  const asked = useRef(0)
+  const list = useStable(async (): Promise<void> => {
+    const turn = ++asked.current
+    const isLatest = (): boolean => turn === asked.current
+    const storage = api.documentsStorage(projectId).catch(() => null)
+    try {
+      const files = await api.documentsList(projectId)
+      if (isLatest()) {
+        setFiles(files)
+        setError(undefined)
+      }
+    } catch (error) {
+      if (isLatest()) setError(errorText(error))
+    }
+    const use = await storage
+    if (isLatest()) setStorage(use ?? undefined)
+  })
+  useOnReturn(list)
+
+  const putUpload = (upload: Upload): void =>
+    setUploads(before => [...before.filter(({ key }) => key !== upload.key), upload])
+  const dismiss = useStable((key: string) =>
+    setUploads(before => before.filter(upload => upload.key !== key)),
+  )
+  useEffect(
+    () =>
+      api.onDocumentsProgress(({ projectId: of, path, sent, total }) => {
+        if (of !== projectId) return
+        setUploads(before =>
+          before.map(upload =>
+            upload.key === path && upload.error === undefined ? { ...upload, sent, total } : upload,
+          ),
+        )
+      }),
+    [projectId],
+  )
+
+  const uploadOne = async (file: File): Promise<void> => {
+    const { name, size: total } = file
+    const key = await api.documentsPathFor(file).catch(() => '')
+    const fail = (error: string): void => putUpload({ key, name, sent: 0, total, error })
+    if (!key) {
+      const error = `Couldn't read "${name}". Upload it from ${SYSTEM.fileManager}.`
+      return putUpload({ key: `none:${name}:${crypto.randomUUID()}`, name, sent: 0, total, error })
+    }
+    if (total > MAX_FILE_BYTES) return fail(fileTooBig(name, total))
+    putUpload({ key, name, sent: 0, total })
+    try {
+      const added = await api.documentsUpload(projectId, key)
+      dismiss(key)
+      setFiles(before => [added, ...before.filter(({ id }) => id !== added.id)])
+      void list()
+    } catch (error) {
+      fail(`Couldn't upload: ${errorText(error)}`)
+    }
+  }
+
+  /** Does something with a file and tells what came of it, if that is worth telling. */
+  const tell = async (verb: string, { name }: FileDoc, deed: () => Promise<string | undefined>) => {
+    setNotice(undefined)
+    try {
+      const text = await deed()
+      if (text) setNotice({ text, failed: false })
+    } catch (error) {
+      setNotice({ text: `Couldn't ${verb} ${quoted(name)}: ${errorText(error)}`, failed: true })
+    }
+  }
+
+  return {
+    files,
+    error,
+    storage,
+    uploads,
+    notice,
+    dismiss,
+    clearNotice: useStable(() => setNotice(undefined)),
+    upload: useStable((picked: readonly File[]) => {
+      setNotice(undefined)
+      for (const file of picked) void uploadOne(file)
+    }),
+    open: useStable((file: FileDoc) =>
+      tell('open', file, async () => {
+        if ((await api.documentsOpen(projectId, file.id)) === 'opened') return undefined
+        return `Shown ${quoted(file.name)} in ${SYSTEM.fileManager}. This kind of file isn't opened from Documents.`
+      }),
+    ),
+    download: useStable((file: FileDoc) =>
+      tell('download', file, async () => {
+        const path = await api.documentsDownload(projectId, file.id)
+        return path ? `Saved to ${tildify(path)}` : undefined
+      }),
+    ),
+    remove: useStable((file: FileDoc) =>
+      tell('delete', file, async () => {
+        await api.documentsDelete(projectId, file.id)
+        setFiles(before => before.filter(({ id }) => id !== file.id))
+        void list()
+        return undefined
+      }),
+    ),
+  }
+}

@@ -1,0 +1,64 @@
+import type { ReactNode } from 'react'
+import { useState } from 'react'
+import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
+import { Dot } from '../../ui/Dot'
+import { TextArea } from '../../ui/TextField'
+
+type Answer = { readonly question: string; readonly answer: string }
+
+type DocQuestionsProps = {
+  readonly questions: readonly string[]
+  /** Of who wrote the document. */
+  readonly name: string
+  /** Why nothing can be sent now. What is typed stays. */
+  readonly blocked: string | undefined
+  /** Said once the answers are on their way. */
+  readonly sent: ReactNode
+  readonly onSend: (answers: readonly Answer[]) => void
+}
+
+/** What a document asks the owner, each with a box for the answer. */
+export const DocQuestions = ({ questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
+  // By the question's text, since the writer may add and remove questions meanwhile.
+  const [answers, setAnswers] = useState<ReadonlyMap<string, string>>(new Map())
+  const answered = questions.flatMap(question => {
+    const answer = answers.get(question)?.trim()
+    return answer ? { question, answer } : []
+  })
+  return (
+    <div className="doc-questions">
+      <h3>
+        <Dot tone="needs" />
+        {questions.length === 1
+          ? `A question for you from ${name}`
+          : `${questions.length} questions for you from ${name}`}
+      </h3>
+      <ol>
+        {questions.map(question => (
+          <li key={question}>
+            <p>{visibleText(question)}</p>
+            <TextArea
+              rows={1}
+              aria-label={`Your answer to: ${visibleText(question)}`}
+              placeholder="Your answer (leave empty to skip)"
+              value={answers.get(question) ?? ''}
+              disabled={Boolean(sent)}
+              onChange={answer => setAnswers(before => new Map(before).set(question, answer))}
+            />
+          </li>
+        ))}
+      </ol>
+      {sent || (
+        <Button
+          kind="soft"
+          disabled={!answered.length || blocked !== undefined}
+          tip={blocked}
+          onClick={() => onSend(answered)}
+        >
+          {answered.length ? `Send answers (${answered.length})` : 'Send answers'}
+        </Button>
+      )}
+    </div>
+  )
+}
