@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { appendFile, cp, symlink, writeFile } from 'node:fs/promises'
+import { appendFile, cp, mkdir, readdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
@@ -13,6 +13,13 @@ import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { WALK_MS } from '../../kit/teamApp'
 
 const COPIED = ['src', 'scripts', 'package.json', 'package-lock.json', 'tsconfig.json', '.gitignore']
+
+/** One link for each package: what the copy's start might install would replace links, not this checkout's packages. */
+const linkPackages = async (folder: string): Promise<void> => {
+  const packages = join(process.cwd(), 'node_modules')
+  await mkdir(folder)
+  for (const name of await readdir(packages)) await symlink(join(packages, name), join(folder, name))
+}
 
 /** Whoever started the app that comes back has ended. */
 const NOBODYS_CHILD = { exitCode: null }
@@ -33,7 +40,7 @@ const talk = (page: Page): Promise<readonly string[] | undefined> =>
 test('the app restarts into changed code with its queue, and stays as it is when that is broken', async () => {
   const { folder } = await temporaryProject()
   for (const name of COPIED) await cp(name, join(folder, name), { recursive: true })
-  await symlink(join(process.cwd(), 'node_modules'), join(folder, 'node_modules'))
+  await linkPackages(join(folder, 'node_modules'))
   const userData = await temporaryFolder()
   const project = { id: 'project', name: 'Project', folder: (await temporaryProject()).folder }
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
