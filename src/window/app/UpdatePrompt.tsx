@@ -58,7 +58,7 @@ const useSelfUpdate = (): SelfUpdateState => {
 /** It changes only with the engine's next word, not by its buttons. */
 const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
   // Edits that wait for a Save would be gone after the restart.
-  const restart = (): void => whenLeft(() => void api.selfUpdateRun('now'))
+  const restart = (when: 'now' | 'idle') => (): void => whenLeft(() => void api.selfUpdateRun(when))
   const dismiss = (): void => void api.selfUpdateDismiss()
   switch (state.status) {
     case 'available':
@@ -70,14 +70,14 @@ const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
             kind="primary"
             size="small"
             tip="Build now and restart when it's done; agents mid-turn pick up again after the restart"
-            onClick={restart}
+            onClick={restart('now')}
           >
             Rebuild & restart
           </Button>
           <Button
             size="small"
             tip="No new turns start; once every running turn has finished, build and restart"
-            onClick={() => void api.selfUpdateRun('idle')}
+            onClick={restart('idle')}
           >
             When agents finish
           </Button>
@@ -101,7 +101,7 @@ const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
     case 'failed':
       return (
         <Card text="The build failed. The app keeps running as it was." output={state.error}>
-          <Button size="small" onClick={restart}>
+          <Button size="small" onClick={restart('now')}>
             Try again
           </Button>
           <Button kind="quiet" size="small" onClick={dismiss}>

@@ -33,11 +33,11 @@ export const useAttention = (frame: Frame): Attention => {
   const [held, setHeld] = useState<Held>()
   const [fading, setFading] = useState(false)
 
-  const openChat = ({ projectId, agentId }: Held): void => {
-    setHeld(undefined)
-    frame.goTo(projectId, agentId)
-    frame.setPlace(projectId, 'chat')
-  }
+  const openChat = ({ projectId, agentId }: Held): void =>
+    whenLeft(() => {
+      setHeld(undefined)
+      frame.followToAgent(projectId, agentId)
+    })
   const follow = useEffectEvent((request: NavigationRequest) => {
     const decision = routeNavigation(request, {
       unsent: frame.hasUnsent(),

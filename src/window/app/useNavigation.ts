@@ -25,8 +25,8 @@ export type Navigation = {
   readonly setPlace: (projectId: string, place: string) => void
   /** Goes to a project because the engine wants it, not the person. */
   readonly followTo: (projectId: string | null) => void
-  /** The same, to one of its agents, once the person agrees to leave. */
-  readonly goTo: (projectId: string, agentId: string) => void
+  /** The same, to the chat of one of its agents. */
+  readonly followToAgent: (projectId: string, agentId: string) => void
   /** The person went somewhere by their own hand. */
   readonly noteMove: () => void
   /** How long ago that was, in milliseconds. */
@@ -65,11 +65,10 @@ export const useNavigation = (): Navigation => {
       setPlace(project, 'chat')
     }),
     followTo: useStable(show),
-    goTo: useStable((project: string, agentId: string) =>
-      whenLeft(() => {
-        show(project)
-        putAgent(project, agentId)
-      }),
-    ),
+    followToAgent: useStable((project: string, agentId: string) => {
+      show(project)
+      putAgent(project, agentId)
+      setPlace(project, 'chat')
+    }),
   }
 }

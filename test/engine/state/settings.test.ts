@@ -1,5 +1,5 @@
 /** The settings, which the person changes here and a pull changes on disk. */
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, rmdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { setTrusted } from '../../../src/main/files/folderTrust'
 import { settingsFile, settingsFrom } from '../../../src/main/files/projectSettings'
@@ -40,6 +40,19 @@ test('a save changes only what changed here, and of a pull only the stricter par
   })
   office.reloadSettings()
   expect(office.settings.allowRules).toEqual(['Bash'])
+})
+
+test('settings that can’t be saved hold until the project opens next, and say so', async () => {
+  const project = await temporaryProject()
+  const { office } = await openOffice(project)
+  const save = (instructions: string) => office.setSettings({ ...office.settings, instructions })
+  const inTheWay = `${settingsFile(project.folder)}.tmp`
+  mkdirSync(inTheWay, { recursive: true })
+  expect(() => save('Be brief.')).toThrow(/couldn't be saved .* holds only until the project opens next/)
+  expect(office.settings.instructions).toBe('Be brief.')
+  rmdirSync(inTheWay)
+  save('Be brief.')
+  expect(JSON.parse(await project.read(FILE))).toMatchObject({ instructions: 'Be brief.' })
 })
 
 type Saved = Record<string, unknown>

@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest'
+import { settingsFrom } from '../../../src/main/files/projectSettings'
+import { answerQuestion } from '../../kit/question'
+import { screenOf } from '../../kit/screen'
 import { agent, lead, openWindow } from '../../kit/window'
 
 test('an agent that wants attention waits while the person writes, unless they asked for it', async () => {
@@ -21,4 +24,21 @@ test('an agent that wants attention waits while the person writes, unless they a
   expect(await page.$eval('.composer textarea', box => (box as { value?: string }).value)).toBe(
     'A long thought',
   )
+})
+
+test('the jump to an agent waits for unsaved edits, and leaves the page behind them as it is', async () => {
+  const mika = agent({ id: 'mika', name: 'Mika', role: 'Web pages', reportsTo: 'lead' })
+  const { page, tell } = await openWindow(
+    { agents: [lead, mika] },
+    { answers: { 'project:settings:get': () => settingsFrom({}), 'team:files': () => [] } },
+  )
+  await page.locator('.sidebar ::-p-text(Board)').click()
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
+  await screenOf(page).type('Project name', 'Still water')
+  tell('app:navigate', 'p', 'mika', { force: true })
+  await answerQuestion(page, 'Keep editing')
+  expect(await page.$('.board')).not.toBeNull()
+  tell('app:navigate', 'p', 'mika', { force: true })
+  await answerQuestion(page, 'Discard')
+  await page.locator('::-p-aria(Message Mika)').wait()
 })

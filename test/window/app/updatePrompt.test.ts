@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SelfUpdateState } from '../../../src/shared/channels/updates'
 import { problemsOf } from '../../kit/accessibility'
+import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { openWindow } from '../../kit/window'
 
@@ -48,11 +49,15 @@ test('the card offers the newer code first, then the release, and can be answere
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
   await type('Business name', 'Still water')
   await press('Restart to update')
+  await answerQuestion(page, 'Keep editing')
+  inState({ status: 'available', dev: false })
+  await press('When agents finish')
   await sees('You have unsaved changes')
   expect(asked).toHaveLength(6)
   await press('Discard')
   await expect.poll(() => asked.length).toBe(7)
 
+  inState({ status: 'none' })
   await press('Later')
   await page.waitForSelector('.update-card', { hidden: true })
   tell('update:ready', { version: '0.3.0' })

@@ -127,7 +127,7 @@ test('no program is started by half its name, and another project waits for unsa
       },
     },
   )
-  const { press, sees, type } = screenOf(page)
+  const { choose, press, sees, type } = screenOf(page)
   await openSettings(page, 'Juno')
   await sees("This folder isn't trusted yet")
   await sees('Codex (not installed)')
@@ -145,4 +145,10 @@ test('no program is started by half its name, and another project waits for unsa
   await page.locator('[role=alertdialog] .button-primary').click()
   await expect.poll(() => updates).toEqual([['p', 'lead', { name: 'June', command: 'reboot-agent' }]])
   await press('Other')
+
+  // What it ran before goes with the program.
+  await openSettings(page, 'Juno')
+  await choose('Runs on', 'claude')
+  await press('Save')
+  await expect.poll(() => updates.at(-1)).toEqual(['q', 'lead', { runtime: '', command: '' }])
 })

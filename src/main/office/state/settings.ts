@@ -20,6 +20,7 @@ import {
   settingsFile,
 } from '../../files/projectSettings'
 import { fileMark } from '../../files/replaceFile'
+import { reasonOf } from '../../files/store'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { MODE_RANK, withoutLooser } from './stricterSettings'
@@ -49,6 +50,9 @@ export const settingsMethods = {
       this.lastSavedSettings = undefined
       // What others changed in the file is still to be taken in.
       if (isKnown) this.settingsMark = fileMark(settingsFile(this.folder))
+    } catch (error) {
+      const reason = `The project's settings couldn't be saved (${reasonOf(error)}). What you changed holds only until the project opens next.`
+      throw new Error(reason, { cause: error })
     } finally {
       this.applySettings(after)
     }

@@ -71,7 +71,7 @@ const LoadedDialog = ({
   }
   const draft = useDialogDraft({ isUnsaved: isEdited || areaNote.isEdited, save, onClose })
   const { name, runtime, instructions } = file
-  const onClaude = !runtime || runtime === 'claude'
+  const onClaude = runsOnClaude(file)
 
   return (
     <DraftDialog title={`${name} settings`} draft={draft} incomplete={!name.trim()}>
@@ -164,10 +164,16 @@ const FIELDS = [
 ] as const
 
 /** Only what the person changed: an agent, its manager or a pull may have changed the rest meanwhile. */
-const changesOf = (saved: AgentFile, edited: AgentFile): AgentPatch =>
-  Object.fromEntries(
-    FIELDS.filter(field => saved[field] !== edited[field]).map(field => [field, edited[field] ?? '']),
+const changesOf = (saved: AgentFile, edited: AgentFile): AgentPatch => {
+  // A command that stayed in the file would still decide what the agent runs on.
+  const movesToClaude = runsOnClaude(edited) && !runsOnClaude(saved)
+  const file = movesToClaude ? { ...edited, command: undefined } : edited
+  return Object.fromEntries(
+    FIELDS.filter(field => saved[field] !== file[field]).map(field => [field, file[field] ?? '']),
   )
+}
+
+const runsOnClaude = ({ runtime }: AgentFile): boolean => !runtime || runtime === 'claude'
 
 /** The file's place in the project; the whole path when it lies elsewhere. */
 const shownPath = (path: string): string => path.slice(Math.max(0, path.lastIndexOf(`/${DATA_FOLDER}/`) + 1))
