@@ -2,10 +2,15 @@
 import { mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { keepDoor } from './teamServer/door'
 
 export default async function setupRun(): Promise<() => Promise<void>> {
   const folder = await mkdtemp(join(await realpath(tmpdir()), 'halvo-'))
   process.env.TMPDIR = folder
-  // Programs that were just told to end may still be writing.
-  return () => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+  const endTeamServer = await keepDoor()
+  return () => {
+    endTeamServer()
+    // Programs that were just told to end may still be writing.
+    return rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+  }
 }
