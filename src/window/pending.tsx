@@ -45,10 +45,6 @@ export const shareToChat = (_text: string): void => {}
 // Files and panes
 
 type Pane = FunctionComponent<PaneProps> | undefined
-export const Overview: Pane = undefined
-export const TaskBoard: Pane = undefined
-/** The place that the browser's page covers. */
-export const BrowserSlot: Pane = undefined
 export const TerminalPane: Pane = undefined
 
 // People and teams

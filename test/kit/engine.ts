@@ -14,7 +14,7 @@ const END_MS = 10_000
 
 /**
  * Nobody is led through the first run or asked how they want to work, unless FIRST_RUN_ANSWERED is undefined in the
- * environment given.
+ * environment given. At the browsers' start page nobody answers.
  */
 export const startEngine = (
   args: readonly string[],
@@ -24,7 +24,13 @@ export const startEngine = (
     process.execPath,
     ['--enable-source-maps', join(process.cwd(), 'out/main/index.js'), '--remote-debugging-port=0', ...args],
     {
-      env: { ...process.env, HIDDEN_WINDOW: '1', FIRST_RUN_ANSWERED: '1', ...env },
+      env: {
+        ...process.env,
+        HIDDEN_WINDOW: '1',
+        FIRST_RUN_ANSWERED: '1',
+        HOME_URL: 'http://127.0.0.1:9/',
+        ...env,
+      },
       stdio: ['ignore', 'inherit', 'inherit'],
     },
   )

@@ -64,6 +64,7 @@ const snapshot = (): WrittenJson<AppSnapshot> => {
     version: appVersionLabel(),
     ...(devMetering() && { dev: true }),
     ...(readBuildInfo() && { selfUpdate: true }),
+    browserHome: process.env.HOME_URL,
   }
   return new WrittenJson(writeRecord(answer))
 }

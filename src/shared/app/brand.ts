@@ -23,3 +23,6 @@ export const LEGACY_DATA_FOLDER = '.brennick'
 /** The built-in browser's session of one project, so that its sign-ins stay in that project. */
 export const browserPartition = (projectId: string): string =>
   `${BROWSER_PARTITION}-${projectId.replace(/[^A-Za-z0-9_-]/g, '')}`
+
+/** The start page of every project's browser: a search engine, which takes searches at its "/search". */
+export const HOME_URL = 'https://www.google.com/'

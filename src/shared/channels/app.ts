@@ -15,6 +15,8 @@ export type AppSnapshot = {
   readonly dev?: true
   /** This build can update itself from its source. */
   readonly selfUpdate?: true
+  /** Set where the projects' browsers begin elsewhere than at `HOME_URL`. */
+  readonly browserHome?: string
 }
 
 export type About = {

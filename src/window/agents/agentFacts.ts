@@ -1,6 +1,7 @@
 /** What an agent's hover card tells of its work so far. */
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { AssistantMessage, ChatMessage, ToolMessage } from '../../shared/chat/chat'
+import { countTasks } from '../../shared/tasks/countTasks'
 import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/officeState'
 
@@ -20,19 +21,15 @@ export const agentFacts = (
   agent: { readonly id: string },
   messages: readonly ChatMessage[],
   tasks: readonly Task[],
-  olderTasks: OfficeState['olderTasks'] = {},
+  olderTasks?: OfficeState['olderTasks'],
 ): AgentFacts => {
   const asked = messages.filter(message => message.kind === 'user')
-  const own = tasks.filter(task => task.agentId === agent.id)
-  const older = Object.values(olderTasks).filter(
-    ([agentId, status]) => agentId === agent.id && status === 'done',
-  )
   return {
     lastReply: messages.findLast(message => message.kind === 'assistant'),
     lastTool: messages.findLast(message => message.kind === 'tool'),
     lastUserAt: asked.at(-1)?.at,
     turns: asked.length,
-    current: own.find(({ status }) => status === 'running'),
-    done: own.filter(({ status }) => status === 'done').length + older.length,
+    current: tasks.find(({ agentId, status }) => agentId === agent.id && status === 'running'),
+    done: countTasks(tasks, olderTasks, ['done'], agent.id),
   }
 }

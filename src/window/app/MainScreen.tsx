@@ -10,7 +10,6 @@ import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
 import { hasScreen } from './screens'
 import { sameItems, useSame, useStable } from './stable'
-import { loadInBrowserPane } from './useAppRequests'
 import type { Frame } from './useFrame'
 
 const SimpleHome = atFirstUse(async () => (await import('../focused/home/SimpleHome')).SimpleHome)
@@ -42,7 +41,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
     case 'autopilot': {
       const preview = (url: string): void => {
         frame.setPane('browser', true)
-        loadInBrowserPane(url)
+        raise('app:browser-open', url)
       }
       return (
         <AutopilotView

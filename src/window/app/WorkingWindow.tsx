@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { readyToRun } from '../../shared/accounts/connection'
+import { HOME_URL } from '../../shared/app/brand'
 import { CardOverlay } from '../board/card/CardOverlay'
 import { NeedsYouBanner } from '../autopilot/needs/NeedsYouBanner'
 import { BrowserHost } from '../code/browser/BrowserHost'
@@ -58,7 +59,11 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
       <Gate frame={frame} />
       <Tour />
       <ImageViewer />
-      <BrowserHost projects={state.projects} />
+      <BrowserHost
+        projects={state.projects}
+        currentId={project?.id}
+        home={state.build?.browserHome ?? HOME_URL}
+      />
       <TabBar
         projects={state.projects}
         offices={state.offices}

@@ -35,8 +35,10 @@ export type AppEvents = {
   readonly 'app:show-pane': { readonly pane: string }
   /** An address of the project's own site, beside the page. */
   readonly 'app:see-site': string
-  /** The same for the browser pane, which is open. */
+  /** An address for the open project's browser, whose pane is asked for with it. */
   readonly 'app:browser-open': string
+  /** The browser of a project, by its id, has a pane to show in. */
+  readonly 'app:browser-shown': string
   /** The editor closes its file. */
   readonly 'app:editor-close': undefined
   /** What is known of the project's repository is to be read again. */

@@ -52,8 +52,8 @@ export type AppState = {
   readonly build?: AppBuild
 }
 
-/** Which app this is: its version, and whether it meters costs and updates itself from its source. */
-export type AppBuild = Pick<AppSnapshot, 'version' | 'dev' | 'selfUpdate'>
+/** Which app this is: its version, whether it meters costs and updates itself from its source, and its start page. */
+export type AppBuild = Pick<AppSnapshot, 'version' | 'dev' | 'selfUpdate' | 'browserHome'>
 
 /** An event, and the id of the project it happened in. */
 export type OfficeChange = readonly [projectId: string, event: WindowEvent]

@@ -18,7 +18,7 @@ export const useAppRequests = (frame: Frame): void => {
   useAppEvent('app:see-site', url => {
     if (view !== 'simple' || !project) return
     frame.showSite()
-    loadInBrowserPane(url)
+    raise('app:browser-open', url)
   })
   useAppEvent('app:share-code', text => {
     if (!frame.hasTeamChat) return
@@ -33,6 +33,3 @@ export const useAppRequests = (frame: Frame): void => {
   useEffect(() => api.onChatOpen(request => openTeamChat(request)), [])
   useEffect(() => api.onShowBrowser(projectId => showBrowser(projectId)), [])
 }
-
-/** The pane has to be there first. */
-export const loadInBrowserPane = (url: string): void => void setTimeout(() => raise('app:browser-open', url))

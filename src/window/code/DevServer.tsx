@@ -4,6 +4,7 @@ import { useLive } from '../app/useLive'
 import { Button } from '../ui/Button'
 import { Dot } from '../ui/Dot'
 import { errorText } from '../ui/format'
+import './panes/Row.css'
 import './DevServer.css'
 
 type DevServerProps = {
@@ -33,10 +34,9 @@ export const DevServer = ({ projectId, onPreview }: DevServerProps) => {
     )
   return (
     <>
-      <div className="dev-server">
+      <div className="pane-row">
         <Dot tone={running ? 'ready' : 'free'} />
         <span className="clip">{`Dev server ${running ? 'running' : 'stopped'}`}</span>
-        <span className="push" />
         {status.running && status.url && (
           <Button kind="link" onClick={() => onPreview(status.url)}>
             Preview

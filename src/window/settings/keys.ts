@@ -74,6 +74,19 @@ export const bindings = (
     }),
   )
 
+/**
+ * Whether a press leads to another pane or tab. What takes nearly every key for itself, such as a web page, leaves
+ * these to the window, or nobody could leave it by the keyboard.
+ */
+export const leadsAway = (press: KeyPress, own?: Readonly<Record<string, string>>): boolean => {
+  const combo = comboOf(press)
+  const inForce = bindings(own)
+  return KEY_ACTIONS.some(
+    ({ id, group }) =>
+      (group === 'Panels' || id === 'nextTab' || id === 'prevTab') && inForce.get(id) === combo,
+  )
+}
+
 /** Whether a combination may be bound: never one that types. */
 export const usable = (combo: Combo): boolean => /^(?:(?:Mod|Ctrl|Alt)\+|F\d)/.test(combo)
 

@@ -8,12 +8,23 @@ type SectionProps = {
   /** Counts or buttons at the far end of the head. */
   readonly right?: ReactNode
   readonly defaultOpen?: boolean
+  /** For those who keep it themselves: whether it is open, and what takes its next state. */
+  readonly open?: boolean
+  readonly onToggle?: (open: boolean) => void
   readonly children: ReactNode
 }
 
 /** A titled block that folds. */
-export const Section = ({ title, right, defaultOpen = true, children }: SectionProps) => {
-  const [open, setOpen] = useState(defaultOpen)
+export const Section = ({
+  title,
+  right,
+  defaultOpen = true,
+  open: kept,
+  onToggle,
+  children,
+}: SectionProps) => {
+  const [own, setOwn] = useState(defaultOpen)
+  const open = kept ?? own
   const body = useId()
   return (
     <section className="section">
@@ -23,7 +34,10 @@ export const Section = ({ title, right, defaultOpen = true, children }: SectionP
           className="section-title"
           aria-expanded={open}
           aria-controls={body}
-          onClick={() => setOpen(!open)}
+          onClick={() => {
+            setOwn(!open)
+            onToggle?.(!open)
+          }}
         >
           {title}
           <Icon name="chevron-down" size={12} />

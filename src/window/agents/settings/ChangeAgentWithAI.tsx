@@ -4,6 +4,7 @@ import { api } from '../../app/api'
 import { LineDiff } from '../../board/diffs/LineDiff'
 import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/Button'
+import { focusOn } from '../../ui/focusOn'
 import { Icon } from '../../ui/Icon'
 import { TextField } from '../../ui/TextField'
 
@@ -83,7 +84,7 @@ const Asking = ({
         <div className="agent-change-ask">
           <Icon name="spark" />
           <TextField
-            ref={focus}
+            ref={focusOn}
             aria-label="Describe a change to the instructions"
             placeholder={running ?? 'Describe a change, e.g. make it cite sources'}
             readOnly={busy}
@@ -107,5 +108,3 @@ const Asking = ({
     </div>
   )
 }
-
-const focus = (input: HTMLInputElement | null): void => input?.focus()

@@ -9,6 +9,7 @@ import { errorText } from '../../ui/format'
 import { Icon } from '../../ui/Icon'
 import { repoChanged, useRepoState } from '../useRepoState'
 import { DETACHED, syncText } from './branchWords'
+import '../panes/Row.css'
 import './RepoRows.css'
 
 const BranchSwitcher = atFirstUse(async () => (await import('./BranchSwitcher')).BranchSwitcher)
@@ -45,7 +46,7 @@ const NoRepository = ({ projectId }: { readonly projectId: string }) => {
   }
   return (
     <>
-      <div className="repo-row">
+      <div className="pane-row">
         <Icon name="branch" />
         <span>Not a git repo</span>
         <Button kind="link" busy={busy} onClick={() => void turnOn()}>
@@ -75,12 +76,12 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
   }
   return (
     <>
-      <div className="repo-row" data-tip={remoteUrl ?? 'No remote'}>
+      <div className="pane-row" data-tip={remoteUrl ?? 'No remote'}>
         <Icon name="project" />
         <span className="clip">{repo.repo}</span>
         {!remoteUrl && <span className="muted small">Local only</span>}
       </div>
-      <div className="repo-row">
+      <div className="pane-row">
         <Icon name="branch" />
         <span className="clip" data-tip={current ?? DETACHED}>
           {current ? label(current) : DETACHED}
@@ -96,7 +97,7 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
       </div>
       {work && base && work.branch !== base && (
         <div
-          className="repo-row"
+          className="pane-row"
           data-tip={`Agents' work lands on ${work.branch}; Promote brings it to ${base}.`}
         >
           <Icon name="branch" />

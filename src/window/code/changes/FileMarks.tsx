@@ -25,7 +25,11 @@ type LineCountsProps = Pick<FileChange, 'insertions' | 'deletions' | 'binary'> &
 export const LineCounts = ({ insertions, deletions, binary, always = false }: LineCountsProps) => (
   <span className="line-counts">
     {binary && <span className="muted">bin</span>}
-    {(always || insertions > 0) && <span className="line-counts-more">{`+${insertions}`}</span>}
-    {(always || deletions > 0) && <span className="line-counts-less">{`−${deletions}`}</span>}
+    {(always || insertions > 0) && (
+      <span className="line-counts-more">{`+${insertions.toLocaleString()}`}</span>
+    )}
+    {(always || deletions > 0) && (
+      <span className="line-counts-less">{`−${deletions.toLocaleString()}`}</span>
+    )}
   </span>
 )

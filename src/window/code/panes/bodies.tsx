@@ -6,7 +6,8 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { atFirstUse } from '../../app/atFirstUse'
 import type { OfficeState } from '../../app/officeState'
 import type { PaneId } from '../../app/panes'
-import { BrowserSlot, Overview, TaskBoard, TerminalPane } from '../../pending'
+import { TerminalPane } from '../../pending'
+import { BrowserSlot } from '../browser/BrowserSlot'
 
 /** What every pane is given. Each project gets panes of its own, so none outlives its project. */
 export type PaneProps = {
@@ -21,8 +22,8 @@ export type PaneProps = {
 }
 
 export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> | undefined>> = {
-  overview: Overview,
-  tasks: TaskBoard,
+  overview: atFirstUse(async () => (await import('../overview/Overview')).Overview),
+  tasks: atFirstUse(async () => (await import('../tasks/TaskBoard')).TaskBoard),
   changes: atFirstUse(async () => (await import('../changes/ChangesPane')).ChangesPane),
   editor: atFirstUse(async () => (await import('../editor/EditorPane')).EditorPane),
   browser: BrowserSlot,

@@ -19,7 +19,7 @@ export type PaneSize = {
 }
 
 export const usePaneSize = (name: SizeName): PaneSize => {
-  const [value, setValue] = useState(() => loadNum(name, SIZES[name].usual))
+  const [value, setValue] = useState(() => storedSize(name))
   return {
     value,
     onResize: setValue,
@@ -33,6 +33,6 @@ export const usePaneSize = (name: SizeName): PaneSize => {
 export const held = (name: SizeName, value: number): number =>
   Math.min(Math.max(value, SIZES[name].min), SIZES[name].max)
 
-const loadNum = (name: string, usual: number): number => Number(recall(storageKey(name))) || usual
+export const storedSize = (name: SizeName): number => Number(recall(storageKey(name))) || SIZES[name].usual
 
 const saveNum = (name: string, value: number): void => remember(storageKey(name), String(value))

@@ -5,6 +5,7 @@ import { isText } from '../../../shared/basics/shapes'
 import { api } from '../../app/api'
 import { OfficeContext } from '../../app/officeContext'
 import { Button } from '../../ui/Button'
+import { focusOn } from '../../ui/focusOn'
 import { TextField } from '../../ui/TextField'
 import { linkTarget } from './linkTarget'
 
@@ -61,5 +62,3 @@ export const LinkForm = ({ editor, onClose }: LinkFormProps) => {
     </form>
   )
 }
-
-const focusOn = (field: HTMLInputElement | null): void => field?.focus()

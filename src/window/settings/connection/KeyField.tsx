@@ -1,3 +1,4 @@
+import { focusOn } from '../../ui/focusOn'
 import type { TextFieldProps } from '../../ui/TextField'
 import { TextField } from '../../ui/TextField'
 import { KEY_PLACEHOLDER } from './connectionMethods'
@@ -11,7 +12,7 @@ type KeyFieldProps = Pick<TextFieldProps, 'value' | 'onChange'> & {
 export const KeyField = ({ takesFocus = false, ...text }: KeyFieldProps) => (
   <TextField
     {...text}
-    ref={takesFocus ? focus : undefined}
+    ref={takesFocus ? focusOn : undefined}
     type="password"
     aria-label="Anthropic API key"
     placeholder={KEY_PLACEHOLDER}
@@ -19,5 +20,3 @@ export const KeyField = ({ takesFocus = false, ...text }: KeyFieldProps) => (
     spellCheck={false}
   />
 )
-
-const focus = (field: HTMLInputElement | null): void => field?.focus()

@@ -1,0 +1,16 @@
+import { useLayoutEffect, useRef } from 'react'
+import { raise } from '../../app/appEvents'
+import type { PaneProps } from '../panes/bodies'
+import { browserElement, park } from './places'
+
+/** The pane's place for the project's browser, which `BrowserHost` draws and keeps. */
+export const BrowserSlot = ({ project: { id } }: Pick<PaneProps, 'project'>) => {
+  const slot = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const browser = browserElement(id)
+    slot.current?.append(browser)
+    raise('app:browser-shown', id)
+    return () => park(browser)
+  }, [id])
+  return <div ref={slot} className="browser-slot" />
+}

@@ -1,0 +1,93 @@
+import type { SubmitEvent } from 'react'
+import { useState } from 'react'
+import { plural } from '../../../shared/basics/words'
+import type { ProjectEnv } from '../../../shared/channels/agents'
+import { api } from '../../app/api'
+import { Button } from '../../ui/Button'
+import { focusOn } from '../../ui/focusOn'
+import { errorText } from '../../ui/format'
+import { Skeleton } from '../../ui/Loading'
+import { Section } from '../../ui/Section'
+import { TextField } from '../../ui/TextField'
+import { LineCounts } from '../changes/FileMarks'
+import { Row } from '../panes/Row'
+import type { Note } from '../StatusLine'
+import { StatusLine } from '../StatusLine'
+import { repoChanged } from '../useRepoState'
+
+type ChangesProps = {
+  readonly projectId: string
+  /** Null without a repository, and undefined until that is known. */
+  readonly git: ProjectEnv['git'] | undefined
+  readonly onOpen: () => void
+}
+
+/** How much isn't committed yet, and a quick way to commit it all. */
+export const Changes = ({ projectId, git, onOpen }: ChangesProps) => {
+  /** While it is being written. */
+  const [message, setMessage] = useState<string>()
+  const [isCommitting, setIsCommitting] = useState(false)
+  const [note, setNote] = useState<Note>()
+
+  const commit = async (event: SubmitEvent): Promise<void> => {
+    event.preventDefault()
+    const text = message?.trim()
+    if (!text || isCommitting) return
+    setIsCommitting(true)
+    try {
+      const said = await api.gitCommit(projectId, text)
+      setNote({ text: said.split('\n')[0] || 'Committed.' })
+      setMessage(undefined)
+    } catch (error) {
+      setNote({ text: errorText(error), failed: true })
+    }
+    setIsCommitting(false)
+    repoChanged()
+  }
+  return (
+    <Section title="Changes">
+      {git === undefined && <Skeleton width="60%" />}
+      {git === null && <p className="overview-none">Initialize Git above to track changes.</p>}
+      {git && (
+        <Row
+          label={
+            <>
+              <LineCounts {...git} always />
+              <span className="muted">{` ${plural(git.changedFiles, 'file')}`}</span>
+            </>
+          }
+          // Once its button has gone, the pointer rests on the row, and a tooltip would cover the form.
+          tip={message === undefined ? 'Open the Changes pane' : undefined}
+          onClick={onOpen}
+          action={
+            git.changedFiles > 0 &&
+            message === undefined && (
+              <Button size="small" onClick={() => setMessage('')}>
+                Commit changes
+              </Button>
+            )
+          }
+        />
+      )}
+      {message !== undefined && (
+        <form className="overview-commit" onSubmit={event => void commit(event)}>
+          <TextField
+            aria-label="Commit message"
+            placeholder="Commit message"
+            ref={focusOn}
+            readOnly={isCommitting}
+            value={message}
+            onChange={setMessage}
+          />
+          <Button type="submit" kind="primary" size="small" busy={isCommitting} disabled={!message.trim()}>
+            {isCommitting ? 'Committing…' : 'Commit'}
+          </Button>
+          <Button kind="quiet" size="small" disabled={isCommitting} onClick={() => setMessage(undefined)}>
+            Cancel
+          </Button>
+        </form>
+      )}
+      <StatusLine busy={undefined} note={note} />
+    </Section>
+  )
+}

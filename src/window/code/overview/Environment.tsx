@@ -1,0 +1,77 @@
+import { useState } from 'react'
+import { shortModel } from '../../../shared/accounts/modelNames'
+import { SYSTEM } from '../../../shared/app/systemWords'
+import { dollars } from '../../../shared/basics/dollars'
+import type { TeamBudget } from '../../../shared/channels/officeEvents'
+import { api } from '../../app/api'
+import { raise } from '../../app/appEvents'
+import { atFirstUse } from '../../app/atFirstUse'
+import { Button } from '../../ui/Button'
+import { tildify } from '../../ui/format'
+import { Section } from '../../ui/Section'
+import { RepoRows } from '../branches/RepoRows'
+import { DevServer } from '../DevServer'
+import type { PaneProps } from '../panes/bodies'
+import { Row } from '../panes/Row'
+
+const CommandLog = atFirstUse(async () => (await import('../CommandLog')).CommandLog)
+
+type EnvironmentProps = Pick<PaneProps, 'project' | 'office' | 'agent' | 'onShowPane'> & {
+  readonly lastCommit: string | undefined
+}
+
+/** Where the project lives, what runs in it and what it costs. */
+export const Environment = ({ project, office, agent, onShowPane, lastCommit }: EnvironmentProps) => {
+  const [showsLog, setShowsLog] = useState(false)
+  const { spendToday, dailyBudget, teamBudget, commands } = office
+  const preview = (url: string): void => {
+    onShowPane('browser')
+    raise('app:browser-open', url)
+  }
+  return (
+    <Section title="Environment">
+      <Row icon="project" label={project.name} />
+      <Row
+        icon="folder"
+        label={tildify(project.folder)}
+        tip={`Open in ${SYSTEM.fileManager}`}
+        // A folder that is gone can't be opened, and the rows below say what that means.
+        onClick={() => void api.openPath(project.folder).catch(() => undefined)}
+      />
+      <RepoRows projectId={project.id} />
+      {lastCommit && (
+        <Row icon="check" label={lastCommit} hint="Last commit" tip={`Last commit: ${lastCommit}`} />
+      )}
+      {agent?.context && <Row icon="model" label={shortModel(agent.context.model)} hint={agent.name} />}
+      {(spendToday > 0 || Boolean(dailyBudget)) && (
+        <Row
+          icon="spend"
+          label={`${dollars(spendToday)} today`}
+          hint={dailyBudget ? `of a ${dollars(dailyBudget)} cap` : 'No daily cap'}
+          tip="Spend in this project today. Set caps in project settings."
+        />
+      )}
+      {teamBudget && (
+        <Row
+          icon="spend"
+          label={`${dollars(teamBudget.person)} you this month`}
+          hint={capsOf(teamBudget)}
+          tip="The team's monthly budgets, set in Workspace rules. Everyone's spend counts."
+        />
+      )}
+      <DevServer projectId={project.id} onPreview={preview} />
+      <Button kind="quiet-link" className="overview-log" onClick={() => setShowsLog(true)}>
+        {`Command log (${commands.length})`}
+      </Button>
+      {showsLog && <CommandLog onClose={() => setShowsLog(false)} />}
+    </Section>
+  )
+}
+
+const capsOf = ({ personCap, project, projectCap }: TeamBudget): string =>
+  [
+    personCap !== undefined && `of $${personCap.toFixed(0)}`,
+    projectCap !== undefined && `project ${dollars(project)} of $${projectCap.toFixed(0)}`,
+  ]
+    .filter(Boolean)
+    .join(' · ')

@@ -1,0 +1,135 @@
+import type { AgentInfo, Connector } from '../../../shared/agents/agents'
+import { comboText } from '../../../shared/app/keyActions'
+import { countTasks } from '../../../shared/tasks/countTasks'
+import { Avatar } from '../../agents/Avatar'
+import { StatusDot } from '../../agents/StatusBadge'
+import { api } from '../../app/api'
+import { useAppEvent } from '../../app/appEvents'
+import { useLive } from '../../app/useLive'
+import { visibleText } from '../../markdown/visibleText'
+import type { DotTone } from '../../ui/Dot'
+import { Dot } from '../../ui/Dot'
+import { tildify, timeAgo } from '../../ui/format'
+import { Section } from '../../ui/Section'
+import { isBelow, within } from '../files/fileRef'
+import type { PaneProps } from '../panes/bodies'
+import { Row } from '../panes/Row'
+import { Changes } from './Changes'
+import { ContextView } from './ContextView'
+import { Environment } from './Environment'
+import './Overview.css'
+
+const BUSY_MS = 3000
+const QUIET_MS = 10_000
+
+/** What the project is and what is going on in it, at a glance. */
+export const Overview = (props: PaneProps) => {
+  const { project, office, agent, onOpenAgent, onShowPane } = props
+  const isBusy = office.agents.some(({ status }) => status === 'working')
+  const { value, error, refresh } = useLive(api.getEnv, project.id, {
+    everyMs: isBusy ? BUSY_MS : QUIET_MS,
+    renewal: office.outputs.length,
+  })
+  useAppEvent('app:repo-changed', () => void refresh())
+  const git = error === undefined ? value?.git : null
+  return (
+    <div className="overview">
+      <Environment {...props} lastCommit={git?.lastCommit} />
+      <Section title="Context" right={agent?.name}>
+        {agent?.context ? (
+          <ContextView key={agent.id} context={agent.context} />
+        ) : (
+          <p className="overview-none">{`Shows up after ${agent?.name ?? 'this agent'}'s first turn.`}</p>
+        )}
+      </Section>
+      <Connectors connectors={agent?.connectors ?? []} />
+      <Outputs {...{ project, office }} />
+      <Changes projectId={project.id} git={git} onOpen={() => onShowPane('changes')} />
+      <Activity {...{ office, onOpenAgent }} />
+    </div>
+  )
+}
+
+const CONNECTOR_TONES: Readonly<Record<Connector['status'], DotTone>> = {
+  connected: 'ready',
+  failed: 'error',
+  'needs-auth': 'needs',
+  pending: 'needs',
+  disabled: 'free',
+}
+
+const Connectors = ({ connectors }: Required<Pick<AgentInfo, 'connectors'>>) => (
+  <Section
+    title="Connectors"
+    right={`${connectors.filter(({ status }) => status === 'connected').length} connected`}
+    defaultOpen={false}
+  >
+    {connectors.map(({ name, status, error }) => (
+      <Row key={name} mark={<Dot tone={CONNECTOR_TONES[status]} />} label={name} hint={status} tip={error} />
+    ))}
+    {connectors.length === 0 && (
+      <p className="overview-none">
+        No MCP servers for this agent. Add them to <code>.mcp.json</code> in the project folder.
+      </p>
+    )}
+  </Section>
+)
+
+const OUTPUTS_SHOWN = 12
+
+const Outputs = ({
+  project: { folder },
+  office: { outputs, agents },
+}: Pick<PaneProps, 'project' | 'office'>) => (
+  <Section title="Outputs" right={outputs.length}>
+    {outputs
+      .slice(-OUTPUTS_SHOWN)
+      .toReversed()
+      .map(({ path, agentId }) => {
+        const writer = agents.find(({ id }) => id === agentId)
+        return (
+          <Row
+            key={path}
+            icon="file"
+            label={isBelow(path, folder) ? within(path, folder) : tildify(path)}
+            hint={writer && <Avatar agent={writer} size={16} />}
+            tip={`${path}\nClick to open, ${comboText('Alt')}-click to reveal`}
+            // The engine refuses a file outside the projects, and then nothing happens.
+            onClick={({ altKey }) => void api.openPath(path, altKey).catch(() => undefined)}
+          />
+        )
+      })}
+    {outputs.length === 0 && <p className="overview-none">Files agents write or edit appear here.</p>}
+  </Section>
+)
+
+const Activity = ({ office, onOpenAgent }: Pick<PaneProps, 'office' | 'onOpenAgent'>) => {
+  const { agents, tasks, olderTasks } = office
+  const active = agents.filter(({ status }) => status !== 'idle')
+  const running = tasks.filter(({ status }) => status === 'running')
+  const finished = countTasks(tasks, olderTasks, ['done', 'failed'])
+  return (
+    <Section title="Activity">
+      {active.map(({ id, name, status }) => (
+        <Row
+          key={id}
+          mark={<StatusDot status={status} />}
+          label={name}
+          hint={status === 'needs_you' ? 'needs you' : 'working'}
+          onClick={() => onOpenAgent(id)}
+        />
+      ))}
+      {running.map(({ id, title, agentId, updatedAt }) => (
+        <Row
+          key={id}
+          icon="play"
+          label={visibleText(title)}
+          hint={timeAgo(updatedAt)}
+          onClick={() => onOpenAgent(agentId)}
+        />
+      ))}
+      {!active.length && !running.length && <p className="overview-none">Nothing running.</p>}
+      {finished > 0 && <Row icon="check" label={`${finished} finished`} />}
+    </Section>
+  )
+}
