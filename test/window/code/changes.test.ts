@@ -1,37 +1,208 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { startApp } from '../../kit/app'
+import { writeHook } from '../../kit/branches'
+import { editorOf } from '../../kit/editor'
 import { standInGitHub } from '../../kit/github'
 import type { ModelRequest } from '../../kit/model'
-import { scriptedModel } from '../../kit/model'
+import { scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
+import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { TEAM_FILES } from '../../kit/team'
 import { WALK_MS } from '../../kit/teamApp'
 
 const WALK = { timeout: WALK_MS }
+const SLOW = { timeout: 30_000 }
+
+type Start = { readonly files?: Readonly<Record<string, string>>; readonly below?: string }
+
+/** The app on a project on GitHub, with the Changes pane open. */
+const openChanges = async ({ files = {} }: Start = {}) => {
+  const model = await scriptedModel()
+  model.on(() => true, 'Noted.')
+  model.on(({ system }: ModelRequest) => system.includes('commit message'), 'Rename the soup')
+  model.on(/TITLE:/, 'TITLE: A better menu\n\nIt has fish.')
+  const project = await temporaryProject({ files: { ...TEAM_FILES, ...files } })
+  const github = await standInGitHub(project)
+  const app = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+  const { page } = app
+  await page.setViewport({ width: 1400, height: 900 })
+  const screen = screenOf(page)
+  await screen.press('Show Changes')
+  await screen.sees('Start a branch to open a pull request')
+  return {
+    ...screen,
+    app,
+    page,
+    model,
+    project,
+    github,
+    /** The rows of the pane: each file's name and letter, and each group's head. */
+    rows: () => screen.textsOf('.changed-group > :first-child, .changed-file'),
+    /** Presses a button in a file's row. */
+    pressIn: (file: string, button: string) =>
+      page
+        .locator(`.changed-file:has([data-tip^="${file}"]) ::-p-aria([name="${button}"][role="button"])`)
+        .click(),
+  }
+}
 
 test.runIf(hasPrograms('gh'))(
   'changes go from the working tree through a pull request into the base',
   WALK,
   async () => {
-    const model = await scriptedModel()
-    model.on(() => true, 'Noted.')
-    model.on(({ system }: ModelRequest) => /commit message/i.test(system), 'Rename the soup')
-    model.on(/pull request/i, 'TITLE: A better menu\n\nIt has fish.')
-    const project = await temporaryProject({
-      files: { ...TEAM_FILES, 'src/soup.ts': 'export const soup = 1\n'.repeat(9), 'fish.ts': 'fish\n' },
+    const walk = await openChanges({
+      files: { 'src/soup.ts': 'export const soup = 1\n'.repeat(9), 'fish.ts': 'fish\n' },
     })
-    await standInGitHub(project)
-    const app = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
-    const { page } = app
-    await page.setViewport({ width: 1400, height: 900 })
-    const { press, type, sees, textsOf } = screenOf(page)
-    await press('Show Changes')
-    await sees('Start a branch to open a pull request')
+    const { app, page, model, project, github, press, pressIn, type, sees, rows, textsOf } = walk
+    const { lines } = editorOf(page)
     await type('New branch name', ' better  menu ')
     await press('Create branch')
     await sees('Switched to better-menu.')
     await expect.poll(() => textsOf('.branch-badge')).toEqual(['better-menu'])
+
+    // A rename is staged, shown as one, and unstaged under both names.
+    await rename(join(project.folder, 'src/soup.ts'), join(project.folder, 'src/stew.ts'))
+    await project.write({ 'fish.ts': 'salmon\n', 'junk.txt': 'junk\n', '.halvo/board.json': '{"cards":[]}' })
+    await expect.poll(rows, SLOW).toHaveLength(6)
+    await pressIn('src/soup.ts', 'Stage')
+    await expect.poll(rows, SLOW).toContain('Staged changes1')
+    await pressIn('src/stew.ts', 'Stage')
+    await expect.poll(rows, SLOW).toContain('stew.tssrcR')
+    await page.locator('.changed-file ::-p-text(stew.ts)').click()
+    await expect.poll(lines, SLOW).toContain('soup')
+    await press('Hide Editor')
+    await pressIn('src/stew.ts', 'Unstage')
+    await expect.poll(rows, SLOW).not.toContain('Staged changes1')
+    expect(await project.git('diff', '--cached', '--name-only')).toBe('')
+
+    // Everything is thrown away but the team and its board.
+    await pressIn('junk.txt', 'Discard changes')
+    expect(await answerQuestion(page, 'Discard')).toBe(
+      "Discard changes to junk.txt? The file will be deleted. This can't be undone.",
+    )
+    await expect.poll(() => project.git('status', '--short', 'junk.txt'), SLOW).toBe('')
+    await press('Discard all changes')
+    expect(await answerQuestion(page, 'Discard')).toContain('Discard all 3 unstaged changes?')
+    await expect.poll(() => project.git('status', '--short', '--', ':!.halvo'), SLOW).toBe('')
+    expect(await project.read('.halvo/board.json')).toBe('{"cards":[]}')
+
+    // A hook refuses, and the message stays.
+    await project.write({ 'fish.ts': 'salmon\n' })
+    await expect.poll(rows, SLOW).toContain('fish.ts+1−1M')
+    await press('Commit all')
+    await sees('Write a commit message, or use')
+    await writeHook(project, 'pre-commit', 'echo Too many fish >&2; exit 1')
+    await type('Commit message', 'Serve salmon')
+    await press('Commit all')
+    await sees('Too many fish')
+    await writeHook(project, 'pre-commit', 'exit 0')
+    await press('Commit')
+    await sees('Committed.')
+    expect(await project.git('log', '-1', '--format=%s')).toBe('Serve salmon')
+    await press('Publish branch')
+    await sees('Pushed.')
+
+    await press('Create pull request')
+    await expect
+      .poll(() => page.$eval('.create-pr textarea', field => (field as HTMLTextAreaElement).value), SLOW)
+      .toBe('It has fish.')
+    await press('Create PR')
+    await sees('#1 A better menu')
+    const [pull] = github.pulls
+    pull?.checks.push({ name: 'tests', status: 'COMPLETED', conclusion: 'FAILURE' })
+    pull?.comments.push({
+      body: 'Shorter?',
+      url: 'https://x.test/1',
+      author: { __typename: 'User', login: 'kim' },
+    })
+    await press('Refresh')
+    await app.page.evaluate(() => dispatchEvent(new CustomEvent('app:repo-changed')))
+    await press('Send 1 failing check and 1 comment')
+    await expect
+      .poll(
+        () => model.requests.map(({ text }) => text).find(text => text.includes('Feedback on PR #1')),
+        SLOW,
+      )
+      .toContain('- kim: Shorter?')
+
+    await press('Squash & merge')
+    await answerQuestion(page, 'Squash and merge')
+    await sees('Merged.')
+    await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['main'])
+    expect(await project.git('log', '-1', '--format=%s')).toBe('A better menu (#1)')
+
+    // An issue becomes a card, and isn't offered again.
+    github.issues.push({ number: 4, title: 'Cold soup', url: 'https://github.com/shop/site/issues/4' })
+    await page.locator('.sidebar ::-p-text(Board)').click()
+    await press('Import issues')
+    await page.locator('.issues-list ::-p-text(Cold soup)').click()
+    await press('Add 1 card')
+    await sees('#4 Cold soup')
+    await press('Import issues')
+    await sees("No open issues that aren't on the board already.")
+  },
+)
+
+test(
+  'in a folder of a larger repository, and during a conflict, nothing is committed by accident',
+  WALK,
+  async () => {
+    const model = await scriptedModel()
+    model.on(/count/, tool('Bash', { command: 'ls', description: 'Counts the files' }), 'Two.')
+    const team = Object.fromEntries(Object.entries(TEAM_FILES).map(([name, text]) => [`shop/${name}`, text]))
+    const repository = await temporaryProject({
+      files: { ...team, 'top.md': 'top\n', 'shop/menu.md': 'soup\n' },
+    })
+    const { git, write, read } = repository
+    await git('switch', '--quiet', '--create', 'dev')
+    await repository.commit('Fish', { 'shop/menu.md': 'fish\n' })
+    await git('switch', '--quiet', 'main')
+    await repository.commit('Stew', { 'shop/menu.md': 'stew\n' })
+    await write({ 'top.md': 'changed\n' })
+
+    const project = { ...repository, folder: join(repository.folder, 'shop') }
+    const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+    await page.setViewport({ width: 1400, height: 900 })
+    const { press, sees, textsOf, named } = screenOf(page)
+    const { lines, keys } = editorOf(page)
+    await press('Show Changes')
+    await sees('Add a GitHub remote to open pull requests.')
+    await page.locator('.changed-file ::-p-text(top.md)').click()
+    await expect.poll(lines, SLOW).toContain('changed')
+    await press('Hide Editor')
+
+    // A switch asks what becomes of the change.
+    await page.locator('.branch-badge').click()
+    await named('Find a branch', 'combobox').wait()
+    await page.keyboard.type('dev')
+    await page.keyboard.press('Enter')
+    await sees('1 file has uncommitted changes on main (top.md).')
+    await press('Stash them')
+    await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['dev'])
+    await page.waitForSelector('.branch-picker', { hidden: true })
+
+    await expect(git('merge', 'main')).rejects.toThrow()
+    await write({ 'shop/new.md': 'new\n' })
+    await expect.poll(() => textsOf('.changed-file'), SLOW).toContain('menu.mdshopC')
+    await page.locator('.changed-file ::-p-text(menu.md)').click()
+    await expect.poll(lines, SLOW).toContain('<<<<<<<')
+    await press('Hide Editor')
+    await press('Stage all')
+    await sees('Resolve the conflicts first.')
+    await press('Discard all changes')
+    expect(await answerQuestion(page, 'Discard')).toContain('Discard all 1 unstaged changes?')
+    await expect.poll(() => textsOf('.changed-file'), SLOW).toEqual(['menu.mdshopC'])
+    expect(await read('shop/menu.md')).toContain('<<<<<<<')
+
+    await page.locator('.composer textarea').fill('count them')
+    await page.keyboard.press('Enter')
+    await sees('Two.')
+    await keys('Control+Shift+L')
+    await named('Filter commands', 'searchbox').fill('LS')
+    await sees('ls')
   },
 )
