@@ -108,7 +108,7 @@ test.runIf(hasPrograms('gh'))(
 
     await press('Create pull request')
     await expect
-      .poll(() => page.$eval('.create-pr textarea', field => (field as HTMLTextAreaElement).value), SLOW)
+      .poll(() => page.$eval('.create-pr textarea', field => field.value), SLOW)
       .toBe('It has fish.')
     await press('Create PR')
     await sees('#1 A better menu')
