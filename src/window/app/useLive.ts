@@ -55,7 +55,11 @@ export const useLive = <Value>(
     void refresh()
     if (everyMs === undefined) return
     const timer = setInterval(poll, everyMs)
-    return () => clearInterval(timer)
+    document.addEventListener('visibilitychange', poll)
+    return () => {
+      clearInterval(timer)
+      document.removeEventListener('visibilitychange', poll)
+    }
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another project is read at once
   }, [projectId, everyMs, renewal, refresh, poll])
   const { projectId: of, ...latest } = reading

@@ -36,7 +36,9 @@ export const DevServer = ({ projectId, onPreview }: DevServerProps) => {
     <>
       <div className="pane-row">
         <Dot tone={running ? 'ready' : 'free'} />
-        <span className="clip">{`Dev server ${running ? 'running' : 'stopped'}`}</span>
+        <span className="clip" data-tip={status.running ? status.command : undefined}>
+          {`Dev server ${running ? 'running' : 'stopped'}`}
+        </span>
         {status.running && status.url && (
           <Button kind="link" onClick={() => onPreview(status.url)}>
             Preview

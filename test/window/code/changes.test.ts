@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { startApp } from '../../kit/app'
+import { problemsOf } from '../../kit/accessibility'
 import { writeHook } from '../../kit/branches'
 import { editorOf } from '../../kit/editor'
 import { standInGitHub } from '../../kit/github'
@@ -110,6 +111,7 @@ test.runIf(hasPrograms('gh'))(
     await expect
       .poll(() => page.$eval('.create-pr textarea', field => field.value), SLOW)
       .toBe('It has fish.')
+    expect(await problemsOf(page)).toEqual([])
     await press('Create PR')
     await sees('#1 A better menu')
     const [pull] = github.pulls
@@ -129,6 +131,7 @@ test.runIf(hasPrograms('gh'))(
       )
       .toContain('- kim: Shorter?')
 
+    expect(await problemsOf(page)).toEqual([])
     await press('Squash & merge')
     await answerQuestion(page, 'Squash and merge')
     await sees('Merged.')
@@ -178,6 +181,7 @@ test(
     // A switch asks what becomes of the change.
     await page.locator('.branch-badge').click()
     await named('Find a branch', 'combobox').wait()
+    expect(await problemsOf(page)).toEqual([])
     await page.keyboard.type('dev')
     await page.keyboard.press('Enter')
     await sees('1 file has uncommitted changes on main (top.md).')

@@ -14,7 +14,7 @@ type DirtyPromptProps = {
 
 /** Asks what becomes of changed files before the folder goes to another branch. */
 export const DirtyPrompt = ({ pending, current, busy, onCancel, onKeep }: DirtyPromptProps) => (
-  <div className="dirty-prompt" role="alert">
+  <div ref={takeFocus} className="dirty-prompt" role="alert" tabIndex={-1}>
     <p>{dirtyText(pending, current)}</p>
     <div>
       <Button kind="quiet" disabled={busy} onClick={onCancel}>
@@ -29,7 +29,6 @@ export const DirtyPrompt = ({ pending, current, busy, onCancel, onKeep }: DirtyP
       </Button>
       <Button
         kind="primary"
-        data-autofocus
         disabled={busy}
         tip={`Committed on ${current ?? 'a detached HEAD'} first`}
         onClick={() => onKeep('commit')}
@@ -39,3 +38,6 @@ export const DirtyPrompt = ({ pending, current, busy, onCancel, onKeep }: DirtyP
     </div>
   </div>
 )
+
+/** The list that had the focus is gone. No button takes it: the Enter that asked may still be held. */
+const takeFocus = (prompt: HTMLElement | null): void => prompt?.focus({ preventScroll: true })

@@ -20,7 +20,7 @@ const WRITING = 'Writing a commit message…'
 
 /** The commit message, and the ways to commit. */
 export const CommitBox = ({ projectId, status, work: { running, run, setNote } }: CommitBoxProps) => {
-  const [message, setMessage] = useState('')
+  const [message, setMessage] = useMessage(projectId)
   const { staged, changes } = status
   const isClean = !staged.length && !changes.length
   const label = staged.length ? 'Commit' : 'Commit all'
@@ -43,14 +43,14 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
     const written = await api.gitGenerateMessage(projectId)
     setMessage(now => (now === message ? written : now))
   }
-  const commitAndPushAll: GitStep = async say => {
+  const autoCommitPush: GitStep = async say => {
     await stageAll(projectId)
     const written = await api.gitGenerateMessage(projectId)
-    setMessage(written)
+    setMessage(() => written)
     if (!written.trim()) return
     say('Committing…')
     await api.gitCommitStaged(projectId, written)
-    setMessage('')
+    setMessage(() => '')
     say('Pushing…')
     await api.gitPush(projectId)
     return `Committed and pushed: ${written.split('\n')[0]}`
@@ -62,7 +62,7 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
         placeholder={`Message (${comboText(forPlatform('Mod+Enter'))} to ${label.toLowerCase()})`}
         rows={message.includes('\n') ? 5 : 2}
         value={message}
-        onChange={setMessage}
+        onChange={text => setMessage(() => text)}
         onKeyDown={press => {
           if (!isModEnter(press)) return
           press.preventDefault()
@@ -91,7 +91,7 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
               <MenuItem
                 icon="spark"
                 hint="Stages all, writes the message, commits and pushes"
-                onClick={() => run(WRITING, commitAndPushAll)}
+                onClick={() => run(WRITING, autoCommitPush)}
               >
                 Auto-commit & Push
               </MenuItem>
@@ -104,6 +104,19 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
       </div>
     </div>
   )
+}
+
+/** What is being written in each project, since the pane goes with every change of page. */
+const messages = new Map<string, string>()
+
+const useMessage = (projectId: string) => {
+  const messageNow = (): string => messages.get(projectId) ?? ''
+  const [message, show] = useState(messageNow)
+  const change = (next: (now: string) => string): void => {
+    messages.set(projectId, next(messageNow()))
+    show(messageNow())
+  }
+  return [message, change] as const
 }
 
 /** Stages every change as it is now, unless one is in conflict: its marks would be committed with the rest. */

@@ -103,7 +103,7 @@ export const FileList = ({ projectId, folder, status, work: { run }, scroller }:
         api.openPath(`${folder}/${inProject}`, reveal),
       )
   }
-  const openDiff = ({ key, group, file }: Row): void => {
+  const toggleFile = ({ key, group, file }: Row): void => {
     if (!file) return
     const { path, from } = file
     const way = (name: string): string => fromProject(name, status.below)
@@ -124,7 +124,7 @@ export const FileList = ({ projectId, folder, status, work: { run }, scroller }:
                   file={file}
                   isOpen={links.openDiff ? undefined : shown?.key === row.key}
                   onFocus={() => setFocusedKey(row.key)}
-                  onToggle={() => openDiff(row)}
+                  onToggle={() => toggleFile(row)}
                   onOpen={reveal => openFile(file.path, reveal)}
                   {...(group === 'staged'
                     ? { onUnstage: () => unstage([file]) }
