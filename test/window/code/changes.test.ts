@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { startApp } from '../../kit/app'
 import { problemsOf } from '../../kit/accessibility'
-import { writeHook } from '../../kit/branches'
+import { ON_BRANCHES, writeHook } from '../../kit/branches'
 import { editorOf } from '../../kit/editor'
 import { standInGitHub } from '../../kit/github'
 import type { ModelRequest } from '../../kit/model'
@@ -210,3 +210,36 @@ test(
     await sees('ls')
   },
 )
+
+test('the work branch is promoted from the overview once its checks pass', WALK, async () => {
+  await scriptedModel()
+  const settings = { ...ON_BRANCHES, checks: { command: 'test ! -f broken' } }
+  const project = await temporaryProject({
+    files: { ...TEAM_FILES, '.halvo/settings.json': JSON.stringify(settings) },
+  })
+  await project.git('switch', '--quiet', '--create', 'dev')
+  await project.commit('Write the menu', { 'menu.md': 'soup\n', broken: '' })
+  const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+  const { press, sees, textsOf } = screenOf(page)
+  await page.setViewport({ width: 1400, height: 900 })
+  await press('Trust this folder')
+  await expect.poll(() => textsOf('.branch-badge')).toEqual(['dev · 1 ahead of main'])
+  await press('Promote to main')
+  await sees('Run the checks on dev first.')
+  await press('Run checks')
+  await sees('The checks failed on dev. Fix them before promoting.')
+  await page.keyboard.press('Escape')
+
+  await project.git('rm', '--quiet', 'broken')
+  await project.git('commit', '--quiet', '--message', 'Mend it')
+  await press('Promote to main')
+  await sees('Out of date: new commits since')
+  await press('Run checks')
+  await sees('Passed')
+  await press('Merge into main')
+  await sees('Merged 2 commits into main.')
+  await press('Done')
+  await sees('up to date with main')
+  await expect.poll(() => textsOf('.branch-badge')).toEqual(['dev'])
+  expect(await project.git('show', 'main:menu.md')).toBe('soup')
+})

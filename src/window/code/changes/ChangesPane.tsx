@@ -22,7 +22,8 @@ export const ChangesPane = ({ project: { id: projectId, folder } }: PaneProps) =
   const work = useGitWork(projectId)
   const { status, note, running, run, retry } = work
   const [review, setReview] = useState<ReviewSource>()
-  const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
+  const [scroller, setScroller] = useState<HTMLElement | null>(null)
+  const [above, setAbove] = useState<HTMLElement | null>(null)
   if (!status)
     return (
       <div className="changes">
@@ -56,17 +57,19 @@ export const ChangesPane = ({ project: { id: projectId, folder } }: PaneProps) =
   const isClean = !status.staged.length && !status.changes.length
   return (
     <div ref={setScroller} className="changes">
-      <Head
-        {...{ projectId, status, work }}
-        onReview={isClean ? undefined : () => setReview({ kind: 'working' })}
-      />
-      <PullRequestCard projectId={projectId} onReview={setReview} renewal={work.ended} />
-      <CommitBox {...{ projectId, status, work }} />
-      <StatusLine busy={running} note={note} />
-      {isClean && running === undefined && (
-        <p className="changes-note">No changes. Everything is committed.</p>
-      )}
-      <FileList {...{ projectId, folder, status, work, scroller }} />
+      <div ref={setAbove}>
+        <Head
+          {...{ projectId, status, work }}
+          onReview={isClean ? undefined : () => setReview({ kind: 'working' })}
+        />
+        <PullRequestCard projectId={projectId} onReview={setReview} renewal={work.ended} />
+        <CommitBox {...{ projectId, status, work }} />
+        <StatusLine busy={running} note={note} />
+        {isClean && running === undefined && (
+          <p className="changes-note">No changes. Everything is committed.</p>
+        )}
+      </div>
+      <FileList {...{ projectId, folder, status, work, scroller, above }} />
       {review && <DiffViewer projectId={projectId} source={review} onClose={() => setReview(undefined)} />}
     </div>
   )

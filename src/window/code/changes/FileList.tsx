@@ -1,7 +1,7 @@
 import type { Range } from '@tanstack/react-virtual'
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import type { ReactNode, RefObject } from 'react'
-import { useCallback, useContext, useLayoutEffect, useRef, useState } from 'react'
+import type { ReactNode } from 'react'
+import { useCallback, useContext, useLayoutEffect, useMemo, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { FileChange, GitStatus } from '../../../shared/channels/git'
 import { api } from '../../app/api'
@@ -24,8 +24,9 @@ type FileListProps = {
   readonly folder: string
   readonly status: GitStatus
   readonly work: GitWork
-  /** What the list scrolls in, with all that stands above it. */
+  /** What the list scrolls in, and all that stands above it there. */
   readonly scroller: HTMLElement | null
+  readonly above: HTMLElement | null
 }
 
 type Group = 'staged' | 'changes'
@@ -35,22 +36,27 @@ type Row = { readonly key: string; readonly group: Group; readonly file?: FileCh
 const ROW_HEIGHT = 28
 
 /** The staged and the other changed files. Only the rows in sight are drawn, and the one that had the focus last. */
-export const FileList = ({ projectId, folder, status, work: { run }, scroller }: FileListProps) => {
+export const FileList = (props: FileListProps) => {
+  const { projectId, folder, status, work, scroller, above } = props
+  const { run } = work
+  const isBusy = work.running !== undefined
   const links = useContext(FileLinkContext)
   const [folded, setFolded] = useState<readonly Group[]>([])
   const [focusedKey, setFocusedKey] = useState<string>()
   const { shown, toggle } = useInlineDiff(projectId)
-  const rows = (['staged', 'changes'] as const).flatMap(group => rowsOf(group, status[group], folded))
+  const rows = useMemo(
+    () => (['staged', 'changes'] as const).flatMap(group => rowsOf(group, status[group], folded)),
+    [status, folded],
+  )
   const focusedAt = rows.findIndex(({ key }) => key === focusedKey)
-  const list = useRef<HTMLUListElement>(null)
-  const above = useHeightAbove(list, scroller)
+  const top = useHeight(above)
   // oxlint-disable-next-line react/incompatible-library -- nothing that it gives is kept from one draw to the next
   const virtual = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller,
     estimateSize: () => ROW_HEIGHT,
     getItemKey: at => rows[at]?.key ?? at,
-    scrollMargin: above,
+    scrollMargin: top,
     overscan: 6,
     rangeExtractor: useCallback(
       (range: Range) =>
@@ -68,16 +74,24 @@ export const FileList = ({ projectId, folder, status, work: { run }, scroller }:
     const isSure = await askFirst({ question, text, deed: 'Discard', danger: true })
     if (isSure) run('Discarding…', () => api.gitDiscard(projectId, paths))
   }
-  const all = discardable(status)
+  const all = useMemo(() => discardable(status), [status])
   const tools: Readonly<Record<Group, ReactNode>> = {
-    staged: <Button icon="minus" size="small" label="Unstage all" onClick={() => unstage(status.staged)} />,
+    staged: (
+      <Button
+        icon="minus"
+        size="small"
+        label="Unstage all"
+        disabled={isBusy}
+        onClick={() => unstage(status.staged)}
+      />
+    ),
     changes: (
       <>
         <Button
           icon="undo"
           size="small"
           label="Discard all changes"
-          disabled={!all.length}
+          disabled={isBusy || !all.length}
           onClick={() =>
             void discard(
               all,
@@ -90,6 +104,7 @@ export const FileList = ({ projectId, folder, status, work: { run }, scroller }:
           icon="plus"
           size="small"
           label="Stage all"
+          disabled={isBusy}
           onClick={() => run('Staging…', () => stageAll(projectId))}
         />
       </>
@@ -111,17 +126,18 @@ export const FileList = ({ projectId, folder, status, work: { run }, scroller }:
     else toggle(key, file, group === 'staged')
   }
   return (
-    <ul ref={list} className="changed-files" style={{ height: virtual.getTotalSize() }}>
+    <ul className="changed-files" style={{ height: virtual.getTotalSize() }}>
       {virtual.getVirtualItems().map(({ index, key, start }) => {
         const row = rows[index]
         if (!row) return null
         const { group, file } = row
         return (
-          <li key={key} ref={virtual.measureElement} data-index={index} style={{ top: start - above }}>
+          <li key={key} ref={virtual.measureElement} data-index={index} style={{ top: start - top }}>
             {file ? (
               <>
                 <FileRow
                   file={file}
+                  isBusy={isBusy}
                   isOpen={links.openDiff ? undefined : shown?.key === row.key}
                   onFocus={() => setFocusedKey(row.key)}
                   onToggle={() => toggleFile(row)}
@@ -194,14 +210,14 @@ const useInlineDiff = (projectId: string) => {
   return { shown, toggle }
 }
 
-/** How far down in the scrolled page the list begins. What stands above it grows and shrinks. */
-const useHeightAbove = (list: RefObject<HTMLElement | null>, scroller: HTMLElement | null): number => {
+/** In pixels, kept current. */
+const useHeight = (element: HTMLElement | null): number => {
   const [height, setHeight] = useState(0)
   useLayoutEffect(() => {
-    if (!scroller) return
-    const watcher = new ResizeObserver(() => setHeight(list.current?.offsetTop ?? 0))
-    for (const part of scroller.children) if (part !== list.current) watcher.observe(part)
+    if (!element) return
+    const watcher = new ResizeObserver(() => setHeight(element.offsetHeight))
+    watcher.observe(element)
     return () => watcher.disconnect()
-  })
+  }, [element])
   return height
 }

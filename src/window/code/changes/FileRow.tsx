@@ -8,6 +8,8 @@ import { LineCounts, StatusLetter } from './FileMarks'
 
 type FileRowProps = {
   readonly file: FileChange
+  /** Git has something else to do. */
+  readonly isBusy: boolean
   /** Whether its diff is folded out; nothing where diffs open elsewhere. */
   readonly isOpen?: boolean | undefined
   readonly onFocus: () => void
@@ -20,7 +22,7 @@ type FileRowProps = {
 
 /** A changed file. A press on it shows its changes. */
 export const FileRow = (props: FileRowProps) => {
-  const { file, isOpen, onFocus, onToggle, onOpen, onStage, onUnstage, onDiscard } = props
+  const { file, isBusy: disabled, isOpen, onFocus, onToggle, onOpen, onStage, onUnstage, onDiscard } = props
   const { path, from, status } = file
   return (
     <div className={classes('changed-file', status === 'D' && 'changed-file-deleted')}>
@@ -35,9 +37,13 @@ export const FileRow = (props: FileRowProps) => {
           tip={`Open in the editor (${comboText('Alt')}-click: show in ${SYSTEM.fileManager})`}
           onClick={click => onOpen(click.altKey)}
         />
-        {onDiscard && <Button icon="undo" size="small" label="Discard changes" onClick={onDiscard} />}
-        {onStage && <Button icon="plus" size="small" label="Stage" onClick={onStage} />}
-        {onUnstage && <Button icon="minus" size="small" label="Unstage" onClick={onUnstage} />}
+        {onDiscard && (
+          <Button icon="undo" size="small" label="Discard changes" {...{ disabled }} onClick={onDiscard} />
+        )}
+        {onStage && <Button icon="plus" size="small" label="Stage" {...{ disabled }} onClick={onStage} />}
+        {onUnstage && (
+          <Button icon="minus" size="small" label="Unstage" {...{ disabled }} onClick={onUnstage} />
+        )}
       </span>
       <LineCounts {...file} />
       <StatusLetter status={status} />
