@@ -4,6 +4,7 @@ import './ui/base.css'
 import { api } from './app/api'
 import { App } from './app/App'
 import { moveLegacyKeys } from './app/local'
+import { WindowGuard } from './app/PageGuard'
 import { watchRepaint } from './app/repaintWatch'
 import { UpdatePrompt } from './app/UpdatePrompt'
 import { ViewProvider } from './app/view'
@@ -18,7 +19,9 @@ const root = document.getElementById('root')
 if (root) {
   createRoot(root).render(
     <ViewProvider>
-      <App />
+      <WindowGuard>
+        <App />
+      </WindowGuard>
       <UpdatePrompt />
     </ViewProvider>,
   )

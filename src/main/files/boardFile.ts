@@ -1,5 +1,13 @@
 /** The board as the project's folder holds it: "board.json" in the data folder. */
-import { isListOf, isRecord, isText, withTexts } from '../../shared/basics/shapes'
+import {
+  isListOf,
+  isRecord,
+  isText,
+  isTextList,
+  isTime,
+  withSound,
+  withTexts,
+} from '../../shared/basics/shapes'
 import { BOARD_COLUMNS, type BoardCard } from '../../shared/board/board'
 import { ListFile } from './listFile'
 
@@ -32,6 +40,37 @@ const EMPTY_CARD: Omit<BoardCard, 'id'> = {
   updatedAt: 0,
 }
 
+type Test = (value: unknown) => boolean
+
+const both =
+  (first: Test, second: Test): Test =>
+  value =>
+    first(value) && second(value)
+
+const isCost = withSound({ usd: Number.isFinite, minutes: Number.isFinite })
+const isWait = both(value => isRecord(value) && isTextList(value.on), withTexts('label'))
+const areTexts = withSound({ title: isText, description: isText, doneWhen: isText })
+
+/** The texts that each outcome of the background planner comes with. */
+const PLAN_TEXTS: ReadonlyMap<unknown, readonly string[]> = new Map([
+  ['queued', []],
+  ['planning', []],
+  ['failed', ['error']],
+  ['duplicate', ['of', 'reason']],
+  ['merge', ['into', 'reason']],
+  ['done', ['by', 'reason']],
+  ['no-fit', ['reason']],
+])
+
+const isPlan: Test = value => {
+  const texts = isRecord(value) ? PLAN_TEXTS.get(value.status) : undefined
+  return (
+    texts !== undefined &&
+    withTexts(...texts)(value) &&
+    withSound({ merged: withTexts('problem', 'solution', 'doneWhen') })(value)
+  )
+}
+
 /** What the fields hold whose readers would fail on anything else. */
 const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean } = {
   id: isText,
@@ -60,20 +99,47 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   doneNote: isText,
   branch: isText,
   prUrl: isText,
-  draftBrief: isRecord,
-  estimate: isRecord,
-  actual: isRecord,
-  needsInput: withTexts('reason', 'question'),
-  waiting: value => isRecord(value) && isListOf(isText, value.on),
-  claimWait: value => isRecord(value) && isListOf(isText, value.on),
-  pulledForward: isRecord,
-  plan: isRecord,
-  revision: isRecord,
-  review: isRecord,
-  landError: isRecord,
+  draftBrief: withSound({
+    problem: isText,
+    solution: isText,
+    doneWhen: isText,
+    files: isTextList,
+    scope: isText,
+  }),
+  estimate: isCost,
+  actual: isCost,
+  needsInput: both(
+    withTexts('reason', 'question'),
+    withSound({
+      options: isTextList,
+      since: isTime,
+      resumeAt: isTime,
+      suggest: isText,
+      pending: both(withTexts('agentId', 'toolName'), withSound({ input: isRecord })),
+    }),
+  ),
+  waiting: both(isWait, withSound({ since: isTime, blocked: withTexts('cardId', 'reason') })),
+  claimWait: isWait,
+  pulledForward: withSound({ fromSprint: isText, at: isTime }),
+  plan: isPlan,
+  revision: both(
+    withTexts('why', 'by'),
+    value => isRecord(value) && areTexts(value.before) && areTexts(value.after),
+  ),
+  review: both(withTexts('verdict'), withSound({ notes: isText, by: isText, at: isTime })),
+  landError: both(withTexts('reason'), withSound({ detail: isText, files: isTextList, at: isTime })),
   order: Number.isFinite,
-  createdAt: Number.isFinite,
-  updatedAt: Number.isFinite,
+  reviewCycles: Number.isFinite,
+  reviewPasses: Number.isFinite,
+  reviewFails: Number.isFinite,
+  landTries: Number.isFinite,
+  startedAt: isTime,
+  createdAt: isTime,
+  updatedAt: isTime,
+  difficulty: isText,
+  size: isText,
+  kind: isText,
+  stakes: isText,
   column: value => BOARD_COLUMNS.some(({ id }) => id === value),
 }
 
@@ -82,7 +148,7 @@ const ENTRIES: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
   ...['noteIds', 'files', 'blockedBy', 'runsWith', 'mergedFrom', 'splitInto', 'claims', 'touchMisses'].map(
     field => [field, isText] as const,
   ),
-  ['workNotes', withTexts('id', 'title', 'body')],
+  ['workNotes', both(withTexts('id', 'title', 'body'), withSound({ by: isText, at: isTime }))],
   ['ownerAnswers', withTexts('question', 'answer')],
 ])
 

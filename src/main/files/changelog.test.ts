@@ -40,6 +40,21 @@ test('a changelog that can’t be read is empty, and one that can’t be written
   expect(readChangelog(join(folder, 'file'))).toEqual([])
 })
 
+test('an entry from elsewhere keeps only what can be shown', async () => {
+  const folder = await temporaryFolder()
+  appendChangelog(folder, { kind: 'note', agentId: 'ada', summary: 'Mine' })
+  const odd = { at: 1, summary: 'Theirs', kind: {}, agentId: 5, taskId: {}, workNotes: ['x'], cardId: 'c' }
+  appendFileSync(join(folder, DATA_FOLDER, 'changelog.jsonl'), JSON.stringify(odd))
+  expect(readChangelog(folder)[1]).toEqual({
+    id: '1',
+    at: 1,
+    summary: 'Theirs',
+    kind: 'note',
+    agentId: '',
+    cardId: 'c',
+  })
+})
+
 const entry = (kind: ChangelogEntry['kind'], more: Partial<ChangelogEntry> = {}): ChangelogEntry => ({
   id: kind,
   at: Date.UTC(2030, 0, 31, 23, 59),

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { newId } from '../../shared/basics/newId'
-import { isListOf, isRecord, isText } from '../../shared/basics/shapes'
+import { isListOf, isRecord, isText, isTextList, isTime, withTexts } from '../../shared/basics/shapes'
 import { withFields } from '../../shared/basics/withFields'
 import type { ChangelogEntry } from '../../shared/board/changelog'
 import { appendRecords, readRecords } from './jsonLines'
@@ -71,19 +71,26 @@ const changelogFile = (folder: string) => join(folder, DATA_FOLDER, 'changelog.j
 
 /** Teammates and other programs write this file too, so a line may hold anything. */
 const isEntry = (record: unknown): record is ChangelogEntry =>
-  isRecord(record) &&
-  isText(record.summary) &&
-  typeof record.at === 'number' &&
-  !Number.isNaN(new Date(record.at).getTime())
+  isRecord(record) && isText(record.summary) && isTime(record.at)
 
 /** What the window couldn't draw is left out, and the rest of the entry stays. */
 const withoutOddFields = (entry: ChangelogEntry): ChangelogEntry => {
-  const { cardTitle, title, files, costUsd, review, diff } = entry
+  const { at, id, kind, agentId, cardId, taskId, sprintId, cardTitle, title } = entry
+  const { files, workNotes, costUsd, review, diff, startedAt } = entry
+  const text = (value: unknown): string | undefined => (isText(value) ? value : undefined)
   const hasOnlyTexts = (value: unknown): boolean => isRecord(value) && Object.values(value).every(isText)
   return withFields(entry, {
-    cardTitle: isText(cardTitle) ? cardTitle : undefined,
-    title: isText(title) ? title : undefined,
-    files: isListOf(isText, files) ? files : undefined,
+    id: text(id) ?? String(at),
+    kind: isText(kind) ? kind : 'note',
+    agentId: text(agentId) ?? '',
+    cardId: text(cardId),
+    taskId: text(taskId),
+    sprintId: text(sprintId),
+    cardTitle: text(cardTitle),
+    title: text(title),
+    files: isTextList(files) ? files : undefined,
+    workNotes: isListOf(withTexts('title', 'body', 'by'), workNotes) ? workNotes : undefined,
+    startedAt: isTime(startedAt) ? startedAt : undefined,
     costUsd: Number.isFinite(costUsd) ? costUsd : undefined,
     review: hasOnlyTexts(review) ? review : undefined,
     diff: hasOnlyTexts(diff) ? diff : undefined,

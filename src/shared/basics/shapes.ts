@@ -19,3 +19,16 @@ export const withTexts =
   (...fields: readonly string[]) =>
   (value: unknown): boolean =>
     isRecord(value) && fields.every(field => isText(value[field]))
+
+/** The test for a record whose fields pass these tests, as far as it has them. */
+export const withSound =
+  (tests: Readonly<Record<string, (value: unknown) => boolean>>) =>
+  (value: unknown): boolean =>
+    isRecord(value) &&
+    Object.entries(tests).every(([field, isSound]) => value[field] === undefined || isSound(value[field]))
+
+export const isTextList = (value: unknown): boolean => isListOf(isText, value)
+
+/** A time that can be shown as a date. */
+export const isTime = (value: unknown): boolean =>
+  typeof value === 'number' && !Number.isNaN(new Date(value).getTime())

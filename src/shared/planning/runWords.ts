@@ -1,6 +1,7 @@
 /** What a card's face, its dialog and the lists of what needs the person say of a park and of an Autopilot run. */
 import type { View } from '../app/view'
 import { localDay } from '../basics/localDay'
+import { own } from '../basics/shapes'
 import type { Timestamp } from '../basics/timestamp'
 import { plural } from '../basics/words'
 import type { BoardCard, CardInput, ParkReason } from '../board/board'
@@ -27,7 +28,7 @@ export const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   outside: 'something outside the project',
 }
 
-export const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
+const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
   asked: 'Has a question',
   unfinished: 'Stopped to ask',
   review: 'Failed review twice',
@@ -41,6 +42,9 @@ export const PARK_LABEL: Readonly<Record<ParkReason, string>> = {
   branch: 'Uncommitted changes',
   conflict: 'Merge conflict',
 }
+
+/** Why a card stopped. A board from a newer version may have reasons that this one doesn't know. */
+export const parkLabel = (reason: string): string => own(PARK_LABEL, reason) ?? PARK_LABEL.unfinished
 
 /** In the order in which they are offered. */
 export const CHECKPOINT_LABEL: Readonly<Record<CheckpointMode, string>> = {

@@ -8,6 +8,7 @@ import type { SidebarProps } from '../sidebar/Sidebar'
 import { Sidebar } from '../sidebar/Sidebar'
 import { MainScreen } from './MainScreen'
 import type { OfficeState } from './officeState'
+import { PageGuard } from './PageGuard'
 import { useStable } from './stable'
 import type { Frame } from './useFrame'
 import type { SidebarSize } from './useSidebarSize'
@@ -43,7 +44,9 @@ export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProp
       )}
       {view === 'simple' && <Presence projectId={project.id} office={office} />}
       <FolderTrustQuestion project={project} trust={office.folderTrust} act={here} />
-      <MainScreen {...{ frame, project, office }} />
+      <PageGuard resetKey={frame}>
+        <MainScreen {...{ frame, project, office }} />
+      </PageGuard>
     </>
   )
 }

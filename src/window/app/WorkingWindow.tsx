@@ -13,11 +13,13 @@ import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
 import { ApiKeyGate } from '../settings/connection/ApiKeyGate'
 import { classes } from '../ui/classes'
+import { Guard } from '../ui/Guard'
 import { ImageViewer } from '../ui/ImageViewer'
 import { api } from './api'
 import { AppDialogs } from './AppDialogs'
 import { AppToasts } from './AppToasts'
 import { HomePage } from './HomePage'
+import { PageGuard } from './PageGuard'
 import { PaneArea, PaneTools } from './PaneArea'
 import { ProjectPage } from './ProjectPage'
 import { useStable } from './stable'
@@ -82,29 +84,34 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
       <div className="shell">
         <AppToasts frame={frame} />
         <AppDialogs frame={frame} openFile={openFile} />
-        {project && office ? (
-          <ProjectPage key={project.id} {...{ frame, project, office, sidebar }} />
-        ) : (
-          <HomePage frame={frame} />
-        )}
+        <PageGuard resetKey={frame}>
+          {project && office ? (
+            <ProjectPage key={project.id} {...{ frame, project, office, sidebar }} />
+          ) : (
+            <HomePage frame={frame} />
+          )}
+        </PageGuard>
         <PaneArea frame={frame} />
       </div>
-      <CardOverlay
-        projectId={project?.id}
-        offices={state.offices}
-        projectName={id => state.projects.find(other => other.id === id)?.name ?? 'Another project'}
-        act={frame.act}
-        onOpenAgent={(id, agentId) => {
-          frame.openProject(id)
-          frame.selectAgent(id, agentId)
-        }}
-        onOpenNote={(id, noteId) => {
-          frame.openProject(id)
-          if (view === 'simple') frame.openDoc(noteId, id)
-          else frame.openNote(noteId, id)
-        }}
-        onCloud={frame.launchCloud}
-      />
+      {/* A card that can't be drawn closes. */}
+      <Guard resetKey={frame} instead={null}>
+        <CardOverlay
+          projectId={project?.id}
+          offices={state.offices}
+          projectName={id => state.projects.find(other => other.id === id)?.name ?? 'Another project'}
+          act={frame.act}
+          onOpenAgent={(id, agentId) => {
+            frame.openProject(id)
+            frame.selectAgent(id, agentId)
+          }}
+          onOpenNote={(id, noteId) => {
+            frame.openProject(id)
+            if (view === 'simple') frame.openDoc(noteId, id)
+            else frame.openNote(noteId, id)
+          }}
+          onCloud={frame.launchCloud}
+        />
+      </Guard>
     </div>
   )
 }

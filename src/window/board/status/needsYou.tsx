@@ -4,7 +4,7 @@ import { useContext } from 'react'
 import type { BoardCard, CardInput, LandError } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { blockerFor, blockerText, needsYou, PARK_LABEL, parkText } from '../../../shared/planning/runWords'
+import { blockerFor, blockerText, needsYou, parkLabel, parkText } from '../../../shared/planning/runWords'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/officeState'
 import { blockedCallText } from '../../../shared/tasks/blockedCall'
@@ -49,7 +49,7 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   const blocker = blockerFor(office.autopilot, card.id)
   const plain = blocker && blocker.kind !== 'question' ? blockerText(blocker, view).reason : undefined
   return (
-    <NeedPanel reason={plain ?? (who ? `${who} has a question` : PARK_LABEL[park.reason])}>
+    <NeedPanel reason={plain ?? (who ? `${who} has a question` : parkLabel(park.reason))}>
       {(view === 'developer' || !plain) && (
         <p className="read card-question">{visibleText(parkText(park))}</p>
       )}
