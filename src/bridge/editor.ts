@@ -21,6 +21,7 @@ export const editorApi = {
   terminalOpen: request('terminal:open'),
   terminalWrite: oneWay('terminal:write'),
   terminalResize: oneWay('terminal:resize'),
+  terminalDrawn: oneWay('terminal:drawn'),
   terminalKill: request('terminal:kill'),
   onTerminalData: event('terminal:data'),
   onTerminalExit: event('terminal:exit'),

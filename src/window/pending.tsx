@@ -3,31 +3,17 @@
  * name and type. Whoever builds the real one deletes the entry here. Where nothing can be done yet, the entry is
  * undefined and its callers offer nothing.
  */
-import type { FunctionComponent, ReactNode } from 'react'
-import { createContext } from 'react'
+import type { FunctionComponent } from 'react'
 import type { Project } from '../shared/app/projects'
 import type { Timestamp } from '../shared/basics/timestamp'
 import type { TeamState } from '../shared/server/teamServer'
 import type { LiveRoom } from './documents/editor/liveRoom'
 import type { OfficeState } from './app/officeState'
-import type { PaneProps } from './code/panes/bodies'
-
-// Files and code in texts
-
-export const CodeBlock = ({ children }: { readonly children: ReactNode }) => <pre>{children}</pre>
-
-// Around a chat
-
-type Open = (id: string) => void
-
-/** Whether the code blocks around it show raw commands only. */
-export const DevViewContext = createContext(false)
-
-// The window's frame: whole screens
-
-type OnOffice = { readonly office: OfficeState }
 
 // The places of a project
+
+type Open = (id: string) => void
+type OnOffice = { readonly office: OfficeState }
 
 export type TeamChatViewProps = OnOffice & {
   readonly project: Project
@@ -41,11 +27,6 @@ export type TeamChatViewProps = OnOffice & {
 export const TeamChatView: FunctionComponent<TeamChatViewProps> | undefined = undefined
 /** Puts a text into the message box of the team's chat. */
 export const shareToChat = (_text: string): void => {}
-
-// Files and panes
-
-type Pane = FunctionComponent<PaneProps> | undefined
-export const TerminalPane: Pane = undefined
 
 // People and teams
 

@@ -21,6 +21,7 @@ import { registerRuntimes } from './runtimes'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
 import { registerTeamPacks } from './teamPacks'
+import { registerTerminals } from './terminals'
 import { registerUpdates } from './updates'
 
 export const registerIpc = (): void => {
@@ -45,6 +46,7 @@ export const registerIpc = (): void => {
   registerBranches()
   registerGithub()
   registerPreviews()
+  registerTerminals()
   registerUpdates()
   registerWindow()
 }

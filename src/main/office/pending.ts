@@ -18,11 +18,6 @@ import type { SyncTarget, TeamSync } from './board/sharing'
 const nothing = (): void => undefined
 const soon = async (): Promise<void> => undefined
 
-// Programs the app runs for the person
-
-export const killTerminal = (_projectId: string): void => undefined
-export const stopAllTerminals = soon
-
 // The team server
 
 const SIGNED_OUT: TeamState = { server: '', signedIn: false, teams: [] }

@@ -44,6 +44,14 @@ export const addInstallDirsToPath = (): void => {
   process.env.PATH = withInstallDirs({ PATH: process.env.PATH }).PATH
 }
 
+/** Without what npm and Node were told for this start only. */
+export const withoutStartOptions = (env: Environment): Environment =>
+  Object.fromEntries(
+    Object.entries(env).filter(
+      ([name, value]) => value !== undefined && !/^npm_/i.test(name) && name !== 'NODE_OPTIONS',
+    ),
+  )
+
 /** The folders of an environment's PATH. */
 export const pathFolders = (env: Environment): readonly string[] =>
   (env[pathName(env)] ?? '').split(delimiter).filter(Boolean)

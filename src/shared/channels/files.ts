@@ -43,6 +43,8 @@ export type FilesRequests = {
 export type FilesOneWays = {
   'terminal:write': (projectId: string, text: string) => void
   'terminal:resize': (projectId: string, columns: number, rows: number) => void
+  /** So many characters of the shell's output are drawn; one that is far ahead of the window waits. */
+  'terminal:drawn': (projectId: string, characters: number) => void
 }
 
 export type FilesEvents = {

@@ -5,18 +5,10 @@ import { closeSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { switchValue } from '../../../shell/commandLine'
 import { appFolder, givenUserDataFolder, logFolder } from '../../../shell/folders'
-import type { Environment } from '../../runtimes/installFolders'
+import { withoutStartOptions } from '../../runtimes/installFolders'
 
 /** The script that builds the app and starts it again. */
 export const UPDATE_SCRIPT = join('scripts', 'self-update.js')
-
-/** Without what npm and Node were told for this start only. */
-export const buildEnv = (env: Environment): Environment =>
-  Object.fromEntries(
-    Object.entries(env).filter(
-      ([name, value]) => value !== undefined && !/^npm_/i.test(name) && name !== 'NODE_OPTIONS',
-    ),
-  )
 
 /**
  * Starts what waits for this process to end and then starts the app again, which from then on belongs to no terminal:
@@ -32,7 +24,7 @@ export const startInstaller = async (): Promise<void> => {
       [UPDATE_SCRIPT, '--install', '--pid', String(process.pid), ...relaunchArgs()],
       {
         cwd: appFolder(),
-        env: buildEnv(process.env),
+        env: withoutStartOptions(process.env),
         detached: true,
         stdio: ['ignore', log, log],
         windowsHide: true,

@@ -6,9 +6,10 @@ import type { Office } from '../../office/office'
 import { collectOutput } from '../../runtimes/runShell'
 import { startCommand } from '../../runtimes/commandGroups'
 import type { Environment } from '../../runtimes/installFolders'
+import { withoutStartOptions } from '../../runtimes/installFolders'
 import type { BuildInfo } from './buildInfo'
 import { fingerprint, FULL_SCOPE, MAIN_SCOPE } from './fingerprint'
-import { buildEnv, startInstaller, UPDATE_SCRIPT } from './restart'
+import { startInstaller, UPDATE_SCRIPT } from './restart'
 
 const CHECK_EVERY_MS = 60_000
 const LONGEST_ERROR = 6000
@@ -121,7 +122,7 @@ export class SelfUpdater {
     }
     this.set({ status: 'building' })
     const args = [UPDATE_SCRIPT, '--build']
-    const { code, output } = await run(process.execPath, args, build.source, buildEnv(process.env))
+    const { code, output } = await run(process.execPath, args, build.source, withoutStartOptions(process.env))
     if (this.#stopped) return // The person has closed the app meanwhile.
     if (code !== 0) return this.fail(output.trim() || `The build stopped (exit code ${code}).`)
     try {

@@ -6,7 +6,6 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { atFirstUse } from '../../app/atFirstUse'
 import type { OfficeState } from '../../app/officeState'
 import type { PaneId } from '../../app/panes'
-import { TerminalPane } from '../../pending'
 import { BrowserSlot } from '../browser/BrowserSlot'
 
 /** What every pane is given. Each project gets panes of its own, so none outlives its project. */
@@ -27,7 +26,7 @@ export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> |
   changes: atFirstUse(async () => (await import('../changes/ChangesPane')).ChangesPane),
   editor: atFirstUse(async () => (await import('../editor/EditorPane')).EditorPane),
   browser: BrowserSlot,
-  terminal: TerminalPane,
+  terminal: atFirstUse(async () => (await import('../terminal/TerminalPane')).TerminalPane),
 }
 
 /** Whether there is such a pane. */
