@@ -26,14 +26,15 @@ const note: Note = {
 test('a note is written for people and reads back the same', () => {
   const document: Note = {
     ...note,
+    body: '\n    code\n\nHello\n\n',
     ownerId: 'writer',
     source: { kind: 'card', cardId: 'c1' },
     kind: 'document',
   }
   writeNote(folder, document)
-  expect(readFileSync(fileOf('n1'), 'utf8')).toMatch(/^---\ntitle: .*\n---\n\nHello\n$/s)
+  expect(readFileSync(fileOf('n1'), 'utf8')).toMatch(/^---\ntitle: .*\n---\n\n {4}code\n\nHello\n$/s)
   expect(readNotes(folder)).toEqual([
-    { ...document, body: 'Hello\n', updatedBy: 'me', visibility: 'project' },
+    { ...document, body: '    code\n\nHello\n', updatedBy: 'me', visibility: 'project' },
   ])
 })
 

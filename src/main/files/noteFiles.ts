@@ -55,7 +55,9 @@ export const writeNote = (folder: string, note: Note): void => {
     kind: note.kind,
     team: note.team,
   }
-  writeText(file, changeFrontmatter(before, keys, `\n${note.body.trim()}\n`))
+  // Without the blank lines around it. Blanks before its first word may make it code.
+  const body = note.body.trimEnd().replace(/^(?:[ \t]*\r?\n)+/, '')
+  writeText(file, changeFrontmatter(before, keys, `\n${body}\n`))
 }
 
 export const deleteNote = (folder: string, id: string): void => {
