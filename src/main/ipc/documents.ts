@@ -46,13 +46,17 @@ export const registerDocuments = (): void => {
   handle('docs:shared', projectId => offices.get(projectId)?.sharedDocs() ?? [])
 
   handle('docs:export', async (projectId, documentId, wanted, given, projectName) => {
-    const office = offices.get(projectId)
-    const note = office?.findDoc(documentId, projectName)
-    if (!office || !note) throw new Error('That document is gone.')
+    const find = () => {
+      const office = offices.get(projectId)
+      const note = office?.findDoc(documentId, projectName)
+      if (!office || !note) throw new Error('That document is gone.')
+      return { note, folder: 'projectName' in note ? folderSharing(note) : office.folder }
+    }
     const format = wanted === 'pdf' ? 'pdf' : 'docx'
-    const target = given || (await app.win?.pickFileToSave({ name: exportName(note, format) }))
+    const target = given || (await app.win?.pickFileToSave({ name: exportName(find().note, format) }))
     if (!target) return null
-    const folder = 'projectName' in note ? folderSharing(note) : office.folder
+    // Found anew: the last words typed before the dialog are saved while it is open.
+    const { note, folder } = find()
     const content =
       format === 'pdf'
         ? await (await import('../documents/printablePage')).docPdf(note, { folder, served: servedFile })

@@ -134,8 +134,9 @@ test(
     await revise('second')
     await expect.poll(() => noteBody(project.folder, id)).toBe('Something else.\n')
     expect(await text()).toBe('New start. One two!.\n\nThree.')
-    await page.keyboard.type('!')
-    await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two!!.\n\nThree.\n')
+    // What they see is what they leave behind.
+    await page.locator('.doc-beside .note-title').click()
+    await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two!.\n\nThree.\n')
 
     // It goes out as a file, and other projects may read it.
     await page.locator('.doc-beside ::-p-text(Export Word)').click()

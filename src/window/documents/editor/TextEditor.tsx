@@ -53,6 +53,8 @@ export const TextEditor = ({
   const own = useRef<readonly string[]>([value])
   /** Since the editor got the focus. */
   const hasTyped = useRef(false)
+  /** A value came meanwhile that isn't shown, so what is shown isn't what was saved last. */
+  const isAhead = useRef(false)
 
   const update = ({ editor, transaction }: EditorEvents['update']): void => {
     const written = text.current?.write(editor.state.doc)
@@ -60,6 +62,7 @@ export const TextEditor = ({
     shown.current = written
     own.current = [...own.current, written]
     hasTyped.current ||= !isFromRoom(transaction)
+    isAhead.current = false
     onChange(written)
   }
   const editor = useTextEditor({
@@ -78,11 +81,20 @@ export const TextEditor = ({
     onFocus: () => {
       hasTyped.current = false
     },
+    // Once, as the person leaves: at once, two people's windows would go on saving over each other.
+    onBlur: () => {
+      if (isAhead.current && shown.current !== undefined) onChange(shown.current)
+      isAhead.current = false
+    },
   })
 
   const take = useStable((into: Editor, parsed: Parsed | undefined): void => {
     // What the person writes wins over what comes meanwhile.
-    if (into.isDestroyed || (into.isFocused && hasTyped.current)) return
+    if (into.isDestroyed) return
+    if (into.isFocused && hasTyped.current) {
+      isAhead.current = true
+      return
+    }
     if (!parsed) return onTooHard()
     text.current = noteText(parsed, into.schema)
     replaceText(into, text.current.doc)

@@ -18,6 +18,7 @@ type TextEditorOptions = {
   /** Hears of changes from then on. */
   readonly onUpdate: (change: EditorEvents['update']) => void
   readonly onFocus: () => void
+  readonly onBlur: () => void
 }
 
 /** An editor for the component's life. */
@@ -26,10 +27,11 @@ export const useTextEditor = (options: TextEditorOptions): Editor => {
   const [editor] = useState(() => newEditor(options))
   const update = useStable(options.onUpdate)
   const focus = useStable(options.onFocus)
+  const blur = useStable(options.onBlur)
   useEffect(() => {
-    editor.on('update', update).on('focus', focus)
+    editor.on('update', update).on('focus', focus).on('blur', blur)
     return () => editor.destroy()
-  }, [editor, update, focus])
+  }, [editor, update, focus, blur])
   // Without a word about it: that is no change of the text.
   useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly])
 
