@@ -80,19 +80,20 @@ export const Toolbar = ({ editor, simple }: ToolbarProps) => {
             )}
           </>
         )}
-        <span className="text-tools-gap" />
-        <Tool
-          icon="undo"
-          label={withCombo('Undo', 'Mod+Z')}
-          disabled={!now.canUndo}
-          onClick={() => text().undo().run()}
-        />
-        <Tool
-          icon="redo"
-          label={withCombo('Redo', 'Mod+Shift+Z')}
-          disabled={!now.canRedo}
-          onClick={() => text().redo().run()}
-        />
+        <span className="text-tools-end">
+          <Tool
+            icon="undo"
+            label={withCombo('Undo', 'Mod+Z')}
+            disabled={!now.canUndo}
+            onClick={() => text().undo().run()}
+          />
+          <Tool
+            icon="redo"
+            label={withCombo('Redo', 'Mod+Shift+Z')}
+            disabled={!now.canRedo}
+            onClick={() => text().redo().run()}
+          />
+        </span>
       </div>
       {asksForLink && <LinkForm editor={editor} onClose={() => setAsksForLink(false)} />}
     </>
