@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import type { AgentFile } from '../../../src/shared/channels/agents'
 import { problemsOf } from '../../kit/accessibility'
 import { startApp } from '../../kit/app'
-import { scriptedModel } from '../../kit/model'
+import { hold, scriptedModel } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import { emptySnapshot } from '../../kit/snapshot'
@@ -41,10 +41,14 @@ test('only what was changed reaches the file, which others write too', async () 
 
   await open()
   await type('Name', 'Adele')
-  model.replies('Be short.\n\nPrices end in 0.')
+  const rewriting = hold()
+  model.replies(rewriting, 'Be short.\n\nPrices end in 0.')
   await press('Change with AI…')
   await type('Describe a change to the instructions', 'Prices end in 0')
   await page.keyboard.press('Enter')
+  await rewriting.reached
+  await type('Instructions', 'Be short.\n\nPrices end in 9.\nSmile.')
+  rewriting.release()
   await sees('+ Prices end in 0.')
   expect(await problemsOf(page)).toEqual([])
   await project.write({ [FILE]: `${await project.read(FILE)}Never fish.\n` })
@@ -54,7 +58,7 @@ test('only what was changed reaches the file, which others write too', async () 
   await press('Cancel')
   await press('Discard')
   await isClosed()
-  expect(await project.read(FILE)).toMatch(/name: Ada\n[^]*Prices end in 0\.\nNever fish\./)
+  expect(await project.read(FILE)).toMatch(/name: Ada\n[^]*Prices end in 0\.\nSmile\.\nNever fish\./)
 
   await open()
   await press('Edit')

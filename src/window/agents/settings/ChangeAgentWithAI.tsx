@@ -7,6 +7,7 @@ import { Button } from '../../ui/Button'
 import { focusOn } from '../../ui/focusOn'
 import { Icon } from '../../ui/Icon'
 import { TextField } from '../../ui/TextField'
+import { withChangedLines } from './updateAgent'
 
 type ChangeAgentWithAIProps = {
   readonly projectId: string
@@ -31,7 +32,7 @@ export const ChangeAgentWithAI = (props: ChangeAgentWithAIProps) => {
   )
 }
 
-type Proposed = { readonly before: string; readonly after: string }
+type Rewrite = { readonly before: string; readonly after: string }
 
 const Asking = ({
   projectId,
@@ -41,7 +42,9 @@ const Asking = ({
   onClose,
 }: ChangeAgentWithAIProps & { readonly onClose: () => void }) => {
   const [change, setChange] = useState('')
-  const [proposed, setProposed] = useState<Proposed>()
+  const [rewrite, setRewrite] = useState<Rewrite>()
+  // The person may have gone on typing since they asked.
+  const proposed = rewrite && withChangedLines(instructions, rewrite.before, rewrite.after)
   const { running, note, attempt } = useAttempt()
   const busy = running !== undefined
 
@@ -49,12 +52,12 @@ const Asking = ({
     if (busy || !change.trim()) return
     void attempt('Rewriting…', async () => {
       const after = await api.changeAgent(projectId, agentId, instructions, change)
-      setProposed({ before: instructions, after })
+      setRewrite({ before: instructions, after })
     })
   }
-  const accept = ({ after }: Proposed): void =>
+  const accept = (text: string): void =>
     void attempt('Saving…', async () => {
-      await onAccept(after)
+      await onAccept(text)
       onClose()
     })
   const press = (key: KeyboardEvent): void => {
@@ -67,10 +70,10 @@ const Asking = ({
   }
   return (
     <div className="agent-change">
-      {proposed ? (
+      {proposed !== undefined ? (
         <>
           <p className="field-note">Proposed change. Accept saves it to the agent file.</p>
-          <LineDiff a={proposed.before} b={proposed.after} />
+          <LineDiff a={instructions} b={proposed} />
           <div className="agent-change-answers">
             <Button disabled={busy} onClick={onClose}>
               Discard

@@ -21,8 +21,11 @@ export const updateAgent = async (
 const withOthersLines = async (projectId: string, read: AgentFile, text: string): Promise<string> => {
   const files = await api.listAgentFiles(projectId)
   const current = files.find(({ id }) => id === read.id) ?? read
-  const merged = withChanges(linesOf(current.instructions), linesOf(read.instructions), linesOf(text))
-  return merged.lines.join('\n')
+  return withChangedLines(current.instructions, read.instructions, text)
 }
+
+/** A text with the lines that were changed in a copy of it, which was made when it read as `before`. */
+export const withChangedLines = (text: string, before: string, copy: string): string =>
+  withChanges(linesOf(text), linesOf(before), linesOf(copy)).lines.join('\n')
 
 const linesOf = (text: string): { readonly lines: readonly string[] } => ({ lines: text.split('\n') })
