@@ -97,6 +97,18 @@ test('looks, shortcuts and what agents know of the person hold after a restart',
   expect(await app.page.$$eval('.switch:checked', all => all.length)).toBe(4)
 })
 
+test('a view that can’t be saved says why', async () => {
+  const full = (): never => {
+    throw new Error('The disk is full.')
+  }
+  const { page } = await openWindow({}, { answers: { 'settings:set': full } })
+  const { press, sees } = screenOf(page)
+  await keys(page, 'Control', 'Comma')
+  await press('General')
+  await page.locator('label:has([name=view]:not(:checked))').click()
+  await sees('The disk is full.')
+})
+
 test.each([
   ['developer', 10],
   ['simple', 4],

@@ -7,12 +7,13 @@ import { useView } from '../../app/view'
 import { PrefGroup } from '../../ui/PrefGroup'
 import { SearchField } from '../../ui/TextField'
 import { Toggle } from '../../ui/Toggle'
+import type { Saves } from '../app/useSaves'
 import { setView } from '../setView'
 import { Awaited } from './Awaited'
 import './about.css'
 
 /** The app's version, and whose work it is built with. */
-export const AboutSettings = () => {
+export const AboutSettings = ({ save }: Pick<Saves, 'save'>) => {
   const simple = useView() === 'simple'
   const { value: about, error } = useAppAnswer(api.about)
   if (!about) return <Awaited error={error} />
@@ -29,7 +30,7 @@ export const AboutSettings = () => {
             label="Show advanced tools"
             hint="For people who build software: terminals, code changes and the engine's own settings. Your businesses and team stay the same."
             checked={false}
-            onChange={() => void setView('developer')}
+            onChange={() => void save(() => setView('developer'))}
           />
         </PrefGroup>
       )}

@@ -1,15 +1,16 @@
 import { PROJECTS_QUESTION, ProjectsAreChoice } from '../../firstRun/ProjectsAreChoice'
 import { PrefGroup } from '../../ui/PrefGroup'
 import { ViewSwitch } from '../ViewSwitch'
+import type { Saves } from './useSaves'
 import type { SettingsEdits } from './useSettingsEdits'
 
-export const GeneralSettings = ({ settings, change }: SettingsEdits) => (
+export const GeneralSettings = ({ settings, change, save }: SettingsEdits & Pick<Saves, 'save'>) => (
   <>
     <PrefGroup
       title="View"
       hint="Focused shows your lead, the board and what it costs. Advanced adds the tools a developer uses. Same projects and cards in both."
     >
-      <ViewSwitch />
+      <ViewSwitch save={save} />
     </PrefGroup>
     <PrefGroup
       title={PROJECTS_QUESTION}

@@ -108,7 +108,7 @@ const Section = ({ id, edits, state, connection, onConnection, save }: SectionPr
   const view = useView()
   switch (id) {
     case 'general':
-      return <GeneralSettings {...edits} />
+      return <GeneralSettings {...edits} save={save} />
     case 'appearance':
       return <AppearanceSettings {...edits} />
     case 'chat':
@@ -139,7 +139,7 @@ const Section = ({ id, edits, state, connection, onConnection, save }: SectionPr
         </>
       )
     case 'about':
-      return <AboutSettings />
+      return <AboutSettings save={save} />
     case 'developer':
       return <DeveloperSettings state={state} />
     default:
