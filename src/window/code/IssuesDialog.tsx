@@ -27,23 +27,11 @@ const SOURCES = {
 type Source = keyof typeof SOURCES
 
 /** Turns open issues into cards. */
-export const IssuesDialog = (props: IssuesDialogProps) => {
+export const IssuesDialog = ({ projectId, act, known, onClose }: IssuesDialogProps) => {
   const [source, setSource] = useState<Source>('github')
-  return <Issues key={source} {...props} {...{ source }} onSource={setSource} />
-}
-
-type IssuesProps = IssuesDialogProps & {
-  readonly source: Source
-  readonly onSource: (source: Source) => void
-}
-
-const Issues = ({ projectId, act, known, onClose, source, onSource }: IssuesProps) => {
-  const { value, error } = useAnswer(SOURCES[source], projectId)
-  const [picked, setPicked] = useState<ReadonlySet<string>>(new Set())
-  const offered = value?.filter(({ url }) => !known.includes(url))
-  const chosen = offered?.filter(({ url }) => picked.has(url)) ?? []
+  const [picked, setPicked] = useState<readonly TrackerIssue[]>([])
   const add = (): void => {
-    for (const issue of chosen) {
+    for (const issue of picked) {
       const { title, body: description, url: issueUrl } = issue
       act({
         type: 'card_save',
@@ -61,8 +49,8 @@ const Issues = ({ projectId, act, known, onClose, source, onSource }: IssuesProp
       foot={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button kind="primary" disabled={!chosen.length} onClick={add}>
-            {chosen.length ? `Add ${plural(chosen.length, 'card')}` : 'Add cards'}
+          <Button kind="primary" disabled={!picked.length} onClick={add}>
+            {picked.length ? `Add ${plural(picked.length, 'card')}` : 'Add cards'}
           </Button>
         </>
       }
@@ -74,39 +62,51 @@ const Issues = ({ projectId, act, known, onClose, source, onSource }: IssuesProp
           { value: 'github', label: 'GitHub' },
           { value: 'linear', label: 'Linear' },
         ]}
-        onChange={onSource}
+        onChange={next => {
+          setSource(next)
+          setPicked([])
+        }}
       />
-      <div className="issues-list">
-        {error !== undefined && <p className="issues-error">{error}</p>}
-        {error === undefined && !offered && <p>Loading…</p>}
-        {offered?.length === 0 && <p>No open issues that aren't on the board already.</p>}
-        {offered?.map(issue => (
-          <Checkbox
-            key={issue.url}
-            checked={picked.has(issue.url)}
-            onChange={isOn => setPicked(withUrl(picked, issue.url, isOn))}
-          >
-            <span className="muted num">{nameOf(issue)}</span>
-            <span className="clip" data-tip={issue.title}>
-              {issue.title}
-            </span>
-            {issue.labels.slice(0, 2).map(label => (
-              <Chip key={label} small>
-                {label}
-              </Chip>
-            ))}
-          </Checkbox>
-        ))}
-      </div>
+      <IssueList key={source} {...{ projectId, source, known, picked }} onPick={setPicked} />
     </Dialog>
   )
 }
 
-const nameOf = ({ key, number }: TrackerIssue): string => key ?? `#${number}`
-
-const withUrl = (picked: ReadonlySet<string>, url: string, isOn: boolean): ReadonlySet<string> => {
-  const next = new Set(picked)
-  if (isOn) next.add(url)
-  else next.delete(url)
-  return next
+type IssueListProps = Pick<IssuesDialogProps, 'projectId' | 'known'> & {
+  readonly source: Source
+  /** In the list's order. */
+  readonly picked: readonly TrackerIssue[]
+  readonly onPick: (picked: readonly TrackerIssue[]) => void
 }
+
+/** Each source gets a list of its own, so that no late answer shows under the other's name. */
+const IssueList = ({ projectId, source, known, picked, onPick }: IssueListProps) => {
+  const { value, error } = useAnswer(SOURCES[source], projectId)
+  const offered = value?.filter(({ url }) => !known.includes(url))
+  return (
+    <div className="issues-list">
+      {error !== undefined && <p className="issues-error">{error}</p>}
+      {error === undefined && !offered && <p>Loading…</p>}
+      {offered?.length === 0 && <p>No open issues that aren't on the board already.</p>}
+      {offered?.map(issue => (
+        <Checkbox
+          key={issue.url}
+          checked={picked.includes(issue)}
+          onChange={isOn => onPick(offered.filter(each => (each === issue ? isOn : picked.includes(each))))}
+        >
+          <span className="muted num">{nameOf(issue)}</span>
+          <span className="clip" data-tip={issue.title}>
+            {issue.title}
+          </span>
+          {issue.labels.slice(0, 2).map(label => (
+            <Chip key={label} small>
+              {label}
+            </Chip>
+          ))}
+        </Checkbox>
+      ))}
+    </div>
+  )
+}
+
+const nameOf = ({ key, number }: TrackerIssue): string => key ?? `#${number}`

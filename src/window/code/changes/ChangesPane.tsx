@@ -9,6 +9,7 @@ import type { PaneProps } from '../panes/bodies'
 import { PullRequestCard } from '../pullRequests/PullRequestCard'
 import type { ReviewSource } from '../review/useReviewFiles'
 import { StatusLine } from '../StatusLine'
+import { repoChanged } from '../useRepoState'
 import { CommitBox } from './CommitBox'
 import { FileList } from './FileList'
 import type { GitWork } from './useGitWork'
@@ -46,7 +47,7 @@ export const ChangesPane = ({ project: { id: projectId, folder } }: PaneProps) =
           <Button
             kind="primary"
             busy={running !== undefined}
-            onClick={() => run('Initializing…', () => api.gitInit(projectId))}
+            onClick={() => run('Initializing…', () => api.gitInit(projectId).then(repoChanged))}
           >
             Initialize repository
           </Button>
