@@ -152,6 +152,7 @@ const NO_PLANS: OfficeOptions['plans'] = {
   list: () => [],
   refresh: async () => undefined,
   markOut: () => undefined,
+  forgetOut: () => undefined,
   markRefused: () => undefined,
   testMode: () => undefined,
 }

@@ -25,6 +25,7 @@ export const plansOf = (list: () => readonly PlanState[] = () => [{ runtime: 'cl
   list,
   refresh: async () => undefined,
   markOut: () => undefined,
+  forgetOut: () => undefined,
   markRefused: () => undefined,
   testMode: () => undefined,
 })

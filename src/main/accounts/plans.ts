@@ -101,6 +101,12 @@ export const markOut = (runtime: string, until: Timestamp): void => {
   notify()
 }
 
+/** No plan counts as used up until a turn finds it so again. */
+const forgetOut = (): void => {
+  outUntil.clear()
+  notify()
+}
+
 /** A plan refused every model that it offers. */
 export const markRefused = (runtime: string, until: Timestamp): void => {
   if (until <= (refusedUntil.get(runtime) ?? 0)) return
@@ -184,6 +190,7 @@ export type Plans = {
   readonly list: () => readonly PlanState[]
   readonly refresh: () => Promise<void>
   readonly markOut: (runtime: string, until: Timestamp) => void
+  readonly forgetOut: () => void
   readonly markRefused: (runtime: string, until: Timestamp) => void
   readonly testMode: (runtime: string) => TestMode | undefined
 }
@@ -192,6 +199,7 @@ export const plans: Plans = {
   list: () => planStates(),
   refresh: () => Promise.race([refreshPlans(), longestWait()]),
   markOut,
+  forgetOut,
   markRefused,
   testMode: runtime => testHot().get(runtime),
 }

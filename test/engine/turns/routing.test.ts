@@ -32,6 +32,7 @@ async function open(): Promise<Office> {
       list: () => plans,
       refresh: async () => undefined,
       markOut: () => undefined,
+      forgetOut: () => undefined,
       markRefused: () => undefined,
       testMode: () => undefined,
     },
@@ -168,6 +169,7 @@ test('the person hears of usage limits once all plans are used up, and each card
   const plan = {
     refresh: async () => undefined,
     markOut: vi.fn(),
+    forgetOut: () => undefined,
     markRefused: vi.fn(),
     testMode: () => undefined,
   }

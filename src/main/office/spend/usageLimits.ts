@@ -118,6 +118,14 @@ export const usageLimitsMethods = {
     this.scheduleLimitReset()
   },
 
+  /** The person wants to know whether the limits still hold. One that does is found again by the next turn. */
+  tryLimitsNow(this: Office): void {
+    this.limitUntil.clear()
+    this.modelLimitUntil.clear()
+    this.plans?.forgetOut()
+    this.limitReset()
+  },
+
   /** Whether a card that waits for a limit has a plan to go on with: any, where the app chooses, or else its own. */
   limitIsOver(this: Office, { taskId, needsInput }: BoardCard): boolean {
     if (needsInput?.model) return !this.modelLimitPark(needsInput.model)

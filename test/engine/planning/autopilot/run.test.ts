@@ -131,6 +131,22 @@ test('a card that is handed to its reviewer, or stops for a usage limit, keeps i
   expect([team.working(), team.status()]).toEqual([[], 'running'])
 })
 
+test('a usage limit holds the run until the person has it tried again', async () => {
+  const { office } = team
+  await team.run([{ a: {} }])
+  const until = Date.now() + 3_600_000
+  await team.park('a', { reason: 'usage-limit', question: 'Paused.', resumeAt: until })
+  office.hitUsageLimit(until)
+  expect([team.status(), office.state.autopilot.blockers]).toMatchObject(['paused', [{ id: 'account' }]])
+  await team.act({ type: 'autopilot_fix', blockerId: 'account', fix: 'carry-on' })
+  expect([team.working(), team.status(), team.cardOf('a').needsInput]).toEqual([['a'], 'running', undefined])
+  await team.park('a', { reason: 'usage-limit', question: 'Paused.', resumeAt: until })
+  office.hitUsageLimit(until)
+  expect([team.working(), team.status()]).toEqual([[], 'paused'])
+  await team.act({ type: 'autopilot_pause' }, { type: 'autopilot_resume' })
+  expect([team.working(), team.status()]).toEqual([['a'], 'running'])
+})
+
 test('under the day’s budget stop a run starts nothing, says so, and goes on when that lifts', async () => {
   team.set({ budget: { perTaskUsd: 5, dailyUsd: 1 } })
   await team.run([{ a: {}, b: {} }, { c: { agent: 'ben' } }])

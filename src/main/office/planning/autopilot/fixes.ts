@@ -17,7 +17,10 @@ export const fixesMethods = {
     const { autopilot: run } = this.state
     if (!runLive(run)) return
     if (blockerId === 'account') {
-      if (fix === 'sign-in' || fix === 'carry-on') this.clearAccount(true)
+      if (fix !== 'sign-in' && fix !== 'carry-on') return
+      this.clearAccount(true)
+      // Its cards wait for the limit themselves.
+      if (run.account?.resumeAt && !this.state.autopilot.account) this.tryLimitsNow()
     } else if (blockerId === 'budget') {
       if (fix !== 'raise-budget' || usd <= (run.budgetUsd ?? Infinity)) return
       this.saveRun({ budgetUsd: usd, capEdited: true })

@@ -9,7 +9,7 @@ import type { Office } from '../../office'
 
 export const pausesMethods = {
   pauseAutopilot(this: Office, paused: boolean): void {
-    const { status } = this.state.autopilot
+    const { status, account } = this.state.autopilot
     if (paused) {
       if (status !== 'running' && status !== 'waiting') return
       this.saveRun({ status: 'paused' })
@@ -20,6 +20,7 @@ export const pausesMethods = {
       return this.tell('Autopilot is at its cap. Raise the cap first, then resume.', 'error')
     this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
     this.tell('Autopilot resumed.')
+    if (account?.resumeAt) this.tryLimitsNow()
     this.pumpAutopilot()
   },
 
