@@ -106,6 +106,12 @@ test.runIf(hasPrograms('gh'))(
     expect(await project.git('log', '-1', '--format=%s')).toBe('Serve salmon')
     await press('Publish branch')
     await sees('Pushed.')
+    await project.write({ 'soup.md': 'hot\n' })
+    await expect.poll(rows, SLOW).toContain('soup.md+1U')
+    await press('More commit options')
+    await page.locator('[role=menuitem] ::-p-text(Auto-commit)').click()
+    await sees('Committed and pushed: Rename the soup')
+    expect(github.git('log', '-1', '--format=%s', 'better-menu')).toBe('Rename the soup')
 
     await press('Create pull request')
     await expect
