@@ -18,7 +18,7 @@ import { DocActions } from './DocActions'
 import type { Selection } from './DocsList'
 import { DocsList, isSelected } from './DocsList'
 import type { DocsLayout } from './docsLayout'
-import { useDocsLayout } from './docsLayout'
+import { docsScreen, useDocsLayout } from './docsLayout'
 import { FileNews } from './files/FileNews'
 import { FileView } from './files/FileView'
 import { useFiles } from './files/useFiles'
@@ -62,6 +62,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
       <FinishedWork {...{ office, docs, search }} onSearch={setSearch} onOpen={id => select(ownDoc(id))} />
     )
 
+  const screen = docsScreen(layout, open !== undefined)
   const switchLayout = (to: DocsLayout): void => {
     setLayout(to)
     if (to === 'list') select(undefined)
@@ -69,7 +70,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
   return (
     <main className="docs" aria-label={isAdvanced ? 'Documents' : 'Finished work'}>
       <header className="docs-head">
-        {layout === 'list' && open && (
+        {screen === 'doc' && (
           <Button kind="quiet" icon="arrow-left" onClick={() => select(undefined)}>
             {isAdvanced ? 'All documents' : 'Finished work'}
           </Button>
@@ -94,7 +95,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
       </header>
       <FileNews {...files} />
       <div className="docs-body" {...drop.handlers}>
-        {(layout === 'pane' || !open) && (
+        {screen !== 'doc' && (
           <DocsList {...{ office, docs, shared, files, search, selection, layout }} onSelect={select} />
         )}
         {open?.kind === 'own' && (
@@ -116,7 +117,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
         {open?.kind === 'file' && (
           <FileView key={open.item.id} {...files} file={open.item} projectId={projectId} />
         )}
-        {layout === 'pane' && !open && <Empty title="Select a document." />}
+        {screen === 'split' && !open && <Empty title="Select a document." />}
         {drop.dragging && <DropHint>Drop to share with your team</DropHint>}
       </div>
     </main>

@@ -9,6 +9,12 @@ const DOCS_LAYOUT_KEY = 'docs-layout'
 
 const readDocsLayout = (): DocsLayout => (recall(DOCS_LAYOUT_KEY) === 'list' ? 'list' : 'pane')
 
+/** The list beside what is open, or one of the two alone. */
+export const docsScreen = (layout: DocsLayout, isOpen: boolean): 'split' | 'list' | 'doc' => {
+  if (layout === 'pane') return 'split'
+  return isOpen ? 'doc' : 'list'
+}
+
 /** The person's choice, which only the Advanced view follows. */
 export const useDocsLayout = (isAdvanced: boolean): readonly [DocsLayout, (layout: DocsLayout) => void] => {
   const [chosen, setChosen] = useState(readDocsLayout)

@@ -13,13 +13,7 @@ export const FileNews = ({
   clearNotice,
 }: Pick<FilesModel, 'uploads' | 'notice' | 'dismiss' | 'clearNotice'>) => (
   <>
-    {uploads.length > 0 && (
-      <ul className="uploads" aria-label="Uploads">
-        {uploads.map(upload => (
-          <UploadRow key={upload.key} {...{ upload, dismiss }} />
-        ))}
-      </ul>
-    )}
+    {uploads.length > 0 && <UploadList {...{ uploads, dismiss }} />}
     {notice && (
       <div className="file-notice">
         <output className={notice.failed ? 'file-failed clip' : 'clip'}>{notice.text}</output>
@@ -27,6 +21,14 @@ export const FileNews = ({
       </div>
     )}
   </>
+)
+
+const UploadList = ({ uploads, dismiss }: Pick<FilesModel, 'uploads' | 'dismiss'>) => (
+  <ul className="uploads" aria-label="Uploads">
+    {uploads.map(upload => (
+      <UploadRow key={upload.key} {...{ upload, dismiss }} />
+    ))}
+  </ul>
 )
 
 type UploadRowProps = Pick<FilesModel, 'dismiss'> & { readonly upload: Upload }
