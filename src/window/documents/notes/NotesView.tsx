@@ -42,7 +42,9 @@ export const NotesView = ({ office, act, focusId, onOpenCard }: NotesViewProps) 
     // One that changed isn't opened by itself, or nobody would see that it did.
     const unchanged = notes.filter(({ id }) => !unread.has(id))
     const last = unchanged.find(({ id }) => id === lastOpen.get(projectId))
-    return focusId ?? (last ?? unchanged[0])?.id
+    // What was opened from elsewhere may be another project's.
+    const asked = office.notes.find(({ id }) => id === focusId)
+    return (asked ?? last ?? unchanged[0])?.id
   })
   const [focused, setFocused] = useState(focusId)
   if (focused !== focusId) {
