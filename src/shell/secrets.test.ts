@@ -1,14 +1,11 @@
-import { spawn, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { hasPrograms } from '../../scripts/testPrograms.js'
-import { atEnd, setEnvironment } from '../../test/kit/cleanup'
+import { setEnvironment } from '../../test/kit/cleanup'
+import { hasKeyring, startKeyring } from '../../test/kit/keyring'
 import { temporaryFolder } from '../../test/kit/project'
 import { canKeepSecrets, decrypt, encrypt } from './secrets'
 
 const onLinux = process.platform === 'linux'
-const hasKeyring = onLinux && hasPrograms('dbus-daemon', 'gnome-keyring-daemon')
 
 it.runIf(onLinux)('keeps nothing without a keyring', async () => {
   setEnvironment({ DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(await temporaryFolder(), 'no-bus')}` })
@@ -18,18 +15,7 @@ it.runIf(onLinux)('keeps nothing without a keyring', async () => {
 })
 
 it.runIf(hasKeyring)('keeps a secret with the key that a keyring holds', async () => {
-  const folder = await temporaryFolder()
-  const address = `unix:path=${join(folder, 'bus')}`
-  setEnvironment({ DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: folder, XDG_DATA_HOME: folder })
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', `--address=${address}`, '--print-address'])
-  atEnd(() => bus.kill())
-  await once(bus.stdout, 'data')
-  // It goes to the background and ends with its bus.
-  spawnSync('gnome-keyring-daemon', ['--unlock', '--components=secrets'], {
-    input: 'password',
-    stdio: ['pipe', 'ignore', 'ignore'],
-  })
-
+  setEnvironment(await startKeyring())
   expect(await canKeepSecrets()).toBe(true)
   const kept = await encrypt('sk-äöü')
   expect(kept.toString('latin1')).not.toContain('sk-')

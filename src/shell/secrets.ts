@@ -12,9 +12,9 @@ import { PRODUCT_NAME } from '../shared/app/brand'
 export const canKeepSecrets = async (): Promise<boolean> => (await systemKey()) !== undefined
 
 /** Gives the bytes to store. Where the system keeps no secrets, it fails with a sentence for the person. */
-export const encrypt = async (text: string): Promise<Buffer> => {
+export const encrypt = async (text: string, what = 'the key'): Promise<Buffer> => {
   const key = await systemKey()
-  if (!key) throw new Error(noSecureStorage())
+  if (!key) throw new Error(noSecureStorage(what))
   const start = randomBytes(START_BYTES)
   const cipher = createCipheriv(CIPHER, key, start)
   const hidden = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
@@ -37,13 +37,13 @@ export const decrypt = async (bytes: Uint8Array): Promise<string | undefined> =>
   }
 }
 
-/** Why a key wasn't saved. */
-export const noSecureStorage = (platform: NodeJS.Platform = process.platform): string => {
+/** Why a secret wasn't saved. */
+const noSecureStorage = (what: string, platform: NodeJS.Platform = process.platform): string => {
   if (platform === 'linux') {
-    return "No system keyring is running (GNOME Keyring or KWallet), so the key wasn't saved. Install or unlock one, then try again."
+    return `No system keyring is running (GNOME Keyring or KWallet), so ${what} wasn't saved. Install or unlock one, then try again.`
   }
   const store = platform === 'win32' ? 'Windows (DPAPI)' : 'the macOS Keychain'
-  return `Secure storage (${store}) isn't available, so the key wasn't saved.`
+  return `Secure storage (${store}) isn't available, so ${what} wasn't saved.`
 }
 
 const CIPHER = 'aes-256-gcm'

@@ -14,10 +14,10 @@ import { accountFile } from '../files/dataDir'
 import { setContextStore } from '../files/profile'
 import { readJson } from '../files/store'
 import { registerIpc } from '../ipc'
-import { refreshTeammates, startCodrive, teamState } from '../office/pending'
 import { silenceExpectedWarnings } from '../runtimes/sdkWarnings'
-import { startInbox } from '../server/chatInbox'
 import { onAuthLink, signInLinkOf } from '../server/signInLinks'
+import { startTeamWork } from '../server/teamChanges'
+import { refreshTeammates, teamState } from '../server/teamState'
 import { refreshTeamSpend, startProjectSync } from '../server/teamSync'
 import { syncView } from '../server/viewSync'
 import { setProtectedRoots } from '../steps/protectedPaths'
@@ -116,10 +116,5 @@ const joinTeam = async (): Promise<void> => {
   const state = await teamState()
   app.signedIn = state.signedIn
   syncView(state)
-  if (state.signedIn) startCodriveNow()
-}
-
-export const startCodriveNow = (): void => {
-  startCodrive()
-  startInbox()
+  if (state.signedIn) startTeamWork(state)
 }

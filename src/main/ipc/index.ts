@@ -20,6 +20,7 @@ import { registerProjects } from './projects'
 import { registerRuntimes } from './runtimes'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
+import { registerTeam } from './team'
 import { registerTeamPacks } from './teamPacks'
 import { registerTerminals } from './terminals'
 import { registerUpdates } from './updates'
@@ -28,6 +29,7 @@ export const registerIpc = (): void => {
   registerApp()
   registerProjects()
   registerAgentFiles()
+  registerTeam()
   registerTeamPacks()
   registerDetection()
   registerBoard()

@@ -5,12 +5,12 @@ import type { View } from '../../shared/app/view'
 import { setUserDataFolder } from '../../shell/folders'
 import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../app/settings'
 import { app } from '../app/state'
-import { setMyView } from '../office/pending'
+import { setMyView } from '../server/teamState'
 import { handlers } from './channels'
 import { registerSettings } from './settings'
 
 vi.mock('node:child_process', async original => ({ ...(await original<object>()), execFile: vi.fn() }))
-vi.mock('../office/pending', async original => ({
+vi.mock('../server/teamState', async original => ({
   ...(await original<object>()),
   setMyView: vi.fn(() => Promise.reject(new Error('No network'))),
 }))

@@ -5,7 +5,7 @@ import { playSound } from '../app/attention/sounds'
 import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
 import { app } from '../app/state'
-import { setMyView } from '../office/pending'
+import { setMyView } from '../server/teamState'
 import { handle, listen } from './channels'
 
 export const registerSettings = (): void => {

@@ -2,15 +2,8 @@
  * Neutral stand-ins for what others call and nobody has built yet, each under its true name and type.
  * Whoever builds the real one deletes the entry here.
  */
-import type { View } from '../../shared/app/view'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type {
-  InboxMessage,
-  MonthSpend,
-  TeamMember,
-  TeamState,
-  WorkspaceRules,
-} from '../../shared/server/teamServer'
+import type { InboxMessage, MonthSpend, TeamMember, WorkspaceRules } from '../../shared/server/teamServer'
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
 import type { SyncTarget, TeamSync } from './board/sharing'
@@ -20,17 +13,11 @@ const soon = async (): Promise<void> => undefined
 
 // The team server
 
-const SIGNED_OUT: TeamState = { server: '', signedIn: false, teams: [] }
-export const teamState = async (): Promise<TeamState> => SIGNED_OUT
 export const fileCloud = (): Promise<FileCloud> =>
   Promise.reject(new Error('Sign in to reach your team’s files.'))
 export const teamStorage = async (_teamId: string): Promise<StorageUse | undefined> => undefined
-export const myId = async (): Promise<string | undefined> => undefined
-export const isSignedIn = async (): Promise<boolean> => false
-export const handleAuthLink = async (_link: string): Promise<TeamState> => SIGNED_OUT
-export const refreshTeammates = soon
-export const setMyView = (_view: View): Promise<void> => soon()
 export const startCodrive = nothing
+export const stopCodrive = nothing
 export const forwardOfficeEvent = (_projectId: string, _event: WindowEvent): void => undefined
 export const watchInbox = (_onMessage: (message: InboxMessage) => void): (() => void) => nothing
 export const postMessage = (
@@ -40,8 +27,11 @@ export const postMessage = (
 ): Promise<void> => soon()
 export const openDm = async (_teamId: string, _userId: string): Promise<string> => ''
 export const teamMembers = async (_teamId: string): Promise<readonly TeamMember[]> => []
-export const personalProject = async (_name: string, remoteId: string | undefined): Promise<string> =>
-  remoteId ?? ''
+/** Nothing while there are no backups. */
+export const personalProject = async (
+  _name: string,
+  remoteId: string | undefined,
+): Promise<string | undefined> => remoteId
 export const startSync = async (_remoteId: string, _target: SyncTarget): Promise<TeamSync> => ({
   stop: nothing,
   push: soon,

@@ -5,14 +5,12 @@ import { send } from '../app/send'
 import { getSettings } from '../app/settings'
 import { app, viewingChannels } from '../app/state'
 import { hiddenWindow, showWindow } from '../app/window'
-import { myId, watchInbox } from '../office/pending'
+import { watchInbox } from '../office/pending'
 
 const LONGEST_NOTICE = 180
 
 /** Watches every channel the person can see, in place of any watch that runs. */
-export const startInbox = (): void => {
-  let me: string | undefined
-  void myId().then(id => (me = id))
+export const startInbox = (me: string | undefined): void => {
   app.stopInbox?.()
   app.stopInbox = watchInbox(message => {
     send('chat:message', message)

@@ -3,7 +3,7 @@ import { PRODUCT_ID } from '../../shared/app/brand'
 import { send } from '../app/send'
 import { app } from '../app/state'
 import { showWindow } from '../app/window'
-import { handleAuthLink } from '../office/pending'
+import { handleAuthLink } from './signIn'
 
 const PREFIX = `${PRODUCT_ID}://auth/`
 

@@ -5,7 +5,6 @@ import { getProject, replaceProject } from '../app/projects/projects'
 import { offices } from '../app/state'
 import type { Office } from '../office/office'
 import {
-  isSignedIn,
   monthSpend,
   openDm,
   personalProject,
@@ -15,9 +14,15 @@ import {
   watchRules,
   workspaceRules,
 } from '../office/pending'
+import { isSignedIn } from './client'
 
 /** What stops the watch over a shared project's rules, by the project's id. */
 const ruleWatches = new Map<string, () => void>()
+
+export const stopRuleWatches = (): void => {
+  for (const stop of ruleWatches.values()) stop()
+  ruleWatches.clear()
+}
 
 /** Starts, or starts again, a shared project's sync, or the backup of one of the person's own. */
 export const startProjectSync = async (project: Project): Promise<void> => {
@@ -48,6 +53,7 @@ export const backUpProject = async (project: Project, office: Office): Promise<v
   if (!(await isSignedIn())) return office.setSync(undefined)
   try {
     const remoteId = await personalProject(project.name, project.backup?.remoteId)
+    if (!remoteId) return
     if (remoteId !== project.backup?.remoteId)
       replaceProject({ ...getProject(project.id), backup: { remoteId } })
     office.setSync(await startSync(remoteId, office.syncTarget()))

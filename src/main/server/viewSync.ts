@@ -3,7 +3,7 @@ import { viewOf } from '../../shared/app/view'
 import type { TeamState } from '../../shared/server/teamServer'
 import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
-import { setMyView } from '../office/pending'
+import { setMyView } from './teamState'
 
 /** Takes over the view on the person's profile, or puts this device's there when it has none. */
 export const syncView = (state: TeamState): void => {

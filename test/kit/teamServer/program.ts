@@ -53,6 +53,7 @@ const appThat = (confirms: boolean): App => {
       site_url: url,
       additional_redirect_urls: ['halvo://auth/callback', 'http://127.0.0.1:*/auth/callback'],
       email: { enable_confirmations: confirms },
+      external: { google: { enabled: true, client_id: 'halvo', secret: 'halvo' } },
     },
     storage: { enabled: true },
     options: { drivers: { email: { send: mail => keepMail(database, mail) } } },

@@ -1,0 +1,125 @@
+/** The one connection to the team server, and who is signed in there. */
+import type { AuthChangeEvent, SupabaseClient, WebSocketLikeConstructor } from '@supabase/supabase-js'
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { WebSocket } from 'ws'
+import { NO_SERVER } from '../../shared/server/noServer'
+import { dataDir } from '../files/dataDir'
+import { readIfThere } from '../files/readFile'
+import { writeText } from '../files/store'
+import { type ServerConfig, serverConfig } from './serverConfig'
+import { sessionStore } from './sessionStore'
+
+/** The client, with the server that it was made for: a sign-in never goes to another. */
+export type Connection = ServerConfig & { readonly db: SupabaseClient }
+
+export type User = { readonly id: string; readonly email: string }
+
+/** A server that doesn't begin to answer by then counts as out of reach. */
+const ANSWER_MS = 30_000
+
+let connection: Promise<Connection> | undefined
+let onSignIn: ((event: AuthChangeEvent) => void) | undefined
+
+/** Made when it is first needed, and then kept: another server takes another start. */
+export const connect = async (): Promise<Connection> => {
+  if (!connection) {
+    const server = serverConfig()
+    if (!server.url) throw new Error(NO_SERVER)
+    connection = open(server)
+  }
+  return connection
+}
+
+export const db = async (): Promise<SupabaseClient> => (await connect()).db
+
+/** Hears of every change of the sign-in, and of the one found at the start. There is one listener. */
+export const followSignIn = (listener: (event: AuthChangeEvent) => void): void => {
+  onSignIn = listener
+}
+
+/** The signed-in person, as the server confirms them. */
+export const me = async (): Promise<User | undefined> => {
+  if (!hasServer()) return undefined
+  const { data, error } = await (await db()).auth.getUser()
+  if (error?.name === 'AuthSessionMissingError') return undefined
+  fail(error)
+  return data.user ? { id: data.user.id, email: data.user.email ?? '' } : undefined
+}
+
+export const isSignedIn = async (): Promise<boolean> => {
+  try {
+    return (await me()) !== undefined
+  } catch {
+    return false // What the server doesn't confirm is no sign-in.
+  }
+}
+
+/** Whether somebody signed in here and hasn't signed out, also while the server is out of reach. */
+export const isSignInKept = async (): Promise<boolean> => {
+  if (!hasServer()) return false
+  return (await sessionStore.getItem(storageKey(await connect()))) !== null
+}
+
+/** Throws what the server refused, in its own words. */
+export const fail = (error: { readonly message: string } | null | undefined): void => {
+  if (!error) return
+  // The library puts the kind of the error before it.
+  const start = error.message.indexOf(OUT_OF_REACH)
+  throw new Error(start > 0 ? error.message.slice(start) : error.message)
+}
+
+/** Names this installation on the server, so that it can tell its own changes from others'. */
+export const clientId = (): string => {
+  const file = join(dataDir(), 'client-id')
+  const known = readIfThere(file)?.trim()
+  if (known) return known
+  const id = randomUUID()
+  writeText(file, id)
+  return id
+}
+
+/** Node 20 has none of its own. The two packages only type their events differently. */
+const SOCKET = WebSocket as unknown as WebSocketLikeConstructor
+
+const OUT_OF_REACH = "Can't reach the team server at "
+
+const hasServer = (): boolean => connection !== undefined || serverConfig().url !== ''
+
+/** The whole address: two servers may share the first part of their names. */
+const storageKey = ({ url }: ServerConfig): string => `sign-in ${url}`
+
+const open = async (server: ServerConfig): Promise<Connection> => {
+  const { createClient } = await import('@supabase/supabase-js')
+  const client = createClient(server.url, server.key, {
+    auth: {
+      flowType: 'pkce',
+      persistSession: true,
+      autoRefreshToken: true,
+      detectSessionInUrl: false,
+      storage: sessionStore,
+      storageKey: storageKey(server),
+    },
+    realtime: { transport: SOCKET },
+    global: { fetch: reach(server) },
+  })
+  // The library waits for its listeners, so none may call it back at once.
+  client.auth.onAuthStateChange(event => void setTimeout(() => onSignIn?.(event)))
+  return { ...server, db: client }
+}
+
+const reach =
+  ({ url }: ServerConfig): typeof fetch =>
+  async (input, init) => {
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), ANSWER_MS)
+    const signal = init?.signal ? AbortSignal.any([init.signal, late.signal]) : late.signal
+    try {
+      return await fetch(input, { ...init, signal })
+    } catch (error) {
+      if (init?.signal?.aborted) throw error
+      throw new Error(`${OUT_OF_REACH}${url}.`, { cause: error })
+    } finally {
+      clearTimeout(timer)
+    }
+  }

@@ -1,0 +1,22 @@
+/** The names of the people that the signed-in person may see. */
+import { db } from './client'
+
+type Profile = { readonly id: string; readonly display_name: string | null }
+
+let names: ReadonlyMap<string, string> = new Map()
+
+/** Reads all of them again. Where that fails, the old ones stay. */
+export const loadNames = async (): Promise<void> => {
+  const { data } = await (await db()).from('profiles').select('id, display_name')
+  const profiles: readonly Profile[] | null = data
+  if (!profiles) return
+  names = new Map(
+    profiles.flatMap(({ id, display_name: name }): [string, string][] => (name ? [[id, name]] : [])),
+  )
+}
+
+export const nameOf = (userId: string, otherwise = 'Teammate'): string => names.get(userId) ?? otherwise
+
+export const forgetNames = (): void => {
+  names = new Map()
+}

@@ -1,0 +1,41 @@
+/** What follows when the person signs in to the team server or out of it, or when their teams change. */
+import type { TeamState } from '../../shared/server/teamServer'
+import { send } from '../app/send'
+import { app, offices } from '../app/state'
+import { startCodrive, stopCodrive } from '../office/pending'
+import { startInbox } from './chatInbox'
+import { isSignInKept } from './client'
+import { forgetNames } from './names'
+import { startProjectSync, stopRuleWatches } from './teamSync'
+import { onTeamChange, onTeammatesChange } from './teamState'
+import { syncView } from './viewSync'
+
+export const followTeam = (): void => {
+  onTeamChange(state => void takeTeamState(state))
+  onTeammatesChange(state => send('team:changed', state))
+}
+
+/** One sign-in comes here several times, so every step may be repeated. */
+const takeTeamState = async (state: TeamState): Promise<void> => {
+  send('team:changed', state)
+  syncView(state)
+  app.signedIn = state.signedIn
+  if (state.signedIn) {
+    for (const project of app.projects) void startProjectSync(project)
+    return startTeamWork(state)
+  }
+  for (const office of offices.values()) office.setSync(undefined)
+  stopCodrive()
+  app.stopInbox?.()
+  app.stopInbox = undefined
+  // The team's rules hold on while its server is only out of reach.
+  if ((await isSignInKept()) || app.signedIn) return
+  stopRuleWatches()
+  forgetNames()
+  for (const office of offices.values()) office.setWorkspaceRules(undefined)
+}
+
+export const startTeamWork = ({ userId }: TeamState): void => {
+  startCodrive()
+  startInbox(userId)
+}

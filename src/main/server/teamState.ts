@@ -1,0 +1,149 @@
+/** What the window sees of the team server, and who hears when it changes. */
+import type { RealtimeChannel } from '@supabase/supabase-js'
+import { isView, type View } from '../../shared/app/view'
+import { otherMembers } from '../../shared/board/people'
+import type { Team, TeamAccount, TeamState } from '../../shared/server/teamServer'
+import { clientId, db, fail, followSignIn, me, type User } from './client'
+import { serverConfig } from './serverConfig'
+
+type Listener = (state: TeamState) => void
+
+const TEAMMATES_MS = 120_000
+
+/** Signed out when the server doesn't confirm the sign-in, for whatever reason. What can't be read is left out. */
+export const teamState = async (): Promise<TeamState> => {
+  const server = serverConfig().url
+  const user = await me().catch(() => undefined)
+  return user ? signedInState(server, user) : { server, signedIn: false, teams: [] }
+}
+
+const signedInState = async (server: string, { id, email }: User): Promise<TeamState> => {
+  const client = await db()
+  const [profile, memberships, paid] = await Promise.all([
+    client.from('profiles').select('display_name, app_view').eq('id', id).maybeSingle(),
+    client.from('team_members').select('role, teams(id, name, plan)').eq('user_id', id).order('joined_at'),
+    account(),
+  ])
+  const teams = teamsOf(memberships.data)
+  return {
+    server,
+    signedIn: true,
+    userId: id,
+    email,
+    name: profile.data?.display_name || email,
+    teams,
+    ...(paid && { account: paid }),
+    ...(isView(profile.data?.app_view) && { view: profile.data.app_view }),
+    teammates: teams.length ? await countTeammates(id, teams) : 0,
+  }
+}
+
+type Membership = { readonly role: string; readonly teams: Omit<Team, 'role'> | null }
+
+const teamsOf = (rows: unknown): readonly Team[] =>
+  ((rows ?? []) as readonly Membership[]).flatMap(({ role, teams: team }) =>
+    team ? [{ id: team.id, name: team.name, plan: team.plan, role }] : [],
+  )
+
+const countTeammates = async (me: string, teams: readonly Team[]): Promise<number> => {
+  const ids = teams.map(team => team.id)
+  const { data } = await (await db()).from('team_members').select('user_id').in('team_id', ids)
+  return otherMembers(data ?? [], me)
+}
+
+type AccountRow = {
+  readonly plan: TeamAccount['plan']
+  readonly credits_micros: number | string
+  readonly period_ends_at: string | null
+  readonly team_name: string | null
+}
+
+/** Who pays for what the person uses, where the server has that. */
+export const account = async (): Promise<TeamAccount | undefined> => {
+  const { data } = await (await db()).rpc('my_account').maybeSingle<AccountRow>()
+  if (!data) return undefined
+  return {
+    plan: data.plan,
+    creditsUsd: Number(data.credits_micros) / 1_000_000,
+    ...(data.period_ends_at && { periodEndsAt: Date.parse(data.period_ends_at) }),
+    ...(data.team_name && { teamName: data.team_name }),
+  }
+}
+
+/** Keeps the view on the person's profile, for their other devices. */
+export const setMyView = async (view: View): Promise<void> => {
+  const user = await me().catch(() => undefined)
+  if (!user) return
+  const { error } = await (await db()).from('profiles').update({ app_view: view }).eq('id', user.id)
+  fail(error)
+}
+
+let onTeam: Listener | undefined
+
+/** Has one listener hear of every sign-in and sign-out, and of changes to the account. */
+export const onTeamChange = (listener: Listener): void => {
+  onTeam = listener
+  followSignIn(event => {
+    refreshTeam()
+    if (['INITIAL_SESSION', 'SIGNED_IN', 'SIGNED_OUT'].includes(event)) watchAccounts()
+  })
+}
+
+let started = 0
+let latest = 0
+
+/** Tells the listener how things stand, unless it has heard of something newer by then. */
+export const refreshTeam = (): void => {
+  const turn = (started += 1)
+  void teamState().then(state => {
+    if (turn < latest) return
+    latest = turn
+    onTeam?.(state)
+  })
+}
+
+let accounts: RealtimeChannel | undefined
+let joining: Promise<void> = Promise.resolve()
+
+/** Watches the account of whoever is signed in now. Calls that overlap leave one channel. */
+export const watchAccounts = (): void => {
+  joining = joining.then(joinAccounts).catch((error: unknown) => {
+    console.error("Couldn't watch the team server's account", error)
+  })
+}
+
+const joinAccounts = async (): Promise<void> => {
+  const client = await db()
+  if (accounts) await client.removeChannel(accounts)
+  accounts = undefined
+  const { data } = await client.auth.getSession()
+  if (!data.session) return
+  await client.realtime.setAuth(data.session.access_token)
+  accounts = client
+    .channel(`accounts:${clientId()}:${Date.now()}`)
+    .on('postgres_changes', { event: 'UPDATE', schema: 'public', table: 'accounts' }, refreshTeam)
+    // It may have changed before the watch was live.
+    .on('system', {}, ({ extension, status }) => {
+      if (extension === 'postgres_changes' && status === 'ok') refreshTeam()
+    })
+    .subscribe(status => {
+      if (status === 'SUBSCRIBED') refreshTeam()
+    })
+}
+
+let onTeammates: Listener | undefined
+let teammates: number | undefined
+
+/** Has one listener hear when somebody joins or leaves a team. No event says so, so they are counted. */
+export const onTeammatesChange = (listener: Listener): void => {
+  onTeammates = listener
+  setInterval(() => void refreshTeammates(), TEAMMATES_MS).unref()
+}
+
+export const refreshTeammates = async (): Promise<void> => {
+  const state = await teamState()
+  if (!state.signedIn || state.teammates === teammates) return
+  const isFirst = teammates === undefined
+  teammates = state.teammates
+  if (!isFirst) onTeammates?.(state)
+}

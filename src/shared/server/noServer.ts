@@ -1,0 +1,2 @@
+/** What the account's form gives way to, and how a request fails that needs the team server. */
+export const NO_SERVER = 'No team server is set up. The README says how to add one, under Teams.'
