@@ -30,7 +30,12 @@ export type CurrentPr = {
 
 export type MergeMethod = 'squash' | 'merge' | 'rebase'
 
-export type NewPr = PrText & { readonly base: string; readonly draft: boolean }
+export type NewPr = PrText & {
+  readonly base: string
+  /** The branch that the person saw. */
+  readonly head: string
+  readonly draft: boolean
+}
 
 export type PrText = { readonly title: string; readonly body: string }
 
@@ -111,7 +116,7 @@ export type DevStatus =
 export type GithubRequests = {
   /** Null when the branch has none. */
   'pr:current': (projectId: string) => CurrentPr | null
-  /** Pushes the branch first; answers with the pull request's address. */
+  /** Pushes the branch first, and fails when another is checked out; answers with the pull request's address. */
   'pr:create': (projectId: string, pr: NewPr) => string
   /** This and the next take the number that the person saw, and fail when the branch's pull request is another. */
   'pr:ready': (projectId: string, number: number) => void

@@ -1,4 +1,7 @@
+import { currentBranch } from '../repository'
 import { ghJson } from './gh'
+
+const MOVED = 'The folder is on another branch now.'
 
 type Numbered = { readonly number: number; readonly url: string }
 
@@ -12,6 +15,11 @@ export const confirmedPr = async <Pr extends Numbered>(
     if (/no pull requests found/i.test(String(error))) return undefined
     throw error
   })
-  if (pr?.number !== number) throw new Error('The folder is on another branch now.')
+  if (pr?.number !== number) throw new Error(MOVED)
   return pr
+}
+
+/** Fails unless the branch that the person saw is still the one that is checked out. */
+export const confirmBranch = async (top: string, branch: string): Promise<void> => {
+  if ((await currentBranch(top)) !== branch) throw new Error(MOVED)
 }

@@ -15,7 +15,8 @@ const onFeature = async (branch = 'feature') => {
   const commit = (file: string) => project.commit(`Add ${file}`, { [file]: `${file}\n` })
   await project.git('switch', '-c', branch)
   await commit('footer.txt')
-  const open = () => createPr(project.folder, { base: 'main', title: 'Add a footer', body: '', draft: false })
+  const open = (head = branch) =>
+    createPr(project.folder, { base: 'main', head, title: 'Add a footer', body: '', draft: false })
   return { ...project, github, commit, open }
 }
 
@@ -26,7 +27,13 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     expect(await currentPr(folder)).toBeNull()
     expect(await prFeedback(folder)).toBeNull()
 
-    const url = await createPr(folder, { base: 'main', title: '--web', body: '', draft: true })
+    const url = await createPr(folder, {
+      base: 'main',
+      head: 'feature',
+      title: '--web',
+      body: '',
+      draft: true,
+    })
     expect(await listPrs(folder)).toEqual([
       { number: 1, title: '--web', url, state: 'draft', checks: 'none' },
     ])
@@ -64,7 +71,9 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     const moved = 'The folder is on another branch now.'
     await expect(mergePr(folder, 'squash', 1)).rejects.toThrow(moved)
     await commit('other.txt')
-    await open()
+    await expect(open()).rejects.toThrow(moved)
+    expect(github.tipOf('other')).toBe('')
+    await open('other')
     await expect(mergePr(folder, 'squash', 1)).rejects.toThrow(moved)
     await expect(markPrReady(folder, 1)).rejects.toThrow(moved)
     expect(github.pulls.map(({ state }) => state)).toEqual(['OPEN', 'OPEN'])

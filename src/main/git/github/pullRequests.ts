@@ -7,7 +7,7 @@ import { plainName } from '../names'
 import { pushIfMissing } from '../origin'
 import { gitPush } from '../remote'
 import { baseBranch, currentBranch, localBranches, originUrl, root } from '../repository'
-import { confirmedPr } from './confirmedPr'
+import { confirmBranch, confirmedPr } from './confirmedPr'
 import { gh, ghReady } from './gh'
 
 export type BranchPr = PrText & { readonly base: string; readonly head: string }
@@ -38,11 +38,13 @@ export const defaultBase = async (top: string, branches: readonly string[]): Pro
   branches[0] ??
   'main'
 
-/** Pushes the checked-out branch and opens a pull request for it; gives its address. */
+/** Pushes the checked-out branch, if that is still the one meant, and opens a pull request for it; gives its address. */
 export const createPr = async (folder: string, pr: NewPr): Promise<string> => {
   const top = await root(folder)
   plainName(pr.base)
+  await confirmBranch(top, pr.head)
   await gitPush(top)
+  await confirmBranch(top, pr.head) // Pushing may take minutes.
   return open(top, pr, pr.draft ? ['--draft'] : [])
 }
 

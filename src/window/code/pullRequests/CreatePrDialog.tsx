@@ -13,6 +13,7 @@ import './CreatePrDialog.css'
 
 type CreatePrDialogProps = {
   readonly projectId: string
+  /** As it stood when the dialog was opened: the text is about that branch. */
   readonly info: BranchInfo
   readonly onClose: () => void
   /** Takes the new pull request's address. */
@@ -52,7 +53,7 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreated }: CreatePr
   const submit = (): void => {
     if (canSubmit)
       run('Pushing and opening the pull request…', async () =>
-        onCreated(await api.createPr(projectId, { base, title: title.trim(), body, draft })),
+        onCreated(await api.createPr(projectId, { base, head: current, title: title.trim(), body, draft })),
       )
   }
   return (

@@ -156,7 +156,7 @@ const StartBranch = ({ projectId, info: { current }, isBusy, run }: CardProps) =
 
 const NoPullRequest = (props: CardProps & { readonly onCreated: (url: string) => void }) => {
   const { projectId, info, ahead, isBusy, onReview, onCreated } = props
-  const [creates, setCreates] = useState(false)
+  const [creating, setCreating] = useState<BranchInfo>()
   const { current, base } = info
   return (
     <>
@@ -172,18 +172,18 @@ const NoPullRequest = (props: CardProps & { readonly onCreated: (url: string) =>
           kind="soft"
           disabled={!ahead || isBusy}
           tip={ahead ? undefined : 'Commit something on this branch first'}
-          onClick={() => setCreates(true)}
+          onClick={() => setCreating(info)}
         >
           Create pull request
         </Button>
       </div>
-      {creates && (
+      {creating && (
         <CreatePrDialog
           projectId={projectId}
-          info={info}
-          onClose={() => setCreates(false)}
+          info={creating}
+          onClose={() => setCreating(undefined)}
           onCreated={url => {
-            setCreates(false)
+            setCreating(undefined)
             onCreated(url)
             repoChanged()
           }}
