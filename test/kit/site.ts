@@ -39,3 +39,12 @@ export async function startSite(pages: Readonly<Record<string, string>>): Promis
   const { port } = server.address() as AddressInfo
   return { address: `http://127.0.0.1:${port}`, otherAddress: `http://localhost:${port}`, requests }
 }
+
+/** A port on which nobody listens. */
+export const freePort = (): Promise<number> =>
+  new Promise(found => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const address = server.address()
+      server.close(() => found(typeof address === 'object' && address ? address.port : 0))
+    })
+  })

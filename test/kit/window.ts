@@ -110,6 +110,10 @@ export async function openWindow(
     'account:get': () => ({ models: [], limits: null, plans: [] }),
     'connection:get': () => new Promise(() => undefined),
     'files:search': () => [],
+    // The overview is open unless the person closed it.
+    'project:env': () => ({ folder: '', git: null }),
+    'git:repoState': () => ({ git: false, repo: '', branches: [], dirty: 0, hasCommits: false }),
+    'dev:status': () => ({ running: false, log: '' }),
     'project:parts': () => ({ parts: [], agentsMd: false, claudeMd: false }),
     ...answers,
   }

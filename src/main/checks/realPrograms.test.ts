@@ -1,8 +1,8 @@
 import { existsSync, symlinkSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { join, resolve } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryProject } from '../../../test/kit/project'
+import { freePort } from '../../../test/kit/site'
 import { findChromium } from '../../shell/findChromium.js'
 import { runQuickChecks } from './quickChecks'
 import { screenshotContent } from './screenshots'
@@ -29,14 +29,6 @@ test('the compiler checks the projects that a configuration only refers to, and 
   await write({ 'src/a.ts': 'export {}' })
   expect(await runQuickChecks(folder, { failed: true })).toMatchObject({ ok: true })
 })
-
-const freePort = (): Promise<number> =>
-  new Promise(found => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const address = server.address()
-      server.close(() => found(typeof address === 'object' && address ? address.port : 0))
-    })
-  })
 
 test(
   'Playwright: a failure and its picture, a Stop in the middle, and a fix',

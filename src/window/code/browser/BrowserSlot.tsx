@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { raise } from '../../app/appEvents'
 import type { PaneProps } from '../panes/bodies'
 import { browserElement, park } from './places'
@@ -9,8 +9,9 @@ export const BrowserSlot = ({ project: { id } }: Pick<PaneProps, 'project'>) => 
   useLayoutEffect(() => {
     const browser = browserElement(id)
     slot.current?.append(browser)
-    raise('app:browser-shown', id)
     return () => park(browser)
   }, [id])
+  // Where the window starts with this pane, its host, which stands before it, listens by now.
+  useEffect(() => raise('app:browser-shown', id), [id])
   return <div ref={slot} className="browser-slot" />
 }

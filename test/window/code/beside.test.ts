@@ -1,0 +1,198 @@
+/** The overview and the tasks beside the page. */
+import { expect, test, vi } from 'vitest'
+import type { ContextCategory } from '../../../src/shared/agents/agents'
+import { problemsOf } from '../../kit/accessibility'
+import { card } from '../../kit/card'
+import { screenOf } from '../../kit/screen'
+import { task } from '../../kit/task'
+import { agent, lead, openWindow } from '../../kit/window'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const ada = agent({ id: 'ada', name: 'Ada', role: 'Writer' })
+
+test('tasks stand in groups that stay folded, and their cards are stepped through as they are listed', async () => {
+  const now = Date.now()
+  const finished = Array.from({ length: 12 }, (_, at) =>
+    task(`Done ${at}`, 'done', { updatedAt: now - at, costUsd: 12.5, result: '**Baked.** And sold.' }),
+  )
+  const { page, actions } = await openWindow({
+    agents: [lead, ada],
+    tasks: [
+      task('Draft', 'proposed', { suggest: 'todo' }),
+      task('Soup', 'carded', { updatedAt: now }),
+      task('Fish', 'carded'),
+      task('Later', 'carded'),
+      ...finished,
+    ],
+    board: [
+      card('c-soup', { description: 'Cook.', taskId: 'Soup' }),
+      card('c-fish', { description: 'Cook.', taskId: 'Fish', column: 'doing' }),
+      card('c-later', { description: 'Cook.', taskId: 'Later', column: 'backlog' }),
+      card('c-done', { description: 'Cook.', taskId: 'Done 10', column: 'done', actual: { usd: 0.004 } }),
+    ],
+  })
+  await page.setViewport({ width: 1400, height: 900 })
+  const { press, textsOf } = screenOf(page)
+  const groups = () => textsOf('.task-board .section-title')
+  const rows = () => page.$$eval('.task-line .clip:not(p)', all => all.map(({ textContent }) => textContent))
+  const selected = () => textsOf('.task-line-selected .clip')
+
+  await press('Show Tasks (1)')
+  await expect
+    .poll(groups)
+    .toEqual(['Needs approval · 1', 'Working · 1', 'To do · 1', 'Backlog · 1', 'Finished · 12'])
+  expect(await rows()).toEqual(['Draft', 'Fish', 'Soup', 'Later'])
+  await press('Finished · 12')
+  await press('Show 2 more')
+  await press('Backlog · 1')
+  expect((await rows()).slice(0, 4)).toEqual(['Draft', 'Fish', 'Soup', 'Done 0'])
+  expect(await textsOf('.task-line:has(p)')).toContain('Done 0Ajust now$13Baked.')
+  expect(await textsOf('.task-line:has(p)')).toContain('Done 10Ajust nowBaked.')
+
+  await page.locator('.task-line ::-p-text(Soup)').click()
+  await expect.poll(selected).toEqual(['Soup'])
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(selected).toEqual(['Done 10', 'Baked.'])
+  await page.keyboard.press('Escape')
+  await expect.poll(selected).toEqual([])
+
+  actions.length = 0
+  for (const choice of ['Run now', 'To do', 'Backlog', 'Dismiss'])
+    await page.locator(`.task-line [aria-label="${choice}"]`).click()
+  await expect
+    .poll(() => actions)
+    .toEqual([
+      { type: 'task_decision', taskId: 'Draft', approve: true },
+      { type: 'task_card', taskId: 'Draft', column: 'todo' },
+      { type: 'task_card', taskId: 'Draft', column: 'backlog' },
+      { type: 'task_decision', taskId: 'Draft', approve: false },
+    ])
+  expect(await problemsOf(page)).toEqual([])
+  await page.reload()
+  await expect
+    .poll(() =>
+      page.$$eval('.task-board [aria-expanded=false]', all => all.map(({ textContent }) => textContent)),
+    )
+    .toEqual(['Backlog · 1'])
+})
+
+const used = (id: string, tokens: number, kind: ContextCategory['kind'] = 'used'): ContextCategory => ({
+  id,
+  name: id,
+  tokens,
+  color: '',
+  kind,
+})
+
+test('the overview tells what the project is, costs and holds, and commits all changes', async () => {
+  const git = {
+    branch: 'main',
+    changedFiles: 9,
+    untracked: 1,
+    insertions: 1214,
+    deletions: 38,
+    lastCommit: 'Add soup',
+  }
+  let isBroken = false
+  const asked: unknown[][] = []
+  const commits = [new Error('A hook said no.'), '[main 1] Add fish\n 9 files changed']
+  const { page, send } = await openWindow(
+    {
+      agents: [
+        {
+          ...lead,
+          context: {
+            model: 'claude-opus-4-5',
+            totalTokens: 1_500_000,
+            maxTokens: 2_000_000,
+            percentage: 74.6,
+            at: Date.now(),
+            categories: [
+              used('messages', 1_000_000),
+              used('skills', 0),
+              used('later', 999, 'deferred'),
+              used('Free', 500_000, 'free'),
+            ],
+          },
+          connectors: [
+            { name: 'shop', status: 'connected' },
+            { name: 'mail', status: 'failed', error: 'No answer' },
+          ],
+        },
+        { ...ada, status: 'needs_you' },
+      ],
+      tasks: [task('Bake', 'running', { updatedAt: Date.now() }), task('Fry', 'failed')],
+      olderTasks: { old: ['ada', 'done'] },
+      outputs: ['stillpoint/src/a.ts', 'stillpoint-2/b.ts'].map(path => ({
+        path: `/home/lena/${path}`,
+        agentId: 'ada',
+        tool: 'Write',
+        at: 1,
+      })),
+      dailyBudget: 5,
+      teamBudget: { person: 12.5, personCap: 50, project: 20 },
+    },
+    {
+      answers: {
+        'project:env': () => {
+          if (isBroken) throw new Error('No git')
+          return { folder: '/home/lena/stillpoint', git }
+        },
+        'git:commit': (...args) => {
+          asked.push(args)
+          const answer = commits.shift()
+          if (answer instanceof Error) throw answer
+          return answer
+        },
+        'path:open': (...args) => void asked.push(args),
+      },
+    },
+  )
+  await page.setViewport({ width: 1400, height: 1100 })
+  const { press, sees, textsOf } = screenOf(page)
+  const rows = () => textsOf('.overview .pane-row')
+  await expect.poll(rows).toContain('+1,214−38 9 files')
+  expect(await rows()).toEqual(
+    expect.arrayContaining([
+      'Add soupLast commit',
+      'Opus 4.5Juno',
+      '$0.00 todayof a $5.00 cap',
+      '$12.50 you this monthof $50',
+      'src/a.tsA',
+      '/home/lena/stillpoint-2/b.tsA',
+      'Adaneeds you',
+      'Bakejust now',
+      '2 finished',
+    ]),
+  )
+  expect(await textsOf('.context-view > p, .context-view li')).toEqual([
+    '75% used1.5M / 2M',
+    'messages1M50.0%',
+    'Free500k25.0%',
+    'Updated just now',
+  ])
+  await press('Show deferred tools')
+  await sees('later')
+  await press('Connectors')
+  await sees('mail')
+  expect(await problemsOf(page)).toEqual([])
+
+  await press('Commit changes')
+  await page.keyboard.type('  Add fish ')
+  await page.keyboard.press('Enter')
+  await sees('A hook said no.')
+  await press('Commit')
+  await sees('[main 1] Add fish')
+  expect(await textsOf('.overview form')).toEqual([])
+  expect(asked).toEqual([
+    ['p', 'Add fish'],
+    ['p', 'Add fish'],
+  ])
+  isBroken = true
+  send({
+    type: 'output',
+    output: { path: '/home/lena/stillpoint/c.ts', agentId: 'ada', tool: 'Write', at: 2 },
+  })
+  await sees('Initialize Git above to track changes.')
+})
