@@ -1,7 +1,9 @@
 import type { ISearchResultChangeEvent, SearchAddon } from '@xterm/addon-search'
 import type { RefObject } from 'react'
 import { useEffect, useState } from 'react'
+import { useStable } from '../../app/stable'
 import { Button } from '../../ui/Button'
+import { onAppearance } from '../../ui/colors'
 import { matchColors } from './theme'
 
 type FindProps = {
@@ -32,6 +34,12 @@ export const FindInTerminal = ({ search, input, onClose }: FindProps) => {
     if (way === 'previous') search.findPrevious(sought, options)
     else search.findNext(sought, { ...options, incremental: way === 'typed' })
   }
+  // What was found keeps the colours that it was marked with.
+  const markAnew = useStable(() => {
+    search.clearDecorations()
+    find(text, 'typed')
+  })
+  useEffect(() => onAppearance(markAnew), [markAnew])
   return (
     <search className="terminal-find">
       <input

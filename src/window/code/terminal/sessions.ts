@@ -90,10 +90,10 @@ export const startShell = async (session: Session): Promise<boolean> => {
 /** Ends the shell, with all that runs in it, and starts a new one on an empty screen. */
 export const restartShell = (session: Session): void => {
   // The engine does one after the other, and what is typed from now on is for the new shell.
-  const killed = api.terminalKill(session.projectId)
+  void api.terminalKill(session.projectId)
   session.terminal.write(RESET)
   session.terminal.focus()
-  void Promise.all([killed, startShell(session)])
+  void startShell(session)
 }
 
 /** Types a command into the project's shell, each line as if Enter was pressed after it. */
@@ -134,6 +134,10 @@ export const showSession = (session: Session, slot: HTMLElement, shown: Shown): 
 }
 
 const drawByGpu = (terminal: Terminal): void => {
+  // Without a graphics card the browser would play one, many times slower than plain drawing.
+  const probe = document.createElement('canvas').getContext('webgl2', { failIfMajorPerformanceCaveat: true })
+  if (!probe) return
+  probe.getExtension('WEBGL_lose_context')?.loseContext()
   try {
     const gpu = new WebglAddon()
     gpu.onContextLoss(() => gpu.dispose())
