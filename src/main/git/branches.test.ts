@@ -114,6 +114,14 @@ test('without a branch changes are not committed, and a hook that fails after a 
   expect(await git('stash', 'list', '--format=%s')).toContain('left on a detached HEAD')
 })
 
+test('a switch never commits the marks of a conflict', async () => {
+  const { folder, git, commit } = await withDev({ 'README.md': 'theirs' })
+  await commit('Mine', { 'README.md': 'mine' })
+  await expect(git('merge', 'dev')).rejects.toThrow()
+  await expect(checkoutBranch(folder, 'dev', 'commit')).rejects.toThrow('Resolve the conflicts first.')
+  expect(await git('status', '--short', '--branch')).toBe('## main\nUU README.md')
+})
+
 test("branches come from origin's, and a name never acts as an option", async () => {
   const origin = await withDev({ b: '' })
   await origin.git('branch', 'feature')

@@ -5,7 +5,7 @@ import { workBranchPlan } from '../../shared/git/workBranch'
 import { A_MINUTE, git, gitAgrees, gitCommitting } from './git'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
 import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches } from './repository'
-import { changedTrackedFiles } from './status'
+import { changedTrackedFiles, trackedWithoutConflict } from './status'
 
 /** The one way in which the app moves the checked-out branch. A remote branch gets a local one that tracks it. */
 export const switchTo = async (folder: string, name: string, { create = false } = {}): Promise<void> => {
@@ -102,6 +102,7 @@ const commitBeforeSwitch = async (
     throw new Error(
       "You aren't on a branch, so a commit here would be left behind. Stash the changes or make a branch first.",
     )
+  await trackedWithoutConflict(folder)
   await git(folder, ['add', '-u', '--', ...ALL_BUT_APP_DATA], A_MINUTE)
   // Naming paths gives hooks an index that they can't write to, so it is done only when something has to stay out.
   const nothingToLeaveOut = await gitAgrees(folder, ['diff', '--cached', '--quiet', '--', DATA_FOLDER])

@@ -1,12 +1,11 @@
 /** What the person does with changed files: stage, discard and commit them. Paths are from the repository's top. */
 import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { CONFLICTS_FIRST } from '../../shared/git/conflicts'
 import { isWithin } from '../files/isWithin'
 import { git, TWO_MINUTES } from './git'
 import { literal } from './names'
 import { hasHead, root } from './repository'
-import { isStaged, isUnmerged, isUntracked, statusEntries, type StatusEntry } from './status'
+import { isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
 
 export const gitInit = async (folder: string): Promise<void> => {
   await git(folder, ['init'])
@@ -56,13 +55,6 @@ export const gitCommitStaged = async (folder: string, message: string): Promise<
   const top = await root(folder)
   const entries = await trackedWithoutConflict(top)
   return entries.some(isStaged) ? commit(top, message) : commitAll(top, message)
-}
-
-/** What has changed. It fails during a conflict, whose marks would go into the history with everything else. */
-const trackedWithoutConflict = async (folder: string): Promise<readonly StatusEntry[]> => {
-  const entries = await statusEntries(folder, { untracked: false })
-  if (entries.some(isUnmerged)) throw new Error(CONFLICTS_FIRST)
-  return entries
 }
 
 const commitAll = async (folder: string, message: string): Promise<string> => {

@@ -2,6 +2,7 @@
 import type { ProjectEnv } from '../../shared/channels/agents'
 import type { FileChange, GitStatus } from '../../shared/channels/git'
 import { parseTrack } from '../../shared/git/branches'
+import { CONFLICTS_FIRST } from '../../shared/git/conflicts'
 import { git, tryGit } from './git'
 import { countLines, linesByFile, numstat, parseShortstat, type LineCount } from './lineCounts'
 import { ALL_BUT_APP_DATA } from './names'
@@ -33,6 +34,13 @@ export const statusEntries = async (
   parseEntries(
     await git(folder, ['status', '--porcelain=v1', '-z', untracked ? '-uall' : '-uno', '--', ...paths]),
   )
+
+/** What has changed. It fails during a conflict, whose marks would go into the history with everything else. */
+export const trackedWithoutConflict = async (folder: string): Promise<readonly StatusEntry[]> => {
+  const entries = await statusEntries(folder, { untracked: false })
+  if (entries.some(isUnmerged)) throw new Error(CONFLICTS_FIRST)
+  return entries
+}
 
 /** The tracked files with changes in a project's repository, the project's data folder aside. */
 export const changedTrackedFiles = async (folder: string): Promise<readonly string[]> =>
