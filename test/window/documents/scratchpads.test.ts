@@ -118,6 +118,7 @@ test(
     await keyboard.press('1')
     await keyboard.up('Control')
     await open('New')
+    await expect.poll(() => started.page.$eval('input.note-title', ({ value }) => value)).toBe('Untitled')
     await started.page.locator('.note-title').fill('Gone')
     await started.page.locator('[aria-label="Delete note"]').click()
     await answerQuestion(started.page, 'Delete')
