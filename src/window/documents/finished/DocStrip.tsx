@@ -128,7 +128,7 @@ const Facts = ({ note, card, author, checked }: FactsProps) => {
     kind && <b>{DOC_KIND_LABEL[kind]}</b>,
     author && <Writer {...{ author }} verb={kind ? 'Written by' : 'From'} />,
     card && <Job card={card} />,
-    checked && visibleText(checked),
+    checked && <span key="checked">{visibleText(checked)}</span>,
     <Ago key="ago" at={note.updatedAt} now={now} />,
   ].filter(Boolean)
   return (
