@@ -3,7 +3,6 @@ import type { Project } from '../../shared/app/projects'
 import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
-import { hasPane } from '../code/panes/bodies'
 import { TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
@@ -48,7 +47,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
           key={projectId}
           {...{ office, act, projectId }}
           onOpenCard={openCard}
-          onPreview={hasPane('browser') ? preview : undefined}
+          onPreview={preview}
         />
       )
     }

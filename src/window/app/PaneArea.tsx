@@ -1,6 +1,5 @@
 import { showsPane } from '../../shared/app/view'
 import { BranchBadge } from '../code/branches/BranchBadge'
-import { hasPane } from '../code/panes/bodies'
 import { Panes } from '../code/panes/Panes'
 import { PaneToolbar } from '../code/panes/PaneToolbar'
 import { bindings } from '../settings/keys'
@@ -45,7 +44,7 @@ export const PaneTools = ({ frame }: OfFrame) => {
         terminal: combos.get('paneTerminal'),
       }}
       open={open}
-      shows={pane => showsPane(view, pane) && hasPane(pane)}
+      shows={pane => showsPane(view, pane)}
       onToggle={pane => setPane(pane, !open.includes(pane))}
       badges={{ tasks: office?.tasks.filter(({ status }) => status === 'proposed').length ?? 0 }}
       lead={<BranchBadge projectId={project.id} onOpen={() => setPane('overview', true)} />}

@@ -2,7 +2,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { KeyAction } from '../../shared/app/keyActions'
 import { assertNever } from '../../shared/basics/assertNever'
-import { hasPane } from '../code/panes/bodies'
 import { tabAfterClosing, tabOn, tabProjects } from '../projects/tabOrder'
 import { bindings, comboOf } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
@@ -49,7 +48,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     return true
   }
   const togglePane = (pane: PaneId): boolean => {
-    if (!project || !hasPane(pane)) return false
+    if (!project) return false
     frame.setPane(pane, !frame.open.includes(pane))
     return true
   }

@@ -1,9 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { commandCompletions, mentionCompletions, tokenAt } from './completions'
-
-// What the commands open.
-vi.mock('../../code/panes/bodies', () => ({ hasPane: () => true }))
-vi.mock('../../pending', () => ({ SettingsDialog: {} }))
 
 test.each([
   ['/', '/', '', 0],

@@ -1,6 +1,5 @@
 /** The slash commands that the window carries out itself. */
 import type { View } from '../../../shared/app/view'
-import { hasPane } from '../../code/panes/bodies'
 
 type LocalCommand = {
   readonly name: string
@@ -28,21 +27,9 @@ export const LOCAL_COMMANDS = [
 /** Models, and what opens a pane beside the chat: the Focused view has neither. */
 export const ADVANCED_ONLY_COMMANDS: ReadonlySet<string> = new Set(['model', 'context', 'tasks', 'browser'])
 
-/** What some commands open. */
-const OPENED: ReadonlyMap<string, boolean> = new Map([
-  ['context', hasPane('overview')],
-  ['tasks', hasPane('tasks')],
-  ['browser', hasPane('browser')],
-])
-
-/** Whether a command opens what nobody has built yet. */
-export const opensNothing = (name: string): boolean => OPENED.get(name) === false
-
 /** The commands that a view offers. */
 export const localCommands = (view: View): readonly LocalCommand[] =>
-  LOCAL_COMMANDS.filter(
-    ({ name }) => !opensNothing(name) && (view === 'developer' || !ADVANCED_ONLY_COMMANDS.has(name)),
-  )
+  LOCAL_COMMANDS.filter(({ name }) => view === 'developer' || !ADVANCED_ONLY_COMMANDS.has(name))
 
 /** The agent's own commands that are never offered: the window has its own, or no use for them. */
 export const SKIP_AGENT_COMMANDS: ReadonlySet<string> = new Set([

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { View } from '../../../shared/app/view'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { ADVANCED_ONLY_COMMANDS, localCommands, opensNothing } from './localCommands'
+import { ADVANCED_ONLY_COMMANDS, localCommands } from './localCommands'
 
 /** What a command can act on. */
 export type CommandTarget = {
@@ -21,7 +21,6 @@ export const runCommand = (line: string, target: CommandTarget): boolean => {
   const [, name = '', argument = ''] = /^\/(\S*)(.*)$/s.exec(line) ?? []
   const { agent, view, act, onShowPane, onSettings, onHint } = target
   const agentId = agent.id
-  if (opensNothing(name)) return false
   if (view === 'simple' && ADVANCED_ONLY_COMMANDS.has(name)) {
     onHint(`/${name} is in Advanced view.`)
     return true

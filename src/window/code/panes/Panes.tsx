@@ -8,7 +8,7 @@ import { useView } from '../../app/view'
 import { Button } from '../../ui/Button'
 import { Edge } from '../../ui/Edge'
 import type { PaneProps } from './bodies'
-import { hasPane, PANE_BODIES } from './bodies'
+import { PANE_BODIES } from './bodies'
 import type { PaneSize } from './paneSizes'
 import { held, SIZES, usePaneSize } from './paneSizes'
 import './Panes.css'
@@ -28,8 +28,8 @@ const PanesView = ({ open, hidden, project, office, onClose, ...rest }: PanesPro
   const workWidth = usePaneSize('workWidth')
   const overviewWidth = usePaneSize('overviewWidth')
   const split = usePaneSize('workSplit')
-  const work = WORK_PANES.filter(id => open.includes(id) && hasPane(id))
-  const showsOverview = open.includes('overview') && hasPane('overview')
+  const work = WORK_PANES.filter(id => open.includes(id))
+  const showsOverview = open.includes('overview')
   if (hidden || !project || !office || !(work.length || showsOverview)) return null
 
   const pane = (id: PaneId, share = 1, edge?: ReactNode): ReactNode => (

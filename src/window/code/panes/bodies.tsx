@@ -20,7 +20,7 @@ export type PaneProps = {
   readonly onShowPane: (pane: PaneId) => void
 }
 
-export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> | undefined>> = {
+export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps>>> = {
   overview: atFirstUse(async () => (await import('../overview/Overview')).Overview),
   tasks: atFirstUse(async () => (await import('../tasks/TaskBoard')).TaskBoard),
   changes: atFirstUse(async () => (await import('../changes/ChangesPane')).ChangesPane),
@@ -28,6 +28,3 @@ export const PANE_BODIES: Readonly<Record<PaneId, FunctionComponent<PaneProps> |
   browser: BrowserSlot,
   terminal: atFirstUse(async () => (await import('../terminal/TerminalPane')).TerminalPane),
 }
-
-/** Whether there is such a pane. */
-export const hasPane = (pane: PaneId): boolean => Boolean(PANE_BODIES[pane])
