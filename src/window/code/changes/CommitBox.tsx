@@ -46,11 +46,11 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
   const autoCommitPush: GitStep = async say => {
     await stageAll(projectId)
     const written = await api.gitGenerateMessage(projectId)
-    setMessage(() => written)
+    setMessage(now => (now === message ? written : now))
     if (!written.trim()) return
     say('Committing…')
     await api.gitCommitStaged(projectId, written)
-    setMessage(() => '')
+    setMessage(now => (now === written ? '' : now))
     say('Pushing…')
     await api.gitPush(projectId)
     return `Committed and pushed: ${written.split('\n')[0]}`
