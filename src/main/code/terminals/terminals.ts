@@ -48,7 +48,7 @@ export const openTerminal = async (
   }
   await shell.started
   // Nothing may wait from here on: what the shell prints next has to reach the window after this answer.
-  return { replay: shell.replay.text(), exitCode: null }
+  return { replay: shell.replay.text(), exitCode: shell.exitCode }
 }
 
 /** Types into the shell. */

@@ -73,14 +73,16 @@ export const startShell = async (session: Session): Promise<boolean> => {
   session.isOpen = false
   tellWatchers()
   try {
-    const { replay } = await api.terminalOpen(projectId, terminal.cols, terminal.rows)
+    const { replay, exitCode } = await api.terminalOpen(projectId, terminal.cols, terminal.rows)
     session.isOpen = true
-    if (!replay) return true
-    session.isReplaying = true
-    terminal.write(replay, () => {
-      session.isReplaying = false
-    })
-    return true
+    if (replay) {
+      session.isReplaying = true
+      terminal.write(replay, () => {
+        session.isReplaying = false
+      })
+    }
+    if (exitCode !== null) showEnd(session, exitCode)
+    return exitCode === null
   } catch (error) {
     terminal.write(`\u001B[31mCouldn't start a shell: ${errorText(error)}\u001B[0m\r\n`)
     return false
@@ -207,13 +209,17 @@ api.onTerminalData((projectId, text) => {
 
 api.onTerminalExit((projectId, exitCode) => {
   const session = sessions.get(projectId)
-  if (!session) return
+  // Until the newest opening is answered, it is the shell before that has ended.
+  if (session?.isOpen) showEnd(session, exitCode)
+})
+
+const showEnd = (session: Session, exitCode: number): void => {
   session.exited = exitCode
   session.terminal.write(
     `\r\n\u001B[2m[Process exited with code ${exitCode}. Press Enter to restart.]\u001B[0m\r\n`,
   )
   tellWatchers()
-})
+}
 
 onAppearance(() => {
   const theme = terminalTheme()
