@@ -31,6 +31,8 @@ export type Session = {
   started: boolean
   /** How the shell ended, if it has. */
   exited: number | undefined
+  /** The newest opening. An older one's answer is about a shell that was ended since. */
+  opening: symbol | undefined
   /** Whether the engine has answered the newest opening: what comes before that is in the answer. */
   isOpen: boolean
   /** The screen of a shell that ran already is being drawn. What it once asked of the terminal is answered long since. */
@@ -71,9 +73,12 @@ export const startShell = async (session: Session): Promise<boolean> => {
   session.started = true
   session.exited = undefined
   session.isOpen = false
+  const opening = Symbol(projectId)
+  session.opening = opening
   tellWatchers()
   try {
     const { replay, exitCode } = await api.terminalOpen(projectId, terminal.cols, terminal.rows)
+    if (session.opening !== opening) return false
     session.isOpen = true
     if (replay) {
       session.isReplaying = true
@@ -84,7 +89,8 @@ export const startShell = async (session: Session): Promise<boolean> => {
     if (exitCode !== null) showEnd(session, exitCode)
     return exitCode === null
   } catch (error) {
-    terminal.write(`\u001B[31mCouldn't start a shell: ${errorText(error)}\u001B[0m\r\n`)
+    if (session.opening === opening)
+      terminal.write(`\u001B[31mCouldn't start a shell: ${errorText(error)}\u001B[0m\r\n`)
     return false
   }
 }
@@ -172,6 +178,7 @@ const makeSession = (projectId: string): Session => {
     element: document.createElement('div'),
     started: false,
     exited: undefined,
+    opening: undefined,
     isOpen: false,
     isReplaying: false,
     shown: undefined,
