@@ -120,7 +120,7 @@ test.runIf(hasPrograms('gh'))(
         body: `Cards:\n- Add a footer \n\nCommits:\n- Add a footer\n\nChecks: \`test -f footer.txt\` passed on ${headSha.slice(0, 7)}.`,
       },
     ])
-    await ask('pr:merge', 'merge')
+    await ask('pr:merge', 'merge', 1)
     expect([await git('rev-parse', 'dev', 'dev@{upstream}'), github.tipOf('dev')]).toEqual([
       `${headSha}\n${headSha}`,
       headSha,
