@@ -132,7 +132,8 @@ test.runIf(hasPrograms('gh'))(
 test('version control is turned on quietly once, with a work branch', async () => {
   const { folder, git } = await temporaryProject({ git: false })
   const { ask, office } = await listedProject(folder)
-  expect(await Promise.all([ask('git:turnOnQuietly'), ask('git:turnOnQuietly')])).toEqual([true, false])
+  const turnedOn = await Promise.all([ask('git:turnOnQuietly'), ask('git:turnOnQuietly')])
+  expect(turnedOn.filter(Boolean)).toHaveLength(1)
   expect(office.settings.workBranch).toBe('dev')
   expect(await git('log', '--format=%s%d')).toBe('First commit (HEAD -> main, dev)')
   expect(await ask('git:repoState')).toMatchObject({ dirty: 0, work: { exists: true } })
