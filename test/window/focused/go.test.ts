@@ -48,7 +48,11 @@ test.each([
     const office = async () => (await page.evaluate(() => app.getSnapshot())).offices.project
     const done = async () => (await office())?.board.filter(({ column }) => column === 'done').length
     const answer = async (labels: readonly string[]): Promise<void> => {
-      for (const label of labels) await page.locator(`[data-need] button:enabled::-p-text(${label})`).click()
+      for (const label of labels) {
+        // Rows move as others come and go, so the pointer could miss.
+        const button = await page.waitForSelector(`[data-need] button:enabled::-p-text(${label})`)
+        await button?.evaluate(found => found instanceof HTMLElement && found.click())
+      }
     }
     await page.evaluate(async () => {
       await app.setDevFlags({ unlimitedUsage: false })
