@@ -11,7 +11,7 @@ export const SIZES = {
 
 type SizeName = keyof typeof SIZES
 
-/** A size, what changes it for now, and what also keeps it. */
+/** The width or height of a pane, how it follows the pointer, and how it is kept once the pointer lets go. */
 export type PaneSize = {
   readonly value: number
   readonly onResize: (value: number) => void
