@@ -3,6 +3,7 @@ import { isText } from '../../shared/basics/shapes'
 import { app } from '../app/state'
 import { signIn, signInProviders, signInWithGoogle, signOut, signUp } from '../server/signIn'
 import { followTeam } from '../server/teamChanges'
+import { acceptInvite, createInvite, createTeam, teamMembers } from '../server/teams'
 import { teamState } from '../server/teamState'
 import { handle } from './channels'
 
@@ -20,6 +21,11 @@ export const registerTeam = (): void => {
     app.authLinkError = undefined
     return authLinkError
   })
+
+  handle('team:create', name => createTeam(text(name)))
+  handle('team:invite', teamId => createInvite(text(teamId)))
+  handle('team:accept', code => acceptInvite(text(code)))
+  handle('team:members', teamId => teamMembers(text(teamId)))
 }
 
 const text = (value: unknown): string => {

@@ -3,7 +3,7 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type { InboxMessage, MonthSpend, TeamMember, WorkspaceRules } from '../../shared/server/teamServer'
+import type { InboxMessage, MonthSpend, WorkspaceRules } from '../../shared/server/teamServer'
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
 import type { SyncTarget, TeamSync } from './board/sharing'
@@ -26,7 +26,6 @@ export const postMessage = (
   _asAgent?: { readonly agent: string; readonly project: string },
 ): Promise<void> => soon()
 export const openDm = async (_teamId: string, _userId: string): Promise<string> => ''
-export const teamMembers = async (_teamId: string): Promise<readonly TeamMember[]> => []
 /** Nothing while there are no backups. */
 export const personalProject = async (
   _name: string,

@@ -10,11 +10,11 @@ import {
   personalProject,
   postMessage,
   startSync,
-  teamMembers,
   watchRules,
   workspaceRules,
 } from '../office/pending'
 import { isSignedIn } from './client'
+import { teamMembers } from './teams'
 
 /** What stops the watch over a shared project's rules, by the project's id. */
 const ruleWatches = new Map<string, () => void>()
