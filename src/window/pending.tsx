@@ -6,7 +6,6 @@
 import type { FunctionComponent } from 'react'
 import type { Project } from '../shared/app/projects'
 import type { Timestamp } from '../shared/basics/timestamp'
-import type { TeamState } from '../shared/server/teamServer'
 import type { LiveRoom } from './documents/editor/liveRoom'
 import type { OfficeState } from './app/officeState'
 
@@ -34,9 +33,6 @@ export const shareToChat = (_text: string): void => {}
 export const WorkspaceSettings: FunctionComponent | undefined = undefined
 export const TeamSettings: FunctionComponent | undefined = undefined
 
-/** Where the person stands with the team server; nothing until that is known. */
-export const useTeam = (): readonly [team: TeamState | undefined] => NO_TEAM
-const NO_TEAM = [undefined] as const
 /** Counts what others write in the teams' chats; gives what ends it. */
 export const trackUnread =
   (_userId: () => string | undefined): (() => void) =>

@@ -110,6 +110,7 @@ export async function openWindow(
     'account:get': () => ({ models: [], limits: null, plans: [] }),
     'connection:get': () => new Promise(() => undefined),
     'files:search': () => [],
+    'team:state': () => ({ server: '', signedIn: false, teams: [] }),
     // The overview is open unless the person closed it.
     'project:env': () => ({ folder: '', git: null }),
     'git:repoState': () => ({ git: false, repo: '', branches: [], dirty: 0, hasCommits: false }),

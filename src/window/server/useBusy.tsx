@@ -1,0 +1,35 @@
+import type { ReactNode } from 'react'
+import { useAttempt } from '../settings/useAttempt'
+
+type Busy = {
+  readonly busy: boolean
+  /**
+   * Does one thing, and never fails: how it went becomes the note. That is the text that the work answers, or else the
+   * one given for its success.
+   */
+  readonly run: (work: () => Promise<unknown>, done?: string) => Promise<void>
+  /** To be placed in the screen. */
+  readonly note: ReactNode
+}
+
+/** A request of a team's screen that the person waits for. */
+export const useBusy = (): Busy => {
+  const { running, note, attempt } = useAttempt()
+  return {
+    busy: running !== undefined,
+    run: async (work, done) => {
+      await attempt('', async () => {
+        const answer = await work()
+        return typeof answer === 'string' ? answer : done
+      })
+    },
+    note: note && (
+      <p
+        className={note.failed ? 'field-note field-problem' : 'field-note'}
+        role={note.failed ? 'alert' : 'status'}
+      >
+        {note.text}
+      </p>
+    ),
+  }
+}
