@@ -47,4 +47,5 @@ export const teamApi = {
   onChatOpen: event('chat:open'),
   chatUnwatch: request('chat:unwatch'),
   onChatMessage: event('chat:message'),
+  onChatLive: event('chat:live'),
 }

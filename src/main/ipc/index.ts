@@ -21,6 +21,7 @@ import { registerRuntimes } from './runtimes'
 import { registerServices } from './services'
 import { registerSettings } from './settings'
 import { registerTeam } from './team'
+import { registerTeamChat } from './teamChat'
 import { registerTeamPacks } from './teamPacks'
 import { registerTerminals } from './terminals'
 import { registerUpdates } from './updates'
@@ -30,6 +31,7 @@ export const registerIpc = (): void => {
   registerProjects()
   registerAgentFiles()
   registerTeam()
+  registerTeamChat()
   registerTeamPacks()
   registerDetection()
   registerBoard()

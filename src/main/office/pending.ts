@@ -3,7 +3,7 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type { InboxMessage, MonthSpend, WorkspaceRules } from '../../shared/server/teamServer'
+import type { MonthSpend, WorkspaceRules } from '../../shared/server/teamServer'
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
 import type { SyncTarget, TeamSync } from './board/sharing'
@@ -19,13 +19,6 @@ export const teamStorage = async (_teamId: string): Promise<StorageUse | undefin
 export const startCodrive = nothing
 export const stopCodrive = nothing
 export const forwardOfficeEvent = (_projectId: string, _event: WindowEvent): void => undefined
-export const watchInbox = (_onMessage: (message: InboxMessage) => void): (() => void) => nothing
-export const postMessage = (
-  _channelId: string,
-  _body: string,
-  _asAgent?: { readonly agent: string; readonly project: string },
-): Promise<void> => soon()
-export const openDm = async (_teamId: string, _userId: string): Promise<string> => ''
 /** Nothing while there are no backups. */
 export const personalProject = async (
   _name: string,

@@ -5,7 +5,7 @@ import { send } from '../app/send'
 import { getSettings } from '../app/settings'
 import { app, viewingChannels } from '../app/state'
 import { hiddenWindow, showWindow } from '../app/window'
-import { watchInbox } from '../office/pending'
+import { watchInbox } from './chatWatch'
 
 const LONGEST_NOTICE = 180
 

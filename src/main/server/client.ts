@@ -47,6 +47,13 @@ export const me = async (): Promise<User | undefined> => {
   return data.user ? { id: data.user.id, email: data.user.email ?? '' } : undefined
 }
 
+/** The signed-in person's id as this computer has it: no request, and nothing for a right to rest on. */
+export const myId = async (): Promise<string | undefined> => {
+  if (!hasServer()) return undefined
+  const { data } = await (await db()).auth.getSession()
+  return data.session?.user.id
+}
+
 export const isSignedIn = async (): Promise<boolean> => {
   try {
     return (await me()) !== undefined

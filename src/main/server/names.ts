@@ -17,6 +17,8 @@ export const loadNames = async (): Promise<void> => {
 
 export const nameOf = (userId: string, otherwise = 'Teammate'): string => names.get(userId) ?? otherwise
 
+export const knowsName = (userId: string): boolean => names.has(userId)
+
 export const forgetNames = (): void => {
   names = new Map()
 }

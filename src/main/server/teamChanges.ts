@@ -4,6 +4,7 @@ import { send } from '../app/send'
 import { app, offices } from '../app/state'
 import { startCodrive, stopCodrive } from '../office/pending'
 import { startInbox } from './chatInbox'
+import { forgetChat } from './chatWatch'
 import { isSignInKept } from './client'
 import { forgetNames } from './names'
 import { startProjectSync, stopRuleWatches } from './teamSync'
@@ -32,6 +33,7 @@ const takeTeamState = async (state: TeamState): Promise<void> => {
   if ((await isSignInKept()) || app.signedIn) return
   stopRuleWatches()
   forgetNames()
+  forgetChat()
   for (const office of offices.values()) office.setWorkspaceRules(undefined)
 }
 

@@ -6,13 +6,12 @@ import { offices } from '../app/state'
 import type { Office } from '../office/office'
 import {
   monthSpend,
-  openDm,
   personalProject,
-  postMessage,
   startSync,
   watchRules,
   workspaceRules,
 } from '../office/pending'
+import { openDm, postMessage } from './chat'
 import { isSignedIn } from './client'
 import { teamMembers } from './teams'
 

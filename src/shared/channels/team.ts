@@ -84,6 +84,8 @@ export type TeamEvents = {
   'team:authError': (message: string) => void
   /** A message may come twice: from its channel, and from the inbox with where it stands. */
   'chat:message': (message: TeamMessage | InboxMessage) => void
+  /** Every new message of this watched channel comes from now on. Earlier ones may have been missed. */
+  'chat:live': (channelId: string) => void
   'chat:open': (place: ChatPlace) => void
   'drive:grants': (grants: readonly DriveGrant[]) => void
   'drive:event': (grantId: string, event: DriveEvent) => void

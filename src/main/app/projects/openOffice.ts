@@ -6,7 +6,8 @@ import type { Note } from '../../../shared/documents/notes'
 import { accountFile, stateFile } from '../../files/dataDir'
 import { writeJson } from '../../files/store'
 import { Office } from '../../office/office'
-import { forwardOfficeEvent, postMessage, recordUsage } from '../../office/pending'
+import { forwardOfficeEvent, recordUsage } from '../../office/pending'
+import { postMessage } from '../../server/chat'
 import { refreshTeamSpend, requestReview } from '../../server/teamSync'
 import { attentionGate, handleAttention } from '../attention/attention'
 import { migrateDataFolder } from '../formerNames'
@@ -86,7 +87,7 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
       return noteUsage(project, event)
     case 'chat_reply': {
       const asAgent = { agent: agentName(event.agentId) ?? 'Agent', project: project.name }
-      return logFailure("Couldn't post the agent's reply", postMessage(event.channelId, event.text, asAgent))
+      return logFailure("Couldn't post the agent's reply", postMessage(event.channelId, event.text, [], asAgent))
     }
     case 'review_request':
       return logFailure("Couldn't message the reviewer", requestReview(project, event))

@@ -1,0 +1,25 @@
+/** The channels of a team's chat. */
+import { send } from '../app/send'
+import { viewingChannels } from '../app/state'
+import { channelMessages, channels, messagesMentioning, openDm, postMessage } from '../server/chat'
+import { unwatchChannel, watchChannel } from '../server/chatWatch'
+import { handle } from './channels'
+
+export const registerTeamChat = (): void => {
+  handle('chat:channels', channels)
+  handle('chat:messages', channelMessages)
+  handle('chat:send', (channelId, body, attachments) => postMessage(channelId, body, attachments))
+  handle('chat:dm', openDm)
+  handle('chat:mentions', messagesMentioning)
+  handle('chat:watch', channelId =>
+    watchChannel(channelId, {
+      onMessage: message => send('chat:message', message),
+      onLive: () => send('chat:live', channelId),
+    }),
+  )
+  handle('chat:unwatch', unwatchChannel)
+  handle('chat:viewing', channelId => {
+    viewingChannels.clear()
+    if (channelId) viewingChannels.add(channelId)
+  })
+}
