@@ -40,7 +40,9 @@ const addEveryones = async (teamId: string): Promise<readonly ChannelRow[]> => {
 }
 
 const sharedChannels = async (teamId: string): Promise<readonly ChannelRow[]> => {
-  const { data, error } = await (await db())
+  const { data, error } = await (
+    await db()
+  )
     .from('channels')
     .select('id, kind, name, project_id')
     .eq('team_id', teamId)
@@ -58,9 +60,10 @@ const toChannel = ({ id, kind, name, project_id: projectId }: ChannelRow): Chann
 })
 
 const dms = async (teamId: string): Promise<readonly Channel[]> => {
+  const client = await db()
   const [me, { data, error }] = await Promise.all([
     myId(),
-    (await db())
+    client
       .from('channels')
       .select('id, channel_members(user_id)')
       .eq('team_id', teamId)
@@ -88,8 +91,9 @@ export const openDm = async (teamId: string, userId: string): Promise<string> =>
 
 /** The latest, oldest first. */
 export const channelMessages = async (channelId: string): Promise<readonly TeamMessage[]> => {
+  const client = await db()
   const [{ data, error }] = await Promise.all([
-    (await db())
+    client
       .from('messages')
       .select()
       .eq('channel_id', channelId)
@@ -139,8 +143,9 @@ export const messagesMentioning = async (link: string): Promise<readonly InboxMe
   const me = await myId()
   if (!me) return []
   const sought = link.replaceAll(/[%_\\]/g, String.raw`\$&`)
+  const client = await db()
   const [{ data, error }] = await Promise.all([
-    (await db())
+    client
       .from('messages')
       .select('*, channels(team_id, kind, name)')
       .ilike('body', `%(${sought})%`)

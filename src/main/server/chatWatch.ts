@@ -29,7 +29,9 @@ export const watchInbox = (onMessage: (message: InboxMessage) => void): (() => v
   const catchUp = async (): Promise<void> => {
     const messages = (await db()).from('messages')
     const latest = messages.select().order('created_at', { ascending: false })
-    const { data, error } = await (newest ? latest.gte('created_at', newest).limit(MOST_MISSED) : latest.limit(1))
+    const { data, error } = await (newest
+      ? latest.gte('created_at', newest).limit(MOST_MISSED)
+      : latest.limit(1))
     fail(error)
     const rows: readonly MessageRow[] = data ?? []
     if (newest) for (const row of rows.toReversed()) await tell(row)
@@ -68,7 +70,9 @@ type PlaceRow = {
 }
 
 const readPlace = async (channelId: string, me: string): Promise<Place | undefined> => {
-  const { data } = await (await db())
+  const { data } = await (
+    await db()
+  )
     .from('channels')
     .select('team_id, kind, name, channel_members(user_id)')
     .eq('id', channelId)
@@ -112,7 +116,7 @@ export const unwatchChannel = (channelId: string): void => {
 
 /** When somebody else may sign in next. */
 export const forgetChat = (): void => {
-  for (const channelId of [...watches.keys()]) unwatchChannel(channelId)
+  for (const channelId of watches.keys()) unwatchChannel(channelId)
   places.clear()
   told.clear()
   newest = undefined

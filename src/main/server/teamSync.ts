@@ -4,13 +4,7 @@ import type { EngineEvent } from '../../shared/channels/officeEvents'
 import { getProject, replaceProject } from '../app/projects/projects'
 import { offices } from '../app/state'
 import type { Office } from '../office/office'
-import {
-  monthSpend,
-  personalProject,
-  startSync,
-  watchRules,
-  workspaceRules,
-} from '../office/pending'
+import { monthSpend, personalProject, startSync, watchRules, workspaceRules } from '../office/pending'
 import { openDm, postMessage } from './chat'
 import { isSignedIn } from './client'
 import { teamMembers } from './teams'

@@ -40,5 +40,7 @@ it.runIf(hasKeyring)('lists the channels of a team, and makes the one for everyo
   ]
   expect(await chat.channels(team)).toEqual(listed)
   expect(await chat.channels(team)).toEqual(listed)
-  await expect(chat.openDm(team, ana.id)).rejects.toThrow('You can only write directly to someone in your team.')
+  await expect(chat.openDm(team, ana.id)).rejects.toThrow(
+    'You can only write directly to someone in your team.',
+  )
 })

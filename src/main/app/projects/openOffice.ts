@@ -87,7 +87,10 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
       return noteUsage(project, event)
     case 'chat_reply': {
       const asAgent = { agent: agentName(event.agentId) ?? 'Agent', project: project.name }
-      return logFailure("Couldn't post the agent's reply", postMessage(event.channelId, event.text, [], asAgent))
+      return logFailure(
+        "Couldn't post the agent's reply",
+        postMessage(event.channelId, event.text, [], asAgent),
+      )
     }
     case 'review_request':
       return logFailure("Couldn't message the reviewer", requestReview(project, event))
