@@ -141,11 +141,18 @@ export const showSession = (session: Session, slot: HTMLElement, shown: Shown): 
   }
 }
 
-const drawByGpu = (terminal: Terminal): void => {
-  // Without a graphics card the browser would play one, many times slower than plain drawing.
+/** Without a graphics card the browser plays one, many times slower than plain drawing. It doesn't always say so. */
+const hasGpu = (): boolean => {
   const probe = document.createElement('canvas').getContext('webgl2', { failIfMajorPerformanceCaveat: true })
-  if (!probe) return
+  if (!probe) return false
+  const names = probe.getExtension('WEBGL_debug_renderer_info')
+  const name = String(names && probe.getParameter(names.UNMASKED_RENDERER_WEBGL))
   probe.getExtension('WEBGL_lose_context')?.loseContext()
+  return !/swiftshader|llvmpipe|softpipe|software|basic render/i.test(name)
+}
+
+const drawByGpu = (terminal: Terminal): void => {
+  if (!hasGpu()) return
   try {
     const gpu = new WebglAddon()
     gpu.onContextLoss(() => gpu.dispose())
@@ -169,6 +176,8 @@ const makeSession = (projectId: string): Session => {
     macOptionClickForcesSelection: true,
     linkHandler: { activate: openLink },
     theme: terminalTheme(),
+    // "White" on a light page, and "black" on a dark one, are moved as far as it takes to be seen. All else stays.
+    minimumContrastRatio: 3,
   })
   const session: Session = {
     projectId,
