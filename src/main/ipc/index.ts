@@ -25,6 +25,7 @@ import { registerTeamChat } from './teamChat'
 import { registerTeamPacks } from './teamPacks'
 import { registerTerminals } from './terminals'
 import { registerUpdates } from './updates'
+import { registerWorkspace } from './workspace'
 
 export const registerIpc = (): void => {
   registerApp()
@@ -32,6 +33,7 @@ export const registerIpc = (): void => {
   registerAgentFiles()
   registerTeam()
   registerTeamChat()
+  registerWorkspace()
   registerTeamPacks()
   registerDetection()
   registerBoard()

@@ -3,7 +3,6 @@
  * Whoever builds the real one deletes the entry here.
  */
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type { MonthSpend, WorkspaceRules } from '../../shared/server/teamServer'
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
 import type { SyncTarget, TeamSync } from './board/sharing'
@@ -28,16 +27,6 @@ export const startSync = async (_remoteId: string, _target: SyncTarget): Promise
   stop: nothing,
   push: soon,
 })
-export const workspaceRules = async (_teamId: string): Promise<WorkspaceRules | undefined> => undefined
-export const watchRules = (_teamId: string, _onChange: () => void): (() => void) => nothing
-export const monthSpend = async (_teamId: string): Promise<MonthSpend> => ({ me: 0, projects: {} })
-export const recordUsage = (_event: {
-  readonly teamId: string
-  readonly projectId: string
-  readonly agent: string
-  readonly costUsd: number
-  readonly tokens: number
-}): Promise<void> => soon()
 
 /** Operations of the Office; those built since replace them. */
 export const pendingMethods = {

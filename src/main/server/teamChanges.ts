@@ -7,7 +7,8 @@ import { startInbox } from './chatInbox'
 import { forgetChat } from './chatWatch'
 import { isSignInKept } from './client'
 import { forgetNames } from './names'
-import { startProjectSync, stopRuleWatches } from './teamSync'
+import { dropRules } from './projectRules'
+import { startProjectSync } from './teamSync'
 import { onTeamChange, onTeammatesChange } from './teamState'
 import { syncView } from './viewSync'
 
@@ -31,10 +32,9 @@ const takeTeamState = async (state: TeamState): Promise<void> => {
   app.stopInbox = undefined
   // The team's rules hold on while its server is only out of reach.
   if ((await isSignInKept()) || app.signedIn) return
-  stopRuleWatches()
+  dropRules()
   forgetNames()
   forgetChat()
-  for (const office of offices.values()) office.setWorkspaceRules(undefined)
 }
 
 export const startTeamWork = ({ userId }: TeamState): void => {

@@ -6,9 +6,11 @@ import type { Note } from '../../../shared/documents/notes'
 import { accountFile, stateFile } from '../../files/dataDir'
 import { writeJson } from '../../files/store'
 import { Office } from '../../office/office'
-import { forwardOfficeEvent, recordUsage } from '../../office/pending'
+import { forwardOfficeEvent } from '../../office/pending'
 import { postMessage } from '../../server/chat'
-import { refreshTeamSpend, requestReview } from '../../server/teamSync'
+import { refreshTeamSpend } from '../../server/projectRules'
+import { requestReview } from '../../server/teamSync'
+import { recordUsage } from '../../server/usage'
 import { attentionGate, handleAttention } from '../attention/attention'
 import { migrateDataFolder } from '../formerNames'
 import { send } from '../send'
@@ -118,10 +120,7 @@ const noteUsage = (project: Project, used: Extract<EngineEvent, { type: 'usage' 
   if (!share || !app.signedIn) return
   const { agentName: agent, costUsd, tokens } = used
   const recorded = recordUsage({ teamId: share.teamId, projectId: share.remoteId, agent, costUsd, tokens })
-  logFailure(
-    "Couldn't record usage",
-    recorded.then(() => refreshTeamSpend(project)),
-  )
+  void recorded.then(() => refreshTeamSpend(project))
 }
 
 const logFailure = (what: string, work: Promise<unknown>): void =>

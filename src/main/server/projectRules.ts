@@ -1,0 +1,69 @@
+/** Has shared projects keep to their team's rules, and to what is left of its month. */
+import type { Project, ProjectShare } from '../../shared/app/projects'
+import { offices } from '../app/state'
+import { watchRules, workspaceRules } from './rules'
+import { monthSpend } from './usage'
+
+type Followed = {
+  readonly share: ProjectShare
+  readonly stop: () => void
+  /** Which read what is in force came with: one that was overtaken doesn't count. */
+  rules: number
+  spend: number
+  /** The month that the figures are of. */
+  month: string
+}
+
+/** The shared projects whose rules are watched, by their ids. Rules come into force only while they are. */
+const followed = new Map<string, Followed>()
+
+let reads = 0
+
+/** Loads a project's rules, now and whenever they change. One that isn't shared has none. */
+export const followRules = async (project: Project): Promise<void> => {
+  const { id, share } = project
+  unfollow(id)
+  if (!offices.has(id)) return
+  if (!share) return offices.get(id)?.setWorkspaceRules(undefined)
+  const stop = watchRules(share.teamId, () => void loadWorkspaceRules(project))
+  followed.set(id, { share, stop, rules: 0, spend: 0, month: '' })
+  await loadWorkspaceRules(project)
+}
+
+/** Ends all rules: nobody is signed in any more. */
+export const dropRules = (): void => {
+  for (const id of followed.keys()) unfollow(id)
+  for (const office of offices.values()) office.setWorkspaceRules(undefined)
+}
+
+const unfollow = (id: string): void => {
+  followed.get(id)?.stop()
+  followed.delete(id)
+}
+
+/** Rules that can't be read leave the last ones in force. The watch reads them again once the server is back. */
+export const loadWorkspaceRules = async ({ id }: Project): Promise<void> => {
+  const project = followed.get(id)
+  if (!project) return
+  const read = (reads += 1)
+  const rules = await workspaceRules(project.share.teamId).catch(() => undefined)
+  if (rules && followed.get(id) === project && read > project.rules) {
+    project.rules = read
+    offices.get(id)?.setWorkspaceRules(rules)
+  }
+  await refreshTeamSpend({ id })
+}
+
+/** Figures that can't be read leave the last ones standing, until their month is over. */
+export const refreshTeamSpend = async ({ id }: Pick<Project, 'id'>): Promise<void> => {
+  const project = followed.get(id)
+  if (!project) return
+  const read = (reads += 1)
+  const spend = await monthSpend(project.share.teamId).catch(() => undefined)
+  const month = new Date().toISOString().slice(0, 'yyyy-mm'.length)
+  if (followed.get(id) !== project || read < project.spend || (!spend && project.month === month)) return
+  project.spend = read
+  project.month = month
+  const { remoteId } = project.share
+  offices.get(id)?.setTeamSpend(spend && { person: spend.me, project: spend.projects[remoteId] ?? 0 })
+}
