@@ -10,6 +10,7 @@ import { once } from 'node:events'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
+import type { ProjectShare } from '../../src/shared/app/projects'
 import { storageKey } from '../../src/window/app/local'
 import { atEnd } from './cleanup'
 import { endEngine, startEngine, windowPage } from './engine'
@@ -30,7 +31,7 @@ export type App = {
 
 type Options = {
   /** Open in the window; its id is "project". */
-  readonly project?: { readonly folder: string }
+  readonly project?: { readonly folder: string; readonly share?: ProjectShare | undefined }
   /** It shows the Focused view's home, in place of its lead's chat. */
   readonly home?: boolean
   readonly env?: Readonly<Record<string, string | undefined>>
@@ -48,7 +49,7 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   }
 
   if (project) {
-    const listed = { id: 'project', name: 'Project', folder: project.folder }
+    const listed = { id: 'project', name: 'Project', folder: project.folder, share: project.share }
     await writeFile(join(userData, 'projects.json'), JSON.stringify([listed]))
   }
   let engine = start()

@@ -10,7 +10,7 @@ import type { View } from '../../src/shared/app/view'
 import type { BoardCard } from '../../src/shared/board/board'
 import type { OfficeAction } from '../../src/shared/channels/actions'
 import type { Snapshot } from '../../src/shared/channels/officeEvents'
-import { startApp } from './app'
+import { type App, startApp } from './app'
 import { scriptedModel, tool } from './model'
 import { temporaryProject } from './project'
 import { TEAM_FILES } from './team'
@@ -39,13 +39,20 @@ export async function startTeamApp(
   })
   const started = await startApp({ project, env: { APP_VIEW_DEFAULT: view, ...env } })
   await started.page.setViewport({ width: 1400, height: 900 })
-  const office = async (): Promise<Snapshot> =>
-    (await started.page.evaluate(async () => (await app.getSnapshot()).offices.project)) ??
-    expect.unreachable()
   return {
     app: started,
     model,
     project,
+    ...officeIn(started),
+  }
+}
+
+/** The office of the app's project, and what is asked of it. */
+export const officeIn = (started: App) => {
+  const office = async (): Promise<Snapshot> =>
+    (await started.page.evaluate(async () => (await app.getSnapshot()).offices.project)) ??
+    expect.unreachable()
+  return {
     office,
     cardOf: async (id: string) => (await office()).board.find(card => card.id === id || card.title === id),
     act: (action: OfficeAction) => started.page.evaluate(sent => app.act('project', sent), action),
