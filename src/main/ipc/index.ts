@@ -5,6 +5,7 @@ import { registerApp } from './app'
 import { registerBoard } from './board'
 import { registerBrowser } from './browser'
 import { registerBranches } from './branches'
+import { registerCodrive } from './codrive'
 import { registerConnection } from './connection'
 import { registerDetection } from './detection'
 import { registerDev } from './dev'
@@ -34,6 +35,7 @@ export const registerIpc = (): void => {
   registerTeam()
   registerTeamChat()
   registerWorkspace()
+  registerCodrive()
   registerTeamPacks()
   registerDetection()
   registerBoard()

@@ -12,6 +12,7 @@ import { devStop } from '../checks/devServers'
 import { killTerminal } from '../code/terminals/terminals'
 import { connectedTools } from '../files/connectedTools'
 import { settingsFrom } from '../files/projectSettings'
+import { hostGrants } from '../server/codrive'
 import { handle } from './channels'
 import { stopEditorServers } from './editor'
 
@@ -48,6 +49,7 @@ const removeProject = (id: string): void => {
   void stopEditorServers(id)
   send('dev:changed', id)
   app.projects = app.projects.filter(project => project.id !== id)
+  hostGrants()
   saveProjects()
 }
 

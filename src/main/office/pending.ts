@@ -2,7 +2,6 @@
  * Neutral stand-ins for what others call and nobody has built yet, each under its true name and type.
  * Whoever builds the real one deletes the entry here.
  */
-import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { StorageUse } from '../../shared/documents/files'
 import type { FileCloud } from '../documents/documentFiles'
 import type { SyncTarget, TeamSync } from './board/sharing'
@@ -15,9 +14,6 @@ const soon = async (): Promise<void> => undefined
 export const fileCloud = (): Promise<FileCloud> =>
   Promise.reject(new Error('Sign in to reach your team’s files.'))
 export const teamStorage = async (_teamId: string): Promise<StorageUse | undefined> => undefined
-export const startCodrive = nothing
-export const stopCodrive = nothing
-export const forwardOfficeEvent = (_projectId: string, _event: WindowEvent): void => undefined
 /** Nothing while there are no backups. */
 export const personalProject = async (
   _name: string,

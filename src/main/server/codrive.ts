@@ -1,0 +1,212 @@
+/** Lending agents: hosts those that the person lent to teammates, and follows those that teammates lent them. */
+import type { Project } from '../../shared/app/projects'
+import type { WindowEvent } from '../../shared/channels/officeEvents'
+import type { ChatMessage } from '../../shared/chat/chat'
+import type { DriveEvent, DriveGrant } from '../../shared/server/teamServer'
+import { send } from '../app/send'
+import { app, offices } from '../app/state'
+import { after } from '../basics/timers'
+import type { Office } from '../office/office'
+import { activeGrants, grantDrive, revokeDrive, watchGrants } from './codriveGrants'
+import { type DriveHost, hostDrive, joinDrive } from './codriveRooms'
+
+/** An agent of this computer that a teammate may drive. */
+type Hosted = {
+  readonly grant: DriveGrant
+  readonly projectId: string
+  readonly agentId: string
+  readonly host: DriveHost
+  readonly cancelEnd: () => void
+}
+
+const SNAPSHOT_MESSAGES = 200
+
+let grants: readonly DriveGrant[] = []
+const hosted = new Map<string, Hosted>()
+/** What leaves the room of each agent that the person drives, by the grant's id. */
+const joined = new Map<string, () => void>()
+let endWatch: (() => void) | undefined
+
+/** Each sign-in and change of the team state comes here. What runs goes on. */
+export const startCodrive = (): void => {
+  endWatch?.()
+  endWatch = watchGrants(refreshSoon)
+  refreshSoon()
+}
+
+export const stopCodrive = (): void => {
+  endWatch?.()
+  endWatch = undefined
+  for (const id of hosted.keys()) stopHosting(id, 'Signed out.')
+  for (const id of joined.keys()) leave(id)
+  dropReads()
+  takeGrants([])
+}
+
+export const listGrants = (): readonly DriveGrant[] => grants
+
+/** Lends an agent of a shared project to a teammate. */
+export const grant = async (
+  project: Project,
+  driverId: string,
+  agentId: string,
+  minutes: number,
+): Promise<DriveGrant> => {
+  const { share } = project
+  if (!share) throw new Error('Share the project with your team first.')
+  if (offices.get(project.id)?.getWorkspaceRules()?.allowCodrive === false) {
+    throw new Error("Your team's rules don't allow co-drive.")
+  }
+  const made = await grantDrive(share.remoteId, driverId, agentId, minutes)
+  await refresh()
+  return made
+}
+
+export const revoke = async (id: string): Promise<void> => {
+  await revokeDrive(id)
+  stopHosting(id, 'Access revoked.')
+  dropReads()
+  await refresh()
+}
+
+/** Has the window follow an agent that a teammate lends the person. A window that loaded again starts afresh. */
+export const join = (id: string): void => {
+  leave(id)
+  joined.set(
+    id,
+    joinDrive(id, event => send('drive:event', id, event)),
+  )
+}
+
+export const leave = (id: string): void => {
+  joined.get(id)?.()
+  joined.delete(id)
+}
+
+let reads = 0
+let latest = 0
+
+/** Reads the grants again. What a later reading overtook is dropped. */
+export const refresh = async (): Promise<void> => {
+  const read = (reads += 1)
+  const found = await activeGrants()
+  if (read < latest) return
+  latest = read
+  takeGrants(found)
+}
+
+const refreshSoon = (): void =>
+  void refresh().catch((error: unknown) => console.error("Couldn't refresh who drives which agent", error))
+
+/** Readings under way don't know yet what has just changed. */
+const dropReads = (): void => {
+  latest = reads + 1
+}
+
+const takeGrants = (found: readonly DriveGrant[]): void => {
+  grants = found
+  send('drive:grants', grants)
+  hostGrants()
+}
+
+/** Hosts what the person lent of the projects that are open here, and nothing else. */
+export const hostGrants = (): void => {
+  for (const [id, { grant, agentId }] of hosted) {
+    if (!grants.some(each => each.id === id) || placeOf(grant)?.agentId !== agentId) {
+      stopHosting(id, 'Access ended.')
+    }
+  }
+  for (const each of grants) if (each.mine && !hosted.has(each.id)) host(each)
+}
+
+type Place = { readonly projectId: string; readonly agentId: string }
+
+/** Where a lent agent is on this computer, if it is. */
+const placeOf = ({ projectRemoteId, agentId }: DriveGrant): Place | undefined => {
+  const project = app.projects.find(({ share }) => share?.remoteId === projectRemoteId)
+  const office = project && offices.get(project.id)
+  const agent = office?.agents.get(agentId ?? office.leadId)
+  return project && agent && !agent.hasLeft ? { projectId: project.id, agentId: agent.info.id } : undefined
+}
+
+const host = (lent: DriveGrant): void => {
+  const place = placeOf(lent)
+  if (!place) return
+  const { id, toName: driver, expiresAt } = lent
+  hosted.set(id, {
+    ...place,
+    grant: lent,
+    host: hostDrive(lent, {
+      onInput: text => {
+        const said = `[${driver}, co-driving] ${text}`
+        offices
+          .get(place.projectId)
+          ?.act({ type: 'send', agentId: place.agentId, text: said, viaDrive: driver })
+      },
+      onHello: () => sendSnapshot(id),
+    }),
+    cancelEnd: after(Math.max(0, expiresAt - Date.now()), () => stopHosting(id, "Time's up.")),
+  })
+}
+
+export const stopHosting = (id: string, reason: string): void => {
+  const ended = hosted.get(id)
+  if (!ended) return
+  hosted.delete(id)
+  ended.cancelEnd()
+  ended.host.send({ type: 'ended', reason })
+  ended.host.stop()
+}
+
+export const sendSnapshot = (id: string): void => {
+  const lent = hosted.get(id)
+  const office = lent && offices.get(lent.projectId)
+  const snapshot = office && agentSnapshot(office, lent.agentId)
+  if (snapshot) lent.host.send(snapshot)
+}
+
+const agentSnapshot = (office: Office, agentId: string): DriveEvent | undefined => {
+  const agent = office.agents.get(agentId)?.info
+  const messages = office.chatOf(agentId).list.filter(isForDriver).slice(-SNAPSHOT_MESSAGES)
+  return agent && { type: 'snapshot', agent, messages }
+}
+
+/** Passes on what happens in a driven agent's chat. Of the rest of the office, a driver learns nothing. */
+export const forwardOfficeEvent = (projectId: string, event: WindowEvent): void => {
+  // The team may have changed, or the project may be shared now, or no longer.
+  if (event.type === 'snapshot') hostGrants()
+  for (const [id, { projectId: its, agentId, grant, host }] of hosted) {
+    if (its !== projectId) continue
+    // A computer that slept is late with its timers.
+    if (Date.now() > grant.expiresAt) stopHosting(id, "Time's up.")
+    // The chat may have been emptied.
+    else if (event.type === 'snapshot') sendSnapshot(id)
+    else {
+      const passed = driveEvent(event, agentId)
+      if (passed) host.send(passed)
+    }
+  }
+}
+
+const driveEvent = (event: WindowEvent, agentId: string): DriveEvent | undefined => {
+  if (event.type === 'agent') {
+    return event.agent.id === agentId ? { type: 'agent', agent: event.agent } : undefined
+  }
+  if (!('agentId' in event) || event.agentId !== agentId) return undefined
+  switch (event.type) {
+    case 'message':
+    case 'message_update':
+      return isForDriver(event.message) ? { type: event.type, message: event.message } : undefined
+    case 'delta':
+      return { type: 'delta', text: event.text }
+    case 'delta_clear':
+      return { type: 'delta_clear' }
+    default:
+      return undefined
+  }
+}
+
+/** The owner's profile is private: no driver sees what an agent offers for it, nor the call that offers it. */
+const isForDriver = (message: ChatMessage): boolean =>
+  message.kind !== 'profile_offer' &&
+  !(message.kind === 'tool' && `${message.name} ${message.summary}`.includes('profile_suggest'))

@@ -1,0 +1,57 @@
+/** Private rooms on the team server: whoever may enter one hears what the others in it say. */
+import type { RealtimeChannel } from '@supabase/supabase-js'
+import { db } from './client'
+import { liveClient } from './live'
+
+type Visit = {
+  /** Takes what others say, by the name under which they say it. */
+  readonly hear: Readonly<Record<string, (said: object) => void>>
+  /** One is in. It happens again after the connection was lost, and what was said meanwhile is missing. */
+  readonly onLive?: () => void
+}
+
+export type Room = {
+  /** Nobody hears what is said before one is in. */
+  readonly say: (name: string, said: object) => void
+  readonly leave: () => void
+}
+
+/** What is left but not closed yet, by the room's name. The next visit waits for it. */
+const leaving = new Map<string, Promise<unknown>>()
+
+/** Enters a room until it is left. One isn't in the same room twice. */
+export const enterRoom = (name: string, { hear, onLive }: Visit): Room => {
+  let channel: RealtimeChannel | undefined
+  let isLive = false
+  let hasLeft = false
+
+  const enter = async (): Promise<void> => {
+    await leaving.get(name)
+    const client = await liveClient()
+    if (!client || hasLeft) return
+    channel = client.channel(name, { config: { private: true, broadcast: { self: false } } })
+    for (const [event, take] of Object.entries(hear)) {
+      channel.on('broadcast', { event }, ({ payload }) => {
+        if (!hasLeft) take(payload)
+      })
+    }
+    channel.subscribe(status => {
+      isLive = status === 'SUBSCRIBED'
+      if (isLive && !hasLeft) onLive?.()
+    })
+  }
+  const entered = enter().catch((error: unknown) => console.error(`Couldn't enter the room ${name}`, error))
+
+  return {
+    say: (event, payload) => {
+      if (isLive) void channel?.send({ type: 'broadcast', event, payload })
+    },
+    leave: () => {
+      if (hasLeft) return
+      hasLeft = true
+      const left = entered.then(async () => channel && (await db()).removeChannel(channel))
+      leaving.set(name, left)
+      void left.then(() => leaving.get(name) === left && leaving.delete(name))
+    },
+  }
+}

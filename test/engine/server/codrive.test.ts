@@ -1,0 +1,216 @@
+import { beforeAll, expect, it, vi } from 'vitest'
+import type { OfficeEvent, WindowEvent } from '../../../src/shared/channels/officeEvents'
+import type { DriveEvent, DriveGrant } from '../../../src/shared/server/teamServer'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { hasKeyring, startKeyring } from '../../kit/keyring'
+import { scriptedModel } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { TEAM_FILES } from '../../kit/team'
+import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/teamServer'
+
+/** Real turns, and computers that stand by for a while. */
+const SLOW = { timeout: 30_000 }
+
+let keyring: Record<string, string>
+let ana: Person
+let ben: Person
+let remoteId: string
+
+beforeAll(async () => {
+  if (hasKeyring) keyring = await startKeyring()
+  const { env } = await teamServer()
+  ;[ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
+  const team = await newTeam(ana, ben)
+  const made = ana.db.from('projects').insert({ name: 'Menu', team_id: team }).select().single()
+  remoteId = done(await made).id
+  setEnvironment({ ...env, ...keyring })
+})
+
+/** One of Ana's computers, signed in and with the shared project open. */
+const computer = async () => {
+  vi.resetModules()
+  const { setUserDataFolder } = await import('../../../src/shell/folders')
+  setUserDataFolder(await temporaryFolder())
+  const codrive = await import('../../../src/main/server/codrive')
+  const { app, offices } = await import('../../../src/main/app/state')
+  const { signIn, signOut } = await import('../../../src/main/server/signIn')
+  const told: unknown[][] = []
+  app.win = { send: (...sent: unknown[]) => void told.push(sent) } as never
+  const project = {
+    ...(await temporaryProject({ files: TEAM_FILES })),
+    id: 'project',
+    name: 'Menu',
+    share: { teamId: 'team', remoteId, teamName: 'Harbour Bakery' },
+  }
+  app.projects = [project]
+  const emit = (event: OfficeEvent): void => codrive.forwardOfficeEvent('project', event as WindowEvent)
+  const { office } = await openOffice(project, { emit })
+  offices.set('project', office)
+  await signIn(ana.email, ana.password)
+  codrive.startCodrive()
+  atEnd(codrive.stopCodrive)
+  return { ...codrive, app, offices, office, project, signOut, told }
+}
+
+/** Ben at the wheel, with nothing but the server's own client. */
+const drive = async ({ id }: DriveGrant) => {
+  const events: DriveEvent[] = []
+  const { data } = await ben.db.auth.getSession()
+  await ben.db.realtime.setAuth(data.session?.access_token)
+  const room = ben.db.channel(`drive:${id}`, { config: { private: true } })
+  const hello = (): void => void room.send({ type: 'broadcast', event: 'hello', payload: {} })
+  room.on('broadcast', { event: 'event' }, ({ payload }) => void events.push(payload))
+  room.subscribe(status => status === 'SUBSCRIBED' && hello())
+  atEnd(() => ben.db.removeChannel(room))
+  return {
+    events,
+    hello,
+    types: () => events.map(({ type }) => type),
+    say: async (body: string) =>
+      done(await ben.db.from('drive_inputs').insert({ grant_id: id, body }).select()),
+  }
+}
+
+it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access is revoked', async () => {
+  const model = await scriptedModel()
+  const here = await computer()
+  const lent = await here.grant(here.project, ben.id, 'ada', 30)
+  expect(lent).toMatchObject({
+    projectName: 'Menu',
+    fromName: 'Ana',
+    toName: 'Ben',
+    agentId: 'ada',
+    mine: true,
+  })
+  const { events, types, say } = await drive(lent)
+  await expect.poll(types).toContain('snapshot')
+  expect(events.at(-1)).toMatchObject({ agent: { name: 'Ada' }, messages: [] })
+
+  model.on(/Write a menu/, 'Soup, then cake.')
+  await say('Write a menu')
+  const texts = () =>
+    events.flatMap(event => (event.type === 'message' && 'text' in event.message ? event.message.text : []))
+  await expect
+    .poll(texts, { timeout: 30_000 })
+    .toEqual(['[Ben, co-driving] Write a menu', 'Soup, then cake.'])
+  expect(model.requests).toHaveLength(1)
+
+  await here.revoke(lent.id)
+  await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access revoked.' })
+  expect(here.listGrants()).toEqual([])
+})
+
+it.runIf(hasKeyring)(
+  'runs a line on one of two computers, and goes on there until that is gone',
+  async () => {
+    const model = await scriptedModel()
+    model.on(/./, 'Done.')
+    const computers = [await computer(), await computer()] as const
+    const lent = await computers[0].grant(computers[0].project, ben.id, 'ada', 30)
+    const { events, say } = await drive(lent)
+    const chats = () => computers.map(({ office }) => office.chatOf('ada').list.length)
+    await expect.poll(() => computers[1].listGrants()).toHaveLength(1)
+    await expect.poll(() => events.length).toBeGreaterThan(0)
+    await say('First')
+    await expect.poll(() => new Set(chats()), SLOW).toEqual(new Set([0, 2]))
+    await say('Second')
+    await expect.poll(() => new Set(chats()), SLOW).toEqual(new Set([0, 4]))
+
+    computers[chats().indexOf(4)]?.stopCodrive()
+    await expect.poll(() => events.at(-1), SLOW).toEqual({ type: 'ended', reason: 'Signed out.' })
+    await expect.poll(() => events.at(-1), SLOW).toMatchObject({ type: 'snapshot', messages: [] })
+    await say('Third')
+    await expect.poll(() => new Set(chats()), SLOW).toEqual(new Set([2, 4]))
+  },
+)
+
+it.runIf(hasKeyring)('shows a driver that agent’s chat and nothing private', async () => {
+  const { grant, project, office } = await computer()
+  office.held = true
+  const offer = { kind: 'profile_offer', field: 'facts', value: 'Has a dog' } as const
+  const call = {
+    kind: 'tool',
+    name: 'other',
+    summary: 'profile_suggest',
+    toolUseId: '1',
+    input: 'dog',
+  } as const
+  office.addMessage('lead', offer)
+  office.addMessage('lead', { kind: 'note', text: 'Before' })
+  const { events, hello } = await drive(await grant(project, ben.id, '', 30))
+  const before = { type: 'snapshot', agent: { id: 'lead' }, messages: [{ text: 'Before' }] }
+  await expect.poll(() => events).toMatchObject([before])
+
+  events.length = 0
+  const { id, at } = office.addMessage('lead', offer)
+  office.changeMessage('lead', { ...offer, id, at, resolved: 'saved' })
+  office.addMessage('lead', call)
+  office.addMessage('ada', { kind: 'note', text: "Ada's" })
+  office.emit({ type: 'delta', agentId: 'ada', text: 'Hm' })
+  office.emit({ type: 'delta', agentId: 'lead', text: 'So' })
+  office.emit({ type: 'delta_clear', agentId: 'lead' })
+  const note = { kind: 'note', text: 'Now' } as const
+  const added = office.addMessage('lead', note)
+  office.changeMessage('lead', { ...added, ...note, text: 'Then' })
+  const types = () => events.map(({ type }) => type)
+  await expect.poll(types).toEqual(['delta', 'delta_clear', 'message', 'message_update'])
+
+  office.clear('lead')
+  await expect.poll(() => events.at(-1)).toMatchObject({ type: 'snapshot', messages: [] })
+  events.length = 0
+  hello()
+  await expect.poll(types).toEqual(['snapshot'])
+})
+
+it.runIf(hasKeyring)('ends with the time, the agent and the sign-in', async () => {
+  const { grant, project, office, signOut, listGrants, told, stopCodrive } = await computer()
+  office.held = true
+  const expires_at = new Date(Date.now() + 4000).toISOString()
+  const short = { project_id: remoteId, granted_to: ben.id, agent_id: 'ben', expires_at }
+  const timed = await drive(done(await ana.db.from('drive_grants').insert(short).select().single()))
+  const [ada, lead] = [
+    await drive(await grant(project, ben.id, 'ada', 30)),
+    await drive(await grant(project, ben.id, '', 60 * 24 * 30)),
+  ]
+  await expect.poll(timed.types).toEqual(['snapshot'])
+  await expect.poll(() => timed.events.at(-1), SLOW).toEqual({ type: 'ended', reason: "Time's up." })
+
+  const roster = [...office.agents.values()].map(({ config }) => config)
+  office.setTeam(roster.filter(({ id }) => id !== 'ada'))
+  await expect.poll(() => ada.events.at(-1)).toEqual({ type: 'ended', reason: 'Access ended.' })
+  office.setTeam(roster)
+  await expect.poll(() => ada.events.at(-1)).toMatchObject({ type: 'snapshot', agent: { id: 'ada' } })
+  expect(lead.types()).not.toContain('ended')
+
+  stopCodrive()
+  await signOut()
+  for (const { events } of [ada, lead]) {
+    await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Signed out.' })
+  }
+  expect(listGrants()).toEqual([])
+  expect(told.at(-1)).toEqual(['drive:grants', []])
+})
+
+it.runIf(hasKeyring)(
+  'refuses to lend what is not shared, to nobody else, for no time, and against the rules',
+  async () => {
+    const { grant, project, office } = await computer()
+    const { share: _, ...own } = project
+    await expect(grant(own, ben.id, 'ada', 30)).rejects.toThrow('Share the project with your team first.')
+    await expect(grant(project, ana.id, 'ada', 30)).rejects.toThrow('Choose a teammate.')
+    await expect(grant(project, crypto.randomUUID(), 'ada', 30)).rejects.toThrow('have to be in the project')
+    for (const minutes of [0, -5, Number.NaN, 1e300]) {
+      await expect(grant(project, ben.id, 'ada', minutes)).rejects.toThrow('Choose how many minutes')
+    }
+    office.setWorkspaceRules({
+      teamId: 'team',
+      denyRules: [],
+      maxPermissionMode: 'acceptEdits',
+      allowedModels: [],
+      requireChecks: false,
+      allowCodrive: false,
+    })
+    await expect(grant(project, ben.id, 'ada', 30)).rejects.toThrow("Your team's rules don't allow co-drive.")
+  },
+)
