@@ -5,41 +5,37 @@
  */
 import type { FunctionComponent } from 'react'
 import type { Project } from '../shared/app/projects'
-import type { Timestamp } from '../shared/basics/timestamp'
+import type { DriveGrant, TeamMember } from '../shared/server/teamServer'
 import type { LiveRoom } from './documents/editor/liveRoom'
 import type { OfficeState } from './app/officeState'
 
-// The places of a project
-
-type Open = (id: string) => void
 type OnOffice = { readonly office: OfficeState }
 
-export type TeamChatViewProps = OnOffice & {
-  readonly project: Project
-  readonly onOpenCard: Open
-  readonly onOpenNote: Open
-  readonly onOpenAgent: Open
-  /** A new nonce asks for the same message again. */
-  readonly focusChannel:
-    { readonly channelId?: string; readonly messageId?: string; readonly nonce: Timestamp } | undefined
-}
-export const TeamChatView: FunctionComponent<TeamChatViewProps> | undefined = undefined
-/** Puts a text into the message box of the team's chat. */
-export const shareToChat = (_text: string): void => {}
-
 // People and teams
+
+export type CodriveListProps = OnOffice & {
+  readonly projectId: string
+  /** The shared project's id on the server. */
+  readonly remoteId: string
+  /** The person among them. */
+  readonly members: readonly TeamMember[]
+  readonly userId: string | undefined
+  /** The grant that the person drives with now. */
+  readonly drivingId: string | undefined
+  readonly onDrive: (grantId: string) => void
+}
+/** Whom the person lends an agent to, and who lends them one. */
+export const CodriveList: FunctionComponent<CodriveListProps> | undefined = undefined
+export type DriveViewProps = { readonly grant: DriveGrant; readonly onClose: () => void }
+/** A teammate's agent at work, in place of a channel. */
+export const DriveView: FunctionComponent<DriveViewProps> | undefined = undefined
+export const useGrants = (): readonly DriveGrant[] => NO_GRANTS
+const NO_GRANTS: readonly DriveGrant[] = []
 
 /** Sections of the app's settings: what a team shares, and the person's account with its teams. */
 export const WorkspaceSettings: FunctionComponent | undefined = undefined
 export const TeamSettings: FunctionComponent | undefined = undefined
 
-/** Counts what others write in the teams' chats; gives what ends it. */
-export const trackUnread =
-  (_userId: () => string | undefined): (() => void) =>
-  () => {}
-type Unread = { readonly count: number; readonly mentioned: boolean }
-export const useUnread = (): { readonly team: (teamId: string) => Unread } => NO_UNREAD
-const NO_UNREAD = { team: () => ({ count: 0, mentioned: false }) }
 /** A note's live room, once it is known who else is there; nothing for an individual note. */
 export const useNoteCollab = (
   _projectId: string | undefined,

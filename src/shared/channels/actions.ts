@@ -299,8 +299,8 @@ export type TeamAction =
 
 /** Notes and handoffs. */
 export type NoteAction =
-  /** Makes a note when the id is missing or new. */
-  | { readonly type: 'note_save'; readonly note: NotePatch }
+  /** Makes a note when it has no id, or is said to be new. */
+  | { readonly type: 'note_save'; readonly note: NotePatch; readonly isNew?: boolean }
   | { readonly type: 'note_delete'; readonly id: string }
   | {
       readonly type: 'handoff_create'

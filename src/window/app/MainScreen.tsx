@@ -3,7 +3,6 @@ import type { Project } from '../../shared/app/projects'
 import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
-import { TeamChatView } from '../pending'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './officeState'
@@ -11,6 +10,7 @@ import { hasScreen } from './screens'
 import { sameItems, useSame, useStable } from './stable'
 import type { Frame } from './useFrame'
 
+const TeamChatView = atFirstUse(async () => (await import('../server/chat/TeamChatView')).TeamChatView)
 const SimpleHome = atFirstUse(async () => (await import('../focused/home/SimpleHome')).SimpleHome)
 const AutopilotView = atFirstUse(async () => (await import('../autopilot/AutopilotView')).AutopilotView)
 const SimpleBoard = atFirstUse(async () => (await import('../focused/board/SimpleBoard')).SimpleBoard)
@@ -53,15 +53,13 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
     }
     case 'team':
       return (
-        TeamChatView && (
-          <TeamChatView
-            {...{ project, office }}
-            onOpenCard={openCard}
-            onOpenNote={openNote}
-            onOpenAgent={openAgent}
-            focusChannel={focus.message}
-          />
-        )
+        <TeamChatView
+          {...{ project, office }}
+          onOpenCard={openCard}
+          onOpenNote={openNote}
+          onOpenAgent={openAgent}
+          focusChannel={focus.message}
+        />
       )
     case 'checker':
       return <CheckerView key={projectId} {...{ office, act }} onOpenCard={openCard} onOpenDoc={openDoc} />

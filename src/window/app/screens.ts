@@ -1,6 +1,5 @@
 /** Which places have a screen of their own in each view. */
 import type { View } from '../../shared/app/view'
-import { TeamChatView } from '../pending'
 import type { Place } from './places'
 
 type Screens = Readonly<Partial<Record<Place, unknown>>>
@@ -11,7 +10,7 @@ const IN_BOTH: Screens = {
   docs: true,
   notes: true,
   changelog: true,
-  team: TeamChatView,
+  team: true,
 }
 
 const SCREENS: Readonly<Record<View, Screens>> = {

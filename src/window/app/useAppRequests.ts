@@ -1,6 +1,6 @@
 /** What other screens and the engine ask the App to show. */
 import { useEffect, useEffectEvent } from 'react'
-import { shareToChat } from '../pending'
+import { shareToChat } from '../server/chat/pendingShare'
 import { api } from './api'
 import { raise, useAppEvent } from './appEvents'
 import type { TeamChatRequest } from './teamChat'

@@ -1,12 +1,12 @@
 import type { Root, RootContent } from 'mdast'
-import { memo } from 'react'
+import { memo, useMemo } from 'react'
 import { MaybeFileCode, MaybeFileLink } from '../code/files/FileLink'
 import { looksLikePath } from '../code/files/fileRef'
 import { CodeBlock } from '../code/terminal/CodeBlock'
 import { Guard } from '../ui/Guard'
 import '../ui/Checkbox.css'
 import { CardLink } from './CardLink'
-import type { MarkdownComponents } from './draw'
+import type { MarkdownComponents, OwnLinks } from './draw'
 import { drawNode } from './draw'
 import type { Definitions, Parsed } from './parse'
 import { Picture } from './Picture'
@@ -38,26 +38,30 @@ type MarkdownProps = {
   readonly text: string
   /** The text is still being written, and this is what there is of it. */
   readonly growing?: boolean
+  /** In place of those that every text has. */
+  readonly links?: OwnLinks
 }
 
 /**
  * A text in Markdown, with links to cards and files. One that can't be drawn, or would take seconds to read, shows as
  * it was written.
  */
-export const Markdown = ({ text: written, growing = false }: MarkdownProps) => {
+export const Markdown = ({ text: written, growing = false, links }: MarkdownProps) => {
   const text = visibleText(written)
   return (
     <Guard resetKey={text} instead={<PlainText text={text} />}>
-      {growing ? <GrowingText text={text} /> : <FinishedText text={text} />}
+      {growing ? <GrowingText text={text} /> : <FinishedText text={text} links={links} />}
     </Guard>
   )
 }
 
 const PlainText = ({ text }: { readonly text: string }) => <div className="md md-source">{text}</div>
 
-const FinishedText = memo(({ text }: { readonly text: string }) => {
+type FinishedProps = { readonly text: string; readonly links: OwnLinks | undefined }
+
+const FinishedText = memo(({ text, links }: FinishedProps) => {
   const parsed = useFinishedText(text)
-  return parsed ? <Blocks {...parsed} /> : <PlainText text={text} />
+  return parsed ? <Blocks {...parsed} links={links} /> : <PlainText text={text} />
 })
 
 /** Draws only the blocks that changed. */
@@ -66,14 +70,16 @@ const GrowingText = ({ text }: { readonly text: string }) => {
   return parsed ? <Blocks {...parsed} /> : <PlainText text={text} />
 }
 
-const Blocks = ({ blocks, definitions }: Parsed) => {
+const Blocks = ({ blocks, definitions, links }: Parsed & { readonly links?: OwnLinks | undefined }) => {
   const { plugins, on } = useCardLinkPlugins()
-  const components = on ? CARD_LINK_COMPONENTS : MD_COMPONENTS
+  const usual = on ? CARD_LINK_COMPONENTS : MD_COMPONENTS
+  const components = useMemo(() => (links ? { ...usual, a: links.a } : usual), [usual, links])
+  const addressOf = links?.addressOf
   return (
     <div className="md">
       {blocks.map((block, at) => (
         // oxlint-disable-next-line react/no-array-index-key -- text only grows at its end
-        <Block key={at} {...{ block, definitions, plugins, components }} />
+        <Block key={at} {...{ block, definitions, plugins, components, addressOf }} />
       ))}
     </div>
   )
@@ -84,10 +90,11 @@ type BlockProps = {
   readonly definitions: Definitions
   readonly plugins: readonly TreeTransform[]
   readonly components: MarkdownComponents
+  readonly addressOf: OwnLinks['addressOf'] | undefined
 }
 
-const Block = memo(({ block, definitions, plugins, components }: BlockProps) => {
+const Block = memo(({ block, definitions, plugins, components, addressOf }: BlockProps) => {
   const root: Root = { type: 'root', children: [block] }
   const tree = plugins.reduce((tree, transform) => transform(tree), root)
-  return tree.children.map(node => drawNode(node, { components, definitions }))
+  return tree.children.map(node => drawNode(node, { components, definitions, addressOf }))
 })

@@ -8,7 +8,8 @@ import type { Definitions } from './parse'
 
 /** The elements that a screen may draw in its own way. */
 export type MarkdownComponents = {
-  readonly a: ComponentType<{ readonly href: string; readonly children: ReactNode }>
+  /** `words` are its children as plain text. */
+  readonly a: ComponentType<{ readonly href: string; readonly words: string; readonly children: ReactNode }>
   /** Around the `code` element of a code block, whose class names its language. */
   readonly pre: ComponentType<{ readonly children: ReactNode }>
   /** Code within a line. */
@@ -17,8 +18,16 @@ export type MarkdownComponents = {
   readonly 'card-link'?: ComponentType<{ readonly 'data-card': string; readonly 'data-compact'?: '1' }>
 }
 
+/** Links of kinds that only one screen knows. */
+export type OwnLinks = {
+  /** Where a link leads, if anywhere. */
+  readonly addressOf: (written: string) => string | undefined
+  readonly a: MarkdownComponents['a']
+}
+
 type Drawing = {
   readonly components: MarkdownComponents
+  readonly addressOf?: OwnLinks['addressOf'] | undefined
   readonly definitions: Definitions
 }
 
@@ -74,9 +83,9 @@ export const drawNode = (node: Nodes, drawing: Drawing, depth = 0): ReactNode =>
         </components.pre>
       )
     case 'link':
-      return drawLink(node.url, inside(), drawing)
+      return drawLink(node.url, node, inside(), drawing)
     case 'linkReference':
-      return drawLink(definitions.get(node.identifier)?.url, inside(), drawing)
+      return drawLink(definitions.get(node.identifier)?.url, node, inside(), drawing)
     case 'image':
       return <components.img src={node.url} alt={node.alt ?? ''} />
     case 'imageReference':
@@ -110,9 +119,19 @@ const drawAll = (nodes: readonly Nodes[], drawing: Drawing, depth: number): Reac
   nodes.map((node, at) => <Fragment key={at}>{drawNode(node, drawing, depth)}</Fragment>)
 
 /** Words that lead nowhere safe stay words. */
-const drawLink = (url: string | undefined, words: ReactNode, { components }: Drawing): ReactNode => {
-  const href = url === undefined ? undefined : linkAddress(url)
-  return href === undefined ? words : <components.a href={href}>{words}</components.a>
+const drawLink = (
+  url: string | undefined,
+  node: Nodes,
+  inside: ReactNode,
+  { components, addressOf = linkAddress }: Drawing,
+): ReactNode => {
+  const href = url === undefined ? undefined : addressOf(url)
+  if (href === undefined) return inside
+  return (
+    <components.a href={href} words={plain(node)}>
+      {inside}
+    </components.a>
+  )
 }
 
 /** The text of a tight list's items stands without the space around paragraphs. */

@@ -4,8 +4,8 @@ import type { Handlers } from './handlers'
 
 export const NOTE_ACTIONS: Handlers<NoteAction> = {
   // What was typed into a note that is gone must not come back as a new one, for everyone to read.
-  note_save: (office, { note }) =>
-    note.id === undefined || office.notes.some(({ id }) => id === note.id)
+  note_save: (office, { note, isNew = false }) =>
+    note.id === undefined || isNew || office.notes.some(({ id }) => id === note.id)
       ? office.saveNote(note)
       : undefined,
   note_delete: (office, { id }) => office.deleteNote(id),

@@ -4,7 +4,6 @@ import { findTask } from '../../../shared/tasks/taskStates'
 import { tasksById } from '../../app/taskList'
 import { visibleText } from '../../markdown/visibleText'
 import { RevisionPanel } from '../diffs/RevisionPanel'
-import { TeamChatView } from '../../pending'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Dialog'
@@ -153,7 +152,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       <Checks {...scene} />
       <PullRequest {...scene} />
       <AgentWork {...scene} />
-      {TeamChatView && <CardInChat cardId={card.id} title={card.title} />}
+      <CardInChat cardId={card.id} title={card.title} />
     </>
   )
 }

@@ -1,17 +1,28 @@
 import { useEffect, useState } from 'react'
+import { hasTeammates } from '../../../shared/board/people'
+import { chatLink } from '../../../shared/server/chatLinks'
 import { plainMessage } from '../../../shared/server/plainMessage'
 import type { InboxMessage } from '../../../shared/server/teamServer'
 import { api } from '../../app/api'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import { shareToChat } from '../../pending'
+import { shareToChat } from '../../server/chat/pendingShare'
+import { useTeam } from '../../server/useTeam'
 import { Button } from '../../ui/Button'
 import { timeAgo } from '../../ui/format'
 
 const SHOWN = 5
 
-/** Where a card came up in the team's chat, newest first. */
-export const CardInChat = ({ cardId, title }: { readonly cardId: string; readonly title: string }) => {
+type CardInChatProps = { readonly cardId: string; readonly title: string }
+
+/** Where a card came up in the team's chat, for who has a team. */
+export const CardInChat = (card: CardInChatProps) => {
+  const [team] = useTeam()
+  return team && hasTeammates(team) && <Mentions {...card} />
+}
+
+/** The newest come first. */
+const Mentions = ({ cardId, title }: CardInChatProps) => {
   const link = `ref:card:${cardId}`
   const [found, setFound] = useState<{ readonly link: string; readonly messages: readonly InboxMessage[] }>()
   useEffect(() => {
@@ -22,7 +33,7 @@ export const CardInChat = ({ cardId, title }: { readonly cardId: string; readonl
   }, [link])
   const mentions = found?.link === link ? found.messages : undefined
   const share = (): void => {
-    shareToChat(`[#${title}](${link}) `)
+    shareToChat(`${chatLink(`#${title}`, link)} `)
     raise('app:open-chat', {})
   }
   return (

@@ -1,19 +1,36 @@
 import { useEffect, useRef } from 'react'
 import { classes } from '../../ui/classes'
+import type { IconName } from '../../ui/Icon'
 import { Icon } from '../../ui/Icon'
-import type { Completion } from './completions'
-import type { CompletionMenu } from './useCompletions'
 import './CompletionList.css'
 
-type CompletionListProps = Pick<CompletionMenu, 'entries' | 'index' | 'highlight'> & {
+/** How an entry of the menu looks. */
+export type ListedCompletion = {
+  readonly key: string
+  readonly label: string
+  readonly detail?: string
+  readonly icon?: IconName
+}
+
+type CompletionListProps<Entry extends ListedCompletion> = {
   readonly id: string
-  readonly onPick: (entry: Completion) => void
+  readonly entries: readonly Entry[]
+  /** The place of the highlighted entry. */
+  readonly index: number
+  readonly highlight: (index: number) => void
+  readonly onPick: (entry: Entry) => void
 }
 
 export const optionId = (listId: string, index: number): string => `${listId}-${index}`
 
 /** What could complete the word at the caret. The text box keeps the focus. */
-export const CompletionList = ({ id, entries, index, highlight, onPick }: CompletionListProps) => {
+export const CompletionList = <Entry extends ListedCompletion>({
+  id,
+  entries,
+  index,
+  highlight,
+  onPick,
+}: CompletionListProps<Entry>) => {
   const ref = useRef<HTMLDivElement>(null)
   useEffect(() => {
     ref.current?.children[index]?.scrollIntoView({ block: 'nearest' })
@@ -36,7 +53,7 @@ export const CompletionList = ({ id, entries, index, highlight, onPick }: Comple
             if (press.button === 0) onPick(entry)
           }}
         >
-          {entry.kind === 'file' && <Icon name="file" />}
+          {entry.icon && <Icon name={entry.icon} />}
           <span className="completion-label">{entry.label}</span>
           {entry.detail && <span className="completion-detail clip">{entry.detail}</span>}
         </div>

@@ -1,6 +1,7 @@
 /** What the composer offers while the person types "/" or "@". */
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { View } from '../../../shared/app/view'
+import type { ListedCompletion } from './CompletionList'
 import { localCommands, SKIP_AGENT_COMMANDS } from './localCommands'
 
 /** The command or mention that is being typed. */
@@ -14,10 +15,7 @@ export type CompletionToken = {
 }
 
 /** One entry of the menu. */
-export type Completion = {
-  readonly key: string
-  readonly label: string
-  readonly detail?: string
+export type Completion = ListedCompletion & {
   /** "command" is one of the window's own. */
   readonly kind: 'command' | 'agent-command' | 'agent' | 'file'
   /** Takes the place of the token. */
@@ -99,6 +97,7 @@ const fileCompletion = (path: string): Completion => {
     label: path.slice(nameStart),
     ...(nameStart > 1 && { detail: path.slice(0, nameStart - 1) }),
     kind: 'file',
+    icon: 'file',
     insert: `@${path} `,
   }
 }
