@@ -25,13 +25,13 @@ const FOUND_MS = 2200
 export const MessageList = ({ messages, userId, soughtId, onFound }: MessageListProps) => {
   const list = useRef<HTMLDivElement>(null)
   const now = useNow()
-  const isHere = soughtId !== undefined && messages.some(({ id }) => id === soughtId)
+  const foundAt = messages.findIndex(({ id }) => id === soughtId)
   useEffect(() => {
-    if (!isHere) return
-    list.current?.querySelector('.message-sought')?.scrollIntoView({ block: 'center' })
+    if (foundAt < 0) return
+    list.current?.querySelectorAll('.message')[foundAt]?.scrollIntoView({ block: 'center' })
     const timer = setTimeout(onFound, FOUND_MS)
     return () => clearTimeout(timer)
-  }, [isHere, soughtId, onFound])
+  }, [foundAt, onFound])
 
   const last = messages.at(-1)
   const ownId = last && last.authorId === userId ? last.id : undefined
