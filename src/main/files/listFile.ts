@@ -33,7 +33,7 @@ type Known<T> = {
 export class ListFile<T extends Entry> {
   private readonly fileName: string
   private readonly listName: string
-  private readonly toRecord: (entry: Readonly<Record<string, unknown>>) => T | undefined
+  readonly toRecord: (entry: Readonly<Record<string, unknown>>) => T | undefined
   private readonly known = new Map<string, Known<T>>()
 
   constructor(fileName: string, listName: string, toRecord: ListFile<T>['toRecord']) {

@@ -1,10 +1,12 @@
 /** The channels of the person's account on the team server. */
 import { isText } from '../../shared/basics/shapes'
 import { app } from '../app/state'
+import { teamProjects } from '../server/sharedProjects'
 import { signIn, signInProviders, signInWithGoogle, signOut, signUp } from '../server/signIn'
 import { followTeam } from '../server/teamChanges'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../server/teams'
 import { teamState } from '../server/teamState'
+import { shareProject, unshareProject } from '../server/teamSync'
 import { handle } from './channels'
 
 export const registerTeam = (): void => {
@@ -26,6 +28,9 @@ export const registerTeam = (): void => {
   handle('team:invite', teamId => createInvite(text(teamId)))
   handle('team:accept', code => acceptInvite(text(code)))
   handle('team:members', teamId => teamMembers(text(teamId)))
+  handle('team:projects', teamId => teamProjects(text(teamId)))
+  handle('team:share', (id, teamId, sharedProjectId) => shareProject(id, text(teamId), sharedProjectId))
+  handle('team:unshare', unshareProject)
 }
 
 const text = (value: unknown): string => {

@@ -5,6 +5,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, isText, own } from '../../shared/basics/shapes'
+import { takingTurns } from '../../shared/basics/takingTurns'
 import { decrypt, encrypt } from '../../shell/secrets'
 import { dataDir } from '../files/dataDir'
 import { readRegular } from '../files/readFile'
@@ -16,13 +17,7 @@ const ONLY_OWNER = 0o600
 
 const file = (): string => join(dataDir(), 'team-session.bin')
 
-let last: Promise<unknown> = Promise.resolve()
-
-const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
-  const result = last.then(work)
-  last = result.catch(() => undefined)
-  return result
-}
+const inTurn = takingTurns()
 
 export const sessionStore = {
   getItem: (key: string): Promise<string | null> =>

@@ -1,14 +1,14 @@
 /** What follows when the person signs in to the team server or out of it, or when their teams change. */
 import type { TeamState } from '../../shared/server/teamServer'
 import { send } from '../app/send'
-import { app, offices } from '../app/state'
+import { app } from '../app/state'
 import { startInbox } from './chatInbox'
 import { forgetChat } from './chatWatch'
 import { isSignInKept } from './client'
 import { startCodrive, stopCodrive } from './codrive'
 import { forgetNames } from './names'
 import { dropRules } from './projectRules'
-import { startProjectSync } from './teamSync'
+import { endProjectSyncs, startProjectSync } from './teamSync'
 import { onTeamChange, onTeammatesChange } from './teamState'
 import { syncView } from './viewSync'
 
@@ -26,12 +26,12 @@ const takeTeamState = async (state: TeamState): Promise<void> => {
     for (const project of app.projects) void startProjectSync(project)
     return startTeamWork(state)
   }
-  for (const office of offices.values()) office.setSync(undefined)
   stopCodrive()
   app.stopInbox?.()
   app.stopInbox = undefined
-  // The team's rules hold on while its server is only out of reach.
+  // Projects follow their copies and the team's rules also while the server is only out of reach.
   if ((await isSignInKept()) || app.signedIn) return
+  endProjectSyncs()
   dropRules()
   forgetNames()
   forgetChat()

@@ -1,43 +1,103 @@
 /** Keeps a project and the team server in step: its board, who is in the team, and its rules. */
 import type { Project } from '../../shared/app/projects'
 import type { EngineEvent } from '../../shared/channels/officeEvents'
+import { takingTurns } from '../../shared/basics/takingTurns'
 import { getProject, replaceProject } from '../app/projects/projects'
-import { offices } from '../app/state'
+import { app, offices } from '../app/state'
 import type { Office } from '../office/office'
-import { personalProject, startSync } from '../office/pending'
 import { openDm, postMessage } from './chat'
-import { isSignedIn } from './client'
+import { isSignInKept, me } from './client'
+import { LiveSync, startSync } from './liveSync'
 import { followRules } from './projectRules'
+import { createSharedProject, moveToTeam, personalProject } from './sharedProjects'
 import { teamMembers } from './teams'
+import { teamState } from './teamState'
 
-/** Starts, or starts again, a shared project's sync, or the backup of one of the person's own. */
-export const startProjectSync = async (project: Project): Promise<void> => {
-  const office = offices.get(project.id)
-  const { share } = project
+/** Each project's starts, and what changes the copy it follows, one after another. */
+const turns = new Map<string, ReturnType<typeof takingTurns>>()
+/** The start of each project that hasn't begun: it does for everyone who asks meanwhile. */
+const waiting = new Map<string, Promise<void>>()
+let signOuts = 0
+
+const inTurn = <T>(id: string, work: () => Promise<T>): Promise<T> => {
+  const take = turns.get(id) ?? takingTurns()
+  turns.set(id, take)
+  return take(work)
+}
+
+/** Has a project follow its copy on the team server: its team's, or the backup on the person's own account. */
+export const startProjectSync = ({ id }: Pick<Project, 'id'>): Promise<void> => {
+  const start =
+    waiting.get(id) ??
+    inTurn(id, () => {
+      waiting.delete(id)
+      return followCopy(id)
+    })
+  waiting.set(id, start)
+  return start
+}
+
+/** Nobody is signed in any more. What starts just now ends too. */
+export const endProjectSyncs = (): void => {
+  signOuts += 1
+  for (const office of offices.values()) office.setSync(undefined)
+}
+
+/** Shares a project with a team, or joins one that the team shares already. */
+export const shareProject = (id: string, teamId: string, sharedProjectId?: string): Promise<void> =>
+  inTurn(id, async () => {
+    const { name, backup } = getProject(id)
+    const teamName = (await teamState()).teams.find(team => team.id === teamId)?.name ?? 'Team'
+    const isMoved =
+      !sharedProjectId && backup !== undefined && (await moveToTeam(backup.remoteId, teamId, name))
+    const remoteId = sharedProjectId ?? (isMoved ? backup.remoteId : await createSharedProject(teamId, name))
+    replaceProject({ ...getProject(id), share: { teamId, remoteId, teamName }, backup: undefined })
+    await followCopy(id)
+  })
+
+/** The team keeps its copy, and the project is backed up anew. */
+export const unshareProject = (id: string): Promise<void> =>
+  inTurn(id, async () => {
+    replaceProject({ ...getProject(id), share: undefined })
+    const office = offices.get(id)
+    office?.setSync(undefined)
+    office?.setTeamMembers([])
+    await followCopy(id)
+  })
+
+const followCopy = async (id: string): Promise<void> => {
+  const project = app.projects.find(listed => listed.id === id)
+  const office = offices.get(id)
+  if (!project || !office) return
+  const { name, share } = project
+  if (!(await isSignInKept())) return office.setSync(undefined)
   const ruled = followRules(project)
-  if (!office) return
-  if (!share) return backUpProject(project, office)
   try {
-    office.setSync(await startSync(share.remoteId, office.syncTarget()))
-    office.setTeamMembers(await teamMembers(share.teamId).catch(() => []))
+    await syncWithCopy(project, office)
+    if (share) office.setTeamMembers(await teamMembers(share.teamId))
   } catch (error) {
-    console.error(`Couldn't sync ${project.name}`, error)
+    console.error(`Couldn't ${share ? 'sync' : 'back up'} ${name}`, error)
   }
   await ruled
 }
 
-/** Keeps a project that isn't shared on the person's own account, so that a lost computer loses nothing. */
-export const backUpProject = async (project: Project, office: Office): Promise<void> => {
-  if (!(await isSignedIn())) return office.setSync(undefined)
-  try {
-    const remoteId = await personalProject(project.name, project.backup?.remoteId)
-    if (!remoteId) return
-    if (remoteId !== project.backup?.remoteId)
-      replaceProject({ ...getProject(project.id), backup: { remoteId } })
-    office.setSync(await startSync(remoteId, office.syncTarget()))
-  } catch (error) {
-    console.error(`Couldn't back up ${project.name}`, error)
-  }
+/** A sync that follows the right copy already goes on: it makes up for what it misses by itself. */
+const syncWithCopy = async (project: Project, office: Office): Promise<void> => {
+  const before = signOuts
+  const user = await me()
+  if (!user) return office.setSync(undefined)
+  const remoteId = project.share?.remoteId ?? (await backupOf(project))
+  if (office.sync instanceof LiveSync && office.sync.follows(remoteId, user.id)) return
+  const sync = await startSync(remoteId, office.syncTarget())
+  if (signOuts === before && offices.get(project.id) === office) office.setSync(sync)
+  else sync.stop()
+}
+
+/** The private copy on the person's own account, so that a lost computer loses nothing. */
+const backupOf = async ({ id, name, backup }: Project): Promise<string> => {
+  const remoteId = await personalProject(name, backup?.remoteId)
+  if (remoteId !== backup?.remoteId) replaceProject({ ...getProject(id), backup: { remoteId } })
+  return remoteId
 }
 
 type ReviewRequest = Omit<Extract<EngineEvent, { readonly type: 'review_request' }>, 'type'>

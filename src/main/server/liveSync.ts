@@ -1,0 +1,204 @@
+/**
+ * Keeps a project and one copy of it on the team server the same: they are merged by time of change, at first and
+ * whenever the connection is back, and in between every change travels as it is made.
+ */
+import { takingTurns } from '../../shared/basics/takingTurns'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import type { LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
+import { db, me } from './client'
+import { type Rows, ServerCopy, type Table } from './serverCopy'
+import {
+  fromCardRow,
+  fromNoteRow,
+  fromSprintRow,
+  isSoundId,
+  type SyncedRow,
+  toCardRow,
+  toNoteRow,
+  toSprintRow,
+} from './syncRows'
+
+/** A card, note or sprint. */
+type Entry = { readonly id: string; readonly createdAt: Timestamp; readonly updatedAt?: Timestamp }
+
+/** What a merge reads of a table: when each row was changed, and those that may be newer than what is here. */
+type Found<Row> = { readonly times: ReadonlyMap<string, Timestamp>; readonly rows: readonly Row[] }
+
+/** How long after a failure a merge makes up for it. Each further failure doubles that. */
+const AGAIN_MS = 60_000
+const MOST_DOUBLINGS = 6
+
+/** Fails when the copy can't be read whole, since what is missing there counts as older than what is here. */
+export const startSync = async (remoteId: string, target: SyncTarget): Promise<TeamSync> => {
+  const user = await me()
+  if (!user) return { stop: () => undefined, push: async () => undefined }
+  const sync = new LiveSync(new ServerCopy(await db(), remoteId), target, user.id)
+  await sync.start()
+  return sync
+}
+
+export class LiveSync implements TeamSync {
+  readonly userId: string
+  private readonly copy: ServerCopy
+  private readonly target: SyncTarget
+  private readonly inTurn = takingTurns()
+  /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
+  private readonly touched = new Set<string>()
+  private failures = 0
+  private again: NodeJS.Timeout | undefined
+  private stopped = false
+
+  constructor(copy: ServerCopy, target: SyncTarget, userId: string) {
+    this.copy = copy
+    this.target = target
+    this.userId = userId
+  }
+
+  async start(): Promise<void> {
+    await this.inTurn(() => this.merge())
+    await this.copy.listen({
+      onRow: {
+        cards: row => this.take(row.id, { cards: cardsIn([row]) }),
+        notes: row => this.take(row.id, { notes: [fromNoteRow(row, this.userId)] }),
+        sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
+      },
+      onDeletion: (table, id) => {
+        if (table === 'cards') this.take(id, { deleteCard: id })
+        if (table === 'notes') this.take(id, { deleteNote: id })
+      },
+      onLive: () => void this.mergeAgain(),
+    })
+  }
+
+  /** Whether it keeps a project in step with this copy, for this person. */
+  follows(remoteId: string, userId: string): boolean {
+    return !this.stopped && this.copy.isHeard && this.copy.remoteId === remoteId && this.userId === userId
+  }
+
+  stop(): void {
+    this.stopped = true
+    clearTimeout(this.again)
+    this.copy.leave()
+  }
+
+  /** Fails when the server didn't take the change. A later merge sends it. */
+  async push(change: LocalChange): Promise<void> {
+    for (const id of [change.deleteCard, change.deleteNote]) if (id) this.touched.add(id)
+    try {
+      await this.inTurn(() => this.send(change))
+    } catch (error) {
+      this.mergeLater()
+      throw error
+    }
+  }
+
+  private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {
+    await this.write({
+      cards: card ? [card, ...cards] : cards,
+      sprints: sprint ? [sprint] : [],
+      notes: note && !note.individual ? [note] : [],
+    })
+    if (deleteCard) await this.copy.remove('cards', deleteCard)
+    if (note?.individual) await this.copy.remove('notes', note.id)
+    if (deleteNote) await this.copy.remove('notes', deleteNote)
+  }
+
+  private async write({ cards = [], notes = [], sprints = [] }: RemoteChange): Promise<void> {
+    const { copy, userId } = this
+    const { remoteId } = copy
+    await copy.write(
+      'sprints',
+      sprints.filter(isSound).map(sprint => toSprintRow(remoteId, sprint, userId)),
+    )
+    await copy.write(
+      'cards',
+      cards.filter(isSound).map(card => toCardRow(remoteId, card, userId)),
+    )
+    await copy.write(
+      'notes',
+      notes.filter(isSound).map(note => toNoteRow(remoteId, note, userId)),
+    )
+  }
+
+  /** Takes over a change from another computer. */
+  private take(id: string, change: RemoteChange): void {
+    if (this.stopped || !isSoundId(id)) return
+    this.touched.add(id)
+    this.target.applyRemote(change)
+  }
+
+  /** Takes over what is newer in the copy, and sends what is newer here. */
+  private async merge(): Promise<void> {
+    const { target, userId } = this
+    this.touched.clear()
+    const [sprints, cards, notes] = await Promise.all([
+      this.find('sprints', target.sprints),
+      this.find('cards', target.board),
+      this.find('notes', target.notes),
+    ])
+    if (this.stopped) return
+    const newer = {
+      sprints: sprintsIn(this.newer(sprints.rows, target.sprints())),
+      cards: cardsIn(this.newer(cards.rows, target.board())),
+      notes: this.newer(notes.rows, target.notes()).map(row => fromNoteRow(row, userId)),
+    }
+    if (Object.values(newer).some(({ length }) => length)) target.applyRemote(newer)
+    await this.write({
+      sprints: this.unsent(target.sprints(), sprints.times),
+      cards: this.unsent(target.board(), cards.times),
+      notes: this.unsent(target.notes(), notes.times),
+    })
+    this.failures = 0
+  }
+
+  /** Reads whole rows only from the first on that is newer than what is here: mostly none are. */
+  private async find<T extends Table>(table: T, here: () => readonly Entry[]): Promise<Found<Rows[T]>> {
+    const times = await this.copy.times(table)
+    const known = timesOf(here())
+    let first = Infinity
+    for (const [id, at] of times) if (isSoundId(id) && at > (known.get(id) ?? -1)) first = Math.min(first, at)
+    if (first === Infinity) return { times, rows: [] }
+    const rows = await this.copy.rowsSince(table, first)
+    for (const { id, updated_at: at } of rows) times.set(id, Date.parse(at))
+    return { times, rows }
+  }
+
+  private newer<Row extends SyncedRow>(rows: readonly Row[], here: readonly Entry[]): readonly Row[] {
+    const known = timesOf(here)
+    const isNewer = ({ id, updated_at: at }: Row): boolean => Date.parse(at) > (known.get(id) ?? -1)
+    return rows.filter(row => isSound(row) && !this.touched.has(row.id) && isNewer(row))
+  }
+
+  private unsent<Kind extends Entry>(here: readonly Kind[], times: Found<unknown>['times']): readonly Kind[] {
+    return here.filter(entry => !this.touched.has(entry.id) && timeOf(entry) > (times.get(entry.id) ?? -1))
+  }
+
+  private async mergeAgain(): Promise<void> {
+    clearTimeout(this.again)
+    if (this.stopped) return
+    try {
+      await this.inTurn(() => this.merge())
+    } catch (error) {
+      console.error('Team sync failed', error)
+      this.mergeLater()
+    }
+  }
+
+  private mergeLater(): void {
+    clearTimeout(this.again)
+    if (this.stopped) return
+    const wait = AGAIN_MS * 2 ** Math.min(this.failures, MOST_DOUBLINGS)
+    this.failures += 1
+    this.again = setTimeout(() => void this.mergeAgain(), wait).unref()
+  }
+}
+
+const cardsIn = (rows: readonly Rows['cards'][]) => rows.flatMap(row => fromCardRow(row) ?? [])
+const sprintsIn = (rows: readonly Rows['sprints'][]) => rows.flatMap(row => fromSprintRow(row) ?? [])
+
+const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)
+
+const timeOf = ({ updatedAt, createdAt }: Entry): Timestamp => updatedAt ?? createdAt
+
+const timesOf = (entries: readonly Entry[]): ReadonlyMap<string, Timestamp> =>
+  new Map(entries.map(entry => [entry.id, timeOf(entry)]))

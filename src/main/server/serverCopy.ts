@@ -1,0 +1,155 @@
+/** One project's rows on the team server: read in pages, written in parts, and heard of as they change. */
+import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } from '@supabase/supabase-js'
+import { takingTurns } from '../../shared/basics/takingTurns'
+import type { Timestamp } from '../../shared/basics/timestamp'
+import { clientId, fail } from './client'
+import { type CardRow, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
+
+export type Rows = { readonly cards: CardRow; readonly notes: NoteRow; readonly sprints: SprintRow }
+export type Table = keyof Rows
+
+export type Listener = {
+  /** Another computer wrote a row. */
+  readonly onRow: { readonly [T in Table]: (row: Rows[T]) => void }
+  readonly onDeletion: (table: Table, id: string) => void
+  /** From now on it hears of every change. Those before may have gone unheard. */
+  readonly onLive: () => void
+}
+
+const TABLES = ['cards', 'notes', 'sprints'] as const
+
+/** What one request writes at most. Many long notes would keep a slow line busy for too long. */
+const WRITE_ROWS = 500
+const WRITE_CHARACTERS = 1_000_000
+
+export class ServerCopy {
+  readonly remoteId: string
+  private readonly client: SupabaseClient
+  private channel: RealtimeChannel | undefined
+  /** The ids that were deleted from here. */
+  private readonly removed = new Set<string>()
+
+  constructor(client: SupabaseClient, remoteId: string) {
+    this.client = client
+    this.remoteId = remoteId
+  }
+
+  /** When each row was changed, by its id. */
+  async times(table: Table): Promise<Map<string, Timestamp>> {
+    const rows = await this.read<Pick<SyncedRow, 'id' | 'updated_at'>>(table, 'id, updated_at')
+    return new Map(rows.map(({ id, updated_at: at }) => [id, Date.parse(at)]))
+  }
+
+  rowsSince<T extends Table>(table: T, at: Timestamp): Promise<readonly Rows[T][]> {
+    return this.read(table, '*', at)
+  }
+
+  async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
+    const rows = this.client.from(table)
+    const { data, error } = await rows
+      .select()
+      .match({ project_id: this.remoteId, id })
+      .maybeSingle<Rows[T]>()
+    fail(error)
+    return data ?? undefined
+  }
+
+  async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {
+    for (const part of inParts(rows)) fail((await this.client.from(table).upsert(part)).error)
+  }
+
+  async remove(table: Table, id: string): Promise<void> {
+    this.removed.add(id)
+    const { error } = await this.client.from(table).delete().match({ project_id: this.remoteId, id })
+    fail(error)
+  }
+
+  /** Whoever listened to this copy before no longer does. */
+  async listen(listener: Listener): Promise<void> {
+    const { client, remoteId } = this
+    const name = `project:${remoteId}`
+    const before = client.getChannels().filter(({ topic }) => topic === `realtime:${name}`)
+    await Promise.all(before.map(old => client.removeChannel(old)))
+    // Without the sign-in, the server would tell of no row.
+    await client.realtime.setAuth()
+    const channel = client.channel(name)
+    const inTurn = takingTurns()
+    for (const table of TABLES) {
+      channel.on(
+        'postgres_changes',
+        { event: '*', schema: 'public', table, filter: `project_id=eq.${remoteId}` },
+        (change: RealtimePostgresChangesPayload<Rows[typeof table]>) =>
+          void inTurn(() => this.tell(listener, table, change)).catch((error: unknown) =>
+            console.error("Couldn't take over a change from the team server", error),
+          ),
+      )
+    }
+    channel.on('system', {}, ({ extension, status }) => {
+      if (extension === 'postgres_changes' && status === 'ok') listener.onLive()
+    })
+    this.channel = channel.subscribe()
+  }
+
+  get isHeard(): boolean {
+    return this.channel !== undefined && this.channel.state !== 'closed'
+  }
+
+  leave(): void {
+    if (this.channel) void this.client.removeChannel(this.channel)
+  }
+
+  private async tell<T extends Table>(
+    { onRow, onDeletion }: Listener,
+    table: T,
+    change: RealtimePostgresChangesPayload<Rows[T]>,
+  ): Promise<void> {
+    if (change.eventType === 'DELETE') {
+      const { project_id: project, id } = change.old
+      // Deletions are told to everyone, whichever project they were in.
+      if (project !== this.remoteId || !id) return
+      // One of this computer's own may have been undone by the time it comes back.
+      if (this.removed.has(id) && (await this.row(table, id))) return
+      return onDeletion(table, id)
+    }
+    if (change.new.client_id === clientId()) return
+    // A large row comes without its long texts.
+    const row = change.errors?.length ? await this.row(table, change.new.id) : change.new
+    if (row) onRow[table](row)
+  }
+
+  /** All rows, or those changed since a moment. The server gives only so many at a time, whatever it is asked for. */
+  private async read<Row extends { readonly id: string }>(
+    table: Table,
+    columns: string,
+    since?: Timestamp,
+  ): Promise<readonly Row[]> {
+    const rows: Row[] = []
+    for (;;) {
+      let page = this.client.from(table).select(columns).eq('project_id', this.remoteId)
+      if (since !== undefined) page = page.gte('updated_at', new Date(since).toISOString())
+      const last = rows.at(-1)
+      if (last) page = page.gt('id', last.id)
+      const { data, error } = await page.order('id').overrideTypes<Row[], { merge: false }>()
+      fail(error)
+      if (!data?.length) return rows
+      rows.push(...data)
+    }
+  }
+}
+
+const inParts = <Row extends SyncedRow>(rows: readonly Row[]): readonly Row[][] => {
+  const parts: Row[][] = []
+  let size = Infinity
+  for (const row of rows.map(storable)) {
+    const { length } = JSON.stringify(row)
+    size += length
+    const part = parts.at(-1)
+    if (part && part.length < WRITE_ROWS && size <= WRITE_CHARACTERS) {
+      part.push(row)
+    } else {
+      parts.push([row])
+      size = length
+    }
+  }
+  return parts
+}
