@@ -33,7 +33,8 @@ export const useGrants = (): readonly DriveGrant[] => NO_GRANTS
 const NO_GRANTS: readonly DriveGrant[] = []
 
 /** Sections of the app's settings: what a team shares, and the person's account with its teams. */
-export const WorkspaceSettings: FunctionComponent | undefined = undefined
+export const WorkspaceSettings: FunctionComponent<{ readonly projects: readonly Project[] }> | undefined =
+  undefined
 export const TeamSettings: FunctionComponent | undefined = undefined
 
 /** A note's live room, once it is known who else is there; nothing for an individual note. */
@@ -49,14 +50,3 @@ export const useNoteCollab = (
 export const ShareSettings: FunctionComponent<{ readonly project: Project }> | undefined = undefined
 /** Says which rules of the team's workspace the project's settings have to keep to. */
 export const WorkspaceRulesNote: FunctionComponent<{ readonly projectId: string }> | undefined = undefined
-
-// The sidebar
-
-export type LibraryPickerProps = {
-  readonly projectId: string
-  readonly teamId: string
-  readonly onAdded: () => void
-}
-/** The agents that a team shares. */
-export const LibraryPicker: FunctionComponent<LibraryPickerProps> | undefined = undefined
-export const LibraryUpdates: FunctionComponent<{ readonly project: Project }> | undefined = undefined

@@ -16,6 +16,7 @@ import { registerFiles } from './files'
 import { registerFolder } from './folder'
 import { registerGit } from './git'
 import { registerGithub } from './github'
+import { registerLibrary } from './library'
 import { registerPreviews } from './previews'
 import { registerProjects } from './projects'
 import { registerRuntimes } from './runtimes'
@@ -36,6 +37,7 @@ export const registerIpc = (): void => {
   registerTeamChat()
   registerWorkspace()
   registerCodrive()
+  registerLibrary()
   registerTeamPacks()
   registerDetection()
   registerBoard()

@@ -1,4 +1,5 @@
 /** The channels of what a team shares beside projects: its library of agents, its rules, and what it used. */
+import type { Timestamp } from '../basics/timestamp'
 import type {
   LibraryAgent,
   LibraryUpdate,
@@ -11,12 +12,12 @@ export type LibraryRequests = {
   'library:list': (teamId: string) => readonly LibraryAgent[]
   'library:publish': (projectId: string, agentId: string, teamId: string) => void
   'library:remove': (libraryId: string) => void
-  /** Adds a copy to the project's agents. */
-  'library:add': (projectId: string, libraryId: string) => void
+  /** Adds a copy to the project's agents. It fails when the entry has changed since `seen`. */
+  'library:add': (projectId: string, libraryId: string, seen?: Timestamp) => void
   /** Newer versions of the project's agents that came from the library. */
   'library:updates': (projectId: string) => readonly LibraryUpdate[]
-  /** Takes the newer version, or keeps the agent as it is until the next one. */
-  'library:update': (projectId: string, agentId: string, apply: boolean) => void
+  /** Takes the newer version, or keeps the agent as it is until the next one. It fails as "library:add" does. */
+  'library:update': (projectId: string, agentId: string, apply: boolean, seen?: Timestamp) => void
 
   'rules:get': (teamId: string) => WorkspaceRules
   'rules:set': (rules: WorkspaceRules) => void

@@ -117,11 +117,11 @@ export type DriveEvent =
   | { readonly type: 'ended'; readonly reason: string }
 
 /** What makes an agent, as a team's library keeps it. */
-type LibraryFields = {
+export type LibraryFields = {
   readonly role: string
   readonly instructions: string
   readonly model?: string
-  readonly permissionMode?: string
+  readonly permissionMode?: PermissionMode
   readonly icon?: string
   readonly color?: string
 }

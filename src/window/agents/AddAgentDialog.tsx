@@ -3,7 +3,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import { comboText } from '../../shared/app/keyActions'
 import type { Project } from '../../shared/app/projects'
 import { api } from '../app/api'
-import { LibraryPicker } from '../pending'
+import { LibraryPicker } from '../server/library/LibraryPicker'
 import { useTeam } from '../server/useTeam'
 import { Button } from '../ui/Button'
 import { DialogPanel, Modal } from '../ui/Dialog'
@@ -22,9 +22,7 @@ export const AddAgentDialog = ({ project, onClose }: AddAgentDialogProps) => {
   const form = useNewAgent(project.id, onClose)
   const title = `Add a specialist to ${project.name}`
   const teamId = team?.signedIn ? (project.share?.teamId ?? team.teams[0]?.id) : undefined
-  const library = LibraryPicker && teamId && (
-    <LibraryPicker projectId={project.id} teamId={teamId} onAdded={onClose} />
-  )
+  const library = teamId && <LibraryPicker projectId={project.id} teamId={teamId} onAdded={onClose} />
   const isNew = !library || source === 'new'
   return (
     <Modal

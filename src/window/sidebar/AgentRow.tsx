@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import { runtimeLabel } from '../../shared/accounts/runtimeLabel'
 import type { AgentInfo } from '../../shared/agents/agents'
-import { LibraryPicker } from '../pending'
 import { useSettings } from '../settings/useSettings'
 import { Chip } from '../ui/Chip'
 import { Count } from '../ui/Count'
@@ -95,11 +94,9 @@ const AgentMenu = ({ parts, agent }: Pick<AgentRowProps, 'parts' | 'agent'>) => 
       <MenuItem onClick={() => openDialog({ kind: 'agent', agentId })}>Settings…</MenuItem>
       <RenameItem />
       <MenuItem onClick={() => openDialog({ kind: 'handoff', agentId })}>Hand off to a teammate…</MenuItem>
-      {LibraryPicker && (
-        <MenuItem onClick={() => void shareToLibrary(project, agent).then(parts.say)}>
-          Share to library
-        </MenuItem>
-      )}
+      <MenuItem onClick={() => void shareToLibrary(project, agent).then(parts.say)}>
+        Share to library
+      </MenuItem>
       {!agent.orchestrator && (
         <>
           <MenuLine />

@@ -10,7 +10,7 @@ import { memoOnOffice } from '../app/stable'
 import type { Typing } from '../app/streaming'
 import { useTyping } from '../app/streaming'
 import { useView } from '../app/view'
-import { LibraryUpdates } from '../pending'
+import { LibraryUpdates } from '../server/library/LibraryUpdates'
 import { withCombo } from '../settings/keys'
 import { Button } from '../ui/Button'
 import { Toast } from '../ui/Toast'
@@ -129,7 +129,7 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
           <OrgChart {...parts} />
         )}
         {lead && <Recommendations lead={lead} proposal={suggested} act={act} />}
-        {LibraryUpdates && <LibraryUpdates project={project} />}
+        <LibraryUpdates project={project} />
       </div>
       {view === 'simple' && <OrgFoot {...parts} />}
       {said && <Toast className="sidebar-said">{said}</Toast>}

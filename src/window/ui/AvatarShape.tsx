@@ -7,7 +7,7 @@ type AvatarShapeProps = {
   readonly children: ReactNode
   /** In pixels. */
   readonly size?: number
-  /** The ground's colour. Without one it is a person's avatar: a ring instead of a colour. */
+  /** The ground's colour, as others may have written it. Without one it is a person's avatar: a ring instead of a colour. */
   readonly color?: string
   /** The colour of the letter or icon on it. */
   readonly ink?: string
@@ -28,7 +28,7 @@ export const AvatarShape = ({
 }: AvatarShapeProps) => (
   <span
     className={classes('avatar', !color && 'avatar-person')}
-    style={{ width: size, height: size, background: color, color: ink, fontSize: letterSize }}
+    style={{ width: size, height: size, backgroundColor: color, color: ink, fontSize: letterSize }}
     aria-hidden="true"
   >
     {children}

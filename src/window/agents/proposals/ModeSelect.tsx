@@ -38,10 +38,11 @@ export const ModeSelect = ({ who, value, onChange }: ModeSelectProps) => {
   )
 }
 
-const confirmBypass = (who: string): Promise<boolean> =>
+/** Asks whether those who are about to join may do everything unasked. */
+export const confirmBypass = (who: string, deed = 'Bypass permissions'): Promise<boolean> =>
   askFirst({
     question: `Bypass permissions for ${who}?`,
     text: 'They will run shell commands, edit and delete files, and use every tool without asking you first. Use this only in a folder you trust.',
-    deed: 'Bypass permissions',
+    deed,
     danger: true,
   })

@@ -122,7 +122,7 @@ const Section = ({ id, edits, state, connection, onConnection, save }: SectionPr
     case 'integrations':
       return <Integrations />
     case 'workspace':
-      return WorkspaceSettings && <WorkspaceSettings />
+      return WorkspaceSettings && <WorkspaceSettings projects={state.projects} />
     case 'team':
       return (
         TeamSettings && (
