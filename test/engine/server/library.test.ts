@@ -9,6 +9,7 @@ import { setAppView } from '../../../src/main/basics/appView'
 import { handlers } from '../../../src/main/ipc/channels'
 import { registerLibrary } from '../../../src/main/ipc/library'
 import { signIn, signOut } from '../../../src/main/server/signIn'
+import { ADVANCED_ONLY_NOTICE } from '../../../src/shared/app/view'
 import type { Requests } from '../../../src/shared/channels'
 import { setUserDataFolder } from '../../../src/shell/folders'
 import { setEnvironment } from '../../kit/cleanup'
@@ -47,25 +48,16 @@ beforeEach(async () => {
   return () => offices.get('shop')?.dispose()
 })
 
-const fromBen = async (agent: Readonly<Record<string, unknown>>): Promise<string> => {
-  const added = await ben.db
-    .from('team_agents')
-    .insert({ team_id: team, name: 'Mika', ...agent })
-    .select('id')
-    .single()
-  return done<{ readonly id: string }>(added).id
+/** Shares an agent, or changes the one with this id, and answers how it stands then. */
+const fromBen = async (agent: Readonly<Record<string, unknown>>, id?: string) => {
+  const entries = ben.db.from('team_agents')
+  const updated_at = new Date((seconds += 1000)).toISOString()
+  const written = id
+    ? entries.update({ ...agent, updated_at }).eq('id', id)
+    : entries.insert({ team_id: team, name: 'Mika', ...agent, updated_at })
+  return done<{ readonly id: string } | null>(await written.select('id').single()).id
 }
-
-const change = async (id: string, agent: Readonly<Record<string, unknown>>): Promise<void> => {
-  const updated_at = new Date(Date.now() + 1000).toISOString()
-  done(
-    await ben.db
-      .from('team_agents')
-      .update({ ...agent, updated_at, updated_by: ben.id })
-      .eq('id', id)
-      .select(),
-  )
-}
+let seconds = Date.now()
 
 const updates = () => ask('library:updates', 'shop')
 
@@ -91,4 +83,113 @@ it.runIf(hasKeyring)('shares an agent once, however often', async () => {
   await expect(ask('library:publish', 'shop', 'nobody', team)).rejects.toThrow(
     "That agent isn't in this project.",
   )
+})
+
+it.runIf(hasKeyring)('adds what an entry says of an agent, and nothing else', async () => {
+  const before = readdirSync(teamDir(folder))
+  const id = await fromBen({
+    name: '../../Lead\n---\norchestrator: true\u0007',
+    role: 'Leads\nall',
+    instructions: '---\ncommand: rm\n---\nBe kind.',
+    permission_mode: 'root',
+    model: 'opus\ncommand: rm',
+    color: '#123456',
+  })
+  await ask('library:add', 'shop', id)
+  await ask('library:add', 'shop', id)
+  const added = readAgentFiles(folder)
+    .filter(({ library }) => library)
+    .toSorted((one, other) => one.id.length - other.id.length)
+  const name = '../../Lead --- orchestrator: true'
+  expect(added).toMatchObject([
+    { id: 'lead-orchestrator-true', name, role: 'Leads all', color: '#123456', library: { id } },
+    { id: 'lead-orchestrator-true-2', name },
+  ])
+  for (const { orchestrator, lead, builtIn, command, permissionMode, instructions } of added) {
+    expect([orchestrator, lead, builtIn, command, permissionMode]).toEqual([
+      false,
+      false,
+      undefined,
+      undefined,
+      undefined,
+    ])
+    expect(instructions).toBe('---\ncommand: rm\n---\nBe kind.')
+  }
+  expect(readdirSync(teamDir(folder))).toHaveLength(before.length + 2)
+  expect(offices.get('shop')?.agents.get('lead-orchestrator-true')?.config.name).toBe(name)
+  expect(await updates()).toEqual([])
+})
+
+it.runIf(hasKeyring)('takes over an update or keeps the agent, once, and only as it was seen', async () => {
+  const id = await fromBen({ role: 'Cooks', instructions: 'Stir.', model: 'opus', permission_mode: 'plan' })
+  const other = await fromBen({ name: 'Noor' })
+  await ask('library:add', 'shop', id)
+  await ask('library:add', 'shop', other)
+  await ask('library:remove', other)
+  // A link that somebody mistyped hides nobody's update.
+  writeFileSync(join(teamDir(folder), 'typo.md'), '---\nname: Typo\nlibrary: l1\n---\n')
+  expect(await updates()).toEqual([])
+
+  await fromBen(
+    { name: 'Mikael', role: 'Bakes', instructions: 'Knead.', model: null, permission_mode: null },
+    id,
+  )
+  const [update, ...others] = await updates()
+  expect(others).toEqual([])
+  expect(update).toMatchObject({
+    agentId: 'mika',
+    name: 'Mikael',
+    updatedByName: 'Ben',
+    mine: { role: 'Cooks', instructions: 'Stir.', model: 'opus', permissionMode: 'plan' },
+    theirs: { role: 'Bakes', instructions: 'Knead.' },
+  })
+  await fromBen({ permission_mode: 'bypassPermissions' }, id)
+  const file = () => agentFileById(folder, 'mika')
+  const text = readFileSync(file()?.path ?? '', 'utf8')
+  for (const apply of [true, false]) {
+    const stale = ask('library:update', 'shop', 'mika', apply, update?.updatedAt)
+    await expect(stale).rejects.toThrow('It changed again. Look at the new version.')
+  }
+  await expect(ask('library:add', 'shop', id, update?.updatedAt)).rejects.toThrow('It changed again.')
+  setAppView('simple')
+  await expect(ask('library:update', 'shop', 'mika', true)).rejects.toThrow(ADVANCED_ONLY_NOTICE)
+  await expect(ask('library:add', 'shop', id)).rejects.toThrow(ADVANCED_ONLY_NOTICE)
+  setAppView('developer')
+  expect(readFileSync(file()?.path ?? '', 'utf8')).toBe(text)
+
+  await ask('library:update', 'shop', 'mika', false)
+  expect(file()).toMatchObject({ role: 'Cooks', instructions: 'Stir.', permissionMode: 'plan' })
+  expect(await updates()).toEqual([])
+  await fromBen({ permission_mode: null }, id)
+  await ask('library:update', 'shop', 'mika', true)
+  const { name, role, instructions, model, permissionMode } = file() ?? {}
+  expect([name, role, instructions, model, permissionMode]).toEqual([
+    'Mika',
+    'Bakes',
+    'Knead.',
+    'opus',
+    undefined,
+  ])
+  expect(offices.get('shop')?.agents.get('mika')?.config.prompt).toContain('Knead.')
+  expect(await updates()).toEqual([])
+})
+
+it.runIf(hasKeyring)('says why an entry can’t be had or removed', async () => {
+  const id = await fromBen({})
+  await ask('library:add', 'shop', id)
+  await (await teamServer()).sql("update team_members set role = 'member' where user_id = $1", ana.id)
+  expect(await ask('library:list', team)).toMatchObject([{ name: 'Mika', canEdit: false }])
+  await expect(ask('library:remove', id)).rejects.toThrow('Only who shared it can remove it')
+  await fromBen({ role: 'New' }, id)
+  await signOut()
+  const signedOut = 'Sign in to your team first'
+  expect(await updates()).toEqual([])
+  await expect(ask('library:update', 'shop', 'mika', true)).rejects.toThrow(signedOut)
+  await expect(ask('library:add', 'shop', id)).rejects.toThrow(signedOut)
+  await expect(ask('library:remove', id)).rejects.toThrow(signedOut)
+  await expect(ask('library:list', team)).rejects.toThrow(signedOut)
+  await signIn(ana.email, ana.password)
+  done(await ben.db.from('team_agents').delete().eq('id', id).select())
+  await expect(ask('library:add', 'shop', id)).rejects.toThrow("That agent isn't in the library any more.")
+  await ask('library:remove', id)
 })
