@@ -32,10 +32,9 @@ export const DriveView: FunctionComponent<DriveViewProps> | undefined = undefine
 export const useGrants = (): readonly DriveGrant[] => NO_GRANTS
 const NO_GRANTS: readonly DriveGrant[] = []
 
-/** Sections of the app's settings: what a team shares, and the person's account with its teams. */
+/** A section of the app's settings: what a team shares. */
 export const WorkspaceSettings: FunctionComponent<{ readonly projects: readonly Project[] }> | undefined =
   undefined
-export const TeamSettings: FunctionComponent | undefined = undefined
 
 /** A note's live room, once it is known who else is there; nothing for an individual note. */
 export const useNoteCollab = (
@@ -46,7 +45,5 @@ export const useNoteCollab = (
 
 // The settings of a project
 
-/** Shares a project with a team, or ends that. */
-export const ShareSettings: FunctionComponent<{ readonly project: Project }> | undefined = undefined
 /** Says which rules of the team's workspace the project's settings have to keep to. */
 export const WorkspaceRulesNote: FunctionComponent<{ readonly projectId: string }> | undefined = undefined

@@ -3,6 +3,7 @@ import type { AuthChangeEvent, SupabaseClient, WebSocketLikeConstructor } from '
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { WebSocket } from 'ws'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import { NO_SERVER } from '../../shared/server/noServer'
 import { dataDir } from '../files/dataDir'
 import { readIfThere } from '../files/readFile'
@@ -66,6 +67,12 @@ export const isSignedIn = async (): Promise<boolean> => {
 export const isSignInKept = async (): Promise<boolean> => {
   if (!hasServer()) return false
   return (await sessionStore.getItem(storageKey(await connect()))) !== null
+}
+
+/** What proves the sign-in that is kept here. The library would ask the server for a newer one if it is old. */
+export const keptToken = async (): Promise<string | undefined> => {
+  const kept: unknown = JSON.parse((await sessionStore.getItem(storageKey(await connect()))) ?? 'null')
+  return isRecord(kept) && isText(kept.access_token) ? kept.access_token : undefined
 }
 
 /** Throws what the server refused, in its own words. */

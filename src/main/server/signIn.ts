@@ -2,7 +2,7 @@
 import { PRODUCT_ID } from '../../shared/app/brand'
 import type { TeamState } from '../../shared/server/teamServer'
 import { openAddress } from '../../shell/open'
-import { db, fail } from './client'
+import { db, fail, keptToken } from './client'
 import { checkAuthorizeUrl, loopbackSignIn } from './loopbackSignIn'
 import { serverConfig } from './serverConfig'
 import { emptySessionStore } from './sessionStore'
@@ -24,15 +24,16 @@ export const signUp = async (email: string, password: string, name: string): Pro
   return teamState()
 }
 
-/** Only here: the person's other computers stay signed in. */
+/**
+ * Only here: the person's other computers stay signed in. The library by itself asks the server first, and keeps a
+ * sign-in that it couldn't end there. Nobody has to wait for that, so the server hears of it afterwards.
+ */
 export const signOut = async (): Promise<TeamState> => {
   const { auth } = await db()
-  const { error } = await auth.signOut({ scope: 'local' })
-  if (error) {
-    // The library keeps a sign-in that it couldn't end on the server. Without it there is nothing to end there.
-    await emptySessionStore()
-    await auth.signOut({ scope: 'local' })
-  }
+  const token = await keptToken()
+  await emptySessionStore()
+  await auth.signOut({ scope: 'local' })
+  if (token) void auth.admin.signOut(token, 'local')
   return teamState()
 }
 

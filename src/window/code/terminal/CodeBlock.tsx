@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react'
-import { createContext, isValidElement, use, useEffect, useState } from 'react'
+import { createContext, isValidElement, use, useState } from 'react'
 import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/Button'
+import { CopyButton } from '../../ui/CopyButton'
 import { explainCommand, riskOf, shellCommand } from './commands'
 import { runInTerminal } from './runInTerminal'
 import '../../chat/asks/PermissionCard.css'
@@ -34,34 +35,13 @@ export const CodeBlock = ({ children }: { readonly children: ReactNode }) => {
             onClick={risk ? () => setAsking(true) : run}
           />
         )}
-        <CopyButton text={text} />
+        <CopyButton kind="quiet" text={text} />
       </div>
       <pre>{children}</pre>
       {isAsking && command && risk && (
         <RunQuestion {...{ command, risk }} onRun={run} onCancel={() => setAsking(false)} />
       )}
     </div>
-  )
-}
-
-const COPIED_MS = 1200
-
-const CopyButton = ({ text }: { readonly text: string }) => {
-  /** Counts the times, so that each shows for as long. */
-  const [copied, setCopied] = useState(0)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(setCopied, COPIED_MS, 0)
-    return () => clearTimeout(timer)
-  }, [copied])
-  const copy = async (): Promise<void> => {
-    await navigator.clipboard.writeText(text)
-    setCopied(times => times + 1)
-  }
-  return (
-    <Button kind="quiet" size="small" onClick={() => void copy()}>
-      {copied ? 'Copied' : 'Copy'}
-    </Button>
   )
 }
 

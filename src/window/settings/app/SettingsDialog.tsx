@@ -4,7 +4,8 @@ import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import { assertNever } from '../../../shared/basics/assertNever'
 import type { AppState } from '../../app/officeState'
 import { useView } from '../../app/view'
-import { TeamSettings, WorkspaceSettings } from '../../pending'
+import { WorkspaceSettings } from '../../pending'
+import { TeamSettings } from '../../server/TeamSettings'
 import { Banner } from '../../ui/Banner'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Dialog'
@@ -125,11 +126,9 @@ const Section = ({ id, edits, state, connection, onConnection, save }: SectionPr
       return WorkspaceSettings && <WorkspaceSettings projects={state.projects} />
     case 'team':
       return (
-        TeamSettings && (
-          <PrefGroup title="Team workspace" hint="Share projects, the board, notes and chat with teammates.">
-            <TeamSettings />
-          </PrefGroup>
-        )
+        <PrefGroup title="Team workspace" hint="Share projects, the board, notes and chat with teammates.">
+          <TeamSettings />
+        </PrefGroup>
       )
     case 'me':
       return (

@@ -2,7 +2,7 @@
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { View } from '../../../shared/app/view'
 import { SIMPLE_SETTINGS } from '../../../shared/app/view'
-import { TeamSettings, WorkspaceSettings } from '../../pending'
+import { WorkspaceSettings } from '../../pending'
 import type { IconName } from '../../ui/Icon'
 
 type Words = { readonly label: string; readonly title: string; readonly hint: string }
@@ -127,9 +127,8 @@ const DEV_SECTIONS: readonly string[] = ['developer']
 
 export const showsSection = (id: string, dev: boolean): boolean => dev || !DEV_SECTIONS.includes(id)
 
-/** Two of them come with the team server. */
-export const isBuilt = (id: string): boolean =>
-  id === 'workspace' ? WorkspaceSettings !== undefined : id !== 'team' || TeamSettings !== undefined
+/** One comes with the team server. */
+export const isBuilt = (id: string): boolean => id !== 'workspace' || WorkspaceSettings !== undefined
 
 /** What a view lists, in its order and its words. */
 export const sectionsOf = (

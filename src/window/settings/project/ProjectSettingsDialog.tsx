@@ -158,10 +158,8 @@ const Sections = ({ focus, ...parts }: SectionProps & { readonly focus: string |
           >
             <p className="settings-group-label">{label}</p>
             {sections.map(section => {
-              const { title, Body } = SECTIONS[section] ?? {}
+              const { title, Body } = SECTIONS[section]
               return (
-                Body &&
-                title &&
                 showsProjectSetting('developer', section) && (
                   <div
                     key={section}

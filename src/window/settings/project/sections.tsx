@@ -1,7 +1,6 @@
 /** Every section of a project's settings, with its heading. */
 import type { ReactNode } from 'react'
 import type { ProjectSetting } from '../../../shared/app/view'
-import { ShareSettings } from '../../pending'
 import { AgentSetup, DevServer, Runner } from './developerSections'
 import { Defaults, Instructions, PermissionRules, Spending, WebAccess } from './limitSections'
 import type { SectionProps } from './section'
@@ -10,11 +9,10 @@ import { Checks, ParallelWork, Sprints, Struggling, Tasks } from './workSections
 
 type Section = { readonly title: string; readonly Body: (props: SectionProps) => ReactNode }
 
-/** One that can't be shown yet is absent. */
-export const SECTIONS: Readonly<Record<ProjectSetting, Section | undefined>> = {
+export const SECTIONS: Readonly<Record<ProjectSetting, Section>> = {
   roster: { title: 'Team', Body: Roster },
   agents: { title: 'Agents', Body: Agents },
-  team: ShareSettings && { title: 'Sharing', Body: Sharing },
+  team: { title: 'Sharing', Body: Sharing },
   documents: { title: 'Documents', Body: Documents },
   tasks: { title: 'Tasks', Body: Tasks },
   goals: { title: 'Sprints', Body: Sprints },

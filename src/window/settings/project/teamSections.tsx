@@ -5,7 +5,7 @@ import { SYSTEM } from '../../../shared/app/systemWords'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { api } from '../../app/api'
 import { useAnswer } from '../../app/useAnswer'
-import { ShareSettings } from '../../pending'
+import { ShareSettings } from '../../server/ShareSettings'
 import { Button } from '../../ui/Button'
 import { errorText } from '../../ui/format'
 import { SegmentedControl } from '../../ui/SegmentedControl'
@@ -73,7 +73,7 @@ export const Agents = ({ project, files, readFiles, leave, onEditAgent }: Sectio
   )
 }
 
-export const Sharing = ({ project }: SectionProps) => ShareSettings && <ShareSettings project={project} />
+export const Sharing = ({ project }: SectionProps) => <ShareSettings project={project} />
 
 export const Documents = ({ draft, edit }: SectionProps) => (
   <div className="settings-part">
