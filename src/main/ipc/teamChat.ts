@@ -8,7 +8,11 @@ import { handle } from './channels'
 export const registerTeamChat = (): void => {
   handle('chat:channels', channels)
   handle('chat:messages', channelMessages)
-  handle('chat:send', (channelId, body, attachments) => postMessage(channelId, body, attachments))
+  handle('chat:send', async (channelId, body, attachments) => {
+    const message = await postMessage(channelId, body, attachments)
+    // It shows at once, even while nothing comes live.
+    if (message) send('chat:message', message)
+  })
   handle('chat:dm', openDm)
   handle('chat:mentions', messagesMentioning)
   handle('chat:watch', channelId =>

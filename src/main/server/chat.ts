@@ -1,4 +1,5 @@
 /** A team's chat: its channels, what was written in them, and writing there. */
+import { randomUUID } from 'node:crypto'
 import { withTexts } from '../../shared/basics/shapes'
 import { soundText } from '../../shared/basics/soundText'
 import type { Channel, ChatAttachment, InboxMessage, TeamMessage } from '../../shared/server/teamServer'
@@ -117,25 +118,45 @@ export const toMessage = (row: MessageRow): TeamMessage => ({
 
 const isAttachment = withTexts('kind', 'id', 'label')
 
-/** Writes as the signed-in person, or as one of their agents. */
+/** The last message whose fate isn't known: the server may have taken it without being able to say so. */
+let unsure: { readonly said: string; readonly id: string } | undefined
+
+const TAKEN = '23505' // As PostgreSQL puts it: the id is there already.
+
+/**
+ * Writes as the signed-in person, or as one of their agents. What is tried again is there only once. The answer is the
+ * message, unless it was there already.
+ */
 export const postMessage = async (
   channelId: string,
   body: string,
   attachments: readonly ChatAttachment[] = [],
   asAgent?: { readonly agent: string; readonly project: string },
-): Promise<void> => {
+): Promise<TeamMessage | undefined> => {
   const me = await myId()
   if (!me) throw new Error('Sign in to your team’s account to write here.')
   const reply: readonly ChatAttachment[] = asAgent
     ? [{ kind: 'agent', id: asAgent.agent, label: asAgent.project }]
     : []
-  const { error } = await (await db()).from('messages').insert({
+  const message = {
     channel_id: channelId,
     author_id: me,
     body: soundText(body),
     attachments: [...attachments, ...reply],
-  })
-  fail(error)
+  }
+  const said = JSON.stringify(message)
+  const id = unsure?.said === said ? unsure.id : randomUUID()
+  unsure = { said, id }
+  const { data, error } = await (
+    await db()
+  )
+    .from('messages')
+    .insert({ id, ...message })
+    .select()
+    .single<MessageRow>()
+  if (error?.code !== TAKEN) fail(error)
+  unsure = undefined
+  return data ? toMessage(data) : undefined
 }
 
 /** The newest messages that link something, such as "ref:card:<id>". */

@@ -2,7 +2,7 @@
 
 /** Marks in the words are written so that they stay words. */
 export const chatLink = (words: string, target: string): string =>
-  `[${words.replaceAll(/[!*<[\\\]_`~]/g, String.raw`\$&`)}](${target.replaceAll(/[()\s]/g, encodeURIComponent)})`
+  `[${words.replaceAll(/[!*<[\\\]_`~]/g, String.raw`\$&`)}](${target.replaceAll('(', '%28').replaceAll(')', '%29')})`
 
 const WEB = /^https?:\/\//i
 

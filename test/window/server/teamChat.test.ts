@@ -1,0 +1,74 @@
+import type { Page } from 'puppeteer-core'
+import { expect, it } from 'vitest'
+import { hasKeyring } from '../../kit/keyring'
+import { scriptedModel } from '../../kit/model'
+import { TEAM_FILES } from '../../kit/team'
+import { WALK_MS } from '../../kit/teamApp'
+import { type Teammate, teammates } from '../../kit/teammates'
+
+const BOX = '.chat-composer textarea'
+
+const openChat = async ({ app: { page } }: Teammate): Promise<Page> => {
+  await page.locator('.place::-p-text(Chat)').click()
+  await page.locator(BOX).wait()
+  return page
+}
+
+const typeIn = async (page: Page, text: string): Promise<void> => {
+  await page.locator(BOX).click()
+  await page.keyboard.type(text)
+}
+
+const say = async (page: Page, text: string): Promise<void> => {
+  await typeIn(page, text)
+  await page.keyboard.press('Enter')
+}
+
+it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS }, async () => {
+  const model = await scriptedModel()
+  model.on(/mentioned you in the team chat/, 'The menu is **done**.')
+  const { ana, ben } = await teammates({ shared: true, files: TEAM_FILES })
+  const here = await openChat(ana)
+  const there = ben.app.page
+  const texts = (page: Page, selector = '.message'): Promise<string[]> =>
+    page.$$eval(selector, all => all.map(({ textContent }) => textContent))
+
+  // A mention marks the chat of whoever is elsewhere.
+  await typeIn(here, 'Morning @be')
+  await here.keyboard.press('Enter')
+  await typeIn(here, 'and all')
+  await here.keyboard.press('Enter')
+  await expect.poll(() => texts(here, '.message-text')).toEqual(['Morning @Ben and all'])
+  await there.locator('.place:has(.count-badge)::-p-text(@)').wait()
+  await openChat(ben)
+  await there.locator('.mention-me').wait()
+  expect(await there.$('.place .count-badge')).toBeNull()
+
+  // An agent answers in its owner's name.
+  await typeIn(here, 'How far are we, @ada')
+  await here.keyboard.press('Enter')
+  await here.keyboard.press('Enter')
+  await there.locator(".message-agent::-p-text(Ana's agent)").wait()
+  await here.locator('.message-agent::-p-text(your agent)').wait()
+
+  await say(here, '/card')
+  await here.keyboard.press('Enter')
+  await here.locator('::-p-text(Give the card a title)').wait()
+  await typeIn(here, 'Fix [the] checkout')
+  await here.keyboard.press('Enter')
+  await here.locator('.chat-ref::-p-text(Fix [the] checkout)').wait()
+  await expect.poll(() => ana.cardOf('Fix [the] checkout')).toMatchObject({ column: 'todo' })
+
+  await say(here, '/note Launch plan')
+  await here.locator('.chat-ref::-p-text(Launch plan)').wait()
+  expect((await ana.office()).notes).toMatchObject([{ title: 'Launch plan' }])
+
+  ana.wire.set('cut')
+  await say(here, '/card Soap')
+  await here.locator('.chat-composer-note').wait()
+  ana.wire.set('up')
+  await here.keyboard.press('Enter')
+  await here.locator('.chat-ref::-p-text(Soap)').wait()
+  const soap = (await ana.office()).board.filter(({ title }) => title === 'Soap')
+  expect(soap).toHaveLength(1)
+})
