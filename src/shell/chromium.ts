@@ -26,7 +26,8 @@ const COMMON = [
   '--disable-background-networking',
   '--disable-breakpad',
   '--disable-search-engine-choice-screen',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication',
+  // With its background fetches the browser compiles our scripts anew at every start, past the code it has kept.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,BackgroundResourceFetch',
 ]
 
 export type ChromiumStart = {
