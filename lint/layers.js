@@ -18,7 +18,8 @@ const floorOf = path => {
   return floor < 0 ? FLOORS.length : floor
 }
 
-const BROWSER_DRIVER = 'puppeteer-core'
+/** The orders that the browser takes. */
+const BROWSER_PROTOCOL = 'devtools-protocol'
 
 /** The path of a file from the project's folder, with forward slashes. */
 const projectPath = file => {
@@ -47,8 +48,8 @@ const imports = {
     const check = node => {
       const specifier = node.source?.value
       if (typeof specifier !== 'string') return
-      if (specifier === BROWSER_DRIVER && layer !== 'src/shell') {
-        context.report({ node, message: 'Only src/shell may import the browser driver.' })
+      if (specifier.startsWith(BROWSER_PROTOCOL) && layer !== 'src/shell') {
+        context.report({ node, message: 'Only src/shell may give the browser orders.' })
       }
       if (!specifier.startsWith('.')) return
       const to = target(from, specifier)

@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Protocol } from 'puppeteer-core'
+import type { Protocol } from 'devtools-protocol'
 import type {
   DesktopEvents,
   FileToOpen,
@@ -210,7 +210,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** Ends the window for good, without "closed". A browser that takes too long is left to end with the engine. */
   async close(): Promise<void> {
     this.removeAllListeners()
-    const ended = this.#opened?.then(({ browser }) => browser.close()).catch(ignoreClosed)
+    const ended = this.#opened?.then(({ browser }) => browser.send('Browser.close')).catch(ignoreClosed)
     await Promise.race([Promise.all([ended, this.#ended, this.embeddedPages.close()]), wait(CLOSE_MS)])
     ;(await this.#server)?.close()
   }
@@ -250,9 +250,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     return opened
   }
 
-  #watchEnd({ browser, ended }: Chromium): void {
+  #watchEnd({ closed, ended }: Chromium): void {
     this.#ended = ended
-    browser.once('disconnected', () => {
+    void closed.then(() => {
       this.#opened = undefined
       this.#state = NEW
       void ended.then(([code, signal]) => {

@@ -1,11 +1,10 @@
-/** Starts the person's own Chromium over a pipe and gives its driver. Nothing outside this folder knows of it. */
+/** Starts the person's own Chromium with a pipe that leads to it. Nothing outside this folder knows of it. */
 import { execFileSync, spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Browser } from 'puppeteer-core'
-import { browserPipe } from './browserPipe'
+import { linkBrowser, type BrowserLink, type Session } from './devtools'
 import { findChromium } from './findChromium'
 
 /** A cold start on a busy old computer takes its time. */
@@ -30,42 +29,52 @@ const COMMON = [
   '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,BackgroundResourceFetch',
 ]
 
-export type ChromiumStart = {
+export type ChromiumStart<Begun> = {
   /** The folder with what this browser keeps: local storage, sign-ins, caches. */
   readonly profile: string
   readonly hidden: boolean
   readonly args: readonly string[]
+  /** What it is told first. These orders wait for it while it starts, and their answers say that it has. */
+  readonly begin: (browser: Session) => Promise<Begun>
 }
 
-export type Chromium = {
-  readonly browser: Browser
+export type Chromium<Begun = unknown> = BrowserLink & {
+  readonly begun: Begun
   /** How its process ended. */
   readonly ended: Promise<ChromiumEnd>
 }
 export type ChromiumEnd = readonly [code: number | null, signal: NodeJS.Signals | null]
 
-export const startChromium = async ({ profile, hidden, args }: ChromiumStart): Promise<Chromium> => {
+export const startChromium = async <Begun>({
+  profile,
+  hidden,
+  args,
+  begin,
+}: ChromiumStart<Begun>): Promise<Chromium<Begun>> => {
   const executablePath = findChromium()
   if (!executablePath) {
     throw new Error('Halvo needs Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
   }
   await leftoverGone(profile)
   neverOfferPasswords(profile)
-  const start = (): Promise<Chromium> =>
-    launch(executablePath, [
-      ...COMMON,
-      `--user-data-dir=${profile}`,
-      ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
-      // Chromium refuses to start as root with its sandbox on.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...args,
-    ])
+  const words = [
+    ...COMMON,
+    `--user-data-dir=${profile}`,
+    ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
+    // Chromium refuses to start as root with its sandbox on.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...args,
+  ]
+  const start = (): Promise<Chromium<Begun>> => launch(executablePath, words, begin)
   // One that ends at once was killed, or it handed over to an earlier one that was about to end.
   return await start().catch(() => wait(RETRY_MS).then(start))
 }
 
-/** Starting takes longest, so the driver's own code is only read once the browser is on its way. */
-const launch = async (program: string, args: readonly string[]): Promise<Chromium> => {
+const launch = async <Begun>(
+  program: string,
+  args: readonly string[],
+  begin: ChromiumStart<Begun>['begin'],
+): Promise<Chromium<Begun>> => {
   const child = spawn(program, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // The engine decides how the app ends, not a Ctrl+C that reaches all programs of a terminal.
@@ -75,21 +84,19 @@ const launch = async (program: string, args: readonly string[]): Promise<Chromiu
     child.once('exit', (code, signal) => resolve([code, signal]))
     child.once('error', () => resolve([null, null]))
   })
-  const transport = browserPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  const { default: puppeteer } = await import('puppeteer-core')
-  const connected = puppeteer.connect({ transport, defaultViewport: null })
+  const { browser, closed } = linkBrowser(child.stdio[3] as Writable, child.stdio[4] as Readable)
   const tooLate = new AbortController()
   try {
-    const browser = await Promise.race([
-      connected,
-      ended.then(([code, signal]) => {
+    const begun = await Promise.race([
+      begin(browser),
+      ended.then(([code, signal]): never => {
         throw new Error(`The browser ended with ${signal ?? `code ${code}`}.`)
       }),
-      wait(START_MS, undefined, { signal: tooLate.signal }).then(() => {
+      wait(START_MS, undefined, { signal: tooLate.signal }).then((): never => {
         throw new Error("The browser doesn't answer.")
       }),
     ])
-    return { browser, ended }
+    return { browser, closed, ended, begun }
   } catch (error) {
     child.kill('SIGKILL')
     throw error

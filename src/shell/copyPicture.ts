@@ -1,10 +1,10 @@
 /** Puts pictures on the system's clipboard. Only a page can reach it, and only while it has the focus. */
 import { readFile } from 'node:fs/promises'
-import type { CDPSession } from 'puppeteer-core'
+import type { Session } from './devtools'
 import { contentType } from './contentType'
 
 /** Copies an image file as PNG, which every program takes. Gives false when the browser can't read it as an image. */
-export const copyPicture = async (session: CDPSession, file: string): Promise<boolean> => {
+export const copyPicture = async (session: Session, file: string): Promise<boolean> => {
   const picture = await readFile(file)
   const address = `data:${contentType(file)};base64,${picture.toString('base64')}`
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {

@@ -1,12 +1,12 @@
 /** Serves the private file scheme to the page, by answering its requests before they reach any network. */
 import { readFile } from 'node:fs/promises'
-import type { CDPSession } from 'puppeteer-core'
+import type { Session } from './devtools'
 import { FILE_SCHEME } from '../shared/app/brand'
 import { contentType } from './contentType'
 
 /** `fileFor` gives the local file behind an address, or nothing when the page may not see one. */
 export const serveFileScheme = async (
-  session: CDPSession,
+  session: Session,
   fileFor: (address: string) => string | undefined,
 ): Promise<void> => {
   session.on('Fetch.requestPaused', ({ requestId, request }) => {

@@ -1,9 +1,9 @@
 /** Opens the browser that is the app's window, and makes its one page ready for the app. */
 import { join } from 'node:path'
-import type { Browser, CDPSession, Target } from 'puppeteer-core'
 import { PACKAGED } from '../shared/app/build'
 import { startChromium, type Chromium } from './chromium'
 import { switchValue } from './commandLine'
+import type { Session } from './devtools'
 import { serveFileScheme } from './fileScheme'
 import { userDataFolder } from './folders'
 import { openAddress } from './open'
@@ -29,16 +29,16 @@ export type WindowLook = {
 export const WINDOW_CLASS = 'chrome-_text_html,-Default'
 
 export type OpenWindow = {
-  readonly browser: Browser
+  readonly browser: Session
   /** The way to give the page orders. */
-  readonly session: CDPSession
+  readonly session: Session
   /** Gives the page the server's secret. It is lost when the browser's network process ends. */
   readonly letIn: () => Promise<unknown>
 }
 
 /**
- * Resolves with an empty window in the colour of its ground. `onStarted` is given the browser as soon as there is
- * one: from then on it can end by itself.
+ * Resolves with an empty window in the colour of its ground, which may load the app. `onStarted` is given the browser
+ * as soon as there is one: from then on it can end by itself.
  */
 export const openWindow = async (
   look: WindowLook,
@@ -59,18 +59,15 @@ export const openWindow = async (
       '--test-type',
       ...(port && !PACKAGED ? [`--remote-debugging-port=${port}`] : []),
     ],
+    begin: firstPage,
   })
   onStarted(chromium)
-  const { browser } = chromium
-  const ended = new AbortController()
-  browser.once('disconnected', () => ended.abort())
-  const target = await browser.waitForTarget(isPage, { timeout: 0, signal: ended.signal })
-  keepOnePage(browser, target)
-  const session = await target.createCDPSession()
-  // No way may lead back from the app to the empty page.
-  browser.on('targetchanged', () => {
-    session.send('Page.resetNavigationHistory').catch(ignoreClosed)
-  })
+  const { browser, begun } = chromium
+  const { session, targetId } = begun
+  keepOnePage(browser, session, targetId)
+  const cookie = { ...server.cookie, url: WINDOW_ORIGIN, httpOnly: true, sameSite: 'Strict' } as const
+  const letIn = () => session.send('Network.setCookie', cookie)
+  let first: Promise<unknown> | undefined = letIn()
   await Promise.all([
     session.send('Inspector.enable'),
     session.send('Browser.grantPermissions', {
@@ -79,13 +76,21 @@ export const openWindow = async (
     }),
     serveFileScheme(session, fileFor),
     showAppearance(session, look.appearance),
+    first,
   ])
-  const cookie = { ...server.cookie, url: WINDOW_ORIGIN, httpOnly: true, sameSite: 'Strict' } as const
-  return { browser, session, letIn: () => session.send('Network.setCookie', cookie) }
+  return {
+    browser,
+    session,
+    letIn: () => {
+      const isIn = first ?? letIn()
+      first = undefined
+      return isIn
+    },
+  }
 }
 
 /** The page's media query follows, as it would follow the system's own change. */
-export const showAppearance = async (session: CDPSession, appearance: Appearance): Promise<void> => {
+export const showAppearance = async (session: Session, appearance: Appearance): Promise<void> => {
   const value = appearance === 'system' ? '' : appearance
   await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
 }
@@ -103,20 +108,49 @@ const emptyPage = ({ title, background, appearance }: WindowLook): string => {
   return `data:text/html,?${encodeURIComponent(page)}`
 }
 
-const isPage = (target: Target): boolean => target.type() === 'page'
+type Page = { readonly session: Session; readonly targetId: string }
+
+const PAGES = [{ type: 'page' }]
+
+const firstPage = async (browser: Session): Promise<Page> => {
+  const attached = new Promise<Page>(resolve => {
+    browser.once('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) =>
+      resolve({ session: browser.attached(sessionId), targetId }),
+    )
+  })
+  await Promise.all([
+    browser.send('Target.setDiscoverTargets', { discover: true, filter: PAGES }),
+    browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: PAGES,
+    }),
+  ])
+  return await attached
+}
 
 /** Another page that opens all the same is closed, and its address leaves the app. The app ends with its own. */
-const keepOnePage = (browser: Browser, own: Target): void => {
-  browser.on('targetcreated', target => {
-    if (target === own || !isPage(target)) return
-    openAddress(target.url())
-    void target
-      .page()
-      .then(page => page?.close())
-      .catch(ignoreClosed)
+const keepOnePage = (browser: Session, session: Session, own: string): void => {
+  const others = new Set<string>()
+  browser.on('Target.targetCreated', ({ targetInfo: { targetId, url } }) => {
+    if (targetId === own) return
+    others.add(targetId)
+    sendAway(targetId, url)
   })
-  browser.on('targetdestroyed', target => {
-    if (target === own) void browser.close().catch(ignoreClosed)
+  // Its address may come a moment after the page.
+  const sendAway = (targetId: string, url: string): void => {
+    if (!url || !others.delete(targetId)) return
+    openAddress(url)
+    browser.send('Target.closeTarget', { targetId }).catch(ignoreClosed)
+  }
+  browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
+    // No way may lead back from the app to the empty page.
+    if (targetId === own) session.send('Page.resetNavigationHistory').catch(ignoreClosed)
+    else sendAway(targetId, url)
+  })
+  browser.on('Target.targetDestroyed', ({ targetId }) => {
+    if (targetId === own) browser.send('Browser.close').catch(ignoreClosed)
   })
 }
 

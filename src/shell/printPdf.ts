@@ -1,10 +1,13 @@
+import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startChromium } from './chromium'
+import type { Session } from './devtools'
 
 const PRINT_MS = 120_000
-const MARGIN = '0.75in'
+/** In inches. */
+const MARGIN = 0.75
 
 /**
  * Prints a page, with scripts off and no network, in a hidden browser of its own: the window's closes every second
@@ -13,18 +16,51 @@ const MARGIN = '0.75in'
 export const printPdf = async (html: string): Promise<Uint8Array> => {
   const profile = await mkdtemp(join(tmpdir(), 'print-'))
   try {
-    const { browser, ended } = await startChromium({ profile, hidden: true, args: ['about:blank'] })
+    const { browser, ended, begun } = await startChromium({
+      profile,
+      hidden: true,
+      args: ['about:blank'],
+      begin: openPage,
+    })
     try {
-      const page = await browser.newPage()
-      await Promise.all([page.setJavaScriptEnabled(false), page.setOfflineMode(true)])
-      await page.setContent(html, { timeout: PRINT_MS })
-      const margin = { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN }
-      return await page.pdf({ printBackground: true, margin, waitForFonts: false, timeout: PRINT_MS })
+      return await print(begun, html)
     } finally {
-      await browser.close()
+      await browser.send('Browser.close')
       await ended
     }
   } finally {
     await rm(profile, { recursive: true, force: true, maxRetries: 10 })
   }
+}
+
+const openPage = async (browser: Session): Promise<Session> => {
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' })
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+  return browser.attached(sessionId)
+}
+
+const print = async (page: Session, html: string): Promise<Uint8Array> => {
+  const signal = AbortSignal.timeout(PRINT_MS)
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Emulation.setScriptExecutionDisabled', { value: true }),
+    page.send('Network.emulateNetworkConditions', {
+      offline: true,
+      latency: 0,
+      downloadThroughput: -1,
+      uploadThroughput: -1,
+    }),
+  ])
+  const loaded = once(page, 'Page.loadEventFired', { signal })
+  const expression = `document.open(); document.write(${JSON.stringify(html)}); document.close()`
+  await page.send('Runtime.evaluate', { expression })
+  await loaded
+  const { data } = await page.send('Page.printToPDF', {
+    printBackground: true,
+    marginTop: MARGIN,
+    marginBottom: MARGIN,
+    marginLeft: MARGIN,
+    marginRight: MARGIN,
+  })
+  return Buffer.from(data, 'base64')
 }

@@ -19,11 +19,10 @@ import type { OfficeAction } from '../../src/shared/channels/actions'
 import type { DesktopEvents, DesktopRequests } from '../../src/shared/channels/desktop'
 import type { Snapshot, WindowEvent } from '../../src/shared/channels/officeEvents'
 import type { ChatMessage, NewMessage } from '../../src/shared/chat/chat'
-import { startChromium } from '../../src/shell/chromium'
-import { startWindowServer, WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
+import { startWindowServer, WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import { storageKey } from '../../src/window/app/local'
 import { atEnd } from './cleanup'
-import { temporaryFolder } from './project'
+import { servedPage } from './servedPage'
 import { emptySnapshot } from './snapshot'
 
 type Events = AppEvents & DesktopEvents
@@ -134,23 +133,7 @@ export async function openWindow(
     },
   )
   atEnd(() => server.close())
-  const { browser, ended } = await startChromium({
-    profile: await temporaryFolder(),
-    hidden: true,
-    args: [`--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`, '--window-size=1200,800'],
-  })
-  atEnd(async () => {
-    await browser.close()
-    await ended
-  })
-  await browser.setCookie({
-    ...server.cookie,
-    domain: WINDOW_HOST,
-    path: '/',
-    httpOnly: true,
-    sameSite: 'Strict',
-  })
-  const page = await browser.newPage()
+  const page = await servedPage(server, '1200,800')
   if (!projects)
     await page.evaluateOnNewDocument(key => localStorage.setItem(key, 'p'), storageKey('lastProject'))
   const places = JSON.stringify({ p: home ? 'home' : 'chat' })

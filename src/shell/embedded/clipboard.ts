@@ -2,16 +2,16 @@
  * The clipboard of a hidden browser. It is one of its own, apart from the system's, and only a page can reach it:
  * so one blank page of the shell reads what the visited pages copy and writes what the person pastes.
  */
-import type { CDPSession } from 'puppeteer-core'
+import type { Session } from '../devtools'
 import type { Copied } from '../../shared/channels/embeddedPages'
 
 /** Nothing answers at this address but the shell. Only pages of secure sites may use a clipboard. */
 export const CLIPBOARD_ORIGIN = 'https://clipboard.invalid'
 
 export class HiddenClipboard {
-  readonly #session: CDPSession
+  readonly #session: Session
 
-  private constructor(session: CDPSession) {
+  private constructor(session: Session) {
     this.#session = session
   }
 
@@ -19,7 +19,7 @@ export class HiddenClipboard {
    * Takes a blank page, whose browser lets `CLIPBOARD_ORIGIN` use the clipboard. `onCopy` hears what other pages
    * copy, also what they copied before.
    */
-  static async open(session: CDPSession, onCopy: (copied: Copied) => void): Promise<HiddenClipboard> {
+  static async open(session: Session, onCopy: (copied: Copied) => void): Promise<HiddenClipboard> {
     session.on('Fetch.requestPaused', ({ requestId }) => {
       const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
       void session

@@ -3,7 +3,7 @@
  * sign-ins, caches) lies in its profile folder and stays in that project.
  */
 import { EventEmitter, once } from 'node:events'
-import type { CDPSession, Connection } from 'puppeteer-core'
+import type { Session } from '../devtools'
 import type { Copied } from '../../shared/channels/embeddedPages'
 import { startChromium } from '../chromium'
 import { CLIPBOARD_ORIGIN, HiddenClipboard } from './clipboard'
@@ -27,19 +27,17 @@ type Events = {
 }
 
 export class HiddenBrowser extends EventEmitter<Events> {
-  readonly #session: CDPSession
-  readonly #connection: Connection
+  readonly #browser: Session
   readonly #pages = new Set<string>()
   #clipboard: Promise<HiddenClipboard> | undefined
 
-  private constructor(session: CDPSession, connection: Connection) {
+  private constructor(browser: Session) {
     super()
-    this.#session = session
-    this.#connection = connection
+    this.#browser = browser
   }
 
   static async start({ profile, userAgent, silent }: HiddenBrowserStart): Promise<HiddenBrowser> {
-    const { browser } = await startChromium({
+    const { closed, begun } = await startChromium({
       profile,
       hidden: false, // That would also take away scroll bars and sound.
       args: [
@@ -50,23 +48,23 @@ export class HiddenBrowser extends EventEmitter<Events> {
         '--deny-permission-prompts',
         // A page may ask for a window at any time: it gets none, see `#takeOver`.
         '--disable-popup-blocking',
-        // A page that comes back out of this cache is lost to the driver.
+        // A page that comes back out of this cache is lost to the engine.
         '--disable-back-forward-cache',
         ...(silent ? ['--mute-audio'] : []),
       ],
+      begin: async browser => {
+        const started = new HiddenBrowser(browser)
+        await started.#prepare()
+        return started
+      },
     })
-    const session = await browser.target().createCDPSession()
-    const connection = session.connection()
-    if (!connection) throw new Error('The browser ended while it started.')
-    const started = new HiddenBrowser(session, connection)
-    browser.once('disconnected', () => started.#ended())
-    await started.#prepare()
-    return started
+    void closed.then(() => begun.#ended())
+    return begun
   }
 
   /** Opens a blank page that sleeps until something shows or uses it. */
-  async openPage(): Promise<{ readonly id: string; readonly session: CDPSession }> {
-    const { targetId } = await this.#session.send('Target.createTarget', {
+  async openPage(): Promise<{ readonly id: string; readonly session: Session }> {
+    const { targetId } = await this.#browser.send('Target.createTarget', {
       url: 'about:blank',
       newWindow: true,
       background: true,
@@ -77,20 +75,20 @@ export class HiddenBrowser extends EventEmitter<Events> {
   }
 
   /** A connection of its own to a page. */
-  async attach(pageId: string): Promise<CDPSession> {
-    const { sessionId } = await this.#session.send('Target.attachToTarget', {
+  async attach(pageId: string): Promise<Session> {
+    const { sessionId } = await this.#browser.send('Target.attachToTarget', {
       targetId: pageId,
       flatten: true,
     })
-    return this.#find(sessionId)
+    return this.#browser.attached(sessionId)
   }
 
-  async detach(session: CDPSession): Promise<void> {
-    await this.#session.send('Target.detachFromTarget', { sessionId: session.id() })
+  async detach(session: Session): Promise<void> {
+    await this.#browser.send('Target.detachFromTarget', { sessionId: session.id })
   }
 
   async closePage(pageId: string): Promise<void> {
-    await this.#session.send('Target.closeTarget', { targetId: pageId })
+    await this.#browser.send('Target.closeTarget', { targetId: pageId })
   }
 
   /** What its pages copy and paste. */
@@ -105,27 +103,21 @@ export class HiddenBrowser extends EventEmitter<Events> {
   /** Ends it, with all it keeps written to disk. */
   async close(): Promise<void> {
     const gone = once(this, 'gone')
-    await this.#session.send('Browser.close').catch(ignoreClosed)
+    await this.#browser.send('Browser.close').catch(ignoreClosed)
     await gone
   }
 
   async #prepare(): Promise<void> {
-    // Else the driver takes hold of every new page and lets it load.
-    await this.#connection.send('Target.setAutoAttach', {
-      autoAttach: false,
-      waitForDebuggerOnStart: false,
-      flatten: true,
-    })
-    this.#session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
-      const session = this.#find(sessionId)
+    this.#browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
+      const session = this.#browser.attached(sessionId)
       const ready = openerId ? this.#takeOver(session, targetId, openerId) : Promise.resolve()
       void ready.then(() => session.send('Runtime.runIfWaitingForDebugger')).catch(ignoreClosed)
     })
-    this.#session.on('Target.targetDestroyed', ({ targetId }) => this.#closed(targetId))
+    this.#browser.on('Target.targetDestroyed', ({ targetId }) => this.#closed(targetId))
     await Promise.all([
-      this.#session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-      this.#session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
-      this.#session.send('Target.setAutoAttach', {
+      this.#browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      this.#browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+      this.#browser.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
@@ -135,7 +127,7 @@ export class HiddenBrowser extends EventEmitter<Events> {
   }
 
   /** Closes a new window before it sends its first request, and passes on where that would have gone. */
-  async #takeOver(popup: CDPSession, id: string, opener: string): Promise<void> {
+  async #takeOver(popup: Session, id: string, opener: string): Promise<void> {
     popup.once('Fetch.requestPaused', ({ request }) => {
       void this.closePage(id).catch(ignoreClosed)
       this.emit('popup', opener, request.url)
@@ -153,18 +145,12 @@ export class HiddenBrowser extends EventEmitter<Events> {
   }
 
   async #openClipboard(): Promise<HiddenClipboard> {
-    await this.#session.send('Browser.grantPermissions', {
+    await this.#browser.send('Browser.grantPermissions', {
       origin: CLIPBOARD_ORIGIN,
       permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
     })
     const { session } = await this.openPage()
     return await HiddenClipboard.open(session, copied => this.emit('copied', copied))
-  }
-
-  #find(sessionId: string): CDPSession {
-    const session = this.#connection.session(sessionId)
-    if (!session) throw new Error('The page was closed.')
-    return session
   }
 }
 

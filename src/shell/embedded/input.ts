@@ -1,11 +1,12 @@
 /** Passes what the person does over a page's picture on to the page. */
-import type { CDPSession, Protocol } from 'puppeteer-core'
+import type { Protocol } from 'devtools-protocol'
+import type { Session } from '../devtools'
 import type { HeldKeys, PageInput } from '../../shared/channels/embeddedPages'
 
 export type DirectInput = Exclude<PageInput, { readonly type: 'paste' }>
 
 /** `scale` is how much larger the picture is than the page: places count on the picture. */
-export const sendInput = async (session: CDPSession, input: DirectInput, scale: number): Promise<void> => {
+export const sendInput = async (session: Session, input: DirectInput, scale: number): Promise<void> => {
   switch (input.type) {
     case 'mouse': {
       const { action, x, y, button, buttons, clicks, held } = input

@@ -2,7 +2,7 @@
  * What the shell itself does inside a visited page and its frames. It runs in a world of its own, where the
  * page's scripts neither see nor reach it. It is text because nothing here may stem from the engine's own code.
  */
-import type { CDPSession } from 'puppeteer-core'
+import type { Session } from '../devtools'
 
 /** What that script tells: the cursor under the pointer and the page's title. */
 export type Told = { readonly cursor?: string; readonly title?: string }
@@ -11,14 +11,13 @@ const WORLD = 'shell'
 const TELL = 'tellShell'
 
 /** Puts the script into a page and into every frame that comes to it, from other sites too. */
-export const listenInside = async (session: CDPSession, onTold: (told: Told) => void): Promise<void> => {
+export const listenInside = async (session: Session, onTold: (told: Told) => void): Promise<void> => {
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === TELL) onTold(JSON.parse(payload) as Told)
   })
   // Frames of other sites run in processes of their own, and each has its own session.
   session.on('Target.attachedToTarget', ({ sessionId }) => {
-    const frame = session.connection()?.session(sessionId)
-    if (frame) void listenInside(frame, onTold).catch(() => undefined) // The frame left at once.
+    void listenInside(session.attached(sessionId), onTold).catch(() => undefined) // The frame left at once.
   })
   await Promise.all([
     session.send('Runtime.enable'),

@@ -1,7 +1,8 @@
 /** A page of another site: driven by the engine, and shown and used through the window, both at once. */
 import { EventEmitter, once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { CDPSession, Protocol } from 'puppeteer-core'
+import type { Protocol } from 'devtools-protocol'
+import type { Session } from '../devtools'
 import type {
   PageCommand,
   PageInput,
@@ -46,7 +47,7 @@ type Events = {
 type Parts = {
   readonly id: string
   readonly partition: string
-  readonly session: CDPSession
+  readonly session: Session
   readonly browser: HiddenBrowser
   /** Tells the window. */
   readonly tell: (news: PageNews) => void
@@ -59,7 +60,7 @@ export class EmbeddedPage extends EventEmitter<Events> {
   readonly id: string
   /** The browser session that it lives in. */
   readonly partition: string
-  readonly #session: CDPSession
+  readonly #session: Session
   readonly #browser: HiddenBrowser
   readonly #tell: (news: PageNews) => void
   readonly #picture: PagePicture

@@ -1,5 +1,5 @@
 /** The page as the window shows it: its size, and pictures of it whenever something on it changes. */
-import type { CDPSession } from 'puppeteer-core'
+import type { Session } from '../devtools'
 import type { PageNews, PageView } from '../../shared/channels/embeddedPages'
 import { ignoreClosed } from './hiddenBrowser'
 import { onceActive } from './onceActive'
@@ -13,7 +13,7 @@ const AHEAD = 3
 const FIRST_VIEW: PageView = { shown: false, width: 1280, height: 800, scale: 1 }
 
 export class PagePicture {
-  readonly #session: CDPSession
+  readonly #session: Session
   #view = FIRST_VIEW
   /** How many frames the window has yet to draw. */
   #waiting = 0
@@ -21,7 +21,7 @@ export class PagePicture {
   /** Starts and stops of the frames follow each other. */
   #frames: Promise<void> = Promise.resolve()
 
-  constructor(session: CDPSession, tell: (news: PageNews) => void) {
+  constructor(session: Session, tell: (news: PageNews) => void) {
     this.#session = session
     session.on('Page.screencastFrame', ({ data, sessionId: cast }) => {
       this.#waiting++

@@ -4,12 +4,12 @@ import { build } from 'vite'
 import { expect, test, vi } from 'vitest'
 import { bridgeBundle, windowBundle } from '../../../scripts/build/bundles.js'
 import type { PageNews } from '../../../src/shared/channels/embeddedPages'
-import { startChromium } from '../../../src/shell/chromium'
 import { EmbeddedPages } from '../../../src/shell/embeddedPages'
 import { setUserDataFolder } from '../../../src/shell/folders'
-import { startWindowServer, WINDOW_HOST, WINDOW_ORIGIN } from '../../../src/shell/windowServer'
+import { startWindowServer, WINDOW_ORIGIN } from '../../../src/shell/windowServer'
 import { atEnd } from '../../kit/cleanup'
 import { temporaryFolder } from '../../kit/project'
+import { servedPage } from '../../kit/servedPage'
 import { startSite } from '../../kit/site'
 
 const PATIENCE = { timeout: 10_000 }
@@ -35,17 +35,7 @@ const startWindow = async () => {
   const others = { request: () => undefined, message: () => undefined }
   const server = await startWindowServer({ folder }, pages.before(others))
   atEnd(() => server.close())
-  const { browser, ended } = await startChromium({
-    profile: await temporaryFolder(),
-    hidden: true,
-    args: [`--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`, '--window-size=800,600'],
-  })
-  atEnd(async () => {
-    await browser.close()
-    await ended
-  })
-  await browser.setCookie({ ...server.cookie, domain: WINDOW_HOST, path: '/', httpOnly: true })
-  const page = await browser.newPage()
+  const page = await servedPage(server, '800,600')
   await page.goto(WINDOW_ORIGIN)
   return { page, pages, frames: () => frames }
 }
