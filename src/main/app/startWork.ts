@@ -14,6 +14,7 @@ import { accountFile } from '../files/dataDir'
 import { setContextStore } from '../files/profile'
 import { readJson } from '../files/store'
 import { registerIpc } from '../ipc'
+import { prepareSnapshot } from '../ipc/app'
 import { silenceExpectedWarnings } from '../runtimes/sdkWarnings'
 import { refreshTeamSpend } from '../server/projectRules'
 import { onAuthLink, signInLinkOf } from '../server/signInLinks'
@@ -43,6 +44,7 @@ export const startWork = async (): Promise<void> => {
   beginFirstRunIfNew(app.projects.length)
   openProjects()
   registerIpc()
+  prepareSnapshot() // The browser is still starting.
 }
 
 /** What would only keep the window waiting. */

@@ -36,6 +36,17 @@ export const registerApp = (): void => {
   })
 }
 
+/** Writes now what the page asks for first. Each office keeps its part, so that the answer is quick. */
+export const prepareSnapshot = (): void => {
+  for (const office of offices.values()) {
+    try {
+      office.snapshotJson()
+    } catch {
+      // The snapshot itself says so.
+    }
+  }
+}
+
 /**
  * Taken, written and answered in one step: events that come later then reach the window later. Every renamed or
  * pinned project asks for all of it again, so each office keeps what it wrote before.
