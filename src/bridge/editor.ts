@@ -10,6 +10,7 @@ export const editorApi = {
   noteCollabSend: request('notes:collab-send'),
   noteCollabLeave: request('notes:collab-leave'),
   onNoteCollab: event('notes:collab-msg'),
+  onNoteRoom: event('notes:collab-room'),
   searchInFiles: request('files:grep'),
   openPath: request('path:open'),
   copyImage: request('image:copy'),

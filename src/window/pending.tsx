@@ -6,7 +6,6 @@
 import type { FunctionComponent } from 'react'
 import type { Project } from '../shared/app/projects'
 import type { DriveGrant, TeamMember } from '../shared/server/teamServer'
-import type { LiveRoom } from './documents/editor/liveRoom'
 import type { OfficeState } from './app/officeState'
 
 type OnOffice = { readonly office: OfficeState }
@@ -35,13 +34,6 @@ const NO_GRANTS: readonly DriveGrant[] = []
 /** A section of the app's settings: what a team shares. */
 export const WorkspaceSettings: FunctionComponent<{ readonly projects: readonly Project[] }> | undefined =
   undefined
-
-/** A note's live room, once it is known who else is there; nothing for an individual note. */
-export const useNoteCollab = (
-  _projectId: string | undefined,
-  _noteId: string,
-  _individual: boolean,
-): LiveRoom | undefined => undefined
 
 // The settings of a project
 

@@ -85,7 +85,11 @@ export const uploadFile = async (
 }
 
 /** Copies in one pass, and gives the SHA-256 of what it copied. */
-export const copyHashed = async (source: string, target: string, onProgress: OnProgress): Promise<string> => {
+export const copyHashed = async (
+  source: string,
+  target: string,
+  onProgress: OnProgress = () => undefined,
+): Promise<string> => {
   const { size } = await stat(source)
   const hash = createHash('sha256')
   let sent = 0

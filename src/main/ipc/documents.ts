@@ -17,7 +17,7 @@ import {
 import { fileName } from '../documents/fileIndex'
 import { folderSharing } from '../documents/libraries'
 import { writeText } from '../files/store'
-import { fileCloud, teamStorage } from '../office/pending'
+import { fileCloud, teamStorage } from '../server/files'
 import { handle } from './channels'
 import { saveAt } from './saveAs'
 

@@ -1,10 +1,11 @@
-/** The channels of the code editor's language servers. */
+/** The channels of the code editor's language servers, and of notes that several people write at once. */
 import { resolve } from 'node:path'
 import type { LspClient } from '../code/servers/lspClient'
 import { LspPool } from '../code/servers/lspPool'
 import { ANY_TEXT, textInFolderSoon } from '../files/inFolder'
 import { pathWithin } from '../files/isWithin'
 import { folderOf } from '../app/projects/projects'
+import { enterNoteRoom, leaveNoteRoom, sayInNoteRoom } from '../server/noteRooms'
 import { handle } from './channels'
 
 /** Apart from those that agents ask: what the person has typed and not saved is nobody else's business. */
@@ -38,6 +39,10 @@ export const registerEditor = (): void => {
       return null // The editor looks for the answer in its own way.
     }
   })
+
+  handle('notes:collab-join', async (id, noteId) => (await enterNoteRoom(id, noteId)) ?? null)
+  handle('notes:collab-send', sayInNoteRoom)
+  handle('notes:collab-leave', leaveNoteRoom)
 }
 
 /** Tells a server of a document, if there is a server. What goes wrong there is no concern of who types. */

@@ -9,23 +9,16 @@ export type Rooms<List extends readonly Room[]> = Together<
 >
 
 /** A group of an Office's methods: a table of functions that run on the Office. */
-export type Methods<Group> = { [Name in keyof Group]: OmitThisParameter<Group[Name]> }
+type Methods<Group> = { [Name in keyof Group]: OmitThisParameter<Group[Name]> }
 
-/**
- * Installs the rooms' methods on a class, as if they had been written in it. Two groups can't have a method of one
- * name; only the stand-ins give way.
- */
-export const install = (
-  type: { readonly prototype: object },
-  rooms: readonly Room[],
-  standIns: object,
-): void => {
+/** Installs the rooms' methods on a class, as if they had been written in it. No two may have the same name. */
+export const install = (type: { readonly prototype: object }, rooms: readonly Room[]): void => {
   const built = new Map<string, unknown>()
   for (const [name, method] of rooms.flatMap(room => room.methods).flatMap(Object.entries)) {
     if (built.has(name)) throw new Error(`Two groups have a method named ${name}.`)
     built.set(name, method)
   }
-  for (const [name, value] of [...Object.entries(standIns), ...built]) {
+  for (const [name, value] of built) {
     Object.defineProperty(type.prototype, name, { value, writable: true, configurable: true })
   }
 }

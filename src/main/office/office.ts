@@ -35,8 +35,7 @@ import { Cards } from './board/cards'
 import type { TeamSync } from './board/sharing'
 import { driveRoom } from './drive'
 import { landingRoom } from './landing'
-import { furnish, install, type Methods, type Rooms } from './methods'
-import { pendingMethods } from './pending'
+import { furnish, install, type Rooms } from './methods'
 import { permissionsRoom } from './permissions'
 import { planningRoom } from './planning'
 import { autopilotRoom } from './planning/autopilot'
@@ -107,7 +106,7 @@ const ROOMS = [
 ] as const
 
 // What the rooms give is part of the type by this interface, and of the class by `install` and `furnish`.
-export interface Office extends Rooms<typeof ROOMS>, Methods<typeof pendingMethods> {}
+export interface Office extends Rooms<typeof ROOMS> {}
 
 export class Office {
   readonly projectId: string
@@ -255,4 +254,4 @@ export class Office {
   }
 }
 
-install(Office, ROOMS, pendingMethods)
+install(Office, ROOMS)

@@ -93,6 +93,9 @@ export const clientId = (): string => {
   return id
 }
 
+export const outOfReach = ({ url }: Pick<ServerConfig, 'url'>, cause: unknown): Error =>
+  new Error(`${OUT_OF_REACH}${url}.`, { cause })
+
 /** Node 20 has none of its own. The two packages only type their events differently. */
 const SOCKET = WebSocket as unknown as WebSocketLikeConstructor
 
@@ -123,7 +126,7 @@ const open = async (server: ServerConfig): Promise<Connection> => {
 }
 
 const reach =
-  ({ url }: ServerConfig): typeof fetch =>
+  (server: ServerConfig): typeof fetch =>
   async (input, init) => {
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), ANSWER_MS)
@@ -132,7 +135,7 @@ const reach =
       return await fetch(input, { ...init, signal })
     } catch (error) {
       if (init?.signal?.aborted) throw error
-      throw new Error(`${OUT_OF_REACH}${url}.`, { cause: error })
+      throw outOfReach(server, error)
     } finally {
       clearTimeout(timer)
     }

@@ -7,6 +7,7 @@ import { forgetChat } from './chatWatch'
 import { isSignInKept } from './client'
 import { startCodrive, stopCodrive } from './codrive'
 import { forgetNames } from './names'
+import { endNoteRooms } from './noteRooms'
 import { dropRules } from './projectRules'
 import { endProjectSyncs, startProjectSync } from './teamSync'
 import { onTeamChange, onTeammatesChange } from './teamState'
@@ -33,6 +34,7 @@ const takeTeamState = async (state: TeamState): Promise<void> => {
   if ((await isSignInKept()) || app.signedIn) return
   endProjectSyncs()
   dropRules()
+  endNoteRooms()
   forgetNames()
   forgetChat()
 }

@@ -1,4 +1,5 @@
 /** The channels of the editor: language servers, the runtimes agents run on, and editing a note together. */
+import type { Timestamp } from '../basics/timestamp'
 
 /** Whether the editor has a language server for a language. */
 export type LanguageServerStatus =
@@ -38,16 +39,31 @@ export type RuntimeOption = {
 /** A runtime with the command line to look for in place of its usual one. */
 export type CustomRuntime = { readonly runtime: string; readonly command: string }
 
-/** What the windows that edit one note together tell each other; `from` and `to` are their ids there. */
-export type NoteCollabMessage =
-  /** Just joined; `sv` says what it holds already. */
-  | { readonly k: 'hello'; readonly from: number; readonly sv: string }
-  /** The answer to one hello: everything that window lacks. */
-  | { readonly k: 'sync'; readonly from: number; readonly to: number; readonly data: string }
-  /** A change of the note. */
-  | { readonly k: 'u'; readonly from: number; readonly data: string }
-  /** Who is there, and where their carets are. */
-  | { readonly k: 'aw'; readonly from: number; readonly data: string }
+/** Where a text that several people write began. Only texts that began together can grow together. */
+export type TextStart = {
+  /** The same for everyone who begins with the same Markdown. */
+  readonly id: number
+  readonly at: Timestamp
+}
+
+/** What the windows that edit one note together tell each other. The bytes are in Base64. */
+export type NoteCollabMessage = {
+  /** The sender's id in the room. */
+  readonly from: number
+  /** How many changes it has sent by now, so that a lost one is missed. */
+  readonly sent: number
+  /** Absent while the sender has no text yet. */
+  readonly start?: TextStart
+} & (
+  | {
+      /** Asks for everything that the sender lacks; `sv` says what it holds already. */
+      readonly k: 'hello'
+      readonly sv: string
+    }
+  | { /** The answer to one hello. */ readonly k: 'sync'; readonly to: number; readonly data: string }
+  | { /** A change of the text. */ readonly k: 'u'; readonly data: string }
+  | { /** Who is there, and where their carets are. */ readonly k: 'aw'; readonly data: string }
+)
 
 export type EditorRequests = {
   'lsp:status': (language: string) => LanguageServerStatus
@@ -78,4 +94,6 @@ export type EditorRequests = {
 
 export type EditorEvents = {
   'notes:collab-msg': (projectId: string, noteId: string, message: NoteCollabMessage) => void
+  /** The room is there again after a lost connection, and with it nothing of what was said meanwhile; or it has ended. */
+  'notes:collab-room': (projectId: string, noteId: string, isThere: boolean) => void
 }

@@ -1,0 +1,206 @@
+/**
+ * A window's place in a note's room. Messages there may get lost, come twice or come late: a window notices what it
+ * missed and asks for it, and texts that began apart never flow into one.
+ */
+import {
+  applyAwarenessUpdate,
+  Awareness,
+  encodeAwarenessUpdate,
+  removeAwarenessStates,
+} from 'y-protocols/awareness'
+import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from 'yjs'
+import type { NoteCollabMessage, TextStart } from '../../../shared/channels/editor'
+import type { NoteCollab, Presence } from './liveRoom'
+
+/** A text as another window sent it whole. */
+export type SentText = { readonly start: TextStart; readonly data: string }
+
+type Options = {
+  readonly send: (message: NoteCollabMessage) => void
+  readonly user: Presence
+  /** The others' text began before this one, so it takes this one's place. */
+  readonly onElder: (text: SentText) => void
+  /** A text to go on with. */
+  readonly text?: SentText | undefined
+  /** How long others have to answer, in milliseconds. */
+  readonly wait?: number
+}
+
+type Ready = { readonly heardFromPeers: boolean }
+
+type Changed = { readonly [Kind in 'added' | 'updated' | 'removed']: readonly number[] }
+
+type Words<Message = NoteCollabMessage> = Message extends unknown
+  ? Omit<Message, 'from' | 'sent' | 'start'>
+  : never
+
+const WAIT = 700
+/** How often that is waited when the others have a text and none of it arrives. */
+const WAITS = 5
+/** What is only late isn't asked for, in milliseconds. */
+const LATE = 300
+const BETWEEN_QUESTIONS = 1000
+
+export class LiveNote implements NoteCollab {
+  readonly doc = new Doc()
+  readonly awareness = new Awareness(this.doc)
+  readonly provider = { awareness: this.awareness }
+  /** Settles once it is known whether somebody has the text already. */
+  readonly ready: Promise<Ready>
+
+  /** The document's own id changes while a note is begun. */
+  private readonly id = this.doc.clientID
+  private start: TextStart | undefined
+  private sent = 0
+  /** How many changes of each window have arrived, without a gap. */
+  private readonly heard = new Map<number, number>()
+  private othersHaveText = false
+  private destroyed = false
+  private settle: (ready: Ready) => void = () => undefined
+  private waiting: ReturnType<typeof setTimeout> | undefined
+  private question: ReturnType<typeof setTimeout> | undefined
+  private askedAt = 0
+
+  constructor(private readonly options: Options) {
+    const { user, text, wait = WAIT } = options
+    const { doc, awareness } = this
+    awareness.setLocalStateField('user', user)
+    if (text) this.take(text)
+    doc.on('update', (update: Uint8Array, origin: unknown) => {
+      if (origin === this) return
+      this.sent += 1
+      this.say({ k: 'u', data: toBase64(update) })
+    })
+    awareness.on('update', ({ added, updated, removed }: Changed, origin: unknown) => {
+      if (origin !== this) this.sayWhoIsHere([...added, ...updated, ...removed])
+    })
+    this.ready = new Promise(resolve => {
+      this.settle = resolve
+    })
+    this.catchUp()
+    if (text) this.settle({ heardFromPeers: true })
+    else this.waitForText(wait, 1)
+  }
+
+  /** Asks the others for all that this window lacks. */
+  catchUp(): void {
+    clearTimeout(this.question)
+    this.question = undefined
+    this.askedAt = Date.now()
+    this.say({ k: 'hello', sv: toBase64(encodeStateVector(this.doc)) })
+  }
+
+  receive(message: NoteCollabMessage): void {
+    const { from, sent, start } = message
+    if (this.destroyed || from === this.id) return
+    const isSame = start?.id === this.start?.id
+    const isElder = start !== undefined && this.start !== undefined && !isSame && isBefore(start, this.start)
+    this.othersHaveText ||= start !== undefined
+    switch (message.k) {
+      case 'hello': {
+        const lacks = encodeStateAsUpdate(this.doc, isSame ? fromBase64(message.sv) : undefined)
+        this.say({ k: 'sync', to: from, data: toBase64(lacks) })
+        this.sayWhoIsHere([...this.awareness.getStates().keys()])
+        break
+      }
+      case 'sync':
+        // One without a text ends no wait.
+        if (message.to !== this.id || !start) return
+        if (isElder) return this.options.onElder({ start, data: message.data })
+        if (this.start && !isSame) return
+        this.take({ start, data: message.data })
+        this.heard.set(from, sent)
+        return this.settle({ heardFromPeers: true })
+      case 'u':
+        // Before the text is here, its changes come with it.
+        if (!start || !this.start) return
+        if (!isSame) break
+        applyUpdate(this.doc, fromBase64(message.data), this)
+        if (sent === this.heardOf(from) + 1) this.heard.set(from, sent)
+        break
+      case 'aw':
+        applyAwarenessUpdate(this.awareness, fromBase64(message.data), this)
+        break
+    }
+    if (!start || !this.start) return
+    // To ask also tells those whose text is younger of this one, unless they have just been sent it.
+    const isApart = !isSame && (isElder || message.k !== 'hello')
+    if (isApart || (isSame && sent > this.heardOf(from))) this.askSoon()
+  }
+
+  seed(noteId: string, markdown: string, write: () => void): void {
+    const { doc } = this
+    const id = seedClientId(noteId, markdown)
+    this.start = { id, at: Date.now() }
+    doc.clientID = id
+    try {
+      write()
+    } finally {
+      doc.clientID = this.id
+    }
+  }
+
+  peers(): readonly Presence[] {
+    return [...this.awareness.getStates()].flatMap(([id, { user }]) =>
+      id === this.id || !user ? [] : [user as Presence],
+    )
+  }
+
+  destroy(): void {
+    if (this.destroyed) return
+    removeAwarenessStates(this.awareness, [this.id], 'local')
+    this.destroyed = true
+    clearTimeout(this.waiting)
+    clearTimeout(this.question)
+    this.awareness.destroy()
+    this.doc.destroy()
+  }
+
+  private take({ start, data }: SentText): void {
+    this.start = { id: start.id, at: Math.min(start.at, this.start?.at ?? start.at) }
+    applyUpdate(this.doc, fromBase64(data), this)
+  }
+
+  private waitForText(wait: number, times: number): void {
+    this.waiting = setTimeout(() => {
+      if (!this.othersHaveText || times === WAITS) return this.settle({ heardFromPeers: false })
+      this.catchUp()
+      this.waitForText(wait, times + 1)
+    }, wait)
+  }
+
+  private askSoon(): void {
+    const pause = Math.max(LATE, this.askedAt + BETWEEN_QUESTIONS - Date.now())
+    this.question ??= setTimeout(() => this.catchUp(), pause)
+  }
+
+  private heardOf(id: number): number {
+    return this.heard.get(id) ?? 0
+  }
+
+  private sayWhoIsHere(clients: number[]): void {
+    this.say({ k: 'aw', data: toBase64(encodeAwarenessUpdate(this.awareness, clients)) })
+  }
+
+  private say(words: Words): void {
+    if (this.destroyed) return
+    this.options.send({ ...words, from: this.id, sent: this.sent, ...(this.start && { start: this.start }) })
+  }
+}
+
+/** The text that more people may have been at for longer stays. */
+const isBefore = (a: TextStart, b: TextStart): boolean => a.at < b.at || (a.at === b.at && a.id < b.id)
+
+/** Two who begin with the same text write it as the same client, so it is there once when they meet. */
+export const seedClientId = (noteId: string, markdown: string): number => {
+  let hash = 2_166_136_261
+  for (const character of `${noteId}\n${markdown}`) {
+    hash = Math.imul(hash ^ character.charCodeAt(0), 16_777_619)
+  }
+  return hash >>> 0 || 1
+}
+
+const toBase64 = (bytes: Uint8Array): string =>
+  btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join(''))
+
+const fromBase64 = (text: string): Uint8Array => Uint8Array.from(atob(text), byte => byte.charCodeAt(0))

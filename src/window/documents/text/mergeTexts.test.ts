@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { mergeTexts } from './mergeTexts'
+
+const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
+
+it.each([
+  ['nothing of ours', 'a b', 'a b', 'a c', 'a c'],
+  ['nothing of theirs', 'a b', 'a c', 'a b', 'a c'],
+  ['two places', 'one two three', 'one 2 three', 'one two three four', 'one 2 three four'],
+  ['the same twice', 'one', 'one two', 'one two', 'one two'],
+  ['a word further along', 'x', 'x Hello wor', 'x Hello world', 'x Hello world'],
+  ['one place', 'a\n\nz', 'a\n\nours\n\nz', 'a\n\ntheirs\n\nz', 'a\n\ntheirs\n\nours\n\nz'],
+  ['a removal beside an addition', 'a b c', 'a c', 'a b c d', 'a c d'],
+  ['an empty old text', '', 'same\nours', 'same\ntheirs', 'same\ntheirs\nours'],
+  [
+    'a long text',
+    LONG,
+    `ours\n${LONG}`,
+    LONG.replace('line 2999', 'theirs'),
+    `ours\n${LONG}`.replace('line 2999', 'theirs'),
+  ],
+])('brings %s together', (_what, old, ours, theirs, merged) => {
+  expect(mergeTexts(old, ours, theirs)).toBe(merged)
+})
+
+it('leaves what the others wrote at the same place as it is', () => {
+  expect(mergeTexts('a z', 'a saved z', 'a said later z', 'theirs')).toBe('a said later z')
+})

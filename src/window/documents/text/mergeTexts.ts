@@ -1,0 +1,65 @@
+/** Brings what was changed in a text apart into what the others made of it meanwhile. */
+import { align } from '../../board/diffs/align'
+import { MAX } from '../../board/diffs/wordDiff'
+
+type Clash = 'both' | 'theirs'
+type Pieces = readonly string[]
+
+/**
+ * Takes both sides' changes of the old text, word by word. What both did alike is done once. Where each wrote something
+ * of its own at the same place, theirs stands, and with "both" ours too.
+ */
+export const mergeTexts = (old: string, ours: string, theirs: string, clash: Clash = 'both'): string => {
+  const words = wordsOf(old)
+  const [mine, other] = [changesOf(words, wordsOf(ours)), changesOf(words, wordsOf(theirs))]
+  return [...words, '']
+    .map((word, at) => {
+      const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '', clash)
+      return mine.gone.has(at) || other.gone.has(at) ? added : added + word
+    })
+    .join('')
+}
+
+const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
+
+/** The places of the old words that are gone, and what is new before each place. */
+const changesOf = (old: Pieces, now: Pieces) => {
+  const head = sameFromStart(old, now)
+  const tail = sameFromStart(old.slice(head).toReversed(), now.slice(head).toReversed())
+  const [before, after] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)]
+  // The work grows with the product of the two.
+  const isLong = Math.max(before.length, after.length) > MAX
+  const changes = isLong
+    ? [...before.map(thing => ({ kind: 'del', thing })), { kind: 'add', thing: after.join('') }]
+    : align(before, after, word => word, 'del')
+
+  const gone = new Set<number>()
+  const added = new Map<number, string>()
+  let place = head
+  for (const { kind, thing } of changes) {
+    if (kind === 'add') added.set(place, (added.get(place) ?? '') + thing)
+    else {
+      if (kind === 'del') gone.add(place)
+      place += 1
+    }
+  }
+  return { gone, added }
+}
+
+const sameFromStart = (a: Pieces, b: Pieces): number => {
+  const end = a.findIndex((word, at) => word !== b[at])
+  return end < 0 ? a.length : end
+}
+
+const bothAdded = (ours: string, theirs: string, clash: Clash): string => {
+  if (!theirs || theirs.includes(ours)) return theirs || ours
+  if (clash === 'theirs') return theirs
+  if (ours.includes(theirs)) return ours
+  const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
+  return align(linesOf(theirs), linesOf(ours), line => line, 'del')
+    .map(({ thing }) => thing)
+    .reduce((text, line) => (/\s$/.test(text) || /^\s/.test(line) ? text + line : text + gap + line))
+}
+
+/** Each with the line ends behind it. */
+const linesOf = (text: string): Pieces => text.split(/(?<=\n)(?!\n)/)
