@@ -58,14 +58,14 @@ export const sendFile = async (
         if (sent === size && (await isSame())) return
         throw (changed = new Error(`"${name}" was changed while it was uploading. Try again.`))
       }
-      const response = await fetch(url, {
+      const request = {
         method,
         headers: { ...headers, 'content-type': mime, 'content-length': String(size) },
-        body: counted(),
-        duplex: 'half',
+        body: streamOf(counted()),
+        duplex: 'half' as const,
         signal,
-      })
-      return answerOf(response)
+      }
+      return answerOf(await fetch(url, request))
     }).catch((error: unknown) => {
       throw changed ?? error
     })
@@ -94,6 +94,18 @@ export const fetchFile = (
     }
     await pipeline(body, hashed, createWriteStream(path))
     return { status, sha256: hash.digest('hex') }
+  })
+
+const streamOf = (chunks: AsyncGenerator<Uint8Array>): ReadableStream =>
+  new ReadableStream({
+    pull: async stream => {
+      const { done, value } = await chunks.next()
+      if (done) stream.close()
+      else stream.enqueue(value)
+    },
+    cancel: async () => {
+      await chunks.return(undefined)
+    },
   })
 
 export const removeFile = (url: string, headers: Headers): Promise<Answer> =>

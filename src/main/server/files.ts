@@ -141,7 +141,7 @@ const uploadOutside = async (
 ): Promise<FileRow> => {
   const { teamId, projectId, name } = file
   const facts = new URLSearchParams({ name, project: projectId })
-  const place = `${withoutSlash(address)}/v1/files/${teamId}/${id}?${facts}`
+  const place = `${withoutSlash(address)}/v1/files/${teamId}/${id}?${facts.toString()}`
   const { ok, status, text, statusText, size } = await sendFile('PUT', place, await signedIn(db), file)
   if (ok) return JSON.parse(text) as FileRow
   const message = messageOf(text, statusText)
@@ -171,8 +171,8 @@ export const downloadTeamFile = async (
     if (got.sha256 === undefined) throw new Error(`Couldn't download "${name}" (${got.status}).`)
     if (got.sha256 !== sha256) throw new Error(`"${name}" didn't download intact. Try again.`)
   })
-  // Nobody waits for it, and the person has the file in any case.
-  if (!isOutside) void db.rpc('count_file_download', { file_id: fileId }).then()
+  // The person has the file in any case.
+  if (!isOutside) void Promise.resolve(db.rpc('count_file_download', { file_id: fileId }))
   if (sha256) await toCache(sha256, target)
   return oneDoc(db, row)
 }

@@ -2,7 +2,6 @@
  * The rooms on the team server in which teammates' windows write one note together. What they say there is only
  * passed on; nothing is kept.
  */
-import type { RealtimeChannel } from '@supabase/supabase-js'
 import type { NoteCollabMessage } from '../../shared/channels/editor'
 import { connect } from './client'
 

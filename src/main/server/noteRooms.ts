@@ -55,12 +55,13 @@ const join = async (place: Place): Promise<Member | undefined> => {
   const { projectId, noteId, remoteId } = place
   const user = await me()
   if (!user) return undefined
+  const client = await db()
   const [room, profile] = await Promise.all([
     joinNoteRoom(remoteId, noteId, {
       onMessage: message => send('notes:collab-msg', projectId, noteId, message),
       onReturn: () => send('notes:collab-room', projectId, noteId, true),
     }),
-    (await db()).from('profiles').select('display_name').eq('id', user.id).maybeSingle(),
+    client.from('profiles').select('display_name').eq('id', user.id).maybeSingle(),
   ])
   place.room = room
   return room && { name: profile.data?.display_name || user.email || 'Teammate', userId: user.id }

@@ -1,7 +1,8 @@
 /** Team files, between the disks of two people and the server. */
 import { createHash, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -40,6 +41,27 @@ const upload = (person: Person, name: string, onProgress = vi.fn<(sent: number, 
     { teamId: team, projectId: project, path: at(name), name, mime: 'text/plain', onProgress },
     on(person),
   )
+
+/** A file that the server has by itself. */
+const record = ({
+  id,
+  ...row
+}: {
+  id: string
+  name: string
+  size: number
+  sha256?: string
+  backend?: string
+}) => {
+  const all = { id, storage_path: `${team}/${id}`, team_id: team, project_id: project, uploaded_by: ana.id }
+  const columns = 'id, name, size, sha256, storage_path, team_id, project_id, uploaded_by, backend'
+  const from = `select ${columns} from jsonb_populate_record(null::team_files, $1)`
+  return server.sql(`insert into team_files (${columns}) ${from} returning *`, {
+    backend: 'supabase',
+    ...all,
+    ...row,
+  })
+}
 
 /** Everything is fetched from there on. */
 const forgetCache = async (): Promise<void> => setUserDataFolder(await temporaryFolder())
@@ -116,10 +138,7 @@ it('takes nothing that is too big or finds no room, nor half of what changes mea
 
   const used = (await teamStorage(team, on(ana)))?.used ?? 0
   const id = randomUUID()
-  await server.sql(
-    'insert into team_files (id, team_id, name, size, storage_path, uploaded_by) values ($1, $2, $3, $4, $5, $6)',
-    ...[id, team, 'all', 5 * GB - used - 4, `${team}/${id}`, ana.id],
-  )
+  await record({ id, name: 'all', size: 5 * GB - used - 4 })
   writeFileSync(at('five'), '12345')
   writeFileSync(at('four'), '1234')
   await expect(upload(ana, 'five')).rejects.toThrow('at their limit (5 GB of 5 GB used)')
@@ -139,4 +158,94 @@ it('leaves nothing behind when the record is refused', async () => {
   )
   vi.restoreAllMocks()
   expect(await objects()).toEqual(before)
+})
+
+it('uses the outside file service where the server says so, and where the bucket is full', async () => {
+  const stored = new Map<string, string>()
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<unknown> => {
+    const { pathname, searchParams } = new URL(request.url ?? '', 'http://files')
+    const id = pathname.split('/').at(-1) ?? ''
+    const name = searchParams.get('name') ?? ''
+    if (!request.headers.authorization?.startsWith('Bearer ')) return response.writeHead(401).end()
+    if (request.method === 'GET') return response.end(stored.get(id))
+    if (request.method === 'DELETE') {
+      if (stored.get(id) === 'kept') return response.writeHead(409).end('It is kept.')
+      await server.sql('delete from team_files where id = $1', id)
+      return response.end()
+    }
+    const content = await text(request)
+    if (content === 'full') return response.writeHead(507).end('{"message":"team_storage_full"}')
+    stored.set(id, content)
+    const facts = { id, name, size: content.length, sha256: sha256(content), backend: 'r2' }
+    return response.end(JSON.stringify((await record(facts))[0]))
+  }
+  const service = createServer((request, response) => void answer(request, response)).listen(0, '127.0.0.1')
+  atEnd(() => service.close())
+  await once(service, 'listening')
+  const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}/`
+  let target: object = { backend: 'r2', url }
+  const rpc = ana.db.rpc.bind(ana.db)
+  vi.spyOn(ana.db, 'rpc').mockImplementation(((name: string, ...args: []) =>
+    name === 'file_upload_target'
+      ? Promise.resolve({ data: target, error: null })
+      : rpc(name, ...args)) as never)
+
+  writeFileSync(at('a & b.txt'), 'outside')
+  const file = await upload(ana, 'a & b.txt')
+  expect(file).toMatchObject({ name: 'a & b.txt', sha256: sha256('outside') })
+  await forgetCache()
+  await downloadTeamFile(file.id, at('back.txt'), on(ana))
+  expect(readFileSync(at('back.txt'), 'utf8')).toBe('outside')
+  await deleteTeamFile(file.id, on(ana))
+  expect(await teamFiles(project, on(ana))).not.toContainEqual(expect.objectContaining({ id: file.id }))
+
+  writeFileSync(at('full'), 'full')
+  await expect(upload(ana, 'full')).rejects.toThrow(`There's no room for "full"`)
+  writeFileSync(at('kept'), 'kept')
+  const kept = await upload(ana, 'kept')
+  await expect(deleteTeamFile(kept.id, on(ana))).rejects.toThrow('It is kept.')
+
+  const { fetch } = globalThis
+  const noRoom = vi.fn<typeof fetch>(async (input, init) =>
+    typeof input === 'string' && input.includes('/storage/')
+      ? new Response('', { status: 402 })
+      : fetch(input, init),
+  )
+  vi.stubGlobal('fetch', noRoom)
+  target = { backend: 'supabase', url }
+  expect(await upload(ana, 'back.txt')).toMatchObject({ name: 'back.txt' })
+  target = { backend: 'supabase' }
+  await expect(upload(ana, 'back.txt')).rejects.toThrow(
+    `Couldn't upload "back.txt": the team server is out of room.`,
+  )
+  await forgetCache()
+  await expect(downloadTeamFile(kept.id, at('kept'), on(ana))).rejects.toThrow(
+    `"kept" is on a file server this app can't reach right now.`,
+  )
+})
+
+it('keeps the copies that were used last, and only what has the content', async () => {
+  const data = await temporaryFolder()
+  setUserDataFolder(data)
+  const kept = () => readdirSync(join(data, 'file-cache'))
+  const names = ['aa', 'bbbb', 'c'].map(content => {
+    writeFileSync(at(content), content)
+    return sha256(content)
+  })
+  const [aa = '', bbbb = '', c = ''] = names
+  for (const content of ['aa', 'bbbb', 'c']) await toCache(sha256(content), at(content))
+  await toCache(sha256('old content'), at('c'))
+  expect(kept().toSorted()).toEqual(names.toSorted())
+  for (const [name, at] of [
+    [aa, 1],
+    [bbbb, 2],
+    [c, 3],
+  ] as const)
+    utimesSync(join(data, 'file-cache', name), at, at)
+  writeFileSync(join(data, 'file-cache', `${aa}.part`), 'left')
+  expect(await fromCache(aa, at('from'))).toBe(true)
+  expect(await fromCache('../aa', at('none'))).toBe(false)
+  expect(existsSync(at('none'))).toBe(false)
+  await prune(3)
+  expect(kept().toSorted()).toEqual([aa, `${aa}.part`, c].toSorted())
 })

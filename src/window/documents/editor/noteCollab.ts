@@ -48,6 +48,7 @@ export class LiveNote implements NoteCollab {
   /** Settles once it is known whether somebody has the text already. */
   readonly ready: Promise<Ready>
 
+  private readonly options: Options
   /** The document's own id changes while a note is begun. */
   private readonly id = this.doc.clientID
   private start: TextStart | undefined
@@ -61,8 +62,9 @@ export class LiveNote implements NoteCollab {
   private question: ReturnType<typeof setTimeout> | undefined
   private askedAt = 0
 
-  constructor(private readonly options: Options) {
+  constructor(options: Options) {
     const { user, text, wait = WAIT } = options
+    this.options = options
     const { doc, awareness } = this
     awareness.setLocalStateField('user', user)
     if (text) this.take(text)
