@@ -17,6 +17,8 @@ type Hosted = {
   readonly agentId: string
   readonly host: DriveHost
   readonly cancelEnd: () => void
+  /** The reply that the agent is writing, as far as it has come. */
+  writing: string
 }
 
 const SNAPSHOT_MESSAGES = 200
@@ -145,6 +147,7 @@ const host = (lent: DriveGrant): void => {
       },
       onHello: () => sendSnapshot(id),
     }),
+    writing: '',
     cancelEnd: after(Math.max(0, expiresAt - Date.now()), () => stopHosting(id, "Time's up.")),
   })
 }
@@ -162,7 +165,9 @@ export const sendSnapshot = (id: string): void => {
   const lent = hosted.get(id)
   const office = lent && offices.get(lent.projectId)
   const snapshot = office && agentSnapshot(office, lent.agentId)
-  if (snapshot) lent.host.send(snapshot)
+  if (!snapshot) return
+  lent.host.send(snapshot)
+  if (lent.writing) lent.host.send({ type: 'delta', text: lent.writing })
 }
 
 const agentSnapshot = (office: Office, agentId: string): DriveEvent | undefined => {
@@ -175,17 +180,22 @@ const agentSnapshot = (office: Office, agentId: string): DriveEvent | undefined 
 export const forwardOfficeEvent = (projectId: string, event: WindowEvent): void => {
   // The team may have changed, or the project may be shared now, or no longer.
   if (event.type === 'snapshot') hostGrants()
-  for (const [id, { projectId: its, agentId, grant, host }] of hosted) {
-    if (its !== projectId) continue
+  for (const [id, lent] of hosted) {
+    if (lent.projectId !== projectId) continue
     // A computer that slept is late with its timers.
-    if (Date.now() > grant.expiresAt) stopHosting(id, "Time's up.")
+    if (Date.now() > lent.grant.expiresAt) stopHosting(id, "Time's up.")
     // The chat may have been emptied.
     else if (event.type === 'snapshot') sendSnapshot(id)
-    else {
-      const passed = driveEvent(event, agentId)
-      if (passed) host.send(passed)
-    }
+    else forward(lent, event)
   }
+}
+
+const forward = (lent: Hosted, event: WindowEvent): void => {
+  const passed = driveEvent(event, lent.agentId)
+  if (!passed) return
+  if (passed.type === 'delta') lent.writing += passed.text
+  if (passed.type === 'delta_clear') lent.writing = ''
+  lent.host.send(passed)
 }
 
 const driveEvent = (event: WindowEvent, agentId: string): DriveEvent | undefined => {

@@ -40,7 +40,7 @@ export const grantDrive = async (
     })
     .select()
     .single<GrantRow>()
-  if (error && NO_POLICY.test(error.message)) {
+  if (error && isRefused(error)) {
     throw new Error("The team server refused: both of you have to be in the project's team.")
   }
   fail(error)
@@ -91,8 +91,9 @@ export const toGrants = async (rows: readonly GrantRow[]): Promise<readonly Driv
 export const watchGrants = (onChange: () => void): (() => void) =>
   watchTable({ name: `grants:${clientId()}`, table: 'drive_grants' }, onChange)
 
-/** How the database says that no rule allows a row. */
-const NO_POLICY = /row-level security/
+/** Whether no rule of the server allows a row. What the database says of it isn't for people. */
+export const isRefused = ({ message }: { readonly message: string }): boolean =>
+  message.includes('row-level security')
 
 const projectNames = async (rows: readonly GrantRow[]): Promise<ReadonlyMap<string, string>> => {
   const ids = [...new Set(rows.map(row => row.project_id))]

@@ -1,7 +1,10 @@
 /** A lent agent's room: its owner's computer streams the agent's chat, and the driver's lines come back. */
 import { setTimeout as wait } from 'node:timers/promises'
+import { isListOf, isRecord, isText, withTexts } from '../../shared/basics/shapes'
 import type { DriveEvent, DriveGrant } from '../../shared/server/teamServer'
+import { isChatMessage } from '../files/messageLog'
 import { db, fail } from './client'
+import { isRefused } from './codriveGrants'
 import { watchNewRows } from './live'
 import { enterRoom, type Room } from './rooms'
 
@@ -38,10 +41,10 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
     }
     if (leads) onHello()
   }
-  const hearOther = (event: DriveEvent): void => {
+  const hearOther = (said: { readonly type?: unknown }): void => {
     heard += 1
     leads = false
-    if (event.type === 'ended') void answer()
+    if (said.type === 'ended') void answer()
   }
   const take = async (row: InputRow): Promise<void> => {
     if (!leads) await standBy()
@@ -65,7 +68,7 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
     },
     // Once lines are heard, the driver may know that the agent is there.
     onLive: () => {
-      const hear = { hello: answer, event: (said: object) => hearOther(said as DriveEvent) }
+      const hear = { hello: answer, event: hearOther }
       room ??= enterRoom(`drive:${id}`, { hear, onLive: onHello })
     },
   })
@@ -97,13 +100,55 @@ const claimInput = async (id: string): Promise<boolean> => {
 /** Watches a teammate's agent until it is left. Each time one is in, the owner's computer sends all of it again. */
 export const joinDrive = (grantId: string, onEvent: (event: DriveEvent) => void): (() => void) => {
   const room = enterRoom(`drive:${grantId}`, {
-    hear: { event: said => onEvent(said as DriveEvent) },
+    hear: {
+      event: said => {
+        if (isDriveEvent(said)) onEvent(said)
+      },
+    },
     onLive: () => room.say('hello', {}),
   })
   return room.leave
 }
 
+/**
+ * Sends a line to the agent, and waits until the owner's computer has taken it: what it doesn't hear at once is never
+ * run, so the driver has to know.
+ */
 export const sendDriveInput = async (grantId: string, text: string): Promise<void> => {
-  const { error } = await (await db()).from('drive_inputs').insert({ grant_id: grantId, body: text })
+  const client = await db()
+  const line = { grant_id: grantId, body: text }
+  const { data, error } = await client.from('drive_inputs').insert(line).select('id').single<InputRow>()
+  if (error && isRefused(error)) throw new Error('Your access has ended.')
   fail(error)
+  for (const pause of TAKEN_AFTER_MS) {
+    await wait(pause)
+    const taken = client.from('drive_inputs').select('id').eq('id', data?.id).not('handled_at', 'is', null)
+    if ((await taken).data?.length) return
+  }
+  throw new Error("Nobody took your message. The owner's app has to be open, and online.")
 }
+
+/** Another of the owner's computers may have to stand in first. */
+const TAKEN_AFTER_MS = [100, 400, 1000, 2000, 3000]
+
+/** Whether it can be shown. It comes from another person's computer, perhaps from a newer version. */
+const isDriveEvent = (said: unknown): said is DriveEvent => {
+  if (!isRecord(said)) return false
+  switch (said.type) {
+    case 'snapshot':
+      return isAgent(said.agent) && isListOf(isChatMessage, said.messages)
+    case 'message':
+    case 'message_update':
+      return isChatMessage(said.message)
+    case 'agent':
+      return isAgent(said.agent)
+    case 'delta':
+      return isText(said.text)
+    case 'ended':
+      return isText(said.reason)
+    default:
+      return said.type === 'delta_clear'
+  }
+}
+
+const isAgent = withTexts('id', 'name', 'status')

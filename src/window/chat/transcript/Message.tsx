@@ -1,7 +1,7 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Proposal } from '../../../shared/agents/proposals'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import type { ChatMessage } from '../../../shared/chat/chat'
+import type { ChatMessage, ToolMessage } from '../../../shared/chat/chat'
 import type { Sprint } from '../../../shared/planning/sprints'
 import type { Task } from '../../../shared/tasks/tasks'
 import { ProposalCard } from '../../agents/proposals/ProposalCard'
@@ -42,6 +42,13 @@ export type MessageProps = {
   readonly sprint?: Sprint
 }
 
+/** A step as the runtime names it. */
+export const ToolLine = ({ tool: { name, summary } }: { readonly tool: ToolMessage }) => (
+  <p className="tool-line clip" data-tip={summary}>
+    {name.replace(/^mcp__/, '').replaceAll('__', ' · ')} {summary}
+  </p>
+)
+
 /** One chat message, drawn by its kind. What it tells of may be gone; then there is nothing to draw. */
 export const Message = ({
   m,
@@ -60,11 +67,7 @@ export const Message = ({
     case 'assistant':
       return <Markdown text={m.text} />
     case 'tool':
-      return (
-        <p className="tool-line clip" data-tip={m.summary}>
-          {m.name.replace(/^mcp__/, '').replaceAll('__', ' · ')} {m.summary}
-        </p>
-      )
+      return <ToolLine tool={m} />
     case 'note': {
       const author = chatId === undefined ? undefined : agentsById.get(chatId)?.name
       return <NoteLine note={m} author={owner?.name ?? author} act={act} />

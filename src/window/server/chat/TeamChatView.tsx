@@ -12,7 +12,9 @@ import { visibleText } from '../../markdown/visibleText'
 import { Empty } from '../../ui/Empty'
 import { errorText } from '../../ui/format'
 import { LoadingLine } from '../../ui/Loading'
-import { CodriveList, DriveView, useGrants } from '../../pending'
+import { CodriveList } from '../codrive/CodriveList'
+import { DriveView } from '../codrive/DriveView'
+import { useGrants } from '../codrive/useGrants'
 import { useTeam } from '../useTeam'
 import { ChannelList } from './ChannelList'
 import { channelName, messageTo } from './channelNames'
@@ -147,16 +149,14 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
         onOpen={openChannel}
         onWrite={otherId => void writeTo(otherId)}
       >
-        {CodriveList && (
-          <CodriveList
-            projectId={project.id}
-            remoteId={share.remoteId}
-            {...{ office, members, userId, drivingId }}
-            onDrive={setDrivingId}
-          />
-        )}
+        <CodriveList
+          projectId={project.id}
+          remoteId={share.remoteId}
+          {...{ office, members, userId, drivingId }}
+          onDrive={setDrivingId}
+        />
       </ChannelList>
-      {driving && DriveView ? (
+      {driving ? (
         <DriveView key={driving.id} grant={driving} onClose={() => setDrivingId(undefined)} />
       ) : (
         <section className="team-chat-talk" aria-label={channel && messageTo(channel)}>
