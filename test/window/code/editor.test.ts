@@ -80,6 +80,10 @@ test(
     await page.locator('::-p-aria(Keep mine)').click()
     await expect.poll(() => project.read('src/b.ts')).toContain('/* mine */')
 
+    // With nothing of the person's own at stake, the editor follows the disk.
+    await b('// After a merge\n')
+    await expect.poll(shown).toBe('// After a merge')
+
     await page.locator('.view-line').click()
     await page.keyboard.type('x')
     await keys('Control+W')

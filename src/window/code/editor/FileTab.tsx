@@ -1,7 +1,9 @@
 import type { MouseEvent } from 'react'
-import { useEffect, useState } from 'react'
 import type { ProjectShare } from '../../../shared/app/projects'
+import { useAppEvent } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
+import { useStable } from '../../app/stable'
+import { useLive } from '../../app/useLive'
 import { withCombo } from '../../settings/keys'
 import { Banner } from '../../ui/Banner'
 import { Button } from '../../ui/Button'
@@ -15,6 +17,9 @@ import type { EditorTab } from './tabs'
 
 const CodeArea = atFirstUse(async () => (await import('./CodeArea')).CodeArea)
 
+/** Agents, merges and other programs change files while they show. */
+const READ_EVERY_MS = 3000
+
 type FileTabProps = {
   readonly projectId: string
   readonly tab: EditorTab
@@ -26,11 +31,10 @@ export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
   const { path, line, nonce } = tab
   const doc = useDoc(projectId, path)
   const [wrap, setWrap] = useWrap()
-  const [readFor, setReadFor] = useState<number>()
-  useEffect(() => {
-    // The line was named in the newest text, so the editor waits for that before it goes there.
-    void loadDoc(projectId, path).then(() => setReadFor(nonce))
-  }, [projectId, path, nonce])
+  const read = useStable((id: string) => loadDoc(id, path).then(() => nonce))
+  // A line was named in the newest text, so the editor waits for that before it goes there.
+  const { value: readFor, refresh } = useLive(read, projectId, { everyMs: READ_EVERY_MS, renewal: nonce })
+  useAppEvent('app:repo-changed', () => void refresh())
   const save = (): void => void saveDoc(projectId, path)
   const unsaved = isUnsaved(doc)
   const canEdit = doc?.file && !doc.file.binary && !doc.file.tooLarge

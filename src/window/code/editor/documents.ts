@@ -86,8 +86,16 @@ export const reloadDoc = async (projectId: string, tab: string, path = tab): Pro
   )
   if (reads.get(key) !== asked) return
   reads.delete(key)
-  put(key, doc)
+  if (!isSame(docs.get(key), doc)) put(key, doc)
 }
+
+/** Whether a file reads as it did the last time, with nothing to say about it. */
+const isSame = (before: EditorDoc | undefined, now: EditorDoc): boolean =>
+  before?.file?.mtime === now.file?.mtime &&
+  before?.file?.content === now.file?.content &&
+  before?.text === now.text &&
+  before.error === now.error &&
+  !before.conflict
 
 export const editDoc = (projectId: string, tab: string, text: string): void => {
   const key = keyOf(projectId, tab)
