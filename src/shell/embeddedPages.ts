@@ -32,6 +32,8 @@ export class EmbeddedPages {
   /** The ends of the browsers that have no page. */
   readonly #endings = new Map<string, NodeJS.Timeout>()
   readonly #pages = new Map<string, EmbeddedPage>()
+  /** Who waits for a page: an entry with the session's name for each. */
+  readonly #opening = new Set<{ readonly partition: string }>()
   /** Another one whenever the window begins anew. */
   #window = Symbol('window')
 
@@ -64,6 +66,11 @@ export class EmbeddedPages {
     return this.#pages.get(id)
   }
 
+  /** Whether a page of a browser session is on its way. Its browser may have to start for it. */
+  isOpening(partition: string): boolean {
+    return [...this.#opening].some(opening => opening.partition === partition)
+  }
+
   /** Forgets everything that the pages of a browser session have stored, sign-ins and caches too. */
   async clear(partition: string): Promise<void> {
     const page = this.#pagesOf(partition)[0]
@@ -86,6 +93,16 @@ export class EmbeddedPages {
   async #open(partition: string, address: string, userAgent: string): Promise<string> {
     const allowed = this.#options.isProjectSession(partition) && mayOpen(address)
     if (!allowed) throw new Error("This page can't be opened here.")
+    const opening = { partition }
+    this.#opening.add(opening)
+    try {
+      return await this.#openIn(partition, address, userAgent)
+    } finally {
+      this.#opening.delete(opening)
+    }
+  }
+
+  async #openIn(partition: string, address: string, userAgent: string): Promise<string> {
     const window = this.#window
     clearTimeout(this.#endings.get(partition))
     const browser = await this.#browser(partition, userAgent)

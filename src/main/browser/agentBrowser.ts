@@ -18,9 +18,11 @@ export type PageStep = { readonly owner: string; readonly target?: string }
 export class AgentBrowser {
   /** Asks the window to show the browser, or at least to have its page. */
   readonly requestShow: () => void
+  /** Whether the window is opening it just now, which takes long on a busy computer. */
+  readonly isOpening: () => boolean
   /** The sites that the person opened in it. */
   readonly userHosts = new Set<string>()
-  /** How long the window has to bring a page. */
+  /** How long the window has to begin opening a page, and to hand it over. */
   openMs = 5000
   readonly #hold = new Hold()
   #page: EmbeddedPage | undefined
@@ -29,8 +31,9 @@ export class AgentBrowser {
   /** By owner and target: what the page was like when the step was judged. */
   readonly #judged = new Map<string, Map<string | undefined, Sight>>()
 
-  constructor(requestShow: () => void) {
+  constructor(requestShow: () => void, isOpening = (): boolean => false) {
     this.requestShow = requestShow
+    this.isOpening = isOpening
   }
 
   /** Does something at the browser once no other agent has it. */
@@ -156,10 +159,12 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
   }
 
   async #contents(): Promise<EmbeddedPage> {
-    for (let waited = 0; waited < this.openMs && !this.#open; waited += 100) {
+    for (let waited = 0; waited < this.openMs && !this.#open; ) {
+      const isOpening = this.isOpening()
       // A window that is loading anew hears nothing.
-      if (waited % 1000 === 0) this.requestShow()
+      if (!isOpening && waited % 1000 === 0) this.requestShow()
       await pause(100)
+      if (!isOpening) waited += 100
     }
     if (!this.#open) throw new Error("The browser isn't open. Open the Halvo window and try again.")
     return this.#open

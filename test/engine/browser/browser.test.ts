@@ -98,6 +98,19 @@ test('a window that was loading anew is asked again for the page', async () => {
   expect(await browser.navigate(other.address)).toMatchObject({ title: 'Elsewhere' })
 })
 
+test('a page that is on its way is waited for, however busy the computer is', async () => {
+  const opened = openBrowser(away)
+  const browser = new AgentBrowser(
+    () => undefined,
+    () => pages.isOpening('persist:shop'),
+  )
+  browser.openMs = 200
+  const arrived = browser.navigate(other.address)
+  browser.attach((await opened).page)
+  expect(await arrived).toMatchObject({ title: 'Elsewhere' })
+  expect(browser.isOpening()).toBe(false)
+})
+
 test("a site is the person's only when they went there themselves", async () => {
   const { browser, page } = await openBrowser(away)
   const { office } = await openTeam({ held: true, browser })

@@ -72,9 +72,10 @@ type Six = [string, string, string, string, string, string]
 
 const tokens = (...names: readonly string[]): Six => names.map(name => token(`--${name}`)) as Six
 
+/** It takes six digits only, and imported themes have shorter and longer colours. */
 const rule = (color: string, name: string): editor.ITokenThemeRule => ({
   token: name,
-  foreground: color.slice(1),
+  foreground: mix(color, color, 1).slice(1),
 })
 
 const rules = (color: string, ...names: readonly string[]): editor.ITokenThemeRule[] =>
