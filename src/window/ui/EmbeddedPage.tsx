@@ -116,6 +116,9 @@ export const EmbeddedPage = ({
   const openAgain = (): void => {
     setProblem(undefined)
     setQuestion(undefined)
+    // The last picture is of a page that is gone, and its browser may have to start again.
+    if (canvas.current) canvas.current.width = 0
+    if (state) onChange?.({ ...state, loading: true })
     setLink(new PageLink())
   }
 

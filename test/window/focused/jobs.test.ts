@@ -134,6 +134,8 @@ test('the arrows go through a list of jobs, and one that is deleted closes its p
   await shown().toEqual([])
 })
 
+const SITE = 'http://localhost:3000'
+
 test('the board has four plain columns, takes ideas, and draws only what is near the view', async () => {
   const old = Array.from({ length: 500 }, (_, at) => card(`old${at}`, { column: 'done' }))
   const board = [
@@ -149,7 +151,10 @@ test('the board has four plain columns, takes ideas, and draws only what is near
     { ...STUDIO, board, tasks },
     {
       view: 'simple',
-      answers: { 'project:settings:get': () => ({ dev: { url: 'http://localhost:3000' } }) },
+      answers: {
+        'project:settings:get': () => ({ dev: { url: SITE } }),
+        'preview:card': () => ({ kind: 'dev', url: SITE }),
+      },
     },
   )
   await page.evaluate(key => localStorage.setItem(key, '{"p":"board"}'), storageKey('views'))
@@ -176,6 +181,10 @@ test('the board has four plain columns, takes ideas, and draws only what is near
   await expect
     .poll(() => actions)
     .toEqual([{ type: 'card_save', card: { title: 'A gift card', column: 'backlog' } }])
+  await page.locator('::-p-text(See it live)').click()
+  await press(page, '[aria-label="Job: letter"]', 'See your site')
+  await press(page, '[aria-label="Your site"]', 'Close')
+  expect(await page.$('.job-page')).toBeNull()
   await press(page, '[aria-label=late]', 'late')
   await page.locator('[aria-label="Job: late"]').wait()
   await page.keyboard.press('Escape')

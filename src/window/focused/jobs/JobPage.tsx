@@ -9,7 +9,7 @@ import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
 import { jobState, jobTimeline } from '../../../shared/focused/jobs/jobState'
 import { jobNotes, splitBrief } from '../../../shared/focused/jobs/jobTexts'
 import { causeOf } from '../../../shared/focused/needs/jobs'
-import { findTask } from '../../../shared/tasks/taskStates'
+import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/officeState'
 import { tasksById } from '../../app/taskList'
@@ -23,6 +23,7 @@ import { useNow } from '../../ui/useNow'
 import { needOfCard } from '../needs/officeNeeds'
 import { DocGlyph } from '../tiles/DocGlyph'
 import { JobActions, JobNeed } from './JobNeed'
+import { SeeSite } from './SeeSite'
 import { useReply } from './useReply'
 import { when } from './when'
 import './JobPage.css'
@@ -97,7 +98,9 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           report={task?.status === 'done' ? task.result?.trim() : undefined}
           isBusy={dot === 'busy'}
           onOpen={onOpenNote}
-        />
+        >
+          {isFinished(card, tasksById(office.tasks)) && <SeeSite cardId={card.id} />}
+        </Result>
         <JobActions {...{ card, reply }} isReview={need?.kind === 'review'} />
       </div>
     </Sheet>
@@ -163,9 +166,10 @@ type ResultProps = {
   readonly report: string | undefined
   readonly isBusy: boolean
   readonly onOpen: Open
+  readonly children: ReactNode
 }
 
-const Result = ({ documents, report, isBusy, onOpen }: ResultProps) => {
+const Result = ({ documents, report, isBusy, onOpen, children }: ResultProps) => {
   return (
     <Titled title="Result">
       {documents.map(({ id, title }) => (
@@ -188,6 +192,7 @@ const Result = ({ documents, report, isBusy, onOpen }: ResultProps) => {
             {isBusy ? "Nothing written yet. It shows here when it's ready." : 'Nothing written yet.'}
           </p>
         ))}
+      {children}
     </Titled>
   )
 }
