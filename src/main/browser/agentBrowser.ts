@@ -159,7 +159,7 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
   }
 
   async #contents(): Promise<EmbeddedPage> {
-    for (let waited = 0; waited < this.openMs && !this.#open; ) {
+    for (let waited = 0; waited < this.openMs && !this.#open;) {
       const isOpening = this.isOpening()
       // A window that is loading anew hears nothing.
       if (!isOpening && waited % 1000 === 0) this.requestShow()
