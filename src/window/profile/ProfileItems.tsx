@@ -11,7 +11,6 @@ import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app
 import { api } from '../app/api'
 import { useView } from '../app/view'
 import { startTour } from '../firstRun/startTour'
-import { isBuilt } from '../settings/app/sections'
 import { useCalmPlan } from '../settings/useCalmPlan'
 import { bindings } from '../settings/keys'
 import { setView } from '../settings/setView'
@@ -185,7 +184,7 @@ const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
 
 const ConnectionItems = ({ view, team, plan, connection, onSettings, onConnection }: InView) => {
   const { rows } = useCalmPlan(!connection || isConnected(connection))
-  const offers = (section: string): boolean => showsSetting(view, section) && isBuilt(section)
+  const offers = (section: string): boolean => showsSetting(view, section)
   return (
     <>
       {view === 'simple' ? (

@@ -3,9 +3,10 @@ import { flushSync } from 'react-dom'
 import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import { assertNever } from '../../../shared/basics/assertNever'
 import type { AppState } from '../../app/officeState'
+import { whenLeft } from '../../app/leaveGuard'
 import { useView } from '../../app/view'
-import { WorkspaceSettings } from '../../pending'
 import { TeamSettings } from '../../server/TeamSettings'
+import { WorkspaceSettings } from '../../server/workspace/WorkspaceSettings'
 import { Banner } from '../../ui/Banner'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Dialog'
@@ -63,7 +64,7 @@ export const SettingsDialog = (props: SettingsDialogProps) => {
   const leave = async (): Promise<void> => {
     flushSync(storeFocusedField)
     // What can't be saved is told once; whoever then leaves all the same may.
-    if (saves.problem || (await saves.settled())) onClose()
+    if (saves.problem || (await saves.settled())) whenLeft(onClose)
   }
   return (
     <Modal label="Settings" width={940} className="settings" onClose={() => void leave()}>
@@ -75,7 +76,7 @@ export const SettingsDialog = (props: SettingsDialogProps) => {
             type="button"
             className="settings-link"
             aria-current={id === shown.id || undefined}
-            onClick={() => setPicked(id)}
+            onClick={() => whenLeft(() => setPicked(id))}
           >
             <Icon name={icon} size={16} />
             <span className="clip">{label}</span>
@@ -123,7 +124,7 @@ const Section = ({ id, edits, state, connection, onConnection, save }: SectionPr
     case 'integrations':
       return <Integrations />
     case 'workspace':
-      return WorkspaceSettings && <WorkspaceSettings projects={state.projects} />
+      return <WorkspaceSettings projects={state.projects} />
     case 'team':
       return (
         <PrefGroup title="Team workspace" hint="Share projects, the board, notes and chat with teammates.">

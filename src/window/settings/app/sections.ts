@@ -2,7 +2,6 @@
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { View } from '../../../shared/app/view'
 import { SIMPLE_SETTINGS } from '../../../shared/app/view'
-import { WorkspaceSettings } from '../../pending'
 import type { IconName } from '../../ui/Icon'
 
 type Words = { readonly label: string; readonly title: string; readonly hint: string }
@@ -127,15 +126,12 @@ const DEV_SECTIONS: readonly string[] = ['developer']
 
 export const showsSection = (id: string, dev: boolean): boolean => dev || !DEV_SECTIONS.includes(id)
 
-/** One comes with the team server. */
-export const isBuilt = (id: string): boolean => id !== 'workspace' || WorkspaceSettings !== undefined
-
 /** What a view lists, in its order and its words. */
 export const sectionsOf = (
   view: View,
   dev: boolean,
 ): readonly (SettingsSection & { readonly id: SectionId })[] => {
-  const built = SECTIONS.filter(({ id }) => showsSection(id, dev) && isBuilt(id))
+  const built = SECTIONS.filter(({ id }) => showsSection(id, dev))
   if (view === 'developer') return built
   return SIMPLE_SETTINGS.flatMap(id =>
     built.filter(section => section.id === id).map(section => ({ ...section, ...SIMPLE_WORDS[section.id] })),

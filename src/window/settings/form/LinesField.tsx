@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { TextArea, type TextAreaProps } from '../../ui/TextField'
+import './LinesField.css'
 
 type LinesFieldProps = Omit<TextAreaProps, 'value' | 'onChange' | 'onBlur'> & {
   readonly lines: readonly string[] | undefined

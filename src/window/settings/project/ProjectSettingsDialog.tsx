@@ -8,7 +8,7 @@ import type { OfficeState } from '../../app/officeState'
 import { useSame } from '../../app/stable'
 import { useView } from '../../app/view'
 import { repoChanged } from '../../code/useRepoState'
-import { WorkspaceRulesNote } from '../../pending'
+import { WorkspaceRulesNote } from '../../server/workspace/WorkspaceRulesNote'
 import { Button } from '../../ui/Button'
 import { useEscape } from '../../ui/escape'
 import { PrefGroup } from '../../ui/PrefGroup'
@@ -90,7 +90,7 @@ export const ProjectSettingsDialog = ({
         onChange={setName}
         onKeyDown={press => press.key === 'Enter' && press.preventDefault()}
       />
-      {WorkspaceRulesNote && <WorkspaceRulesNote projectId={project.id} />}
+      <WorkspaceRulesNote projectId={project.id} />
       {isFocused ? (
         <SimpleSettings {...{ project, draft, edit, files, readFiles }} />
       ) : (

@@ -1,0 +1,197 @@
+import { useEffect, useState } from 'react'
+import { withChanges } from '../../../shared/basics/withChanges'
+import type { WorkspaceRules } from '../../../shared/server/teamServer'
+import { api } from '../../app/api'
+import { hasUnsavedChanges, setLeaveGuard } from '../../app/leaveGuard'
+import { useAnswer } from '../../app/useAnswer'
+import { Awaited } from '../../settings/about/Awaited'
+import { linesOf } from '../../settings/form/LinesField'
+import { useAttempt } from '../../settings/useAttempt'
+import { readAmount } from '../../ui/amount'
+import { AmountField } from '../../ui/AmountField'
+import { Button } from '../../ui/Button'
+import { Choice } from '../../ui/Choice'
+import { PrefGroup } from '../../ui/PrefGroup'
+import { TextArea } from '../../ui/TextField'
+import { Toggle } from '../../ui/Toggle'
+import { UnsavedPrompt } from '../../ui/UnsavedPrompt'
+import { MODES } from './modes'
+import { RuleHistory } from './RuleHistory'
+
+type RulesProps = {
+  readonly teamId: string
+  /** May change them. */
+  readonly admin: boolean
+}
+
+/** What every project of a team keeps to, and what it was before. */
+export const Rules = ({ teamId, admin }: RulesProps) => {
+  const { value: rules, error } = useAnswer(api.workspaceRules, teamId)
+  const [saves, setSaves] = useState(0)
+  if (!rules) return <Awaited error={error} />
+  return (
+    <>
+      <RulesForm rules={rules} admin={admin} onSaved={() => setSaves(saves + 1)} />
+      <RuleHistory teamId={teamId} renewal={saves} />
+    </>
+  )
+}
+
+/** Lists and amounts stay as they are typed until they are saved. */
+type Typed = Pick<WorkspaceRules, 'maxPermissionMode' | 'requireChecks' | 'allowCodrive'> &
+  Readonly<Record<'denyRules' | 'allowedModels' | 'personMonthlyUsd' | 'projectMonthlyUsd', string>>
+
+type RulesFormProps = Pick<RulesProps, 'admin'> & {
+  readonly rules: WorkspaceRules
+  readonly onSaved: () => void
+}
+
+const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
+  const [saved, setSaved] = useState(rules)
+  const [typed, setTyped] = useState(() => asTyped(rules))
+  const { running, note, attempt, clearNote } = useAttempt()
+  /** The way out that waits for the person's word on what isn't saved. */
+  const [held, setHeld] = useState<{ readonly leave: () => void }>()
+  const isUnsaved = hasUnsavedChanges(asTyped(saved), typed)
+  useEffect(() => (isUnsaved ? setLeaveGuard(leave => setHeld({ leave })) : undefined), [isUnsaved])
+
+  const edit = (changed: Partial<Typed>): void => {
+    setTyped({ ...typed, ...changed })
+    clearNote()
+  }
+  const save = (): Promise<boolean> =>
+    attempt('Saving…', async () => {
+      // Another admin may have changed something else since.
+      const now = await api.workspaceRules(rules.teamId)
+      const changed = withChanges(now, saved, asRules(saved, typed))
+      await api.setWorkspaceRules(changed)
+      setSaved(changed)
+      setTyped(latest => (latest === typed ? asTyped(changed) : latest))
+      onSaved()
+      return 'Saved. Agents pick it up from their next turn.'
+    })
+  const leave = (): void => {
+    setHeld(undefined)
+    held?.leave()
+  }
+
+  const disabled = !admin
+  const cap = (field: 'personMonthlyUsd' | 'projectMonthlyUsd') => ({
+    disabled,
+    step: 5,
+    placeholder: 'No cap',
+    value: typed[field],
+    problem: !readAmount(typed[field]) && 'Type an amount in dollars, such as 50.',
+    onChange: (usd: string) => edit({ [field]: usd }),
+  })
+  const hasSlip = !readAmount(typed.personMonthlyUsd) || !readAmount(typed.projectMonthlyUsd)
+  return (
+    <PrefGroup
+      title="Workspace rules"
+      hint={
+        admin
+          ? "Every project shared with this team gets these. A project can add its own limits but can't undo these."
+          : "Set by your team's admins. Every shared project gets these; projects can add limits but not undo them."
+      }
+    >
+      <div className="workspace-rules">
+        <div>
+          <p className="field-label">Loosest permission mode</p>
+          <Choice
+            name="max-permission-mode"
+            label="Loosest permission mode"
+            min={190}
+            value={typed.maxPermissionMode}
+            options={MODES.map(mode => ({ ...mode, disabled }))}
+            onChange={maxPermissionMode => edit({ maxPermissionMode })}
+          />
+        </div>
+        <TextArea
+          label="Never allow (permission rules, one per line)"
+          className="settings-code"
+          spellCheck={false}
+          rows={4}
+          placeholder={'Bash(git push --force *)\nBash(rm -rf *)\nEdit(.env*)'}
+          disabled={disabled}
+          value={typed.denyRules}
+          onChange={denyRules => edit({ denyRules })}
+        />
+        <TextArea
+          label="Allowed models (one per line; empty allows any)"
+          className="settings-code"
+          spellCheck={false}
+          rows={2}
+          placeholder={'sonnet\nhaiku'}
+          disabled={disabled}
+          value={typed.allowedModels}
+          onChange={allowedModels => edit({ allowedModels })}
+        />
+        <div>
+          <p className="field-label">Monthly budgets</p>
+          <div className="workspace-caps">
+            <AmountField label="Each person ($ a month)" {...cap('personMonthlyUsd')} />
+            <AmountField label="Each project ($ a month)" {...cap('projectMonthlyUsd')} />
+          </div>
+          <p className="field-note">
+            Counts everyone's agent spend in shared projects. Work pauses at the cap, with a warning at 80%,
+            and starts again next month or when you raise it.
+          </p>
+        </div>
+      </div>
+      <Toggle
+        label="Require checks"
+        hint="Agents' work runs the project's check command before a card reaches Review, whatever the project's setting."
+        checked={typed.requireChecks}
+        disabled={disabled}
+        onChange={requireChecks => edit({ requireChecks })}
+      />
+      <Toggle
+        label="Allow co-drive"
+        hint="Members can give each other temporary access to drive their agents."
+        checked={typed.allowCodrive}
+        disabled={disabled}
+        onChange={allowCodrive => edit({ allowCodrive })}
+      />
+      {admin && (
+        <div className="workspace-save">
+          <Button kind="primary" busy={!!running} disabled={hasSlip} onClick={() => void save()}>
+            {running ?? 'Save rules'}
+          </Button>
+          {note && (
+            <p className={note.failed ? 'field-problem' : 'muted'} role={note.failed ? 'alert' : 'status'}>
+              {note.text}
+            </p>
+          )}
+        </div>
+      )}
+      {held && (
+        <UnsavedPrompt
+          saving={!!running}
+          onSave={() => void save().then(isSaved => (isSaved ? leave() : setHeld(undefined)))}
+          onDiscard={leave}
+          onKeep={() => setHeld(undefined)}
+        />
+      )}
+    </PrefGroup>
+  )
+}
+
+const asTyped = (rules: WorkspaceRules): Typed => ({
+  maxPermissionMode: rules.maxPermissionMode,
+  requireChecks: rules.requireChecks,
+  allowCodrive: rules.allowCodrive,
+  denyRules: rules.denyRules.join('\n'),
+  allowedModels: rules.allowedModels.join('\n'),
+  personMonthlyUsd: rules.personMonthlyUsd?.toString() ?? '',
+  projectMonthlyUsd: rules.projectMonthlyUsd?.toString() ?? '',
+})
+
+/** An empty amount is no cap, and one of 0 stops all work. */
+const asRules = (before: WorkspaceRules, typed: Typed): WorkspaceRules => ({
+  ...before,
+  ...typed,
+  denyRules: linesOf(typed.denyRules),
+  allowedModels: linesOf(typed.allowedModels),
+  personMonthlyUsd: readAmount(typed.personMonthlyUsd)?.amount ?? null,
+  projectMonthlyUsd: readAmount(typed.projectMonthlyUsd)?.amount ?? null,
+})
