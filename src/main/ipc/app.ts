@@ -1,7 +1,7 @@
 /** The app's own channels: what the window starts from, and its one way to change an office. */
 import { join } from 'node:path'
 import { appVersionLabel, PACKAGED, VERSION } from '../../shared/app/build'
-import type { About, AppSnapshot } from '../../shared/channels/app'
+import type { About, AppSnapshot, SnapshotPart } from '../../shared/channels/app'
 import { WrittenJson, writeRecord } from '../../shared/channels/wire'
 import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
@@ -51,9 +51,10 @@ export const prepareSnapshot = (): void => {
  * Taken, written and answered in one step: events that come later then reach the window later. Every renamed or
  * pinned project asks for all of it again, so each office keeps what it wrote before.
  */
-const snapshot = (): WrittenJson<AppSnapshot> => {
+const snapshot = (part?: SnapshotPart): WrittenJson<AppSnapshot> => {
   const failed = new Map(unopened)
   const shown = [...offices].flatMap(([id, office]) => {
+    if (part && ('only' in part ? part.only !== id : part.without === id)) return []
     try {
       return [[id, new WrittenJson(office.snapshotJson())] as const]
     } catch (error) {

@@ -57,8 +57,12 @@ export type NavigateOptions = {
   readonly view?: 'autopilot'
 }
 
+/** Which projects' offices a snapshot has. */
+export type SnapshotPart = { readonly only: string } | { readonly without: string }
+
 export type AppRequests = {
-  'app:snapshot': () => AppSnapshot
+  /** Of all offices, unless a part is asked for. */
+  'app:snapshot': (part?: SnapshotPart) => AppSnapshot
   'app:about': () => About
   /** Answers once the runtime's own sign-in has ended, which may take minutes. */
   'subscription:sign-in': (runtime: string) => SubscriptionStatus

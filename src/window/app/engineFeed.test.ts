@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptySnapshot } from '../../../test/kit/snapshot'
-import type { AppSnapshot } from '../../shared/channels/app'
+import type { AppSnapshot, SnapshotPart } from '../../shared/channels/app'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { ChatMessage } from '../../shared/chat/chat'
 import { followEngine, NOT_LOADED } from './engineFeed'
@@ -18,9 +18,11 @@ let state: AppState
 /** What each request for a snapshot will answer with, in order; none is left when it fails. */
 let answers: AppSnapshot[]
 let asked: number
+let parts: (SnapshotPart | undefined)[]
 let frames: (() => void)[]
 let send: (projectId: string, event: WindowEvent) => void
 let changeProjects: () => void
+let start: (first: string | null) => () => void
 let stop: () => void
 
 const frame = (): void => {
@@ -37,11 +39,14 @@ beforeEach(() => {
   state = NOT_LOADED
   answers = []
   asked = 0
+  parts = []
   frames = []
   const nothing = (): void => {}
   const engine = {
-    getSnapshot: async () => {
+    getSnapshot: async (part?: SnapshotPart) => {
       asked++
+      parts.push(part)
+      if (part && 'without' in part) send('a', spent(3))
       const next = answers.shift()
       if (!next) throw new Error('The engine is busy.')
       return next
@@ -58,7 +63,8 @@ beforeEach(() => {
   const update = (change: (state: AppState) => AppState): void => {
     state = change(state)
   }
-  stop = followEngine(engine, update, run => frames.push(run))
+  start = first => followEngine(engine, update, { first, schedule: run => frames.push(run) })
+  stop = start(null)
 })
 
 afterEach(() => {
@@ -89,6 +95,36 @@ test('a snapshot takes the place of what came before it, and later events go on 
   send('a', spent(2))
   frame()
   expect(state.offices.a?.spendToday).toBe(2)
+})
+
+test('the open project shows before the others are read, and keeps what happened meanwhile', async () => {
+  await settle()
+  stop()
+  const [a, b, c] = [answer('a'), answer('b', 'c'), answer('a', 'b')]
+  const projects = [...a.projects, ...b.projects]
+  answers = [{ ...a, projects }]
+  parts = []
+  stop = start('a')
+  await settle()
+  expect([state.loaded, Object.keys(state.offices), parts]).toEqual([
+    true,
+    ['a'],
+    [{ only: 'a' }, { without: 'a' }, undefined],
+  ])
+  // The others couldn't be read, so all is asked for again.
+  answers = [c]
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(Object.keys(state.offices)).toEqual(['a', 'b'])
+
+  stop()
+  answers = [
+    { ...a, projects },
+    { ...b, projects },
+  ]
+  stop = start('a')
+  await settle()
+  expect(Object.keys(state.offices).toSorted()).toEqual(['a', 'b', 'c'])
+  expect(state.offices.a?.spendToday).toBe(3)
 })
 
 test('streamed text leaves the state alone, and goes in the redraw that brings the message', () => {

@@ -4,7 +4,7 @@ import type { Bridge } from '../../bridge'
 import type { AppSnapshot } from '../../shared/channels/app'
 import { frameQueue } from './frameQueue'
 import type { Schedule } from './frameQueue'
-import { idRecord } from './idRecord'
+import { idRecord, withEntry } from './idRecord'
 import { applyEvents, officeFrom } from './officeState'
 import type { AppState, OfficeChange, OfficeState } from './officeState'
 import { streaming } from './streaming'
@@ -16,12 +16,12 @@ const ASK_AGAIN = 1000
 
 /**
  * Starts following the engine, and gives the function that stops it. Only one may run in a window: each
- * would add every chunk of streamed text once more.
+ * would add every chunk of streamed text once more. The project named first shows before the others are read.
  */
 export const followEngine = (
   engine: Pick<Bridge, 'getSnapshot' | 'onEvent' | 'onProjectsChanged'>,
   update: (change: (state: AppState) => AppState) => void,
-  schedule?: Schedule,
+  { first, schedule }: { readonly first?: string | null; readonly schedule?: Schedule } = {},
 ): (() => void) => {
   let live = true
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -53,9 +53,27 @@ export const followEngine = (
     update(() => loadedFrom(snapshot))
   }
 
+  const begin = async (id: string): Promise<void> => {
+    const snapshot = await engine.getSnapshot({ only: id }).catch(() => undefined)
+    if (!live) return
+    if (!snapshot) return refresh()
+    queue.flush()
+    flushSync(() => update(() => loadedFrom(snapshot)))
+    // What kept a project from showing is told with the whole.
+    if (snapshot.problems) return refresh()
+    const others = await engine.getSnapshot({ without: id }).catch(() => undefined)
+    if (!live) return
+    if (!others) return refresh()
+    queue.flush()
+    update(({ offices }) => {
+      const [loaded, shown] = [loadedFrom(others), offices[id]]
+      return shown ? { ...loaded, offices: withEntry(loaded.offices, id, shown) } : loaded
+    })
+  }
+
   const stopEvents = engine.onEvent((projectId, event) => queue.push([projectId, event]))
   const stopProjects = engine.onProjectsChanged(() => void refresh())
-  void refresh()
+  void (first ? begin(first) : refresh())
 
   return () => {
     live = false

@@ -9,9 +9,12 @@ import type { AppState } from './officeState'
  */
 export const act: typeof api.act = (projectId, action) => api.act(projectId, action)
 
-/** The live state of all projects. The App uses it once, for as long as the window lasts. */
-export const useApp = (): { readonly state: AppState; readonly act: typeof act } => {
+/**
+ * The live state of all projects, that of the open one first. The App uses it once, for as long as the window lasts.
+ */
+export const useApp = (open: string | null): { readonly state: AppState; readonly act: typeof act } => {
   const [state, setState] = useState(NOT_LOADED)
-  useEffect(() => followEngine(api, setState), [])
+  const [first] = useState(open)
+  useEffect(() => followEngine(api, setState, { first }), [first])
   return { state, act }
 }

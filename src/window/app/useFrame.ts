@@ -41,7 +41,8 @@ export type Frame = Navigation &
   }
 
 export const useFrame = (): Frame => {
-  const { state, act } = useApp()
+  const navigation = useNavigation()
+  const { state, act } = useApp(navigation.projectId)
   const view = useView()
   const connection = useConnection()
   const [team] = useTeam()
@@ -53,7 +54,6 @@ export const useFrame = (): Frame => {
     unsent.current = has
   })
 
-  const navigation = useNavigation()
   const opened = openedOf(state, navigation, view, team)
   const panes = usePanes({ chatKey: opened.chatKey, projectId: opened.project?.id, view })
   const dialogs = useDialogs({ view, connection, hasProjects: state.projects.length > 0 })
