@@ -1,10 +1,14 @@
-/** From starting the engine to a usable window, with ten projects of 500 cards, against a blank page. */
+/**
+ * From starting the engine to a usable window, with ten projects of 500 cards and one of them open with its overview,
+ * against a blank page.
+ */
 import { randomUUID } from 'node:crypto'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launch } from 'puppeteer-core'
 import { findChromium } from '../src/shell/findChromium'
+import { storageKey } from '../src/window/app/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { print, ratio } from './ratio'
 
@@ -43,6 +47,7 @@ async function openApp(...args: readonly string[]): Promise<number> {
   const page = await windowPage(userData, engine)
   await page.waitForSelector('.app')
   const took = performance.now() - started
+  await page.evaluate(key => localStorage.setItem(key, 'bench-0'), storageKey('lastProject'))
   await endEngine(engine)
   return took
 }
