@@ -11,14 +11,15 @@ const MOST_LESSONS = 15
 export const sprintStartedLine = (
   view: View,
   goal: string,
-  byItself: boolean,
+  byItself: boolean | 'only here',
   maxParallel: number,
 ): string => {
+  const onlyHere = byItself === 'only here' ? " Your teammates' computers start none of it by themselves." : ''
   if (view === 'simple') {
-    return `Goal started: ${goal}. The team works through the plan, and anything that needs you shows up under Needs you.`
+    return `Goal started: ${goal}. The team works through the plan, and anything that needs you shows up under Needs you.${onlyHere}`
   }
   return byItself
-    ? `Sprint started: ${goal}. Working the To do column, up to ${maxParallel} cards at a time.`
+    ? `Sprint started: ${goal}. Working the To do column, up to ${maxParallel} cards at a time.${onlyHere}`
     : `Sprint started: ${goal}. Cards start when you move them to Doing. Turn on "Always allow delegated tasks" in project settings and the To do column runs by itself, ${maxParallel} at a time.`
 }
 

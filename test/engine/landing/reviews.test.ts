@@ -197,6 +197,7 @@ test('a person is asked once for each time that a card comes to them, and after 
   const people = [{ name: 'Kim' }]
   const shop = await openShop({ files: REVIEWER_FILES, settings: { people, reviewMode: 'agent+human' } })
   const { office } = shop
+  vi.spyOn(office, 'isShared').mockReturnValue(true)
   office.setSync({ userId: 'me', stop: () => undefined, push: async () => undefined })
   office.setTeamMembers([
     { name: 'kim', userId: 'k' },

@@ -1,7 +1,7 @@
 /** An active sprint works its cards by itself, within its budget. */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { type HeldTeam, openHeldTeam, type Planned, planOf } from '../../kit/heldTurns'
@@ -90,6 +90,24 @@ test('an idle agent takes its first card that may start, of the next sprint and 
   expect([team.working(), team.cardOf('e').pulledForward?.fromSprint]).toEqual([['a', 'e'], 'next'])
   await team.end('e')
   expect(team.working()).toEqual(['a', 'loose'])
+})
+
+test('only the computer that started a shared sprint starts its cards unasked', async () => {
+  const isShared = vi.spyOn(team.office, 'isShared').mockReturnValue(true)
+  planSprint('s', { a: {} })
+  team.office.applyRemote({ sprints: [{ ...sprint(), status: 'active' }] })
+  await team.settle()
+  expect(team.working()).toEqual([])
+  isShared.mockReturnValue(false)
+  team.office.pumpSprints()
+  await team.settle()
+  expect(team.working()).toEqual(['a'])
+
+  isShared.mockReturnValue(true)
+  planSprint('mine', { b: { assignee: 'ben' } })
+  await team.act({ type: 'sprint_start', id: 'mine' })
+  expect(team.working()).toEqual(['a', 'b'])
+  expect(team.notesOf('lead').at(-1)).toContain("Your teammates' computers start none of it by themselves.")
 })
 
 test('a sprint leaves the cards of a live run to the run, which keeps to the sprint’s budget too', async () => {

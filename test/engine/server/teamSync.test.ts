@@ -131,6 +131,7 @@ test('notes and sprints come in, and a private scratchpad stays private', async 
   expect(sent).toEqual([{ note: mine }])
   office.applyRemote({ deleteNote: mine.id })
   office.applyRemote({ notes: [remote(doc.id), remote(mine.id), remote('new')] })
+  expect(sent.splice(1)).toEqual([{ note: mine }])
   expect(office.notes).toMatchObject([
     { id: 'new', title: 'Theirs' },
     { id: mine.id, title: 'Mine', individual: true },

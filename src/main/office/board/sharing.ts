@@ -119,7 +119,10 @@ export const sharingMethods = {
     const noteOf = (noteId: string): Note | undefined => this.notes.find(({ id }) => id === noteId)
     for (const remote of notes) {
       const local = noteOf(remote.id)
-      if (local?.individual) continue
+      if (local?.individual) {
+        this.push({ note: local }) // Made private while the server was away, it was left there.
+        continue
+      }
       const { createdAt, createdBy, visibility, ownerId, source, kind, team } = local ?? remote
       this.putNote({ ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team })
     }

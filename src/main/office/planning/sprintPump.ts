@@ -15,7 +15,7 @@ export const sprintPumpMethods = {
     const { status, runWhenPlanned } = this.state.autopilot
     // All of To do is about to be that run's, under its cap.
     if (!this.sprintAutoRuns() || (status === 'planning' && runWhenPlanned)) return
-    for (const sprint of this.sprints.filter(isWorking)) this.pumpSprint(sprint)
+    for (const sprint of this.sprints) if (this.worksSprint(sprint)) this.pumpSprint(sprint)
     this.fillIdleFromSprints()
   },
 
@@ -23,6 +23,11 @@ export const sprintPumpMethods = {
   sprintAutoRuns(this: Office): boolean {
     const lead = this.agents.get(this.leadId)
     return this.settings.autoApproveTasks || (!!lead && this.liveMode(lead) === 'bypassPermissions')
+  },
+
+  /** Whether a sprint's cards start here. Of a team's computers it is the one that started the sprint, or all would. */
+  worksSprint(this: Office, { id, status, paused }: Sprint): boolean {
+    return status === 'active' && !paused && (!this.isShared() || this.state.startedSprints.includes(id))
   },
 
   pumpSprint(this: Office, sprint: Sprint): void {
@@ -62,7 +67,7 @@ export const sprintPumpMethods = {
     const { fillIdle, budget, hotFiles } = this.settings
     if (!fillIdle?.sprints || runLive(this.state.autopilot) || this.budgetStop()) return
     const active = this.sprints.filter(({ status }) => status === 'active')
-    if (!active.some(isWorking)) return
+    if (!active.some(sprint => this.worksSprint(sprint))) return
     const busy = this.busyAgents()
     const slots = this.parallelNow().n - this.cardsAtWork().length
     for (const { assignee = '' } of active.flatMap(sprint => this.readyIn(sprint))) busy.add(assignee)
@@ -91,5 +96,3 @@ export const sprintPumpMethods = {
     for (const { card, fromSprint } of picks) this.startPulled(card, fromSprint)
   },
 }
-
-const isWorking = ({ status, paused }: Sprint): boolean => status === 'active' && !paused

@@ -59,7 +59,11 @@ export const sprintsMethods = {
     const endsAt = startsAt + (days || USUAL_DAYS) * DAY
     this.sampleBurndown(this.changeSprint(sprint, { status: 'active', startsAt, endsAt }), true)
     this.saveSprints()
-    this.tell(sprintStartedLine(appView(), goal, this.sprintAutoRuns(), this.settings.maxParallel))
+    const open = this.sprints.flatMap(({ id, status }) => (status === 'active' ? id : []))
+    this.state.startedSprints = [...this.state.startedSprints.filter(id => open.includes(id)), sprintId]
+    this.persist()
+    const byItself = this.sprintAutoRuns() && (this.isShared() ? 'only here' : true)
+    this.tell(sprintStartedLine(appView(), goal, byItself, this.settings.maxParallel))
     this.note(this.leadId, `The user started the sprint "${goal}".`)
     this.pumpSprints()
   },

@@ -58,6 +58,8 @@ export type ProjectState = {
   reviewAsked: readonly string[]
   /** The cards that the person started with nobody on them and that haven't run since: the lead may start these. */
   toAssign: readonly string[]
+  /** The open sprints that were started on this computer. */
+  startedSprints: readonly string[]
 
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>
@@ -175,6 +177,7 @@ export const readState = (stateFile: string): OpenedState => {
     outputs: listOf(saved.outputs),
     reviewAsked: listOf(saved.reviewAsked),
     toAssign: listOf(saved.toAssign),
+    startedSprints: listOf(saved.startedSprints),
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),
     sessionUsage: mapOf(saved.sessionUsage),

@@ -131,6 +131,7 @@ export const settingsMethods = {
 
   /** Takes the rules of the project's team, or none. */
   setWorkspaceRules(this: Office, rules: WorkspaceRules | undefined): void {
+    if (isDeepStrictEqual(rules, this.workspace)) return
     this.workspace = rules
     this.applyRules()
   },

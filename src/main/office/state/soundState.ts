@@ -71,6 +71,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   outputs: list(withTexts('path')),
   reviewAsked: list(isText),
   toAssign: list(isText),
+  startedSprints: list(isText),
   spend: map(Number.isFinite),
   tokens: map(isRecord),
   sessionUsage: map(both(isRecord, 'usage', isRecord)),

@@ -1,4 +1,5 @@
 /** Reviews by people. Each hears once that a card has come to them, however long it stays in Review. */
+import { sameValue } from '../../../../shared/basics/sameValue'
 import { sameName } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import { awaitingPerson, needsMyReview, type Person } from '../../../../shared/board/people'
@@ -21,6 +22,7 @@ export const peopleMethods = {
   },
 
   setTeamMembers(this: Office, members: readonly Pick<TeamMember, 'name' | 'userId'>[]): void {
+    if (sameValue(members, this.teamPeople)) return
     this.teamPeople = members
     this.notifyMyReviews()
     this.emitSnapshot()
@@ -36,11 +38,13 @@ export const peopleMethods = {
     if (userId && userId === this.sync?.userId) return this.notifyMyReviews()
     this.markAsked(cardId)
     const { title } = card
-    if (this.sync) this.emit({ type: 'review_request', name, userId, cardId, title })
+    // The backup of a project of one's own has nobody to write to.
+    const isSent = this.sync !== undefined && this.isShared()
+    if (isSent) this.emit({ type: 'review_request', name, userId, cardId, title })
     tellLead(
       this,
       'info',
-      `“${title}” is in Review for ${name}.${this.sync ? ' Sending them a message.' : ''}`,
+      `“${title}” is in Review for ${name}.${isSent ? ' Sending them a message.' : ''}`,
     )
   },
 
