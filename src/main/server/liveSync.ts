@@ -7,19 +7,19 @@ import type { Timestamp } from '../../shared/basics/timestamp'
 import type { LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { db, me } from './client'
 import { type Rows, ServerCopy, type Table } from './serverCopy'
+import { Unheard } from './unheard'
 import {
   fromCardRow,
   fromNoteRow,
   fromSprintRow,
   isSoundId,
+  type Synced,
   type SyncedRow,
+  timeOf,
   toCardRow,
   toNoteRow,
   toSprintRow,
 } from './syncRows'
-
-/** A card, note or sprint. */
-type Entry = { readonly id: string; readonly createdAt: Timestamp; readonly updatedAt?: Timestamp }
 
 /** What a merge reads of a table: when each row was changed, and those that may be newer than what is here. */
 type Found<Row> = { readonly times: ReadonlyMap<string, Timestamp>; readonly rows: readonly Row[] }
@@ -44,6 +44,7 @@ export class LiveSync implements TeamSync {
   private readonly inTurn = takingTurns()
   /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
   private readonly touched = new Set<string>()
+  private readonly unheard = new Unheard()
   private failures = 0
   private again: NodeJS.Timeout | undefined
   private stopped = false
@@ -62,11 +63,15 @@ export class LiveSync implements TeamSync {
         notes: row => this.take(row.id, { notes: [fromNoteRow(row, this.userId)] }),
         sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
       },
+      onEcho: id => this.unheard.heard(id),
       onDeletion: (table, id) => {
         if (table === 'cards') this.take(id, { deleteCard: id })
         if (table === 'notes') this.take(id, { deleteNote: id })
       },
-      onLive: () => void this.mergeAgain(),
+      onLive: () => {
+        this.unheard.live()
+        void this.mergeAgain()
+      },
     })
   }
 
@@ -83,12 +88,23 @@ export class LiveSync implements TeamSync {
 
   /** Fails when the server didn't take the change. A later merge sends it. */
   async push(change: LocalChange): Promise<void> {
-    for (const id of [change.deleteCard, change.deleteNote]) if (id) this.touched.add(id)
+    const { card = [], cards = [], sprint = [], note = [], deleteCard, deleteNote } = change
+    for (const id of [deleteCard, deleteNote]) if (id) this.touched.add(id)
     try {
-      await this.inTurn(() => this.send(change))
+      await this.announced([card, cards, sprint, note].flat(), () => this.inTurn(() => this.send(change)))
     } catch (error) {
       this.mergeLater()
       throw error
+    }
+  }
+
+  private async announced(entries: readonly Synced[], write: () => Promise<void>): Promise<void> {
+    const ids = entries.map(({ id }) => id)
+    this.unheard.sending(ids)
+    try {
+      await write()
+    } finally {
+      this.unheard.sent(ids)
     }
   }
 
@@ -122,7 +138,7 @@ export class LiveSync implements TeamSync {
 
   /** Takes over a change from another computer. */
   private take(id: string, change: RemoteChange): void {
-    if (this.stopped || !isSoundId(id)) return
+    if (this.stopped || !isSoundId(id) || this.unheard.has(id)) return
     this.touched.add(id)
     this.target.applyRemote(change)
   }
@@ -143,16 +159,17 @@ export class LiveSync implements TeamSync {
       notes: this.newer(notes.rows, target.notes()).map(row => fromNoteRow(row, userId)),
     }
     if (Object.values(newer).some(({ length }) => length)) target.applyRemote(newer)
-    await this.write({
+    const mine = {
       sprints: this.unsent(target.sprints(), sprints.times),
       cards: this.unsent(target.board(), cards.times),
       notes: this.unsent(target.notes(), notes.times),
-    })
+    }
+    await this.announced([...mine.sprints, ...mine.cards, ...mine.notes], () => this.write(mine))
     this.failures = 0
   }
 
   /** Reads whole rows only from the first on that is newer than what is here: mostly none are. */
-  private async find<T extends Table>(table: T, here: () => readonly Entry[]): Promise<Found<Rows[T]>> {
+  private async find<T extends Table>(table: T, here: () => readonly Synced[]): Promise<Found<Rows[T]>> {
     const times = await this.copy.times(table)
     const known = timesOf(here())
     let first = Infinity
@@ -163,13 +180,16 @@ export class LiveSync implements TeamSync {
     return { times, rows }
   }
 
-  private newer<Row extends SyncedRow>(rows: readonly Row[], here: readonly Entry[]): readonly Row[] {
+  private newer<Row extends SyncedRow>(rows: readonly Row[], here: readonly Synced[]): readonly Row[] {
     const known = timesOf(here)
     const isNewer = ({ id, updated_at: at }: Row): boolean => Date.parse(at) > (known.get(id) ?? -1)
     return rows.filter(row => isSound(row) && !this.touched.has(row.id) && isNewer(row))
   }
 
-  private unsent<Kind extends Entry>(here: readonly Kind[], times: Found<unknown>['times']): readonly Kind[] {
+  private unsent<Kind extends Synced>(
+    here: readonly Kind[],
+    times: Found<unknown>['times'],
+  ): readonly Kind[] {
     return here.filter(entry => !this.touched.has(entry.id) && timeOf(entry) > (times.get(entry.id) ?? -1))
   }
 
@@ -198,7 +218,5 @@ const sprintsIn = (rows: readonly Rows['sprints'][]) => rows.flatMap(row => from
 
 const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)
 
-const timeOf = ({ updatedAt, createdAt }: Entry): Timestamp => updatedAt ?? createdAt
-
-const timesOf = (entries: readonly Entry[]): ReadonlyMap<string, Timestamp> =>
+const timesOf = (entries: readonly Synced[]): ReadonlyMap<string, Timestamp> =>
   new Map(entries.map(entry => [entry.id, timeOf(entry)]))

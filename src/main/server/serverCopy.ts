@@ -11,6 +11,8 @@ export type Table = keyof Rows
 export type Listener = {
   /** Another computer wrote a row. */
   readonly onRow: { readonly [T in Table]: (row: Rows[T]) => void }
+  /** A row that was written from here has come back. */
+  readonly onEcho: (id: string) => void
   readonly onDeletion: (table: Table, id: string) => void
   /** From now on it hears of every change. Those before may have gone unheard. */
   readonly onLive: () => void
@@ -26,8 +28,6 @@ export class ServerCopy {
   readonly remoteId: string
   private readonly client: SupabaseClient
   private channel: RealtimeChannel | undefined
-  /** The ids that were deleted from here. */
-  private readonly removed = new Set<string>()
 
   constructor(client: SupabaseClient, remoteId: string) {
     this.client = client
@@ -59,7 +59,6 @@ export class ServerCopy {
   }
 
   async remove(table: Table, id: string): Promise<void> {
-    this.removed.add(id)
     const { error } = await this.client.from(table).delete().match({ project_id: this.remoteId, id })
     fail(error)
   }
@@ -99,21 +98,20 @@ export class ServerCopy {
   }
 
   private async tell<T extends Table>(
-    { onRow, onDeletion }: Listener,
+    { onRow, onEcho, onDeletion }: Listener,
     table: T,
     change: RealtimePostgresChangesPayload<Rows[T]>,
   ): Promise<void> {
     if (change.eventType === 'DELETE') {
       const { project_id: project, id } = change.old
       // Deletions are told to everyone, whichever project they were in.
-      if (project !== this.remoteId || !id) return
-      // One of this computer's own may have been undone by the time it comes back.
-      if (this.removed.has(id) && (await this.row(table, id))) return
-      return onDeletion(table, id)
+      if (project === this.remoteId && id) onDeletion(table, id)
+      return
     }
-    if (change.new.client_id === clientId()) return
+    const { id, client_id: writer } = change.new
+    if (writer === clientId()) return onEcho(id)
     // A large row comes without its long texts.
-    const row = change.errors?.length ? await this.row(table, change.new.id) : change.new
+    const row = change.errors?.length ? await this.row(table, id) : change.new
     if (row) onRow[table](row)
   }
 

@@ -9,6 +9,12 @@ import { boardFile } from '../files/boardFile'
 import { sprintList } from '../files/sprintsFile'
 import { clientId } from './client'
 
+/** A card, note or sprint. */
+export type Synced = { readonly id: string; readonly createdAt: Timestamp; readonly updatedAt?: Timestamp }
+
+/** In whole milliseconds, as the server keeps it. */
+export const timeOf = ({ updatedAt, createdAt }: Synced): Timestamp => Math.floor(updatedAt ?? createdAt)
+
 export type SyncedRow = {
   readonly project_id: string
   readonly id: string
@@ -101,21 +107,17 @@ export const fromNoteRow = (row: NoteRow, userId: string): Note => {
 }
 
 export const toSprintRow = (remoteId: string, sprint: Sprint, userId: string): SprintRow => ({
-  ...written(remoteId, { id: sprint.id, updatedAt: sprint.updatedAt ?? sprint.createdAt }, userId),
+  ...written(remoteId, sprint, userId),
   data: sprint,
 })
 
 export const fromSprintRow = ({ id, data, updated_at: at }: SprintRow): Sprint | undefined =>
   isRecord(data) ? sprintList.toRecord({ ...data, id, updatedAt: Date.parse(at) || 0 }) : undefined
 
-const written = (
-  remoteId: string,
-  { id, updatedAt }: { readonly id: string; readonly updatedAt: Timestamp },
-  userId: string,
-): SyncedRow => ({
+const written = (remoteId: string, entry: Synced, userId: string): SyncedRow => ({
   project_id: remoteId,
-  id,
-  updated_at: isoTime(updatedAt),
+  id: entry.id,
+  updated_at: isoTime(timeOf(entry)),
   updated_by: userId,
   client_id: clientId(),
 })

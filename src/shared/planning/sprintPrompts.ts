@@ -14,7 +14,8 @@ export const sprintStartedLine = (
   byItself: boolean | 'only here',
   maxParallel: number,
 ): string => {
-  const onlyHere = byItself === 'only here' ? " Your teammates' computers start none of it by themselves." : ''
+  const onlyHere =
+    byItself === 'only here' ? " Your teammates' computers start none of it by themselves." : ''
   if (view === 'simple') {
     return `Goal started: ${goal}. The team works through the plan, and anything that needs you shows up under Needs you.${onlyHere}`
   }

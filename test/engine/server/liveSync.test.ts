@@ -1,16 +1,21 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { Office } from '../../../src/main/office/office'
+import type { BoardCard } from '../../../src/shared/board/board'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
-import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/teamServer'
+import { done, newPerson, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
+
+let server: TeamServer
 
 beforeAll(async () => {
-  if (hasKeyring) setEnvironment({ ...(await teamServer()).env, ...(await startKeyring()) })
+  if (!hasKeyring) return
+  server = await teamServer()
+  setEnvironment({ ...server.env, ...(await startKeyring()) })
 })
 
-/** The app's side of the server on a computer of its own, where someone is signed in. */
+/** Starts syncs on a computer of its own, where someone is signed in. */
 const computerOf = async ({ email, password }: Person) => {
   vi.resetModules()
   const { setUserDataFolder } = await import('../../../src/shell/folders')
@@ -20,39 +25,144 @@ const computerOf = async ({ email, password }: Person) => {
   const { startSync } = await import('../../../src/main/server/liveSync')
   await signIn(email, password)
   atEnd(async () => (await db()).removeAllChannels())
-  return {
-    /** Has an office follow a project on the server. */
-    follow: async (office: Office, remoteId: string): Promise<void> =>
-      office.setSync(await startSync(remoteId, office.syncTarget())),
-    db,
-  }
+  return async (office: Office, remoteId: string): Promise<void> =>
+    office.setSync(await startSync(remoteId, office.syncTarget()))
 }
 
-const shared = async (owner: Person, team: string): Promise<string> =>
-  done(await owner.db.from('projects').insert({ team_id: team, name: 'Bakery' }).select().single()).id
-
-it.runIf(hasKeyring)('keeps the boards of two computers the same', async () => {
+/** Ana and Ben, whose team shares a project. */
+const people = async () => {
   const [ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
-  const remoteId = await shared(ana, await newTeam(ana, ben))
-  const { office: hers } = await openOffice(await temporaryProject())
-  const { office: his } = await openOffice(await temporaryProject())
-  const card = hers.saveCard({ title: 'Bread', estimate: { usd: 1 }, doneWhen: 'It is baked' })
+  const row = { team_id: await newTeam(ana, ben), name: 'Bakery' }
+  const { id: remoteId }: { id: string } = done(await ana.db.from('projects').insert(row).select().single())
+  return { ana, ben, remoteId }
+}
+
+const openBoard = async (...titles: readonly string[]): Promise<Office> => {
+  const { office } = await openOffice(await temporaryProject())
+  for (const title of titles) office.saveCard({ id: title, title })
+  return office
+}
+
+const titlesOn = ({ board }: Office): readonly string[] => board.list.map(({ title }) => title).toSorted()
+
+it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', async () => {
+  const { ana, ben, remoteId } = await people()
+  const [hers, his] = [await openBoard('Bread'), await openBoard('Cake')]
+  const fields: Partial<BoardCard> = { estimate: { usd: 1 }, doneWhen: 'It is baked', assignee: 'ada' }
+  hers.saveCard({ id: 'Bread', ...fields })
   hers.saveNote({ title: 'Private', individual: true })
-  hers.saveNote({ title: 'Recipe', body: 'Flour' })
-  his.saveCard({ title: 'Cake' })
+  const { id: recipe } = hers.saveNote({ title: 'Recipe', body: 'Flour\0 and \ud83c' })
 
-  await (await computerOf(ana)).follow(hers, remoteId)
-  await (await computerOf(ben)).follow(his, remoteId)
-  expect(his.board.get(card.id)).toMatchObject({
-    title: 'Bread',
-    estimate: { usd: 1 },
-    doneWhen: 'It is baked',
-  })
-  expect(his.notes).toMatchObject([{ title: 'Recipe', body: 'Flour', updatedBy: `teammate:${ana.id}` }])
-  await expect.poll(() => hers.board.list.map(({ title }) => title)).toEqual(['Bread', 'Cake'])
+  await (
+    await computerOf(ana)
+  )(hers, remoteId)
+  await (
+    await computerOf(ben)
+  )(his, remoteId)
+  expect(his.board.get('Bread')).toMatchObject(fields)
+  expect(his.notes).toMatchObject([{ body: 'Flour and \uFFFD', updatedBy: `teammate:${ana.id}` }])
+  await expect.poll(() => titlesOn(hers)).toEqual(['Bread', 'Cake'])
 
-  his.saveCard({ id: card.id, title: 'Rye bread' })
-  await expect.poll(() => hers.board.get(card.id)?.title).toBe('Rye bread')
-  hers.deleteCard(card.id)
-  await expect.poll(() => his.board.get(card.id)).toBeUndefined()
+  his.saveCard({ id: 'Bread', title: 'Rye bread' })
+  await expect.poll(() => titlesOn(hers)).toEqual(['Cake', 'Rye bread'])
+  hers.deleteCard('Bread')
+  await expect.poll(() => titlesOn(his)).toEqual(['Cake'])
+  hers.saveNote({ id: recipe, individual: true })
+  await expect.poll(() => his.notes).toEqual([])
+  expect(hers.notes).toHaveLength(2)
+
+  // Of two who write at the same moment, both see the one whom the server heard last.
+  for (let round = 0; round < 5; round++) {
+    hers.saveCard({ id: 'Cake', title: `Hers ${round}` })
+    his.saveCard({ id: 'Cake', title: `His ${round}` })
+  }
+  const stored = async () => {
+    const [card] = await server.sql('select title from cards where project_id = $1', remoteId)
+    return new Set([card?.title, ...titlesOn(hers), ...titlesOn(his)])
+  }
+  await expect.poll(async () => (await stored()).size).toBe(1)
+  expect([...(await stored())][0]).toMatch(/ 4$/)
 })
+
+it.runIf(hasKeyring)('merges more than one read gives, and nothing when a part can’t be read', async () => {
+  const { ana, remoteId } = await people()
+  await server.sql(
+    `insert into cards (project_id, id, title, column_name, created_at, updated_at)
+     select $1, 'card' || at, 'Theirs', 'todo', now(), now() from generate_series(1000, 2499) at`,
+    remoteId,
+  )
+  const follow = await computerOf(ana)
+  const office = await openBoard()
+  const old = { column: 'todo', title: 'Old', updatedAt: 5 } as const
+  for (const id of ['card1000', 'card2499']) office.saveCard({ id, ...old })
+  for (const { id } of office.board) office.board.put({ ...office.saveCard({ id }), updatedAt: 5 })
+
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
+    url.includes('id=gt.') ? Promise.resolve(new Response('{}', { status: 400 })) : fetch(url, how),
+  )
+  await expect(follow(office, remoteId)).rejects.toThrow()
+  expect(titlesOn(office)).toEqual(['Old', 'Old'])
+  vi.stubGlobal('fetch', fetch)
+
+  await follow(office, remoteId)
+  expect(new Set(titlesOn(office))).toEqual(new Set(['Theirs']))
+  expect(office.board.size).toBe(1500)
+  expect(await server.sql("select id from cards where project_id = $1 and title = 'Old'", remoteId)).toEqual(
+    [],
+  )
+})
+
+it.runIf(hasKeyring)(
+  'takes only sound rows from teammates, and tells of what the server refuses',
+  async () => {
+    const { ana, ben, remoteId } = await people()
+    const office = await openBoard()
+    const secret = office.saveNote({ title: 'Private', body: 'Mine', individual: true })
+    await (
+      await computerOf(ana)
+    )(office, remoteId)
+
+    const row = { project_id: remoteId, updated_at: new Date().toISOString(), client_id: 'his' }
+    const note = { ...row, title: 'Long', body: 'a'.repeat(1_100_000) }
+    done(
+      await ben.db
+        .from('notes')
+        .insert([
+          { ...note, id: `x/${secret.id}` },
+          { ...note, id: 'long' },
+        ])
+        .select('id'),
+    )
+    const card = { ...row, title: 'Odd', column_name: 'nowhere', created_at: row.updated_at }
+    const extra = { blockedBy: 5, doneWhen: 'x', isAdmin: true }
+    done(
+      await ben.db
+        .from('cards')
+        .insert({ ...card, id: 'odd', extra })
+        .select('id'),
+    )
+    done(
+      await ben.db
+        .from('sprints')
+        .insert({ ...row, id: 's', data: { goal: 'Open' } })
+        .select('id'),
+    )
+    await expect
+      .poll(() => office.sprints)
+      .toMatchObject([{ id: 's', goal: 'Open', status: 'planning', cardIds: [] }])
+    await expect.poll(() => office.board.get('odd')).toMatchObject({ column: 'todo', doneWhen: 'x' })
+    expect(office.board.get('odd')).not.toHaveProperty('blockedBy')
+    await expect
+      .poll(() => office.notes.map(({ id, body }) => [id, body.length]))
+      .toEqual([
+        ['long', note.body.length],
+        [secret.id, 4],
+      ])
+
+    await server.sql('delete from team_members where user_id = $1', ana.id)
+    await expect(office.sync?.push({ card: office.saveCard({ title: 'Late' }) })).rejects.toThrow(
+      'row-level security',
+    )
+  },
+)

@@ -41,11 +41,7 @@ export const peopleMethods = {
     // The backup of a project of one's own has nobody to write to.
     const isSent = this.sync !== undefined && this.isShared()
     if (isSent) this.emit({ type: 'review_request', name, userId, cardId, title })
-    tellLead(
-      this,
-      'info',
-      `“${title}” is in Review for ${name}.${isSent ? ' Sending them a message.' : ''}`,
-    )
+    tellLead(this, 'info', `“${title}” is in Review for ${name}.${isSent ? ' Sending them a message.' : ''}`)
   },
 
   /** Calls the signed-in person to the cards that have come to them. Every save asks, and names the cards it changed. */
