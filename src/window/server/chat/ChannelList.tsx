@@ -84,7 +84,9 @@ const ChannelRow = ({ channel, isCurrent, onOpen }: ChannelRowProps) => {
       onClick={() => onOpen(id)}
     >
       {kind === 'dm' ? (
-        <AvatarShape size={18}>{firstLetter(name)}</AvatarShape>
+        <AvatarShape size={18} letterSize={11}>
+          {firstLetter(name)}
+        </AvatarShape>
       ) : (
         <span className="channel-mark" aria-hidden="true">
           #

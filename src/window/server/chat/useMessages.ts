@@ -9,10 +9,10 @@ type Known = { readonly channelId: string; readonly messages: readonly TeamMessa
 /** The latest messages of a channel, oldest first, and each that comes while it shows. Nothing until they are known. */
 export const useMessages = (
   channelId: string | undefined,
-  onError: (error: string) => void,
+  onError: (error: string | undefined) => void,
 ): readonly TeamMessage[] | undefined => {
   const [known, setKnown] = useState<Known>()
-  const fail = useStable((error: unknown) => onError(errorText(error)))
+  const tell = useStable((error: unknown) => onError(error === undefined ? undefined : errorText(error)))
   useEffect(() => {
     if (!channelId) return
     let isWanted = true
@@ -26,8 +26,12 @@ export const useMessages = (
       })
     const read = (): void =>
       void api.chatMessages(channelId).then(
-        found => isWanted && add(found, true),
-        (error: unknown) => isWanted && fail(error),
+        found => {
+          if (!isWanted) return
+          add(found, true)
+          tell(undefined) // The server answers again.
+        },
+        (error: unknown) => isWanted && tell(error),
       )
     const ends = [
       api.onChatMessage(message => message.channelId === channelId && add([message], false)),
@@ -35,13 +39,13 @@ export const useMessages = (
       api.onChatLive(live => live === channelId && read()),
     ]
     read()
-    api.chatWatch(channelId).catch(fail)
+    api.chatWatch(channelId).catch(tell)
     return () => {
       isWanted = false
       for (const end of ends) end()
       void api.chatUnwatch(channelId)
     }
-  }, [channelId, fail])
+  }, [channelId, tell])
   return known && known.channelId === channelId ? known.messages : undefined
 }
 
