@@ -135,16 +135,19 @@ const isEntryId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{
 
 const timeOf = ({ updated_at: time }: Pick<Row, 'updated_at'>): Timestamp => Date.parse(time) || 0
 
-/** Others wrote it: the name and role stand on one line, and a mode that this version doesn't know is none. */
+/** Others wrote it, so what an agent's file, its avatar and its row can't hold is left out. */
 const agentOf = (row: Row): SharedAgent => ({
   name: oneLine(row.name),
   role: oneLine(row.role ?? ''),
   instructions: row.instructions ?? '',
-  icon: row.icon || undefined,
-  color: row.color || undefined,
+  icon: row.icon && row.icon.length <= LONGEST_ICON ? row.icon : undefined,
+  color: row.color && /^#?\w+$/.test(row.color) ? row.color : undefined,
   model: row.model || undefined,
   permissionMode: PERMISSION_MODES.find(mode => mode === row.permission_mode),
 })
+
+/** A preset's name, or an emoji of several people. */
+const LONGEST_ICON = 30
 
 const oneLine = (text: string): string => singleSpaced(text.replaceAll(/\p{Cc}/gu, ' '))
 

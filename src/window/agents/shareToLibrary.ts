@@ -6,9 +6,10 @@ import { errorText } from '../ui/format'
 /** Offers an agent to the person's team, and gives what came of it in a sentence. */
 export const shareToLibrary = async (project: Project, { id, name }: AgentInfo): Promise<string> => {
   try {
-    const { signedIn, teams } = await api.teamState()
+    const { teams } = await api.teamState()
+    // Signed out, or with the server out of reach, the request says so itself.
     const teamId = project.share?.teamId ?? teams[0]?.id
-    if (!signedIn || !teamId) return 'Join a team first (Settings → Account) to share agents.'
+    if (!teamId) return 'Join a team first (Settings → Account) to share agents.'
     await api.publishAgent(project.id, id, teamId)
     const team = teams.find(known => known.id === teamId)
     return `${name} is in ${team?.name ?? 'the team'}'s library.`

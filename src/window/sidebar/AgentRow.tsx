@@ -94,7 +94,12 @@ const AgentMenu = ({ parts, agent }: Pick<AgentRowProps, 'parts' | 'agent'>) => 
       <MenuItem onClick={() => openDialog({ kind: 'agent', agentId })}>Settings…</MenuItem>
       <RenameItem />
       <MenuItem onClick={() => openDialog({ kind: 'handoff', agentId })}>Hand off to a teammate…</MenuItem>
-      <MenuItem onClick={() => void shareToLibrary(project, agent).then(parts.say)}>
+      <MenuItem
+        onClick={() => {
+          parts.say(`Sharing ${agent.name}…`)
+          void shareToLibrary(project, agent).then(parts.say)
+        }}
+      >
         Share to library
       </MenuItem>
       {!agent.orchestrator && (

@@ -29,7 +29,8 @@ export const LibraryUpdates = ({ project }: { readonly project: Project }) => {
       paused: open,
     },
   )
-  const updates = error && !open ? [] : (value?.filter(update => !decided.includes(update)) ?? [])
+  const updates =
+    error && !open ? [] : (value?.filter(update => !decided.some(done => isSame(done, update))) ?? [])
   // Later ones don't open it by themselves.
   if (open && !updates.length) setOpen(false)
   if (!updates.length) return null
@@ -38,7 +39,7 @@ export const LibraryUpdates = ({ project }: { readonly project: Project }) => {
       <Button
         kind="quiet"
         size="small"
-        icon="refresh"
+        icon="reload"
         className="library-updates"
         tip="Agents you added from the team library have newer versions"
         onClick={() => setOpen(true)}
@@ -57,3 +58,7 @@ export const LibraryUpdates = ({ project }: { readonly project: Project }) => {
     </>
   )
 }
+
+/** The same version for the same agent; what was asked for before the answer may come after it. */
+const isSame = (one: LibraryUpdate, other: LibraryUpdate): boolean =>
+  one.agentId === other.agentId && one.updatedAt === other.updatedAt

@@ -44,9 +44,16 @@ export const LibraryUpdatesDialog = ({
       width={640}
       onClose={onClose}
       foot={
-        <Button kind="primary" onClick={onClose}>
-          Done
-        </Button>
+        <>
+          {(running || note) && (
+            <p className={note ? 'field-note field-problem' : 'field-note'} role={note ? 'alert' : 'status'}>
+              {running ?? note?.text}
+            </p>
+          )}
+          <Button kind="primary" onClick={onClose}>
+            Done
+          </Button>
+        </>
       }
     >
       <div className="library-changes">
@@ -79,11 +86,6 @@ export const LibraryUpdatesDialog = ({
             <LineDiff a={update.mine.instructions ?? ''} b={update.theirs.instructions} />
           </section>
         ))}
-        {(running || note) && (
-          <p className={note ? 'field-note field-problem' : 'field-note'} role={note ? 'alert' : 'status'}>
-            {running ?? note?.text}
-          </p>
-        )}
       </div>
     </Dialog>
   )
