@@ -1,9 +1,9 @@
 /** A team's rules, as its server keeps them, with the history of their changes. */
 import type { RuleChange, WorkspaceRules } from '../../shared/server/teamServer'
 import { PERMISSION_MODES, type PermissionMode } from '../../shared/permissions/permissions'
-import { db, fail } from './client'
+import { clientId, db, fail } from './client'
+import { watchTable } from './live'
 import { loadNames, nameOf } from './names'
-import { watchRows } from './watchRows'
 
 const LONGEST_HISTORY = 100
 
@@ -84,7 +84,10 @@ export const setWorkspaceRules = async (rules: WorkspaceRules): Promise<void> =>
 
 /** Calls back when a team's rules may have changed, until the answer is called. */
 export const watchRules = (teamId: string, onChange: () => void): (() => void) =>
-  watchRows(`rules:${teamId}`, { table: 'team_rules', filter: `team_id=eq.${teamId}` }, onChange)
+  watchTable(
+    { name: `rules:${teamId}:${clientId()}`, table: 'team_rules', filter: `team_id=eq.${teamId}` },
+    onChange,
+  )
 
 type ChangeRow = Pick<RuleChange, 'id' | 'after'> & {
   readonly changed_at: string

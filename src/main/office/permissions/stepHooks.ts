@@ -1,5 +1,5 @@
 /** How Claude Code has each step of a turn judged before it runs: by one hook, and by its question for permission. */
-import { dirname, resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import type {
   CanUseTool,
   HookCallback,
@@ -9,12 +9,16 @@ import type {
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { answeredInput, ASK_USER_SKIPPED, ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { APP_DATA_HINT } from '../../../shared/chat/turnNotes'
+import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
 import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
+import { isWithin } from '../../files/isWithin'
 import { readsAppData } from '../../steps/appDataReads'
+import { hasCommand } from '../../steps/commandLine/commandText'
 import { commandsOf } from '../../steps/commandsOf'
 import { isConnectionsFile, isRemoteOnlyConnections } from '../../steps/connectionsFile'
 import { wholePath } from '../../steps/places'
+import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { REFUSED_MESSAGE } from '../../steps/privatePlaces'
 import { PROTECTED_MESSAGE } from '../../steps/protectedPaths'
 import type { StepScene } from '../../steps/scene'
@@ -36,6 +40,8 @@ type Step = {
   readonly callId: string
   /** The folder that the shell is in: it stays where a "cd" of an earlier step left it. */
   readonly startsIn: string | undefined
+  /** The mode that Claude Code takes it in: its helpers may have modes of their own. */
+  readonly mode?: string | undefined
   /** Fires when the turn is stopped, or Claude Code no longer waits for the step. */
   readonly signal: AbortSignal
 }
@@ -75,10 +81,10 @@ export const stepChecks = (
 
   const judge: HookCallback = async (call, _, { signal }) => {
     if (call.hook_event_name !== 'PreToolUse') return {}
-    const { tool_name: tool, tool_input, tool_use_id: callId } = call
+    const { tool_name: tool, tool_input, tool_use_id: callId, permission_mode: mode } = call
     const input = isRecord(tool_input) ? tool_input : {}
     folders.set(callId, call.cwd)
-    const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
+    const step = { tool, input, callId, startsIn: call.cwd, mode, signal: untilStopped(signal) }
     const verdict = await judged(office, agent, step, turn)
     if (!verdict) return {}
     const { byPerson: _byPerson, ...output } = verdict
@@ -182,6 +188,22 @@ const sites: Check = async (office, agent, { tool, input, ...options }) => {
   return { permissionDecision: 'allow', permissionDecisionReason: `${host} is allowed for this project.` }
 }
 
+const PLAN_ONLY = refuse("The team's rules only let agents plan, so nothing may be changed.")
+
+/** Where a team lets its agents only plan, the person's yes doesn't count either. Claude Code would ask for it. */
+const planOnly: Check = (office, _, { tool, input }, { scene }) => {
+  if (office.capMode('default') !== 'plan' || !changesThings(tool, input, scene)) return undefined
+  // Claude Code has its agents write a plan down in a folder of its own.
+  const file = resolve(scene.folder, writtenFile(input) ?? '')
+  const isPlan =
+    basename(dirname(file)) === 'plans' &&
+    ![office.folder, scene.folder].some(folder => isWithin(folder, file))
+  return WRITE_TOOLS.has(tool) && isPlan ? undefined : PLAN_ONLY
+}
+
+const changesThings = (tool: string, input: Step['input'], scene: StepScene): boolean =>
+  WRITE_TOOLS.has(tool) || (hasCommand(input) && !readOnlyCommand(input, scene))
+
 /** Keeps agents out of each other's files, and a copy of each file for undoing the turn. */
 const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
   const file = WRITE_TOOLS.has(tool) && writtenFile(input)
@@ -198,11 +220,14 @@ const writes: Check = (office, agent, { tool, input }, { turn, scene }) => {
 }
 
 /** Claude Code doesn't ask about every step that needs the person; told to, it does. */
-const risks: Check = async (office, agent, { tool, input }, { scene }) => {
+const risks: Check = async (office, agent, { tool, input, mode }, { scene }) => {
   // A form may have got fields for a payment card since the page was loaded.
   const onPage = office.pageStep(agent, tool, input)
   if (onPage) await office.browser.refreshPage(onPage)
-  return office.mustAsk(agent, tool, input, scene) ? { permissionDecision: 'ask' } : undefined
+  const isLoose = PERMISSION_MODES.some(known => known === mode && office.capMode(known) !== known)
+  return office.mustAsk(agent, tool, input, scene) || (isLoose && changesThings(tool, input, scene))
+    ? { permissionDecision: 'ask' }
+    : undefined
 }
 
 /** There are better ways to the app's data than a shell. */
@@ -212,7 +237,7 @@ const appData: Check = (office, _, { input }, { scene }) => {
   return readsIt ? { additionalContext: APP_DATA_HINT } : undefined
 }
 
-const CHECKS: readonly Check[] = [size, appFiles, reads, destructive, sites, writes, risks, appData]
+const CHECKS: readonly Check[] = [size, planOnly, appFiles, reads, destructive, sites, writes, risks, appData]
 
 /** Whether a step that Claude Code asks about may run. */
 const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {

@@ -81,6 +81,7 @@ const converse = async (office: Office, planner: Planner): Promise<string | unde
         tools: builtIn,
         mcpServers: { [server]: toolServer(server, tools, caller, guard) },
         allowedTools: [...builtIn, `mcp__${server}__*`],
+        disallowedTools: [...office.neverAllowed()],
         hooks: { PreToolUse: [{ hooks: [judgeReads(office)] }], PostToolUse: [{ hooks: [endOnceAnswered] }] },
         maxTurns,
         maxBudgetUsd,

@@ -99,6 +99,7 @@ export const chargingMethods = {
       this.saveAgent(agentId, { costUsd })
       this.emitAgent(agent)
       this.countSpend(usd)
+      this.countTeamSpend(usd)
     }
     this.emit({ type: 'usage', agentId, agentName, costUsd: usd, tokens: used })
 

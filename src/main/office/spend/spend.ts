@@ -78,6 +78,12 @@ export const spendMethods = {
     return teamCaps(this).find(({ cap, spent }) => spent >= cap)?.stop
   },
 
+  /** The team server adds it up too, but the next turn may begin before that has answered. */
+  countTeamSpend(this: Office, usd: number): void {
+    const { teamSpend } = this
+    if (teamSpend) this.teamSpend = { person: teamSpend.person + usd, project: teamSpend.project + usd }
+  },
+
   /** Takes this month's figures from the team server, or none when it couldn't give them. */
   setTeamSpend(this: Office, spend: TeamSpend | undefined): void {
     this.teamSpend = spend

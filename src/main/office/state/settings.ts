@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { defaultEffortFor, type Effort } from '../../../shared/accounts/effort'
+import { familyOf } from '../../../shared/accounts/ladder'
 import { isAcp } from '../../../shared/accounts/plans'
 import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings, ResolvedProjectSettings } from '../../../shared/app/projectSettings'
@@ -164,11 +165,23 @@ export const settingsMethods = {
     return this.capMode(info.permissionMode ?? this.modeFor(config))
   },
 
-  /** A model that the team allows: the given one, or the first that is. */
-  capModel(this: Office, model: string | undefined): string | undefined {
+  /** Whether the team allows a model, by any of its names. */
+  allowsModel(this: Office, names: string): boolean {
     const allowed = this.workspace?.allowedModels ?? []
-    const passes = model && allowed.some(name => model.toLowerCase().includes(name.toLowerCase()))
-    return passes || !allowed.length ? model : allowed[0]
+    return !allowed.length || allowed.some(name => names.toLowerCase().includes(name.toLowerCase()))
+  },
+
+  /** A model that the team allows on Claude: the given one, or the first that is. */
+  capModel(this: Office, model = ''): string | undefined {
+    const allowed = this.workspace?.allowedModels ?? []
+    if (!allowed.length || (model && this.allowsModel(model))) return model || undefined
+    // The list may begin with another program's.
+    return allowed.find(familyOf) ?? allowed[0]
+  },
+
+  /** The steps that no mode and no answer allows, the team's first. */
+  neverAllowed(this: Office): readonly string[] {
+    return [...(this.workspace?.denyRules ?? []), ...this.settings.denyRules]
   },
 
   /**

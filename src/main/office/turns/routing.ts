@@ -16,7 +16,7 @@ import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 /** How long a plan is left out that refused every model, and a task waits that left every plan. */
-const HOUR = 3_600_000
+export const HOUR = 3_600_000
 
 export const routingMethods = {
   // The plans
@@ -204,7 +204,6 @@ export const routingMethods = {
   retryElsewhere(this: Office, agent: LiveAgent, item: QueueItem, refused: string): boolean {
     const now = Date.now()
     this.unusablePlans.set(refused, now + HOUR)
-    this.plans?.markRefused(refused, now + HOUR)
     const plans = this.planStatesNow(now)
     if (!plans.length || !this.routable(agent)) return false
     const choice = route(this.jobOf(agent, this.taskById(item.taskId)), plans, now)

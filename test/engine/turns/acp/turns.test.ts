@@ -158,6 +158,31 @@ test('a plan that refuses every model is told of, and each is tried once', async
   expect(team.notesOf('ada')).toEqual([expect.stringMatching(/couldn't take this job on your plan\.$/)])
 })
 
+test('a session is put on a model that the team allows, or does nothing', async () => {
+  const availableModels = ['large', 'small'].map(modelId => ({ modelId }))
+  const { team, program } = await teamOn({
+    'session/new': [[{ result: { sessionId: 's', models: { currentModelId: 'large', availableModels } } }]],
+    'session/set_model': [[{ result: {} }]],
+    'session/prompt': [[says('Hello.'), ends()]],
+  })
+  const allow = (...allowedModels: readonly string[]): void =>
+    team.office.setWorkspaceRules({
+      teamId: 'bakery',
+      denyRules: [],
+      maxPermissionMode: 'bypassPermissions',
+      allowedModels,
+      requireChecks: false,
+      allowCodrive: true,
+    })
+  allow('sonnet', 'Small')
+  await team.talk('Hello?')
+  expect(program.heard('session/set_model').map(({ modelId }) => modelId)).toEqual(['small'])
+  allow('sonnet')
+  await team.talk('Hello?')
+  expect(program.heard('session/prompt')).toHaveLength(1)
+  expect(team.notesOf('ada')).toEqual([expect.stringContaining("Your team's rules allow none of the models")])
+})
+
 test("a folder that brings a program's settings starts none until it is trusted", async () => {
   const program = await acpStandIn({ 'session/prompt': [[ends()]] }, 'gemini')
   setEnvironment({ ACP_BIN_DIRS: join(program.bin, '..') })

@@ -158,7 +158,7 @@ const banOn = (office: Office, agent: LiveAgent, action: Action, turn: TurnRecor
     action.steps
       .map(({ tool, input }) => ruleAgainst(rules, tool, input, office.sceneOf(agent, action.startsIn)))
       .find(Boolean)
-  const rules = [...(office.workspace?.denyRules ?? []), ...office.settings.denyRules]
+  const rules = office.neverAllowed()
   const rule = rules.length ? against(rules) : undefined
   if (rule) return `The rule “${rule}” never allows this step.`
   if (turn.driver && against(NOT_FOR_DRIVERS))

@@ -70,8 +70,18 @@ export const acpSettingsMethods = {
     }
   },
 
+  /** The models that neither the plan nor the team refuses. */
   unrefused(this: Office, runtime: string, options: readonly Offer[]): readonly Offer[] {
-    return options.filter(({ value }) => !this.refusedModels.get(runtime)?.has(value))
+    const refused = this.refusedModels.get(runtime)
+    return options.filter(({ value, name }) => !refused?.has(value) && this.allowsModel(`${value} ${name}`))
+  },
+
+  /** Whether a session is on a model that the team forbids. Of some programs nobody knows the model. */
+  onForbiddenModel(this: Office, { acp }: LiveAgent, sessionId: string): boolean {
+    const model = acp?.sessions.get(sessionId)?.model
+    if (!model) return false
+    const { name = '' } = model.options.find(({ value }) => value === model.current) ?? {}
+    return !this.allowsModel(`${model.current} ${name}`)
   },
 
   /** A program may change a session's choices by itself. */

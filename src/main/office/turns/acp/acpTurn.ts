@@ -8,6 +8,7 @@ import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/
 import type { Office } from '../../office'
 import { SessionGone } from '../claude/claudeTurn'
 import type { Content } from '../claude/turnInput'
+import { HOUR } from '../routing'
 import type { AcpSession } from './acpSession'
 import { failureText, modelRefused, needsSignIn } from './acpTexts'
 import type { AcpRun, OpenPrompt } from './liveAcp'
@@ -115,6 +116,10 @@ export const acpTurnMethods = {
     for (let text = first, refusals = 0; ;) {
       await this.applyAcpSettings(agent, run.sessionId)
       signal.throwIfAborted()
+      if (this.onForbiddenModel(agent, run.sessionId)) {
+        agent.refusedPlan = runtime
+        throw new Error(`Your team's rules allow none of the models that ${planName(runtime)} offers.`)
+      }
       const tried = await this.promptOnce(agent, run, client, text, signal)
       const { end, error, refusal } = tried
       if (!signal.aborted && refusesModel(run, tried)) {
@@ -122,6 +127,7 @@ export const acpTurnMethods = {
         this.emit({ type: 'delta_clear', agentId: agent.info.id })
         if (await this.nextAcpModel(agent, runtime, run.sessionId)) continue
         agent.refusedPlan = runtime
+        this.plans?.markRefused(runtime, Date.now() + HOUR)
         throw new Error(`${planName(runtime)} couldn't take this job on your plan.`)
       }
       if (!end) throw error

@@ -135,15 +135,14 @@ export const claudeTurnMethods = {
 
   async turnOptions(this: Office, agent: LiveAgent, turn: TurnRecord, item: QueueItem): Promise<Options> {
     const servers = await this.toolServers(agent, turn, item)
-    const { settings, workspace } = this
+    const { settings } = this
     const isLead = this.isLead(agent)
     const mode = this.liveMode(agent)
     const maySkip = this.capMode('bypassPermissions')
     const env = isLead && !turn.wtCard ? sdkEnv() : taskEnv()
     turn.ownServers = new Set(Object.keys(servers))
     const disallowedTools = [
-      ...(workspace?.denyRules ?? []),
-      ...settings.denyRules,
+      ...this.neverAllowed(),
       ...(item.driver ? NOT_FOR_DRIVERS : []),
       ...(item.reviewCardId ? [...WRITE_TOOLS, 'AskUserQuestion'] : []),
     ]
