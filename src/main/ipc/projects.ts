@@ -13,6 +13,7 @@ import { killTerminal } from '../code/terminals/terminals'
 import { connectedTools } from '../files/connectedTools'
 import { settingsFrom } from '../files/projectSettings'
 import { hostGrants } from '../server/codrive'
+import { unfollowRules } from '../server/projectRules'
 import { handle } from './channels'
 import { stopEditorServers } from './editor'
 
@@ -44,6 +45,7 @@ const saveSettings = (id: string, settings: ProjectSettings): void => {
 const removeProject = (id: string): void => {
   offices.get(id)?.dispose()
   offices.delete(id)
+  unfollowRules(id)
   killTerminal(id)
   void devStop(id)
   void stopEditorServers(id)

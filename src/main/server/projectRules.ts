@@ -1,4 +1,5 @@
 /** Has shared projects keep to their team's rules, and to what is left of its month. */
+import { isDeepStrictEqual } from 'node:util'
 import type { Project, ProjectShare } from '../../shared/app/projects'
 import { offices } from '../app/state'
 import { watchRules, workspaceRules } from './rules'
@@ -22,7 +23,8 @@ let reads = 0
 /** Loads a project's rules, now and whenever they change. One that isn't shared has none. */
 export const followRules = async (project: Project): Promise<void> => {
   const { id, share } = project
-  unfollow(id)
+  if (share && isDeepStrictEqual(followed.get(id)?.share, share)) return loadWorkspaceRules(project)
+  unfollowRules(id)
   if (!offices.has(id)) return
   if (!share) return offices.get(id)?.setWorkspaceRules(undefined)
   const stop = watchRules(share.teamId, () => void loadWorkspaceRules(project))
@@ -32,11 +34,12 @@ export const followRules = async (project: Project): Promise<void> => {
 
 /** Ends all rules: nobody is signed in any more. */
 export const dropRules = (): void => {
-  for (const id of followed.keys()) unfollow(id)
+  for (const id of followed.keys()) unfollowRules(id)
   for (const office of offices.values()) office.setWorkspaceRules(undefined)
 }
 
-const unfollow = (id: string): void => {
+/** Ends the watch over a project's rules. */
+export const unfollowRules = (id: string): void => {
   followed.get(id)?.stop()
   followed.delete(id)
 }

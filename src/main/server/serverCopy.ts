@@ -44,7 +44,7 @@ export class ServerCopy {
     return this.read(table, '*', at)
   }
 
-  async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
+  private async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
     const rows = this.client.from(table)
     const { data, error } = await rows
       .select()
@@ -105,14 +105,21 @@ export class ServerCopy {
     if (change.eventType === 'DELETE') {
       const { project_id: project, id } = change.old
       // Deletions are told to everyone, whichever project they were in.
-      if (project === this.remoteId && id) onDeletion(table, id)
-      return
+      if (project !== this.remoteId || !id) return
+      // With the whole copy gone, or out of this person's sight, what is here is all they have.
+      return (await this.isThere()) ? onDeletion(table, id) : this.leave()
     }
     const { id, client_id: writer } = change.new
     if (writer === clientId()) return onEcho(id)
     // A large row comes without its long texts.
     const row = change.errors?.length ? await this.row(table, id) : change.new
     if (row) onRow[table](row)
+  }
+
+  private async isThere(): Promise<boolean> {
+    const { data, error } = await this.client.from('projects').select('id').eq('id', this.remoteId)
+    fail(error)
+    return data?.length === 1
   }
 
   /** All rows, or those changed since a moment. The server gives only so many at a time, whatever it is asked for. */

@@ -26,91 +26,76 @@ const agree = (one: Teammate, other: Teammate): Promise<void> =>
     })
     .toEqual([])
 
-it.runIf(hasKeyring)(
-  'two people share a board, its notes and its sprints',
-  async () => {
-    const { sql } = await teamServer()
-    const [first, second] = [await newPerson('Ana'), await newPerson('Ben')]
-    const team = await newTeam(first, second)
-    const cards = Array.from({ length: 1200 }, (_, at) => card(`card${at}`, { order: at, updatedAt: at + 1 }))
-    const sprint = { id: 's', goal: 'Open', status: 'planning', createdAt: 1, cardIds: [], burndown: [] }
-    const [ana, ben] = await Promise.all([
-      startFor(first, undefined, {
-        files: {
-          '.halvo/board.json': JSON.stringify({ cards }),
-          '.halvo/sprints.json': JSON.stringify({ sprints: [sprint] }),
-        },
-      }),
-      startFor(second),
-    ])
+it.runIf(hasKeyring)('two people share a board, its notes and its sprints', async () => {
+  const { sql } = await teamServer()
+  const [first, second] = [await newPerson('Ana'), await newPerson('Ben')]
+  const team = await newTeam(first, second)
+  const cards = Array.from({ length: 1200 }, (_, at) => card(`card${at}`, { order: at, updatedAt: at + 1 }))
+  const sprint = { id: 's', goal: 'Open', status: 'planning', createdAt: 1, cardIds: [], burndown: [] }
+  const [ana, ben] = await Promise.all([
+    startFor(first, undefined, {
+      files: {
+        '.halvo/board.json': JSON.stringify({ cards }),
+        '.halvo/sprints.json': JSON.stringify({ sprints: [sprint] }),
+      },
+    }),
+    startFor(second),
+  ])
 
-    // Her own backup becomes the team's.
-    await ana.act({ type: 'note_save', note: { title: 'Private', body: 'Secret', individual: true } })
-    await ana.act({ type: 'note_save', note: { title: 'Recipe', body: 'Flour' } })
-    const count = async (id = '') =>
-      (await sql('select count(*)::int from cards where project_id = $1', id))[0]?.count
-    await expect.poll(async () => count((await projectOf(ana))?.backup?.remoteId)).toBe(1200)
-    const remoteId = (await projectOf(ana))?.backup?.remoteId ?? ''
-    console.log('backed up', new Date())
-    await ana.app.page.evaluate(team => app.shareProject('project', team), team)
-    expect(await projectOf(ana)).toMatchObject({
-      share: { teamId: team, remoteId, teamName: 'Harbour Bakery' },
-    })
-    expect((await projectOf(ana))?.backup).toBeUndefined()
+  // Her own backup becomes the team's.
+  await ana.act({ type: 'note_save', note: { title: 'Private', body: 'Secret', individual: true } })
+  await ana.act({ type: 'note_save', note: { title: 'Recipe', body: 'Flour' } })
+  const count = async (id = '') =>
+    (await sql('select count(*)::int from cards where project_id = $1', id))[0]?.count
+  await expect.poll(async () => count((await projectOf(ana))?.backup?.remoteId)).toBe(1200)
+  const remoteId = (await projectOf(ana))?.backup?.remoteId ?? ''
+  await ana.app.page.evaluate(team => app.shareProject('project', team), team)
+  expect(await projectOf(ana)).toMatchObject({
+    share: { teamId: team, remoteId, teamName: 'Harbour Bakery' },
+  })
+  expect((await projectOf(ana))?.backup).toBeUndefined()
 
-    const [found] = await ben.app.page.evaluate(team => app.teamProjects(team), team)
-    expect(found).toEqual({ id: remoteId, name: 'Project' })
-    await ben.act({ type: 'card_save', card: { title: 'His own' } })
-    await ben.app.page.evaluate((team, id) => app.shareProject('project', team, id), team, remoteId)
-    await agree(ana, ben)
-    expect((await ben.office()).board).toHaveLength(1201)
-    console.log('linked', new Date())
+  const [found] = await ben.app.page.evaluate(team => app.teamProjects(team), team)
+  expect(found).toEqual({ id: remoteId, name: 'Project' })
+  await ben.act({ type: 'card_save', card: { title: 'His own' } })
+  await ben.app.page.evaluate((team, id) => app.shareProject('project', team, id), team, remoteId)
+  await agree(ana, ben)
+  expect((await ben.office()).board).toHaveLength(1201)
 
-    await ana.act({ type: 'card_save', card: { id: 'card1', title: 'Hers' } })
-    await ben.act({ type: 'card_move', id: 'card2', column: 'done' })
-    await ben.act({ type: 'card_delete', id: 'card3' })
-    await ben.act({ type: 'sprint_save', sprint: { id: 's', goal: 'Open on Monday' } })
-    const recipe = (await ben.office()).notes.find(({ title }) => title === 'Recipe')?.id ?? ''
-    await ben.act({ type: 'note_save', note: { id: recipe, body: 'Rye' } })
-    await expect.poll(async () => (await ana.office()).notes.some(({ body }) => body === 'Rye')).toBe(true)
-    await agree(ana, ben)
-    expect(await ana.cardOf('card3')).toBeUndefined()
-    console.log('live', new Date())
+  await ana.act({ type: 'card_save', card: { id: 'card1', title: 'Hers' } })
+  await ben.act({ type: 'card_move', id: 'card2', column: 'done' })
+  await ben.act({ type: 'card_delete', id: 'card3' })
+  await ben.act({ type: 'sprint_save', sprint: { id: 's', goal: 'Open on Monday' } })
+  const recipe = (await ben.office()).notes.find(({ title }) => title === 'Recipe')?.id ?? ''
+  await ben.act({ type: 'note_save', note: { id: recipe, body: 'Rye' } })
+  await expect.poll(async () => (await ana.office()).notes.some(({ body }) => body === 'Rye')).toBe(true)
+  await agree(ana, ben)
+  expect(await ana.cardOf('card3')).toBeUndefined()
 
-    ben.wire.set('cut')
-    await ana.act({ type: 'card_save', card: { id: 'card4', title: 'While he was away' } })
-    await ben.act({ type: 'card_save', card: { id: 'card5', title: 'Written away' } })
-    await ben.act({ type: 'card_save', card: { title: 'Made away' } })
-    await ben.act({ type: 'note_save', note: { title: 'Noted away', body: 'x' } })
-    await new Promise(resolve => setTimeout(resolve, 2000))
-    ben.wire.set('up')
-    await expect.poll(() => ben.cardOf('card4')).toMatchObject({ title: 'While he was away' })
-    await agree(ana, ben)
-    expect(await ana.cardOf('Made away')).toBeDefined()
-    console.log('reconnected', new Date())
+  ben.wire.set('cut')
+  await ana.act({ type: 'card_save', card: { id: 'card4', title: 'While he was away' } })
+  await ben.act({ type: 'card_save', card: { id: 'card5', title: 'Written away' } })
+  await ben.act({ type: 'card_save', card: { title: 'Made away' } })
+  await ben.act({ type: 'note_save', note: { title: 'Noted away', body: 'x' } })
+  ben.wire.set('up')
+  await expect.poll(() => ben.cardOf('card4')).toMatchObject({ title: 'While he was away' })
+  await agree(ana, ben)
+  expect(await ana.cardOf('Made away')).toBeDefined()
 
-    ben.wire.set('cut')
-    await ben.act({ type: 'card_save', card: { id: 'card6', title: 'Written before the end' } })
-    await ben.app.restart()
-    await ana.act({ type: 'card_save', card: { id: 'card7', title: 'After the end' } })
-    ben.wire.set('up')
-    await expect.poll(() => ana.cardOf('card6')).toMatchObject({ title: 'Written before the end' })
-    await agree(ana, ben)
-    console.log('restarted', new Date())
+  ben.wire.set('cut')
+  await ben.act({ type: 'card_save', card: { id: 'card6', title: 'Written before the end' } })
+  await ben.app.restart()
+  await ana.act({ type: 'card_save', card: { id: 'card7', title: 'After the end' } })
+  ben.wire.set('up')
+  await expect.poll(() => ana.cardOf('card6')).toMatchObject({ title: 'Written before the end' })
+  await agree(ana, ben)
 
-    await ben.app.page.evaluate(() => app.unshareProject('project'))
-    await ben.act({ type: 'card_save', card: { id: 'card8', title: 'Only his' } })
-    await expect.poll(async () => (await projectOf(ben))?.backup?.remoteId).not.toBe(remoteId)
-    expect(await count((await projectOf(ben))?.backup?.remoteId)).toBe(1201)
-    await ana.act({ type: 'card_save', card: { id: 'card9', title: 'Only hers' } })
-    expect([(await ana.cardOf('card8'))?.title, (await ben.cardOf('card9'))?.title]).toEqual([
-      'card8',
-      'card9',
-    ])
-    expect(await sql("select project_id from notes where title = 'Private' or body like '%Secret%'")).toEqual(
-      [],
-    )
-    console.log('unshared', new Date())
-  },
-  400_000,
-)
+  await ben.app.page.evaluate(() => app.unshareProject('project'))
+  await ben.act({ type: 'card_save', card: { id: 'card8', title: 'Only his' } })
+  await expect.poll(async () => (await projectOf(ben))?.backup?.remoteId).not.toBe(remoteId)
+  expect(await count((await projectOf(ben))?.backup?.remoteId)).toBe(1201)
+  await ana.act({ type: 'card_save', card: { id: 'card9', title: 'Only hers' } })
+  expect([(await ana.cardOf('card8'))?.title, (await ben.cardOf('card9'))?.title]).toEqual(['card8', 'card9'])
+  const notes = await sql('select title from notes where project_id = $1 order by title', remoteId)
+  expect(notes).toEqual([{ title: 'Noted away' }, { title: 'Recipe' }])
+})

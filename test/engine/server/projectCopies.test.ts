@@ -1,0 +1,98 @@
+/** Which copy on the team server a project follows. */
+import { beforeAll, expect, it, vi } from 'vitest'
+import { app, offices } from '../../../src/main/app/state'
+import { db } from '../../../src/main/server/client'
+import { signIn } from '../../../src/main/server/signIn'
+import {
+  endProjectSyncs,
+  shareProject,
+  startProjectSync,
+  unshareProject,
+} from '../../../src/main/server/teamSync'
+import { setUserDataFolder } from '../../../src/shell/folders'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { hasKeyring, startKeyring } from '../../kit/keyring'
+import { openOffice } from '../../kit/office'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { newPerson, newTeam, type TeamServer, teamServer } from '../../kit/teamServer'
+
+const project = { id: 'project' }
+let server: TeamServer
+
+beforeAll(async () => {
+  if (!hasKeyring) return
+  server = await teamServer()
+  setEnvironment({ ...server.env, ...(await startKeyring()) })
+  setUserDataFolder(await temporaryFolder())
+  atEnd(async () => (await db()).removeAllChannels())
+})
+
+/** Someone with a team, signed in here, whose one project has a card. */
+const start = async () => {
+  const person = await newPerson('Ana')
+  const team = await newTeam(person)
+  await signIn(person.email, person.password)
+  const { folder } = await temporaryProject()
+  const { office } = await openOffice({ folder })
+  office.saveCard({ title: 'Bread' })
+  app.projects = [{ ...project, name: 'Bakery', folder }]
+  offices.set(project.id, office)
+  return {
+    team,
+    office,
+    /** The person's copies on the server, oldest first, with the titles of their cards. */
+    copies: () =>
+      server.sql(
+        `select id, team_id as team, array(select title from cards where project_id = projects.id order by title) as cards
+         from projects where created_by = $1 order by created_at`,
+        person.id,
+      ),
+  }
+}
+
+it.runIf(hasKeyring)('has one backup, which becomes the team’s, and a new one after that', async () => {
+  const { team, office, copies } = await start()
+  await Promise.all([startProjectSync(project), startProjectSync(project), shareProject(project.id, team)])
+  const [shared] = await copies()
+  expect(await copies()).toEqual([{ id: shared?.id, team, cards: ['Bread'] }])
+  expect(app.projects).toMatchObject([
+    { share: { teamId: team, remoteId: shared?.id, teamName: 'Harbour Bakery' }, backup: undefined },
+  ])
+  office.saveCard({ title: 'Cake' })
+  await expect.poll(copies).toMatchObject([{ cards: ['Bread', 'Cake'] }])
+
+  await unshareProject(project.id)
+  office.saveCard({ title: 'Own' })
+  await expect
+    .poll(copies)
+    .toMatchObject([{ cards: ['Bread', 'Cake'] }, { team: null, cards: ['Bread', 'Cake', 'Own'] }])
+  expect(app.projects[0]?.share).toBeUndefined()
+})
+
+it.runIf(hasKeyring)('shares a project whose backup is gone, and keeps one that can’t be read', async () => {
+  const { team, office, copies } = await start()
+  await startProjectSync(project)
+  const backup = app.projects[0]?.backup
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
+    url.includes('/projects?') ? Promise.reject(new TypeError('fetch failed')) : fetch(url, how),
+  )
+  await startProjectSync(project)
+  vi.stubGlobal('fetch', fetch)
+  expect([app.projects[0]?.backup, (await copies()).length]).toEqual([backup, 1])
+
+  await server.sql('delete from projects where id = $1', backup?.remoteId)
+  await shareProject(project.id, team)
+  expect(await copies()).toMatchObject([{ team, cards: ['Bread'] }])
+  // A copy that goes takes nothing away here.
+  expect(office.board.size).toBe(1)
+})
+
+it.runIf(hasKeyring)('follows nothing once nobody is signed in, whatever just began', async () => {
+  const { office } = await start()
+  const starting = startProjectSync(project)
+  await expect.poll(() => app.projects[0]?.backup).toBeDefined()
+  endProjectSyncs()
+  await starting
+  expect(office.sync).toBeUndefined()
+})
