@@ -1,6 +1,7 @@
 /** The channels of the person's account on the team server. */
 import { isText } from '../../shared/basics/shapes'
 import { app } from '../app/state'
+import { stopCodrive } from '../server/codrive'
 import { teamProjects } from '../server/sharedProjects'
 import { signIn, signInProviders, signInWithGoogle, signOut, signUp } from '../server/signIn'
 import { followTeam } from '../server/teamChanges'
@@ -17,7 +18,11 @@ export const registerTeam = (): void => {
   handle('team:signUp', (email, password, name) => signUp(text(email), text(password), text(name)))
   handle('team:google', signInWithGoogle)
   handle('team:providers', signInProviders)
-  handle('team:signOut', signOut)
+  handle('team:signOut', () => {
+    // Drivers hear of it while the person may still speak in their rooms.
+    stopCodrive()
+    return signOut()
+  })
   handle('team:takeAuthError', () => {
     const { authLinkError } = app
     app.authLinkError = undefined

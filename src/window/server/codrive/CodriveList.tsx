@@ -8,6 +8,7 @@ import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
 import { clockTime } from '../../ui/format'
+import { focusOn } from '../../ui/focusOn'
 import { Select } from '../../ui/Select'
 import { useNow } from '../../ui/useNow'
 import { left } from './driven'
@@ -134,6 +135,7 @@ const LendForm = ({ projectId, office: { agents }, teammates, onClose }: LendFor
       }}
     >
       <Select
+        ref={focusOn}
         label="Teammate"
         value={driver?.userId ?? ''}
         options={teammates.map(({ userId, name }) => ({ value: userId, label: visibleText(name) }))}

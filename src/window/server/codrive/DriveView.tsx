@@ -51,10 +51,12 @@ export const DriveView = ({ grant, onClose }: DriveViewProps) => {
     <section className="team-chat-talk" aria-label={`${owner}'s ${name ?? 'agent'}`}>
       <header className="drive-head">
         {agent && <Avatar agent={agent} size={28} />}
-        <h2 className="clip">
-          Driving <strong>{owner}</strong>'s {name ?? 'agent'}
-        </h2>
-        {agent && <AgentStatus {...agent} owner={owner} />}
+        <div className="drive-who">
+          <h2 className="clip">
+            Driving <strong>{owner}</strong>'s {name ?? 'agent'}
+          </h2>
+          {agent && !over && <AgentStatus {...agent} owner={owner} />}
+        </div>
         <span className="drive-left num">{over ?? left(expiresAt, now)}</span>
         <Button icon="close" label="Stop watching" onClick={onClose} />
       </header>
