@@ -1,14 +1,13 @@
 /** Lending agents: hosts those that the person lent to teammates, and follows those that teammates lent them. */
 import type { Project } from '../../shared/app/projects'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type { ChatMessage } from '../../shared/chat/chat'
-import type { DriveEvent, DriveGrant } from '../../shared/server/teamServer'
+import type { DriveGrant } from '../../shared/server/teamServer'
 import { send } from '../app/send'
 import { app, offices } from '../app/state'
 import { after } from '../basics/timers'
-import type { Office } from '../office/office'
 import { activeGrants, grantDrive, revokeDrive, watchGrants } from './codriveGrants'
 import { type DriveHost, hostDrive, joinDrive } from './codriveRooms'
+import { agentSnapshot, driveEvent, type GrowingReply, growingReply } from './drivenAgent'
 
 /** An agent of this computer that a teammate may drive. */
 type Hosted = {
@@ -17,11 +16,8 @@ type Hosted = {
   readonly agentId: string
   readonly host: DriveHost
   readonly cancelEnd: () => void
-  /** The reply that the agent is writing, as far as it has come. */
-  writing: string
+  readonly reply: GrowingReply
 }
-
-const SNAPSHOT_MESSAGES = 200
 
 let grants: readonly DriveGrant[] = []
 const hosted = new Map<string, Hosted>()
@@ -134,20 +130,20 @@ const placeOf = ({ projectRemoteId, agentId }: DriveGrant): Place | undefined =>
 const host = (lent: DriveGrant): void => {
   const place = placeOf(lent)
   if (!place) return
+  const { projectId, agentId } = place
   const { id, toName: driver, expiresAt } = lent
+  const room = hostDrive(lent, {
+    onInput: text => {
+      const said = `[${driver}, co-driving] ${text}`
+      offices.get(projectId)?.act({ type: 'send', agentId, text: said, viaDrive: driver })
+    },
+    onHello: () => sendSnapshot(id),
+  })
   hosted.set(id, {
     ...place,
     grant: lent,
-    host: hostDrive(lent, {
-      onInput: text => {
-        const said = `[${driver}, co-driving] ${text}`
-        offices
-          .get(place.projectId)
-          ?.act({ type: 'send', agentId: place.agentId, text: said, viaDrive: driver })
-      },
-      onHello: () => sendSnapshot(id),
-    }),
-    writing: '',
+    host: room,
+    reply: growingReply(room.send),
     cancelEnd: after(Math.max(0, expiresAt - Date.now()), () => stopHosting(id, "Time's up.")),
   })
 }
@@ -167,13 +163,7 @@ export const sendSnapshot = (id: string): void => {
   const snapshot = office && agentSnapshot(office, lent.agentId)
   if (!snapshot) return
   lent.host.send(snapshot)
-  if (lent.writing) lent.host.send({ type: 'delta', text: lent.writing })
-}
-
-const agentSnapshot = (office: Office, agentId: string): DriveEvent | undefined => {
-  const agent = office.agents.get(agentId)?.info
-  const messages = office.chatOf(agentId).list.filter(isForDriver).slice(-SNAPSHOT_MESSAGES)
-  return agent && { type: 'snapshot', agent, messages }
+  lent.reply.sendWhole()
 }
 
 /** Passes on what happens in a driven agent's chat. Of the rest of the office, a driver learns nothing. */
@@ -193,30 +183,7 @@ export const forwardOfficeEvent = (projectId: string, event: WindowEvent): void 
 const forward = (lent: Hosted, event: WindowEvent): void => {
   const passed = driveEvent(event, lent.agentId)
   if (!passed) return
-  if (passed.type === 'delta') lent.writing += passed.text
-  if (passed.type === 'delta_clear') lent.writing = ''
+  if (passed.type === 'delta') return lent.reply.add(passed.text)
+  if (passed.type === 'delta_clear') lent.reply.clear()
   lent.host.send(passed)
 }
-
-const driveEvent = (event: WindowEvent, agentId: string): DriveEvent | undefined => {
-  if (event.type === 'agent') {
-    return event.agent.id === agentId ? { type: 'agent', agent: event.agent } : undefined
-  }
-  if (!('agentId' in event) || event.agentId !== agentId) return undefined
-  switch (event.type) {
-    case 'message':
-    case 'message_update':
-      return isForDriver(event.message) ? { type: event.type, message: event.message } : undefined
-    case 'delta':
-      return { type: 'delta', text: event.text }
-    case 'delta_clear':
-      return { type: 'delta_clear' }
-    default:
-      return undefined
-  }
-}
-
-/** The owner's profile is private: no driver sees what an agent offers for it, nor the call that offers it. */
-const isForDriver = (message: ChatMessage): boolean =>
-  message.kind !== 'profile_offer' &&
-  !(message.kind === 'tool' && `${message.name} ${message.summary}`.includes('profile_suggest'))

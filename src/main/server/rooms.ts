@@ -44,7 +44,7 @@ export const enterRoom = (name: string, { hear, onLive }: Visit): Room => {
 
   return {
     say: (event, payload) => {
-      if (isLive) void channel?.send({ type: 'broadcast', event, payload })
+      if (isLive && !hasLeft) void channel?.send({ type: 'broadcast', event, payload })
     },
     leave: () => {
       if (hasLeft) return

@@ -1,6 +1,7 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { OfficeEvent, WindowEvent } from '../../../src/shared/channels/officeEvents'
 import type { DriveEvent, DriveGrant } from '../../../src/shared/server/teamServer'
+import { applyDriveEvent, UNKNOWN } from '../../../src/window/server/codrive/driven'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { scriptedModel } from '../../kit/model'
@@ -66,7 +67,7 @@ const drive = async ({ id }: DriveGrant) => {
   return {
     events,
     hello,
-    types: () => events.map(({ type }) => type),
+    seen: () => events.reduce(applyDriveEvent, UNKNOWN),
     say: async (body: string) =>
       done(await ben.db.from('drive_inputs').insert({ grant_id: id, body }).select()),
   }
@@ -83,17 +84,13 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
     agentId: 'ada',
     mine: true,
   })
-  const { events, types, say } = await drive(lent)
-  await expect.poll(types).toContain('snapshot')
-  expect(events.at(-1)).toMatchObject({ agent: { name: 'Ada' }, messages: [] })
+  const { events, seen, say } = await drive(lent)
+  await expect.poll(seen).toMatchObject({ agent: { name: 'Ada' }, messages: [] })
 
   model.on(/Write a menu/, 'Soup, then cake.')
   await say('Write a menu')
-  const texts = () =>
-    events.flatMap(event => (event.type === 'message' && 'text' in event.message ? event.message.text : []))
-  await expect
-    .poll(texts, { timeout: 30_000 })
-    .toEqual(['[Ben, co-driving] Write a menu', 'Soup, then cake.'])
+  const chat = [{ text: '[Ben, co-driving] Write a menu' }, { text: 'Soup, then cake.' }]
+  await expect.poll(() => seen().messages, SLOW).toMatchObject(chat)
   expect(model.requests).toHaveLength(1)
 
   await here.revoke(lent.id)
@@ -129,51 +126,53 @@ it.runIf(hasKeyring)('shows a driver that agent’s chat and nothing private', a
   const { grant, project, office } = await computer()
   office.held = true
   const offer = { kind: 'profile_offer', field: 'facts', value: 'Has a dog' } as const
-  const call = {
-    kind: 'tool',
-    name: 'other',
-    summary: 'profile_suggest',
-    toolUseId: '1',
-    input: 'dog',
-  } as const
+  const call = { kind: 'tool', name: 'other', toolUseId: '1', input: 'Has a dog' } as const
   office.addMessage('lead', offer)
-  office.addMessage('lead', { kind: 'note', text: 'Before' })
-  const { events, hello } = await drive(await grant(project, ben.id, '', 30))
-  const before = { type: 'snapshot', agent: { id: 'lead' }, messages: [{ text: 'Before' }] }
-  await expect.poll(() => events).toMatchObject([before])
+  office.addMessage('lead', { ...call, summary: 'Bark' })
+  const { events, hello, seen } = await drive(await grant(project, ben.id, '', 30))
+  await expect
+    .poll(seen)
+    .toMatchObject({ agent: { id: 'lead' }, messages: [{ summary: 'Bark' }], writing: '' })
 
-  events.length = 0
   const { id, at } = office.addMessage('lead', offer)
   office.changeMessage('lead', { ...offer, id, at, resolved: 'saved' })
-  office.addMessage('lead', call)
-  office.addMessage('ada', { kind: 'note', text: "Ada's" })
-  office.emit({ type: 'delta', agentId: 'ada', text: 'Hm' })
+  office.addMessage('lead', { ...call, summary: 'profile_suggest' })
+  office.addMessage('ada', { kind: 'note', text: "The dog's name" })
+  office.emit({ type: 'delta', agentId: 'ada', text: 'A dog?' })
   office.emit({ type: 'delta', agentId: 'lead', text: 'So' })
-  office.emit({ type: 'delta_clear', agentId: 'lead' })
-  const note = { kind: 'note', text: 'Now' } as const
-  const added = office.addMessage('lead', note)
-  office.changeMessage('lead', { ...added, ...note, text: 'Then' })
-  const types = () => events.map(({ type }) => type)
-  await expect.poll(types).toEqual(['delta', 'delta_clear', 'message', 'message_update'])
-
-  office.clear('lead')
-  await expect.poll(() => events.at(-1)).toMatchObject({ type: 'snapshot', messages: [] })
+  office.emit({ type: 'delta', agentId: 'lead', text: ' be it' })
+  await expect.poll(seen).toMatchObject({ messages: [{}], writing: 'So be it' })
   events.length = 0
   hello()
-  await expect.poll(types).toEqual(['snapshot'])
+  await expect.poll(seen).toMatchObject({ messages: [{}], writing: 'So be it' })
+
+  office.emit({ type: 'delta_clear', agentId: 'lead' })
+  const note = { kind: 'note', text: 'Now' } as const
+  office.changeMessage('lead', { ...office.addMessage('lead', note), ...note, text: 'Then' })
+  await expect.poll(seen).toMatchObject({ messages: [{}, { text: 'Then' }], writing: '' })
+  expect(JSON.stringify(events)).not.toContain('dog')
+
+  office.clear('lead')
+  await expect.poll(seen).toMatchObject({ messages: [] })
+  for (let sent = 0; sent < 300; sent += 1)
+    office.addMessage('lead', { kind: 'assistant', text: `${sent} `.repeat(1000) })
+  events.length = 0
+  hello()
+  await expect.poll(() => seen().messages.at(-1)).toMatchObject({ text: '299 '.repeat(1000) })
+  expect(Math.max(...events.map(event => JSON.stringify(event).length))).toBeLessThan(250_000)
 })
 
 it.runIf(hasKeyring)('ends with the time, the agent and the sign-in', async () => {
   const { grant, project, office, signOut, listGrants, told, stopCodrive } = await computer()
   office.held = true
-  const expires_at = new Date(Date.now() + 4000).toISOString()
+  const expires_at = new Date(Date.now() + 8000).toISOString()
   const short = { project_id: remoteId, granted_to: ben.id, agent_id: 'ben', expires_at }
   const timed = await drive(done(await ana.db.from('drive_grants').insert(short).select().single()))
+  await expect.poll(timed.seen).toMatchObject({ agent: { id: 'ben' } })
   const [ada, lead] = [
     await drive(await grant(project, ben.id, 'ada', 30)),
     await drive(await grant(project, ben.id, '', 60 * 24 * 30)),
   ]
-  await expect.poll(timed.types).toEqual(['snapshot'])
   await expect.poll(() => timed.events.at(-1), SLOW).toEqual({ type: 'ended', reason: "Time's up." })
 
   const roster = [...office.agents.values()].map(({ config }) => config)
@@ -181,7 +180,7 @@ it.runIf(hasKeyring)('ends with the time, the agent and the sign-in', async () =
   await expect.poll(() => ada.events.at(-1)).toEqual({ type: 'ended', reason: 'Access ended.' })
   office.setTeam(roster)
   await expect.poll(() => ada.events.at(-1)).toMatchObject({ type: 'snapshot', agent: { id: 'ada' } })
-  expect(lead.types()).not.toContain('ended')
+  expect(lead.events.map(({ type }) => type)).not.toContain('ended')
 
   stopCodrive()
   await signOut()
