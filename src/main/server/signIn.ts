@@ -9,6 +9,8 @@ import { emptySessionStore } from './sessionStore'
 import { teamState } from './teamState'
 
 const PROVIDERS_MS = 3000
+const NOT_OURS =
+  'That link was used already, or belongs to another computer. Your address is confirmed, so sign in with your password.'
 
 export const signIn = async (email: string, password: string): Promise<TeamState> => {
   const { error } = await (await db()).auth.signInWithPassword({ email, password })
@@ -76,6 +78,8 @@ export const handleAuthLink = async (link: string): Promise<TeamState> => {
   if (reason) throw new Error(reason)
   const code = given.get('code')
   if (!code) throw new Error("That link didn't include a sign-in code.")
-  fail((await (await db()).auth.exchangeCodeForSession(code)).error)
+  const { error } = await (await db()).auth.exchangeCodeForSession(code)
+  if (error?.code === 'pkce_code_verifier_not_found') throw new Error(NOT_OURS)
+  fail(error)
   return teamState()
 }

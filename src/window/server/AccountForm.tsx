@@ -32,6 +32,9 @@ const Form = ({ team, onTeam, start }: Required<AccountFormProps>) => {
   const [name, setName] = useState('')
   const [email, setEmail] = useState('')
   const [password, setPassword] = useState('')
+  // Offered until the server says that it has no such way.
+  const hasGoogle = useAppAnswer(api.teamProviders).value?.google ?? true
+  const [cancelled, setCancelled] = useState(0)
   const { busy, run, note } = useBusy()
   const isNew = mode === 'up'
   const submit = (): Promise<void> =>
@@ -48,7 +51,7 @@ const Form = ({ team, onTeam, start }: Required<AccountFormProps>) => {
         Your {PRODUCT_NAME} account holds your plan and credits, and lets you share projects, boards and notes
         with teammates.
       </p>
-      <Google onTeam={onTeam} />
+      {hasGoogle && <Google key={cancelled} onTeam={onTeam} onCancel={() => setCancelled(cancelled + 1)} />}
       {isNew && (
         <TextField
           aria-label="Your name"
@@ -99,20 +102,27 @@ const Form = ({ team, onTeam, start }: Required<AccountFormProps>) => {
 /** The button that submits does the work. */
 const stay = (event: FormEvent): void => event.preventDefault()
 
-/** Offered until the server says that it has no such way. The form below works on while the browser has the word. */
-const Google = ({ onTeam }: Pick<AccountFormProps, 'onTeam'>) => {
-  const offered = useAppAnswer(api.teamProviders).value?.google ?? true
+type GoogleProps = Pick<AccountFormProps, 'onTeam'> & { readonly onCancel: () => void }
+
+/** The form below works on while the person is in their browser. Nobody hears when they close its page. */
+const Google = ({ onTeam, onCancel }: GoogleProps) => {
   const { busy, run, note } = useBusy()
-  if (!offered) return null
   return (
     <>
-      <ActButton
-        busy={busy}
-        doing="Finish signing in in your browser…"
-        onAct={() => run(async () => onTeam(await api.teamGoogle()))}
-      >
-        Continue with Google
-      </ActButton>
+      <div className="account-google">
+        <ActButton
+          busy={busy}
+          doing="Finish signing in in your browser…"
+          onAct={() => run(async () => onTeam(await api.teamGoogle()))}
+        >
+          Continue with Google
+        </ActButton>
+        {busy && (
+          <Button kind="quiet" onClick={onCancel}>
+            Cancel
+          </Button>
+        )}
+      </div>
       {note}
       <p className="account-or">or with email</p>
     </>

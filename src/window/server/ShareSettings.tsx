@@ -3,6 +3,7 @@ import type { Project } from '../../shared/app/projects'
 import type { Team } from '../../shared/server/teamServer'
 import { api } from '../app/api'
 import { useAnswer } from '../app/useAnswer'
+import { takeLostFocus } from '../ui/lostFocus'
 import { Select } from '../ui/Select'
 import { ActButton } from './ActButton'
 import { useBusy } from './useBusy'
@@ -23,7 +24,12 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
           Shared with {project.share.teamName}. The board and notes sync live; agents still run on each
           person's own machine.
         </p>
-        <ActButton busy={busy} doing="Stopping…" onAct={() => run(() => api.unshareProject(project.id))}>
+        <ActButton
+          ref={takeLostFocus}
+          busy={busy}
+          doing="Stopping…"
+          onAct={() => run(() => api.unshareProject(project.id))}
+        >
           Stop sharing
         </ActButton>
         {note}
@@ -61,6 +67,7 @@ const ShareForm = ({ name, teams, busy, onShare }: ShareFormProps) => {
   return (
     <>
       <Select
+        ref={takeLostFocus}
         label="Team"
         value={teamId}
         options={teams.map(team => ({ value: team.id, label: team.name }))}

@@ -1,10 +1,13 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { dataDir } from '../../../src/main/files/dataDir'
 import { serverConfig } from '../../../src/main/server/serverConfig'
 import { setUserDataFolder } from '../../../src/shell/folders'
-import { setEnvironment } from '../../kit/cleanup'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { temporaryFolder } from '../../kit/project'
 import { newPerson, newTeam, type TeamServer, teamServer } from '../../kit/teamServer'
@@ -154,4 +157,29 @@ it.runIf(hasKeyring)('tells one listener of each sign-in, and of the account', a
     .toEqual([true, 1])
   await app.signOut()
   await expect.poll(() => heard.mock.lastCall).toEqual([false, undefined])
+  const sessions = () => server.sql('select id from auth.sessions where user_id = $1', ana.id)
+  await expect.poll(sessions).toHaveLength(1) // The one of the test's own client.
+})
+
+it.runIf(hasKeyring)('takes a sign-in to no other server', async () => {
+  setEnvironment({ ...server.env, ...keyring })
+  const { email, password } = await newPerson('Ana')
+  const folder = await temporaryFolder()
+  await (await start(folder)).signIn(email, password)
+  const heard: (string | undefined)[] = []
+  const other = createServer(({ headers }, response) => {
+    heard.push(headers.authorization)
+    response.end('{}')
+  }).listen(0, '127.0.0.1')
+  atEnd(() => other.close())
+  await once(other, 'listening')
+  // Only the port tells the two apart.
+  const url = `http://127.0.0.1:${(other.address() as AddressInfo).port}`
+  writeFileSync(join(folder, 'team-server.json'), JSON.stringify({ url, key: 'public' }))
+  const app = await start(folder)
+  expect(await app.teamState()).toEqual({ server: url, signedIn: false, teams: [] })
+  await app.signIn(email, password).catch(() => undefined)
+  expect(new Set(heard)).toEqual(new Set(['Bearer public']))
+  rmSync(join(folder, 'team-server.json'))
+  expect(await (await start(folder)).teamState()).toMatchObject({ signedIn: true, email })
 })

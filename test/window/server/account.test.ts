@@ -1,36 +1,138 @@
+import { once } from 'node:events'
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
 import type { TeamState } from '../../../src/shared/server/teamServer'
+import { problemsOf } from '../../kit/accessibility'
 import { startApp } from '../../kit/app'
+import { startEngine } from '../../kit/engine'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { temporaryProject } from '../../kit/project'
-import { newPerson, teamServer } from '../../kit/teamServer'
+import { screenOf } from '../../kit/screen'
+import { WALK_MS } from '../../kit/teamApp'
+import { teammates } from '../../kit/teammates'
+import { done, newPerson, teamServer } from '../../kit/teamServer'
+import { wireTo } from '../../kit/wire'
 
 const stateIn = (page: Page): Promise<TeamState> => page.evaluate(() => globalThis.app.teamState())
 
+const openAccount = async (page: Page) => {
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Comma')
+  await page.keyboard.up('Control')
+  const screen = screenOf(page)
+  await screen.press('Account')
+  return screen
+}
+
 it('uses no team server unless one is set up', async () => {
-  const { page } = await startApp({ project: await temporaryProject() })
+  const { page } = await startApp({
+    project: await temporaryProject(),
+    env: { APP_VIEW_DEFAULT: 'developer' },
+  })
   expect(await stateIn(page)).toEqual({ server: '', signedIn: false, teams: [] })
   const refused = page.evaluate(() => globalThis.app.teamSignIn('ana@halvo.test', 'password'))
   await expect(refused).rejects.toThrow('No team server is set up.')
+  const { sees } = await openAccount(page)
+  await sees('No team server is set up. The README says how to add one, under Teams.')
 })
 
-it.runIf(hasKeyring)('takes the account and its view along to another start', async () => {
-  const { env, sql } = await teamServer()
-  const ana = await newPerson('Ana')
-  const halvo = await startApp({
-    project: await temporaryProject(),
-    env: { ...env, ...(await startKeyring()) },
-  })
-  const signIn = (email: string, password: string): Promise<TeamState> =>
-    halvo.page.evaluate((...words) => globalThis.app.teamSignIn(...words), email, password)
-  await expect(signIn(ana.email, 'wrong')).rejects.toThrow('Invalid login credentials')
-  expect(await signIn(ana.email, ana.password)).toMatchObject({ signedIn: true, name: 'Ana' })
-  const view = async (): Promise<unknown> =>
-    (await sql('select app_view from profiles where id = $1', ana.id))[0]?.app_view
-  await expect.poll(view).toMatch(/simple|developer/)
+it.runIf(hasKeyring)(
+  'makes an account and a team, and keeps the person signed in until they sign out',
+  {
+    timeout: WALK_MS,
+  },
+  async () => {
+    const server = await teamServer()
+    const wire = await wireTo(server.url)
+    const env = {
+      ...server.env,
+      TEAM_SERVER_URL: wire.url,
+      APP_VIEW_DEFAULT: 'developer',
+      ...(await startKeyring()),
+    }
+    const halvo = await startApp({ project: await temporaryProject(), env })
+    const email = `${crypto.randomUUID()}@confirm.test`
+    let { press, type, sees } = await openAccount(halvo.page)
+    await type('Email', email)
+    await type('Password', 'password')
+    await press('Create an account instead')
+    await type('Your name', 'Ana')
+    await press('Create account')
+    await sees(`We sent a link to ${email}.`)
 
-  await halvo.restart()
-  expect(await stateIn(halvo.page)).toMatchObject({ signedIn: true, userId: ana.id })
-  expect(await halvo.page.evaluate(() => globalThis.app.teamSignOut())).toMatchObject({ signedIn: false })
-})
+    const mailed = await fetch(await server.linkFor(email), { redirect: 'manual' })
+    const follow = async (): Promise<void> => {
+      const link = mailed.headers.get('location') ?? ''
+      await once(startEngine([`--user-data-dir=${halvo.userData}`, link], env), 'exit')
+    }
+    await follow()
+    await sees('Sign out')
+    await follow()
+    await sees("Couldn't finish signing in: That link was used already")
+    await press('OK')
+
+    await type('New team name', ' Harbour Bakery ')
+    await halvo.page.keyboard.press('Enter')
+    await sees('Team created.')
+    await press('Invite')
+    await sees('Invite code created.')
+    expect(await problemsOf(halvo.page)).toEqual([])
+    const code = await halvo.page.$eval('.account-code', ({ textContent }) => textContent)
+    const { db } = await newPerson('Ben')
+    done(await db.rpc('accept_invite', { invite_token: code }))
+    await type('Invite code from a teammate', code)
+    await press('Join team')
+    await sees('That invite code was used already.')
+
+    await halvo.restart()
+    ;({ press, type, sees } = await openAccount(halvo.page))
+    await sees('Harbour Bakery')
+    wire.set('cut')
+    await press('Sign out')
+    await type('Email', email)
+    await type('Password', 'password')
+    await press('Sign in')
+    await sees(`Can't reach the team server at ${wire.url}.`)
+    wire.set('up')
+    expect((await stateIn(halvo.page)).signedIn).toBe(false)
+    await type('Password', 'wrong password')
+    await press('Sign in')
+    await sees('Invalid login credentials')
+    await type('Password', 'password')
+    await press('Sign in')
+    await sees('Harbour Bakery')
+  },
+)
+
+it.runIf(hasKeyring)(
+  'shares a project with a team, whose members link theirs to it',
+  {
+    timeout: WALK_MS,
+  },
+  async () => {
+    const { ana, ben } = await teammates()
+    const openSharing = async ({ app: { page } }: typeof ana) => {
+      await page.click('.sidebar-project')
+      const screen = screenOf(page)
+      await screen.named('Project settings…', 'menuitem').click()
+      return screen
+    }
+    const shareOf = async ({ app: { page } }: typeof ana) =>
+      (await page.evaluate(() => globalThis.app.getSnapshot())).projects[0]?.share
+    const first = await openSharing(ana)
+    await first.press('Share')
+    await first.sees('Shared with Harbour Bakery.')
+    const second = await openSharing(ben)
+    await second.sees('Link to “Project” (a teammate shared it)')
+    const ids = await ben.app.page.$$eval('[data-section=team] option', all => all.map(({ value }) => value))
+    await second.choose('Shared project', ids.at(-1) ?? '')
+    await second.press('Share')
+    await second.sees('Shared. Board and notes now sync with the team.')
+    expect(await shareOf(ben)).toEqual(await shareOf(ana))
+    await ana.act({ type: 'card_save', card: { title: 'Menu' } })
+    await expect.poll(() => ben.cardOf('Menu')).toBeDefined()
+    await second.press('Stop sharing')
+    await second.sees('New shared project “Project”')
+    expect(await shareOf(ben)).toBeUndefined()
+  },
+)
