@@ -110,7 +110,7 @@ test('a view that can’t be saved says why', async () => {
 })
 
 test.each([
-  ['developer', 10],
+  ['developer', 11],
   ['simple', 4],
 ] as const)('every section of the %s view can be read and heard', async (view, sections) => {
   const { page } = await openWindow(
