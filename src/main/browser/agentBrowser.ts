@@ -159,12 +159,10 @@ ${text.length > maxChars ? `${cutText(text, maxChars)}\n…(truncated)` : text}
   }
 
   async #contents(): Promise<EmbeddedPage> {
-    for (let waited = 0; waited < this.openMs && !this.#open;) {
-      const isOpening = this.isOpening()
+    for (let waited = 0; waited < this.openMs && !this.#open; waited += this.isOpening() ? 0 : 100) {
       // A window that is loading anew hears nothing.
-      if (!isOpening && waited % 1000 === 0) this.requestShow()
+      if (waited % 1000 === 0 && !this.isOpening()) this.requestShow()
       await pause(100)
-      if (!isOpening) waited += 100
     }
     if (!this.#open) throw new Error("The browser isn't open. Open the Halvo window and try again.")
     return this.#open

@@ -166,7 +166,7 @@ test('the overview tells what the project is, costs and holds, and commits all c
       '2 finished',
     ]),
   )
-  expect(await textsOf('.context-view > p, .context-view li')).toEqual([
+  expect(await textsOf('.context-use > p, .context-use li')).toEqual([
     '75% used1.5M / 2M',
     'messages1M50.0%',
     'Free500k25.0%',

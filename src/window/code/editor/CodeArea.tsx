@@ -92,7 +92,8 @@ export const CodeArea = (props: CodeAreaProps) => {
   useEffect(() => area?.updateOptions({ wordWrap: wrapOption(wrap) }), [area, wrap])
   useEffect(() => takeText(area, text), [area, text])
   useEffect(() => (area && line && nonce ? jump(area, line, nonce) : undefined), [area, line, nonce])
-  return <div ref={host} className="code-area" />
+  // The component's menus stand beside the editor, and get their colours by the second name.
+  return <div ref={host} className="code-area monaco-component" />
 }
 
 const OPTIONS: editor.IStandaloneEditorConstructionOptions = {

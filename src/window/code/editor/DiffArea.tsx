@@ -114,7 +114,7 @@ export const DiffArea = (props: DiffAreaProps) => {
       {typeof loaded === 'object' && 'error' in loaded && (
         <p className="diff-note diff-error">{loaded.error}</p>
       )}
-      {sides && <div ref={host} className="diff-host" />}
+      {sides && <div ref={host} className="diff-host monaco-component" />}
     </div>
   )
 }

@@ -9,6 +9,7 @@ import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?
 /* oxlint-enable import/default */
 import { onAppearance } from '../../ui/colors'
 import { defineTheme } from './theme'
+import './monaco.css'
 
 export { monaco }
 

@@ -29,7 +29,7 @@ export const ContextView = ({ context }: { readonly context: ContextUse }) => {
   const deferred = counted.filter(({ kind }) => kind === 'deferred')
   const shareOf = (tokens: number): string => `${((tokens / maxTokens) * 100).toFixed(1)}%`
   return (
-    <div className="context-view">
+    <div className="context-use">
       <p>
         <b>{`${Math.round(percentage)}% used`}</b>
         <span className="muted">{`${formatTokens(totalTokens)} / ${formatTokens(maxTokens)}`}</span>

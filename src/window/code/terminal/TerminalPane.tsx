@@ -1,7 +1,7 @@
 /** The project's shell, for the person to type into. */
 import { useEffect, useRef, useState } from 'react'
 import { useStable } from '../../app/stable'
-import { bindings, comboOf, IS_MAC } from '../../settings/keys'
+import { comboOf, IS_MAC, leadsAway } from '../../settings/keys'
 import { useSettings } from '../../settings/useSettings'
 import { Button } from '../../ui/Button'
 import { tildify } from '../../ui/format'
@@ -34,7 +34,8 @@ export const TerminalPane = ({ project: { id: projectId, folder } }: PaneProps) 
     }
     // The browser pastes by itself.
     if (!IS_MAC && combo === 'Mod+Shift+V') return true
-    return [...bindings(keys)].some(([action, bound]) => bound === combo && LEFT_TO_APP.test(action))
+    // The emulator would type these into the shell.
+    return leadsAway(press, keys)
   })
   useEffect(() => {
     return slot.current ? showSession(session, slot.current, { takesKey }) : undefined
@@ -74,6 +75,3 @@ export const TerminalPane = ({ project: { id: projectId, folder } }: PaneProps) 
     </div>
   )
 }
-
-/** Keys that the emulator would type into the shell. */
-const LEFT_TO_APP = /^(pane|nextTab$|prevTab$)/
