@@ -1,4 +1,5 @@
 /** The agents that a team shares on its server, for its members to add to their projects. */
+import { soundText } from '../../shared/basics/soundText'
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { singleSpaced } from '../../shared/basics/words'
@@ -20,8 +21,8 @@ export type LibraryVersion = {
 }
 
 export const library = async (teamId: string): Promise<readonly LibraryAgent[]> => {
-  const { id: userId } = await person()
   const client = await db()
+  const { id: userId } = await person()
   const [{ data, error }, { data: member }] = await Promise.all([
     client
       .from('team_agents')
@@ -53,12 +54,12 @@ export const library = async (teamId: string): Promise<readonly LibraryAgent[]> 
 /** Shares an agent: as a new entry, or over the person's own of the same name. */
 export const publishAgent = (teamId: string, agent: SharedAgent): Promise<LibraryLink> =>
   inTurn(async () => {
-    const { id: userId } = await person()
     const client = await db()
+    const { id: userId } = await person()
     const { data: before, error } = await client
       .from('team_agents')
       .select('id, updated_at')
-      .match({ team_id: teamId, name: agent.name, created_by: userId })
+      .match({ team_id: teamId, name: soundText(agent.name), created_by: userId })
       .limit(1)
       .maybeSingle<Pick<Row, 'id' | 'updated_at'>>()
     fail(error)
@@ -77,8 +78,8 @@ export const publishAgent = (teamId: string, agent: SharedAgent): Promise<Librar
 export const libraryVersions = async (ids: readonly string[]): Promise<readonly LibraryVersion[]> => {
   const known = ids.filter(isEntryId)
   if (!known.length) return []
-  if (!(await isSignInKept())) throw new Error(SIGNED_OUT)
   const entries = (await db()).from('team_agents').select()
+  if (!(await isSignInKept())) throw new Error(SIGNED_OUT)
   const { data, error } = await entries.in('id', known).overrideTypes<Row[], { merge: false }>()
   fail(error)
   await loadNames()
@@ -154,9 +155,9 @@ const oneLine = (text: string): string => singleSpaced(text.replaceAll(/\p{Cc}/g
 /** A clock that was set back must not hide the change from those who have the version before. */
 const rowOf = (teamId: string, userId: string, agent: SharedAgent, before: Timestamp) => ({
   team_id: teamId,
-  name: agent.name,
-  role: agent.role,
-  instructions: agent.instructions,
+  name: soundText(agent.name),
+  role: soundText(agent.role),
+  instructions: soundText(agent.instructions),
   icon: agent.icon ?? null,
   color: agent.color ?? null,
   model: agent.model ?? null,

@@ -65,7 +65,7 @@ it.runIf(hasKeyring)('shares an agent once, however often', async () => {
   const id = writeAgent(folder, {
     name: 'Ada',
     role: 'Engineer',
-    instructions: 'Build.',
+    instructions: 'Build.\0',
     permissionMode: 'plan',
   })
   await fromBen({ name: 'Ada' })

@@ -54,7 +54,7 @@ export const Library = ({ teamId, projects }: LibraryProps) => {
       title="Agent library"
       hint="Agents your team shares. Add one to any project; share one from an agent's ⋯ menu → Share to library."
     >
-      {error && (
+      {error && error !== note?.text && (
         <Banner
           tone="danger"
           actions={
