@@ -8,6 +8,9 @@ import { claudeExecutable, connectionProblem } from './claudeProgram'
 import { sideEnv } from './connection'
 import { metered } from './metering'
 
+/** The cheapest one. */
+export const SIDE_MODEL = 'haiku'
+
 /** Somebody always waits for the answer, and Claude Code would go on trying for many minutes. */
 const LONGEST_MS = 120_000
 
@@ -18,7 +21,7 @@ export const sideCall = async (
   name: string,
   role: string,
   prompt: string,
-  { folder = homeFolder(), model = 'haiku' }: SideCallOptions = {},
+  { folder = homeFolder(), model = SIDE_MODEL }: SideCallOptions = {},
 ): Promise<string> => {
   const problem = connectionProblem()
   if (problem) throw new Error(problem)

@@ -12,7 +12,7 @@ import { hire, reloadTeam } from '../app/projects/roster'
 import { offices } from '../app/state'
 import { appView } from '../basics/appView'
 import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/areaNotes'
-import { askAgentDraft } from '../office/turns/oneShotCalls'
+import { type Ask, askAgentDraft } from '../office/turns/oneShotCalls'
 import { handle } from './channels'
 
 export const registerAgentFiles = (): void => {
@@ -53,7 +53,7 @@ export const registerAgentFiles = (): void => {
 
   handle('agent:draft', (projectId, sketch) => {
     const folder = folderOf(projectId)
-    return draftAgent(sketch, draftContext(folder, readAgentFiles(folder)), askAgentDraft)
+    return draftAgent(sketch, draftContext(folder, readAgentFiles(folder)), askFor(projectId))
   })
 
   handle('agent:change', (projectId, agentId, instructions, change) => {
@@ -64,7 +64,7 @@ export const registerAgentFiles = (): void => {
       change,
       agentFile(projectId, agentId),
       draftContext(folder, others),
-      askAgentDraft,
+      askFor(projectId),
     )
   })
 
@@ -83,6 +83,8 @@ export const registerAgentFiles = (): void => {
 
 /** What only the Advanced view changes in an agent's file. */
 const ADVANCED_KEYS = ['instructions', 'model', 'permissionMode'] as const
+
+const askFor = (projectId: string): Ask => offices.get(projectId)?.onSide(askAgentDraft) ?? askAgentDraft
 
 const agentFile = (projectId: string, agentId: string): AgentFile => {
   const file = agentFileById(folderOf(projectId), agentId)

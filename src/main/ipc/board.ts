@@ -22,7 +22,11 @@ export const registerBoard = (): void => {
   )
   handle('brief:generate', async (description, projectId) => {
     const paths = projectId ? await searchFiles(folderOf(projectId), '', MOST_FILES) : []
-    return generateBrief(description, paths, askNewCard)
+    return generateBrief(
+      description,
+      paths,
+      (projectId && offices.get(projectId)?.onSide(askNewCard)) || askNewCard,
+    )
   })
   handle('board:consolidate', projectId => offices.get(projectId)?.consolidateBoard() ?? [])
   handle(

@@ -1,5 +1,6 @@
 /** The channels of a project's working tree. */
 import { folderOf } from '../app/projects/projects'
+import { offices } from '../app/state'
 import {
   gitCommit,
   gitCommitStaged,
@@ -27,7 +28,7 @@ export const registerGit = (): void => {
   handle('git:discard', (id, paths) => gitDiscard(folderOf(id), paths))
   handle('git:discardHunk', (id, patch) => gitDiscardHunk(folderOf(id), patch))
 
-  handle('git:generate', id => generateCommitMessage(folderOf(id)))
+  handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideModel()))
   handle('git:commit', (id, message) => gitCommit(folderOf(id), message))
   handle('git:commitStaged', (id, message) => gitCommitStaged(folderOf(id), message))
 

@@ -1,6 +1,7 @@
 /** The channels of pull requests, and of the issues on GitHub and Linear. */
 import { Linear } from '../accounts/linear'
 import { folderOf, settingsOf } from '../app/projects/projects'
+import { offices } from '../app/state'
 import { lockWorktree } from '../git/checkouts/lock'
 import { generatePr } from '../git/describe'
 import { currentPr, listPrs, prFeedback, prSummary } from '../git/github/feedback'
@@ -11,7 +12,7 @@ import { handle } from './channels'
 
 export const registerGithub = (): void => {
   handle('pr:current', id => currentPr(folderOf(id)))
-  handle('pr:generate', (id, base) => generatePr(folderOf(id), base))
+  handle('pr:generate', (id, base) => generatePr(folderOf(id), base, offices.get(id)?.sideModel()))
   handle('pr:create', (id, pr) => createPr(folderOf(id), pr))
   handle('pr:ready', (id, number) => markPrReady(folderOf(id), number))
   handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))

@@ -173,4 +173,7 @@ test('the lead’s own sessions run on a model that was chosen, or on the usual 
   expect(office.leadModel()).toEqual({ model: 'sonnet', effort: 'high' })
   office.setWorkspaceRules({ ...RULES, allowedModels: ['haiku'] })
   expect(office.leadModel()).toEqual({ model: 'haiku', effort: 'high' })
+  // The list may begin with another program's model.
+  office.setWorkspaceRules({ ...RULES, allowedModels: ['gpt', 'sonnet'] })
+  expect(office.sideModel()).toBe('sonnet')
 })

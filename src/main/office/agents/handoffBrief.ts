@@ -13,11 +13,12 @@ type Work = {
   readonly outputs: readonly string[]
   readonly branch?: string | undefined
   readonly folder: string
+  readonly model?: string | undefined
 }
 
 export const writeBrief = async (work: Work): Promise<string> => {
   const role = 'You write precise handoff notes between engineers.'
-  const brief = (await sideCall('handoff note', role, briefPrompt(work), { folder: work.folder })).trim()
+  const brief = (await sideCall('handoff note', role, briefPrompt(work), work)).trim()
   if (!brief) throw new Error("Couldn't write the handoff brief.")
   return brief
 }

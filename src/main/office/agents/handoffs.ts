@@ -24,7 +24,15 @@ export const handoffsMethods = {
       .map(({ path }) => relative(folder, path))
     try {
       const branch = await currentBranch(folder)
-      const brief = await writeBrief({ agentName, note, messages, outputs, branch, folder })
+      const brief = await writeBrief({
+        agentName,
+        note,
+        messages,
+        outputs,
+        branch,
+        folder,
+        model: this.sideModel(),
+      })
       if (this.disposed) return
       const handoff: Handoff = {
         id: newId(),

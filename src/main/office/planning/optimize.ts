@@ -5,13 +5,13 @@ import type { Office } from '../office'
 
 export const optimizeMethods = {
   consolidateBoard(this: Office): Promise<readonly MergeGroup[]> {
-    return consolidate(() => this.board.list, this.consolidateAsk)
+    return consolidate(() => this.board.list, this.onSide(this.consolidateAsk))
   },
 
   optimizeBoard(this: Office): Promise<Consolidation> {
     return optimize(() => this.board.list, {
-      askMerge: this.consolidateAsk,
-      askSplit: this.splitAsk,
+      askMerge: this.onSide(this.consolidateAsk),
+      askSplit: this.onSide(this.splitAsk),
       hot: this.settings.hotFiles,
       agentName: id => this.agents.get(id)?.info.name || id,
     })

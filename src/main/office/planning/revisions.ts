@@ -39,9 +39,9 @@ export const revisionsMethods = {
   /** Has a model say which of the two an edit is. Without an answer it counts as new work. */
   async checkEdit(this: Office, card: BoardCard, before: CardTexts, after: CardTexts): Promise<EditJudgment> {
     const { report, review } = this.verifiedOf(card)
-    const answer = await this.editAsk(editJudgePrompt(card.title, before, after, report, review)).catch(
-      () => '',
-    )
+    const answer = await this.onSide(this.editAsk)(
+      editJudgePrompt(card.title, before, after, report, review),
+    ).catch(() => '')
     return judgeEdit(parseEditJudgment(answer), before, after, `${report}\n${review}`)
   },
 

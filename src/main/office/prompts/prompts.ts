@@ -134,7 +134,7 @@ export const promptsMethods = {
 
   async draftAreaNote(this: Office, config: AgentConfig, map: string): Promise<void> {
     try {
-      const text = capDraft(await this.areaNoteAsk(areaNoteDraftPrompt(config, map)))
+      const text = capDraft(await this.onSide(this.areaNoteAsk)(areaNoteDraftPrompt(config, map)))
       // The agent may have written its own meanwhile.
       if (!text || this.disposed || readAreaNote(this.dataDir, config.id)) return
       writeAreaNote(this.dataDir, config.id, text, { draft: true })

@@ -11,6 +11,7 @@ import type { PermissionMode } from '../../../shared/permissions/permissions'
 import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
+import { SIDE_MODEL } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
 import { setTrusted, trustQuestion } from '../../files/folderTrust'
 import {
@@ -24,6 +25,7 @@ import { fileMark } from '../../files/replaceFile'
 import { reasonOf } from '../../files/store'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+import type { Ask } from '../turns/oneShotCalls'
 import { MODE_RANK, withoutLooser } from './stricterSettings'
 
 export const settingsMethods = {
@@ -177,6 +179,16 @@ export const settingsMethods = {
     if (!allowed.length || (model && this.allowsModel(model))) return model || undefined
     // The list may begin with another program's.
     return allowed.find(familyOf) ?? allowed[0]
+  },
+
+  /** The model for the project's short questions on the side. */
+  sideModel(this: Office): string | undefined {
+    return this.capModel(SIDE_MODEL)
+  },
+
+  /** A short question of the project's, on that model. */
+  onSide(this: Office, ask: Ask): Ask {
+    return prompt => ask(prompt, this.sideModel())
   },
 
   /** The steps that no mode and no answer allows, the team's first. */

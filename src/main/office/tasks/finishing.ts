@@ -83,7 +83,7 @@ export const finishingMethods = {
   /** The question with which an agent left its card unfinished, going by its report. */
   async openQuestion(this: Office, { id }: Task, report: string): Promise<Park | undefined> {
     const card = this.cardForTask(id)
-    const ending = card && (await classifyEnding(card.title, report, this.endingAsk))
+    const ending = card && (await classifyEnding(card.title, report, this.onSide(this.endingAsk)))
     if (ending?.status !== 'needs_input') return undefined
     const { question, options = UNFINISHED_OPTIONS } = ending
     return { reason: 'unfinished', question, options }

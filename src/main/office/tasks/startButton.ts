@@ -71,7 +71,7 @@ export const startButtonMethods = {
     if (!card) throw new Error(NO_CARD)
     const team = this.reportsOf(this.leadId).map(({ info }) => info)
     const instructions = this.instructionsFile()
-    const draftBrief = await fleshOut({ ...card, team, instructions }, this.fleshOutAsk)
+    const draftBrief = await fleshOut({ ...card, team, instructions }, this.onSide(this.fleshOutAsk))
     // Saved under the id of a card that was deleted meanwhile, it would make a new one.
     if (!this.board.get(cardId)) throw new Error(NO_CARD)
     this.saveCard({ id: cardId, draftBrief })

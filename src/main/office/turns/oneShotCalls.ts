@@ -3,13 +3,13 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { PACKAGED } from '../../../shared/app/build'
 import { sideCall } from '../../accounts/sideCall'
 
-/** A one-shot model call: a prompt in, the answer's text out. */
-export type Ask = (prompt: string) => Promise<string>
+/** A one-shot model call: a prompt in, the answer's text out. Without a model, the cheapest answers. */
+export type Ask = (prompt: string, model?: string) => Promise<string>
 
 const asker =
   (name: string, role: string): Ask =>
-  prompt =>
-    sideCall(name, role, prompt)
+  (prompt, model) =>
+    sideCall(name, role, prompt, { model })
 
 export const askDecide = asker(
   'decide',

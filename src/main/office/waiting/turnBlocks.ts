@@ -84,7 +84,9 @@ export const turnBlocksMethods = {
   ): Promise<void> {
     const { id, block = {} } = task
     this.updateTask(task, { checkedIn: true })
-    const answer = looping(block) ? '' : await this.statusAsk(this.statusPrompt(task)).catch(() => '')
+    const answer = looping(block)
+      ? ''
+      : await this.onSide(this.statusAsk)(this.statusPrompt(task)).catch(() => '')
     const now = this.taskById(id)
     // It was stopped, or the person gave it another block, meanwhile.
     if (this.disposed || !now?.checkedIn || !isActiveTask(now.status)) return

@@ -87,7 +87,7 @@ export const decidingMethods = {
       facts: this.projectFacts(),
       plans: this.planDocs(),
     })
-    const decided = parseDecision(await this.decideAsk(prompt).catch(() => ''))
+    const decided = parseDecision(await this.onSide(this.decideAsk)(prompt).catch(() => ''))
     return decided && isUsable(decided.answer) ? { ...decided, by: 'model' } : undefined
   },
 

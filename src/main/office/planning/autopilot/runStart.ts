@@ -112,7 +112,9 @@ export const runStartMethods = {
       return this.openRunCards().flatMap(({ card }) => (dropped.has(card.id) ? [] : withDraft(card)))
     }
     // Without an answer the cards run whole.
-    const found = await suggestSplits(cards, this.splitAsk, this.settings.hotFiles).catch(() => undefined)
+    const found = await suggestSplits(cards, this.onSide(this.splitAsk), this.settings.hotFiles).catch(
+      () => undefined,
+    )
     if (!found || this.splitting !== request) return
     const { splits = [] } = this.state.autopilot
     const wasUnticked = (id: string): boolean =>
