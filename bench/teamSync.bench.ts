@@ -28,7 +28,7 @@ const program = spawn(process.execPath, ['scripts/teamServer.js'], {
 })
 const [url = '', key = ''] = await new Promise<readonly string[]>(resolve => {
   let said = ''
-  program.stdout.on('data', (words: Buffer) => {
+  program.stdout?.on('data', (words: Buffer) => {
     said += words.toString()
     const found = /URL=(\S+)\n.*KEY=(\S+)\n/.exec(said)
     if (found) resolve(found.slice(1))
