@@ -19,6 +19,7 @@ type Host = {
 type InputRow = { readonly id: string; readonly body: string; readonly handled_at: string | null }
 
 /** How long another computer of the owner's gets to answer first. */
+const ASK_MS = 500
 const STAND_BY_MS = 1500
 
 /**
@@ -27,32 +28,39 @@ const STAND_BY_MS = 1500
  */
 export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: Host): DriveHost => {
   let room: Room | undefined
-  let leads = true
+  let leads = false
   let heard = 0
   let last = Promise.resolve()
 
-  /** Two that stand by don't answer at the same moment. */
-  const standBy = (): Promise<void> => wait(STAND_BY_MS * (1 + Math.random()))
-  const answer = async (): Promise<void> => {
-    if (!leads) {
-      const before = heard
-      await standBy()
-      leads ||= heard === before
-    }
+  const lead = (): void => {
+    leads = true
+    onHello()
+  }
+  /** Two that stand by don't begin at the same moment. */
+  const standBy = (ms: number): Promise<void> => wait(ms * (1 + Math.random()))
+  const leadIfSilent = async (ms: number): Promise<void> => {
+    const before = heard
+    await standBy(ms)
+    if (!leads && heard === before) lead()
+  }
+  const enter = (): void => {
+    leads = false
+    room?.say('hello', {})
+    void leadIfSilent(ASK_MS)
+  }
+  const answer = (): void => {
     if (leads) onHello()
+    else void leadIfSilent(STAND_BY_MS)
   }
   const hearOther = (said: { readonly type?: unknown }): void => {
     heard += 1
     leads = false
-    if (said.type === 'ended') void answer()
+    if (said.type === 'ended') answer()
   }
   const take = async (row: InputRow): Promise<void> => {
-    if (!leads) await standBy()
+    if (!leads) await standBy(STAND_BY_MS)
     if (Date.now() > expiresAt || row.handled_at || !(await claimInput(row.id))) return
-    if (!leads) {
-      leads = true
-      onHello()
-    }
+    if (!leads) lead()
     onInput(row.body)
   }
 
@@ -69,7 +77,7 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
     // Once lines are heard, the driver may know that the agent is there.
     onLive: () => {
       const hear = { hello: answer, event: hearOther }
-      room ??= enterRoom(`drive:${id}`, { hear, onLive: onHello })
+      room ??= enterRoom(`drive:${id}`, { hear, onLive: enter })
     },
   })
   return {
@@ -85,9 +93,8 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
 
 /** Whether the line is this computer's to run: the owner may have the project open on another one too. */
 const claimInput = async (id: string): Promise<boolean> => {
-  const { data, error } = await (
-    await db()
-  )
+  const client = await db()
+  const { data, error } = await client
     .from('drive_inputs')
     .update({ handled_at: new Date().toISOString() })
     .eq('id', id)
