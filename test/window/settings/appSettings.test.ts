@@ -81,11 +81,11 @@ test('looks, shortcuts and what agents know of the person hold after a restart',
   await after.named('Board: Ctrl Shift B', 'button').wait()
   expect(await after.textsOf('.shortcut .chip')).toEqual([])
 
-  // The build's own list: this package brings no text of its licence.
+  // The build's own list.
   await after.press('About')
-  await app.page.locator('[type=search]').fill('puppeteer-core apache')
+  await app.page.locator('[type=search]').fill('react-dom mit')
   await app.page.locator('.credit summary').click()
-  await after.sees('Apache License')
+  await after.sees('Permission is hereby granted')
 
   // A file that can't be written.
   const settings = join(app.userData, 'settings.json')
@@ -110,7 +110,7 @@ test('a view that can’t be saved says why', async () => {
 })
 
 test.each([
-  ['developer', 11],
+  ['developer', 12],
   ['simple', 4],
 ] as const)('every section of the %s view can be read and heard', async (view, sections) => {
   const { page } = await openWindow(
