@@ -8,6 +8,8 @@ import { monthSpend } from './usage'
 type Followed = {
   readonly share: ProjectShare
   readonly stop: () => void
+  /** The watch works. One that began while the sign-in couldn't be renewed never does. */
+  isLive: boolean
   /** Which read what is in force came with: one that was overtaken doesn't count. */
   rules: number
   spend: number
@@ -23,12 +25,17 @@ let reads = 0
 /** Loads a project's rules, now and whenever they change. One that isn't shared has none. */
 export const followRules = async (project: Project): Promise<void> => {
   const { id, share } = project
-  if (share && isDeepStrictEqual(followed.get(id)?.share, share)) return loadWorkspaceRules(project)
+  const before = followed.get(id)
+  if (share && before?.isLive && isDeepStrictEqual(before.share, share)) return loadWorkspaceRules(project)
   unfollowRules(id)
   if (!offices.has(id)) return
   if (!share) return offices.get(id)?.setWorkspaceRules(undefined)
-  const stop = watchRules(share.teamId, () => void loadWorkspaceRules(project))
-  followed.set(id, { share, stop, rules: 0, spend: 0, month: '' })
+  const stop = watchRules(share.teamId, () => {
+    now.isLive = true
+    void loadWorkspaceRules(project)
+  })
+  const now: Followed = { share, stop, isLive: false, rules: 0, spend: 0, month: '' }
+  followed.set(id, now)
   await loadWorkspaceRules(project)
 }
 

@@ -9,6 +9,7 @@ import { folderNameOf } from '../../../shell/folderName'
 import { documentsFolder } from '../../../shell/folders'
 import { seedNewProject } from '../../files/projectSettings'
 import { errorCode } from '../../files/replaceFile'
+import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
 import { openOffice } from './openOffice'
@@ -73,5 +74,7 @@ const add = (folder: string, name: string, known?: Project): Project => {
     throw error
   }
   saveProjects()
+  // One that comes back may be a team's.
+  if (known) void startProjectSync(project)
   return project
 }

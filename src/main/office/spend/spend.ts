@@ -86,14 +86,17 @@ export const spendMethods = {
 
   /** Takes this month's figures from the team server, or none when it couldn't give them. */
   setTeamSpend(this: Office, spend: TeamSpend | undefined): void {
+    const before = teamCaps(this)
     this.teamSpend = spend
-    for (const { cap, spent, stop, whose } of teamCaps(this)) {
+    const caps = teamCaps(this)
+    for (const { cap, spent, stop, whose } of caps) {
       if (spent < cap * WARN_AT || spent >= cap || this.warned.has(stop.key)) continue
       this.warned.add(stop.key)
       const text = `You've used 80% of ${whose} ${dollars(cap)} monthly team budget (${dollars(spent)}).`
       this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
     }
-    this.emitSnapshot()
+    // The window shows the figures only beside a cap.
+    if (before.length || caps.length) this.emitSnapshot()
     this.resumeAfterBudget()
   },
 
