@@ -28,6 +28,9 @@ type Found<Row> = { readonly times: ReadonlyMap<string, Timestamp>; readonly row
 const AGAIN_MS = 60_000
 const MOST_DOUBLINGS = 6
 
+/** A single change is taken over at once. Those that follow are gathered, since each new card sends the whole board. */
+const GATHER_MS = 250
+
 /** Fails when the copy can't be read whole, since what is missing there counts as older than what is here. */
 export const startSync = async (remoteId: string, target: SyncTarget): Promise<TeamSync> => {
   const user = await me()
@@ -45,6 +48,10 @@ export class LiveSync implements TeamSync {
   /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
   private readonly touched = new Set<string>()
   private readonly unheard = new Unheard()
+  /** What came live and is taken over soon, by the record's id. */
+  private readonly arrived = new Map<string, RemoteChange>()
+  private takeOver: NodeJS.Timeout | undefined
+  private lastTaken = 0
   private failures = 0
   private again: NodeJS.Timeout | undefined
   private stopped = false
@@ -83,6 +90,7 @@ export class LiveSync implements TeamSync {
   stop(): void {
     this.stopped = true
     clearTimeout(this.again)
+    clearTimeout(this.takeOver)
     this.copy.leave()
   }
 
@@ -136,11 +144,33 @@ export class LiveSync implements TeamSync {
     )
   }
 
-  /** Takes over a change from another computer. */
+  /** Takes over a change from another computer soon. */
   private take(id: string, change: RemoteChange): void {
     if (this.stopped || !isSoundId(id) || this.unheard.has(id)) return
     this.touched.add(id)
-    this.target.applyRemote(change)
+    this.arrived.set(id, change)
+    const wait = Date.now() - this.lastTaken < GATHER_MS ? GATHER_MS : 0
+    this.takeOver ??= setTimeout(() => this.takeArrived(), wait)
+  }
+
+  private takeArrived(): void {
+    // Something newer may have been sent from here by now.
+    const changes = [...this.arrived].flatMap(([id, change]) => (this.unheard.has(id) ? [] : change))
+    this.arrived.clear()
+    this.takeOver = undefined
+    const gone = changes.filter(({ deleteCard, deleteNote }) => deleteCard ?? deleteNote)
+    const written = {
+      cards: changes.flatMap(({ cards = [] }) => cards),
+      notes: changes.flatMap(({ notes = [] }) => notes),
+      sprints: changes.flatMap(({ sprints = [] }) => sprints),
+    }
+    try {
+      for (const change of [...gone, written]) this.target.applyRemote(change)
+    } catch (error) {
+      console.error("Couldn't take over what a teammate changed", error)
+      this.mergeLater()
+    }
+    this.lastTaken = Date.now()
   }
 
   /** Takes over what is newer in the copy, and sends what is newer here. */

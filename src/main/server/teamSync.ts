@@ -1,5 +1,5 @@
 /** Keeps a project and the team server in step: its board, who is in the team, and its rules. */
-import type { Project } from '../../shared/app/projects'
+import type { Project, ProjectShare } from '../../shared/app/projects'
 import type { EngineEvent } from '../../shared/channels/officeEvents'
 import { takingTurns } from '../../shared/basics/takingTurns'
 import { getProject, replaceProject } from '../app/projects/projects'
@@ -69,35 +69,46 @@ const followCopy = async (id: string): Promise<void> => {
   const project = app.projects.find(listed => listed.id === id)
   const office = offices.get(id)
   if (!project || !office) return
-  const { name, share } = project
   if (!(await isSignInKept())) return office.setSync(undefined)
   const ruled = followRules(project)
-  try {
-    await syncWithCopy(project, office)
-    if (share) office.setTeamMembers(await teamMembers(share.teamId))
-  } catch (error) {
-    console.error(`Couldn't ${share ? 'sync' : 'back up'} ${name}`, error)
-  }
+  await (project.share ? joinTeam(project, project.share, office) : backUpProject(project, office))
   await ruled
 }
 
+const joinTeam = async (
+  { name }: Project,
+  { teamId, remoteId }: ProjectShare,
+  office: Office,
+): Promise<void> => {
+  try {
+    await follow(remoteId, office)
+    office.setTeamMembers(await teamMembers(teamId))
+  } catch (error) {
+    console.error(`Couldn't sync ${name}`, error)
+  }
+}
+
+/** Keeps a project of one's own on the person's account too, so that a lost computer loses nothing. */
+const backUpProject = async ({ id, name, backup }: Project, office: Office): Promise<void> => {
+  try {
+    const remoteId = await personalProject(name, backup?.remoteId)
+    if (remoteId !== backup?.remoteId) replaceProject({ ...getProject(id), backup: { remoteId } })
+    await follow(remoteId, office)
+  } catch (error) {
+    console.error(`Couldn't back up ${name}`, error)
+  }
+}
+
 /** A sync that follows the right copy already goes on: it makes up for what it misses by itself. */
-const syncWithCopy = async (project: Project, office: Office): Promise<void> => {
+const follow = async (remoteId: string, office: Office): Promise<void> => {
   const before = signOuts
   const user = await me()
   if (!user) return office.setSync(undefined)
-  const remoteId = project.share?.remoteId ?? (await backupOf(project))
   if (office.sync instanceof LiveSync && office.sync.follows(remoteId, user.id)) return
   const sync = await startSync(remoteId, office.syncTarget())
-  if (signOuts === before && offices.get(project.id) === office) office.setSync(sync)
+  // Meanwhile the person may have signed out, or removed the project.
+  if (signOuts === before && !office.disposed) office.setSync(sync)
   else sync.stop()
-}
-
-/** The private copy on the person's own account, so that a lost computer loses nothing. */
-const backupOf = async ({ id, name, backup }: Project): Promise<string> => {
-  const remoteId = await personalProject(name, backup?.remoteId)
-  if (remoteId !== backup?.remoteId) replaceProject({ ...getProject(id), backup: { remoteId } })
-  return remoteId
 }
 
 type ReviewRequest = Omit<Extract<EngineEvent, { readonly type: 'review_request' }>, 'type'>
