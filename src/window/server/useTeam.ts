@@ -61,3 +61,9 @@ export const useTeam = (): readonly [
   useEffect(() => void ask(), [])
   return [team, setTeam, error]
 }
+
+/**
+ * The same without asking: for what opens often, and for what must stay while the server is out of reach, which reads
+ * as signed out.
+ */
+export const useKnownTeam = (): TeamState | undefined => useSyncExternalStore(watch, () => known).team

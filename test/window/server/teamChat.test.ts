@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
+import { problemsOf } from '../../kit/accessibility'
 import { hasKeyring } from '../../kit/keyring'
 import { scriptedModel } from '../../kit/model'
 import { TEAM_FILES } from '../../kit/team'
@@ -43,6 +44,7 @@ it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS
   await openChat(ben)
   await there.locator('.mention-me').wait()
   expect(await there.$('.place .count-badge')).toBeNull()
+  expect(await problemsOf(there)).toEqual([])
 
   // An agent answers in its owner's name.
   await typeIn(here, 'How far are we, @ada')
@@ -63,6 +65,12 @@ it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS
   await here.locator('.chat-ref::-p-text(Launch plan)').wait()
   expect((await ana.office()).notes).toMatchObject([{ title: 'Launch plan' }])
 
+  // The card says where it came up, and leads there.
+  await there.locator('button.chat-ref::-p-text(Fix [the] checkout)').click()
+  await there.locator('.card-mention::-p-text(Ana in #Project)').click()
+  await there.locator('.message-sought .chat-ref::-p-text(Fix [the] checkout)').wait()
+
+  // What a command made isn't made again when only its message was lost.
   ana.wire.set('cut')
   await say(here, '/card Soap')
   await here.locator('.chat-composer-note').wait()
@@ -71,4 +79,12 @@ it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS
   await here.locator('.chat-ref::-p-text(Soap)').wait()
   const soap = (await ana.office()).board.filter(({ title }) => title === 'Soap')
   expect(soap).toHaveLength(1)
+
+  await typeIn(here, 'Half a thought')
+  await here.waitForFunction(() => Object.values(localStorage).some(text => text.includes('a thought')))
+  await ana.app.restart()
+  const again = await openChat(ana)
+  expect(await again.$eval(BOX, box => (box as HTMLTextAreaElement).value)).toBe('Half a thought')
+  await again.evaluate(() => globalThis.app.teamSignOut())
+  await again.waitForSelector('.place::-p-text(Chat)', { hidden: true })
 })

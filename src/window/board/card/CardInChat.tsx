@@ -7,7 +7,7 @@ import { api } from '../../app/api'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
 import { shareToChat } from '../../server/chat/pendingShare'
-import { useTeam } from '../../server/useTeam'
+import { useKnownTeam } from '../../server/useTeam'
 import { Button } from '../../ui/Button'
 import { timeAgo } from '../../ui/format'
 
@@ -17,7 +17,7 @@ type CardInChatProps = { readonly cardId: string; readonly title: string }
 
 /** Where a card came up in the team's chat, for who has a team. */
 export const CardInChat = (card: CardInChatProps) => {
-  const [team] = useTeam()
+  const team = useKnownTeam()
   return team && hasTeammates(team) && <Mentions {...card} />
 }
 

@@ -5,7 +5,7 @@ import { PRODUCT_ID } from '../../../shared/app/brand'
 import type { ProjectShare } from '../../../shared/app/projects'
 import { showsTeamChat } from '../../../shared/board/people'
 import { raise } from '../../app/appEvents'
-import { useTeam } from '../../server/useTeam'
+import { useKnownTeam } from '../../server/useTeam'
 import { registerSearchDefinitions } from './languages'
 import { getModel, setOpenHandler, viewStates } from './models'
 import { monaco } from './monaco'
@@ -84,7 +84,7 @@ export const CodeArea = (props: CodeAreaProps) => {
     if (SCRIPT.test(path)) loadProjectSources(projectId).catch(() => undefined) // The next file tries again.
   }, [projectId, path])
 
-  const [team] = useTeam()
+  const team = useKnownTeam()
   const canShare = Boolean(team && showsTeamChat(team, { ...(share && { share }) }))
   useEffect(() => {
     area?.createContextKey(CAN_SHARE, canShare)

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { useId, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { PrSummary } from '../../../shared/channels/github'
 import type { OfficeState } from '../../app/officeState'
@@ -25,6 +25,8 @@ type ChatComposerProps = CommandPlace & {
   /** What went wrong in the chat around it. */
   readonly error: string | undefined
   readonly placeholder: string
+  /** The person has just opened the channel, and may write at once. */
+  readonly startsFocused: boolean
   /** Says whether the message is there. */
   readonly onSend: (body: string, agentIds: readonly string[]) => Promise<boolean>
 }
@@ -33,7 +35,7 @@ const FENCE = '```'
 
 /** Where the person writes to their team. */
 export const ChatComposer = (props: ChatComposerProps) => {
-  const { channelId, office, teammates, pullRequests, error, placeholder, onSend } = props
+  const { channelId, office, teammates, pullRequests, error, placeholder, startsFocused, onSend } = props
   const view = useView()
   const listId = useId()
   const box = useRef<HTMLTextAreaElement>(null)
@@ -63,6 +65,9 @@ export const ChatComposer = (props: ChatComposerProps) => {
     setCaret(place)
   }
 
+  useEffect(() => {
+    if (startsFocused) box.current?.focus({ preventScroll: true })
+  }, [startsFocused])
   useShared(shared =>
     write(({ text: before, picked }) => ({
       text: before ? `${before.trimEnd()}\n${shared}` : shared,

@@ -1,31 +1,25 @@
-import { use, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Project, ProjectShare } from '../../../shared/app/projects'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import { linksAsWords } from '../../../shared/server/plainMessage'
-import type { TeamMember } from '../../../shared/server/teamServer'
+import type { PrSummary } from '../../../shared/channels/github'
 import { api } from '../../app/api'
-import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/officeState'
 import { useStable } from '../../app/stable'
 import { useAnswer } from '../../app/useAnswer'
 import { visibleText } from '../../markdown/visibleText'
+import { Button } from '../../ui/Button'
 import { Empty } from '../../ui/Empty'
 import { errorText } from '../../ui/format'
 import { LoadingLine } from '../../ui/Loading'
 import { CodriveList } from '../codrive/CodriveList'
 import { DriveView } from '../codrive/DriveView'
 import { useGrants } from '../codrive/useGrants'
-import { useTeam } from '../useTeam'
+import { useKnownTeam } from '../useTeam'
 import { ChannelList } from './ChannelList'
-import { channelName, messageTo } from './channelNames'
-import { ChatComposer } from './ChatComposer'
 import type { ChatLinksTo } from './ChatMarkdown'
-import { ChatLinks } from './ChatMarkdown'
-import { MessageList } from './MessageList'
-import { threadContext } from './threadContext'
+import { Talk } from './Talk'
 import { setViewing } from './unread'
 import { useChannels } from './useChannels'
-import { useMessages } from './useMessages'
 import './TeamChatView.css'
 
 type TeamChatViewProps = Omit<ChatLinksTo, 'projectId' | 'userId'> & {
@@ -61,22 +55,18 @@ export const TeamChatView = (props: TeamChatViewProps) => {
 let followed: Timestamp | undefined
 
 const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare }) => {
-  const { project, office, focusChannel, share, onOpenCard, onOpenNote, onOpenAgent } = props
-  const { act } = use(OfficeContext)
-  const [team] = useTeam()
-  const userId = team?.userId
+  const { project, office, focusChannel, share } = props
+  const userId = useKnownTeam()?.userId
   const [chosenId, setChosenId] = useState<string>()
   const [soughtId, setSoughtId] = useState<string>()
   const [error, setError] = useState<string>()
-  const { channels, load } = useChannels(share.teamId, setError)
-  const members = useAnswer(api.teamMembers, share.teamId).value ?? NO_MEMBERS
-  const pullRequests = useAnswer(api.listPrs, project.id).value ?? []
+  const { channels, members, load } = useChannels(share.teamId, setError)
   const teammates = members.filter(member => member.userId !== userId)
+  const pullRequests = useAnswer(api.listPrs, project.id).value ?? NO_PULL_REQUESTS
 
   const chosen = channels?.find(({ id }) => id === chosenId)
   const own = channels?.find(({ projectId }) => projectId === share.remoteId)
   const channel = chosen ?? own ?? channels?.[0]
-  const messages = useMessages(channel?.id, setError)
 
   const [drivingId, setDrivingId] = useState<string>()
   const driving = useGrants().find(({ id }) => id === drivingId)
@@ -102,7 +92,7 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
   useEffect(() => {
     if (focusChannel) follow(focusChannel)
   }, [focusChannel, follow])
-  const found = useStable(() => setSoughtId(undefined))
+  const forgetSought = useStable(() => setSoughtId(undefined))
 
   const writeTo = async (otherId: string): Promise<void> => {
     try {
@@ -114,32 +104,6 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
     }
   }
 
-  const send = async (body: string, agentIds: readonly string[]): Promise<boolean> => {
-    if (!channel) return false
-    const context = threadContext(messages ?? [])
-    try {
-      await api.chatSend(channel.id, body, [])
-    } catch (problem) {
-      setError(errorText(problem))
-      return false
-    }
-    setError(undefined)
-    const from = members.find(member => member.userId === userId)?.name ?? 'A teammate'
-    for (const agentId of agentIds) {
-      act?.({
-        type: 'chat_ask',
-        agentId,
-        text: linksAsWords(body),
-        channelId: channel.id,
-        channelName: channelName(channel),
-        from,
-        context,
-      })
-    }
-    return true
-  }
-
-  const linksTo = { projectId: project.id, office, userId, onOpenCard, onOpenNote, onOpenAgent }
   return (
     <div className="team-chat-body">
       <ChannelList
@@ -158,32 +122,26 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
       </ChannelList>
       {driving ? (
         <DriveView key={driving.id} grant={driving} onClose={() => setDrivingId(undefined)} />
+      ) : channel ? (
+        <Talk
+          key={channel.id}
+          {...props}
+          projectId={project.id}
+          isChosen={chosen !== undefined}
+          {...{ channel, teammates, pullRequests, userId, soughtId, error }}
+          name={members.find(member => member.userId === userId)?.name}
+          onFound={forgetSought}
+          onError={setError}
+        />
       ) : (
-        <section className="team-chat-talk" aria-label={channel && messageTo(channel)}>
-          {!messages && !error && <LoadingLine />}
-          <ChatLinks value={linksTo}>
-            {messages?.length ? (
-              <MessageList key={channel?.id} {...{ messages, userId, soughtId }} onFound={found} />
-            ) : (
-              <div className="team-chat-none">
-                {messages && <p className="muted">No messages yet. Say hi, or share a card or note.</p>}
-              </div>
-            )}
-          </ChatLinks>
-          {channel && act && (
-            <ChatComposer
-              key={channel.id}
-              projectId={project.id}
-              channelId={channel.id}
-              {...{ office, act, teammates, pullRequests, error }}
-              placeholder={messageTo(channel)}
-              onSend={send}
-            />
-          )}
-          {!channel && error && (
-            <p className="team-chat-error" role="alert">
-              {error}
-            </p>
+        <section className="talk">
+          {error ? (
+            <div className="talk-none" role="alert">
+              <p>{error}</p>
+              <Button onClick={() => void load()}>Try again</Button>
+            </div>
+          ) : (
+            <LoadingLine />
           )}
         </section>
       )}
@@ -191,4 +149,4 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
   )
 }
 
-const NO_MEMBERS: readonly TeamMember[] = []
+const NO_PULL_REQUESTS: readonly PrSummary[] = []

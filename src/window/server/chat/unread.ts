@@ -39,10 +39,10 @@ export const trackUnread = (userId: () => string | undefined): (() => void) => {
 
 const count = (message: TeamMessage | InboxMessage): void => {
   const { id, channelId } = message
-  if (channelId === onScreen) return
   const before = channels.get(channelId)
   const isNew = !counted.has(id)
   counted.add(id)
+  if (channelId === onScreen || !(isNew || before)) return
   const now: ChannelUnread = {
     ...before,
     count: (before?.count ?? 0) + (isNew ? 1 : 0),

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { Channel } from '../../../shared/server/teamServer'
+import type { Channel, TeamMember } from '../../../shared/server/teamServer'
 import { api } from '../../app/api'
 import { useStable } from '../../app/stable'
 import { errorText } from '../../ui/format'
@@ -7,31 +7,38 @@ import { errorText } from '../../ui/format'
 type Channels = {
   /** Nothing until they are known. */
   readonly channels: readonly Channel[] | undefined
-  /** Reads them again, and answers what there is then. */
-  readonly load: () => Promise<readonly Channel[]>
+  /** Whoever is in the team, the person included. */
+  readonly members: readonly TeamMember[]
+  /** Reads both again. */
+  readonly load: () => Promise<void>
 }
 
-/** A team's channels, and those that others open meanwhile. */
+/** Where a team talks, and who is in it. Both follow what others change. */
 export const useChannels = (teamId: string, onError: (error: string) => void): Channels => {
   const [channels, setChannels] = useState<readonly Channel[]>()
-  const load = useStable(async (): Promise<readonly Channel[]> => {
+  const [members, setMembers] = useState<readonly TeamMember[]>([])
+  const load = useStable(async (): Promise<void> => {
+    const reading = api.teamMembers(teamId).then(setMembers, () => undefined) // Those known stay.
     try {
-      const found = await api.chatChannels(teamId)
-      setChannels(found)
-      return found
+      setChannels(await api.chatChannels(teamId))
     } catch (error) {
       onError(errorText(error))
-      return channels ?? []
     }
+    await reading
   })
   const hear = useStable((channelId: string) => {
     if (channels && !channels.some(({ id }) => id === channelId)) void load()
   })
   useEffect(() => {
     void load()
-    return api.onChatMessage(message => {
-      if ('teamId' in message && message.teamId === teamId) hear(message.channelId)
-    })
+    const ends = [
+      api.onChatMessage(message => {
+        if ('teamId' in message && message.teamId === teamId) hear(message.channelId)
+      }),
+      // Somebody joined, or the server is back.
+      api.onTeamState(({ signedIn }) => signedIn && void load()),
+    ]
+    return () => ends.forEach(end => end())
   }, [teamId, load, hear])
-  return { channels, load }
+  return { channels, members, load }
 }

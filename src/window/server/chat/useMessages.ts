@@ -8,13 +8,12 @@ type Known = { readonly channelId: string; readonly messages: readonly TeamMessa
 
 /** The latest messages of a channel, oldest first, and each that comes while it shows. Nothing until they are known. */
 export const useMessages = (
-  channelId: string | undefined,
+  channelId: string,
   onError: (error: string | undefined) => void,
 ): readonly TeamMessage[] | undefined => {
   const [known, setKnown] = useState<Known>()
   const tell = useStable((error: unknown) => onError(error === undefined ? undefined : errorText(error)))
   useEffect(() => {
-    if (!channelId) return
     let isWanted = true
     /** A message may come by several ways. */
     const add = (found: readonly TeamMessage[], isRead: boolean): void =>

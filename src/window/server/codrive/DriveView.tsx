@@ -24,6 +24,7 @@ import '../../chat/transcript/Transcript.css'
 import '../chat/ChatComposer.css'
 import '../chat/MessageList.css'
 import { applyDriveEvent, left, UNKNOWN } from './driven'
+import '../chat/Talk.css'
 import './codrive.css'
 
 type DriveViewProps = { readonly grant: DriveGrant; readonly onClose: () => void }
@@ -48,7 +49,7 @@ export const DriveView = ({ grant, onClose }: DriveViewProps) => {
   const over = ended ?? (now > expiresAt ? "Time's up." : undefined)
   const name = agent && visibleText(agent.name)
   return (
-    <section className="team-chat-talk" aria-label={`${owner}'s ${name ?? 'agent'}`}>
+    <section className="talk" aria-label={`${owner}'s ${name ?? 'agent'}`}>
       <header className="drive-head">
         {agent && <Avatar agent={agent} size={28} />}
         <div className="drive-who">
