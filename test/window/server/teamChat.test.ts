@@ -84,7 +84,7 @@ it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS
   await here.waitForFunction(() => Object.values(localStorage).some(text => text.includes('a thought')))
   await ana.app.restart()
   const again = await openChat(ana)
-  expect(await again.$eval(BOX, box => (box as HTMLTextAreaElement).value)).toBe('Half a thought')
+  expect(await again.$eval(BOX, box => box.value)).toBe('Half a thought')
   await again.evaluate(() => globalThis.app.teamSignOut())
   await again.waitForSelector('.place::-p-text(Chat)', { hidden: true })
 })
