@@ -141,8 +141,9 @@ export const onTeammatesChange = (listener: Listener): void => {
 }
 
 export const refreshTeammates = async (): Promise<void> => {
+  const turn = (started += 1)
   const state = await teamState()
-  if (!state.signedIn || state.teammates === teammates) return
+  if (turn < latest || !state.signedIn || state.teammates === teammates) return
   const isFirst = teammates === undefined
   teammates = state.teammates
   if (!isFirst) onTeammates?.(state)
