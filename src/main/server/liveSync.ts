@@ -91,12 +91,14 @@ export class LiveSync implements TeamSync {
     this.stopped = true
     clearTimeout(this.again)
     clearTimeout(this.takeOver)
+    this.arrived.clear()
     this.copy.leave()
   }
 
   /** Fails when the server didn't take the change. A later merge sends it. */
   async push(change: LocalChange): Promise<void> {
-    const { card = [], cards = [], sprint = [], note = [], deleteCard, deleteNote } = change
+    const { card = [], cards = [], sprint = [], deleteCard, deleteNote } = change
+    const note = change.note && !change.note.individual ? change.note : []
     for (const id of [deleteCard, deleteNote]) if (id) this.touched.add(id)
     try {
       await this.announced([card, cards, sprint, note].flat(), () => this.inTurn(() => this.send(change)))
@@ -156,8 +158,10 @@ export class LiveSync implements TeamSync {
   private takeArrived(): void {
     // Something newer may have been sent from here by now.
     const changes = [...this.arrived].flatMap(([id, change]) => (this.unheard.has(id) ? [] : change))
-    this.arrived.clear()
+    clearTimeout(this.takeOver)
     this.takeOver = undefined
+    this.arrived.clear()
+    if (!changes.length) return
     const gone = changes.filter(({ deleteCard, deleteNote }) => deleteCard ?? deleteNote)
     const written = {
       cards: changes.flatMap(({ cards = [] }) => cards),
@@ -176,6 +180,7 @@ export class LiveSync implements TeamSync {
   /** Takes over what is newer in the copy, and sends what is newer here. */
   private async merge(): Promise<void> {
     const { target, userId } = this
+    this.takeArrived()
     this.touched.clear()
     const [sprints, cards, notes] = await Promise.all([
       this.find('sprints', target.sprints),
