@@ -3,7 +3,7 @@
  * passed on; nothing is kept.
  */
 import type { NoteCollabMessage } from '../../shared/channels/editor'
-import { connect } from './client'
+import { enterRoom } from './rooms'
 
 export type NoteRoom = {
   /** Reaches whoever is there now. While the connection is lost that is nobody. */
@@ -21,44 +21,24 @@ type Listener = {
 const JOIN_MS = 5000
 
 /** Nothing when the server doesn't let the person in, or not soon. The project is named as the server knows it. */
-export const joinNoteRoom = async (
+export const joinNoteRoom = (
   projectId: string,
   noteId: string,
   { onMessage, onReturn }: Listener,
-): Promise<NoteRoom | undefined> => {
-  const { db } = await connect()
-  const name = `note:${projectId}:${noteId}`
-  // The library would give the old one of that name, which can't be joined again.
-  const old = db.getChannels().find(({ subTopic }) => subTopic === name)
-  if (old) await db.removeChannel(old)
-  await db.realtime.setAuth()
-
-  const channel = db.channel(name, { config: { private: true, broadcast: { self: false } } })
-  const leave = (): void => void db.removeChannel(channel)
-  let isOpen = false
-  let wasOpen = false
-  const isJoined = await new Promise<boolean>(resolve => {
-    const timer = setTimeout(resolve, JOIN_MS, false)
-    channel
-      .on('broadcast', { event: 'y' }, ({ payload }) => onMessage(payload))
-      .subscribe(status => {
-        isOpen = status === 'SUBSCRIBED'
-        if (!isOpen) return
-        if (wasOpen) onReturn()
+): Promise<NoteRoom | undefined> =>
+  new Promise(resolve => {
+    let wasOpen = false
+    const room = enterRoom(`note:${projectId}:${noteId}`, {
+      hear: { y: message => onMessage(message as NoteCollabMessage) },
+      onLive: () => {
+        if (wasOpen) return onReturn()
         wasOpen = true
         clearTimeout(timer)
-        resolve(true)
-      })
+        resolve({ send: message => room.say('y', message), leave: room.leave })
+      },
+    })
+    const timer = setTimeout(() => {
+      room.leave()
+      resolve(undefined)
+    }, JOIN_MS)
   })
-  if (!isJoined) {
-    leave()
-    return undefined
-  }
-  return {
-    // The library would send it by another way while the room is closed, past what is said later.
-    send: message => {
-      if (isOpen) void channel.send({ type: 'broadcast', event: 'y', payload: message })
-    },
-    leave,
-  }
-}

@@ -16,13 +16,15 @@ export type Room = {
   readonly leave: () => void
 }
 
-/** What is left but not closed yet, by the room's name. The next visit waits for it. */
+/** What leaves each room that one is in, by the room's name. */
+const inside = new Map<string, () => void>()
+/** What is left but not closed yet. The next visit waits for it. */
 const leaving = new Map<string, Promise<unknown>>()
 
-/** Enters a room until it is left. One isn't in the same room twice. */
+/** Enters a room until it is left, or entered again. */
 export const enterRoom = (name: string, { hear, onLive }: Visit): Room => {
+  inside.get(name)?.()
   let channel: RealtimeChannel | undefined
-  let isLive = false
   let hasLeft = false
 
   const enter = async (): Promise<void> => {
@@ -36,22 +38,26 @@ export const enterRoom = (name: string, { hear, onLive }: Visit): Room => {
       })
     }
     channel.subscribe(status => {
-      isLive = status === 'SUBSCRIBED'
-      if (isLive && !hasLeft) onLive?.()
+      if (status === 'SUBSCRIBED' && !hasLeft) onLive?.()
     })
   }
   const entered = enter().catch((error: unknown) => console.error(`Couldn't enter the room ${name}`, error))
 
+  const leave = (): void => {
+    if (hasLeft) return
+    hasLeft = true
+    if (inside.get(name) === leave) inside.delete(name)
+    const left = entered.then(async () => channel && (await db()).removeChannel(channel))
+    leaving.set(name, left)
+    void left.then(() => leaving.get(name) === left && leaving.delete(name))
+  }
+  inside.set(name, leave)
   return {
     say: (event, payload) => {
-      if (isLive && !hasLeft) void channel?.send({ type: 'broadcast', event, payload })
+      // The library would send it by another way while the room is closed, past what is said later.
+      const isOpen = channel?.state === 'joined' && channel.socket.isConnected()
+      if (isOpen && !hasLeft) void channel?.send({ type: 'broadcast', event, payload })
     },
-    leave: () => {
-      if (hasLeft) return
-      hasLeft = true
-      const left = entered.then(async () => channel && (await db()).removeChannel(channel))
-      leaving.set(name, left)
-      void left.then(() => leaving.get(name) === left && leaving.delete(name))
-    },
+    leave,
   }
 }
