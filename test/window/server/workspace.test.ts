@@ -96,9 +96,17 @@ test('an admin changes the rules, and keeps what another admin changed meanwhile
   await press('Keep editing')
   await page.keyboard.press('Escape')
   await sees('You have unsaved changes')
+  await press('Keep editing')
+  await type('Each project ($ a month)', 'x')
+  await page.keyboard.press('Escape')
+  await press('Save')
+  await expect.poll(() => page.$('[role=alertdialog]')).toBeNull()
+  expect(server.rules.maxPermissionMode).toBe('auto')
+  await type('Each project ($ a month)', '5')
+  await page.keyboard.press('Escape')
   await press('Save')
   await expect.poll(() => page.$('.settings')).toBeNull()
-  expect(server.rules.maxPermissionMode).toBe('plan')
+  expect(server.rules).toMatchObject({ maxPermissionMode: 'plan', projectMonthlyUsd: 5 })
 })
 
 test('a member reads the rules, and what the team used', async () => {

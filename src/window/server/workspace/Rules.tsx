@@ -52,6 +52,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
   const { running, note, attempt, clearNote } = useAttempt()
   /** The way out that waits for the person's word on what isn't saved. */
   const [held, setHeld] = useState<{ readonly leave: () => void }>()
+  const hasSlip = !readAmount(typed.personMonthlyUsd) || !readAmount(typed.projectMonthlyUsd)
   const isUnsaved = hasUnsavedChanges(asTyped(saved), typed)
   useEffect(() => (isUnsaved ? setLeaveGuard(leave => setHeld({ leave })) : undefined), [isUnsaved])
 
@@ -74,6 +75,11 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
     setHeld(undefined)
     held?.leave()
   }
+  const saveAndLeave = async (): Promise<void> => {
+    // An amount that can't be read would be saved as no cap.
+    if (!hasSlip && (await save())) leave()
+    else setHeld(undefined)
+  }
 
   const disabled = !admin
   const cap = (field: 'personMonthlyUsd' | 'projectMonthlyUsd') => ({
@@ -84,7 +90,6 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
     problem: !readAmount(typed[field]) && 'Type an amount in dollars, such as 50.',
     onChange: (usd: string) => edit({ [field]: usd }),
   })
-  const hasSlip = !readAmount(typed.personMonthlyUsd) || !readAmount(typed.projectMonthlyUsd)
   return (
     <PrefGroup
       title="Workspace rules"
@@ -167,7 +172,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
       {held && (
         <UnsavedPrompt
           saving={!!running}
-          onSave={() => void save().then(isSaved => (isSaved ? leave() : setHeld(undefined)))}
+          onSave={() => void saveAndLeave()}
           onDiscard={leave}
           onKeep={() => setHeld(undefined)}
         />
