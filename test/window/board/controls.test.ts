@@ -77,6 +77,43 @@ test("a card's lists, buttons and menu send only what the person chose", { timeo
   ])
 })
 
+test('a card that stopped while nobody answered shows what was asked, and takes the answer', async () => {
+  const parked = (id: string, toolName: string, input: object) =>
+    card(id, {
+      column: 'doing',
+      assignee: 'ada',
+      taskId: id,
+      needsInput: {
+        reason: 'permission',
+        question: 'Nobody answered for 10 minutes.',
+        options: ['Carry on', 'Back to To do', 'Stop, unfinished'],
+        since: 1,
+        pending: { agentId: 'ada', toolName, input: { ...input } },
+      },
+    })
+  const options = [{ label: 'Close' }, { label: 'Keep open' }]
+  const { page, board, sent } = await playBoard({
+    agents,
+    tasks: [task('door', 'input'), task('site', 'input', { blockedCall: 'Bash {"command":"git push all"}' })],
+    board: [
+      parked('door', 'AskUserQuestion', { questions: [{ question: 'Leave the door?', options }] }),
+      parked('site', 'Bash', { command: 'git push…' }),
+    ],
+  })
+  await board.open('door')
+  await board.sees('Leave the door?')
+  await board.press('Close')
+  await board.keys('Escape')
+  await board.open('site')
+  await board.sees('git push all')
+  expect(await problemsOf(page)).toEqual([])
+  await board.press('Allow')
+  expect(await sent()).toEqual([
+    { type: 'card_answer', id: 'door', answer: 'Close' },
+    { type: 'card_answer', id: 'site', answer: 'Allow' },
+  ])
+})
+
 test(
   'the offer of branches changes only what it asks about, and stays when that fails',
   { timeout: 120_000 },

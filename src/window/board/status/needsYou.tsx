@@ -4,10 +4,13 @@ import { useContext } from 'react'
 import type { BoardCard, CardInput, LandError } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
+import { exactStep } from '../../../shared/permissions/stepExplain'
 import { blockerFor, blockerText, needsYou, parkLabel, parkText } from '../../../shared/planning/runWords'
+import { blockedCallText, blockedCommand } from '../../../shared/tasks/blockedCall'
 import { findTask } from '../../../shared/tasks/taskStates'
+import type { Task } from '../../../shared/tasks/tasks'
 import type { OfficeState } from '../../app/officeState'
-import { blockedCallText } from '../../../shared/tasks/blockedCall'
 import { tasksById } from '../../app/taskList'
 import { useView } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
@@ -48,33 +51,58 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
   const who = park.reason === 'asked' && office.agents.find(({ id }) => id === task?.agentId)?.name
   const blocker = blockerFor(office.autopilot, card.id)
   const plain = blocker && blocker.kind !== 'question' ? blockerText(blocker, view).reason : undefined
+  const { text, options } = askOf(park, task)
   return (
     <NeedPanel reason={plain ?? (who ? `${who} has a question` : parkLabel(park.reason))}>
       {(view === 'developer' || !plain) && (
         <p className="read card-question">{visibleText(parkText(park))}</p>
       )}
-      {park.reason === 'destructive' && task?.blockedCall && (
-        <pre className="card-log">{visibleText(blockedCallText(task.blockedCall))}</pre>
-      )}
+      {text && <pre className="card-log">{visibleText(text)}</pre>}
       <Answers
         cardId={card.id}
         park={park}
+        own={options}
         onAnswer={answer => act({ type: 'card_answer', id: card.id, answer })}
       />
     </NeedPanel>
   )
 }
 
+/** The step or the questions that a card stopped with, whose own card in the chat has gone, and the answers to them. */
+const askOf = (
+  { reason, pending }: CardInput,
+  task: Task | undefined,
+): { readonly text?: string | undefined; readonly options: readonly string[] } => {
+  const { blockedCall } = task ?? {}
+  if (reason === 'destructive') return { text: blockedCall && blockedCallText(blockedCall), options: [] }
+  if (!pending) return { options: [] }
+  const questions = pending.toolName === ASK_USER_TOOL ? readQuestions(pending.input) : undefined
+  if (!questions) {
+    // The park keeps only the start of a long command, and Allow lets all of it run.
+    const command = 'command' in pending.input ? blockedCommand(blockedCall) : undefined
+    return { text: command ?? exactStep(pending), options: ['Allow', "Don't allow"] }
+  }
+  const labels = questions.map(({ options }) => options.map(({ label }) => label))
+  const text = questions.map(({ question }, at) => [question, ...(labels[at] ?? []).map(label => `- ${label}`)])
+  return {
+    text: text.map(lines => lines.join('\n')).join('\n\n'),
+    options: labels.length === 1 ? labels.flat() : [],
+  }
+}
+
 type AnswersProps = {
   readonly cardId: string
   readonly park: CardInput
+  /** Answers to what the agent asked, which come before the park's choices. */
+  readonly own: readonly string[]
   readonly onAnswer: (answer: string) => void
 }
 
-const Answers = ({ cardId, park: { reason, options = [] }, onAnswer }: AnswersProps) => {
+const Answers = ({ cardId, park: { reason, options = [] }, own, onAnswer }: AnswersProps) => {
   const [typed = '', setTyped] = useBriefDraft(`card:${cardId}:answer`)
   // An agent's own "Close" isn't the app's choice of that former name.
-  const isAgents = reason === 'asked' || reason === 'unfinished'
+  const agents = reason === 'asked' || reason === 'unfinished' ? options : own
+  const all = new Set([...own, ...options])
   const answer = (text: string): void => {
     if (!text.trim()) return
     onAnswer(text.trim())
@@ -82,10 +110,10 @@ const Answers = ({ cardId, park: { reason, options = [] }, onAnswer }: AnswersPr
   }
   return (
     <>
-      {options.length > 0 && (
+      {all.size > 0 && (
         <div className="card-buttons card-options">
-          {[...new Set(options)].map((option, place) => {
-            const choice = isAgents ? undefined : parkChoice(option)
+          {[...all].map((option, place) => {
+            const choice = agents.includes(option) ? undefined : parkChoice(option)
             return (
               <Button
                 key={option}
