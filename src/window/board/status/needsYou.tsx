@@ -83,7 +83,10 @@ const askOf = (
     return { text: command ?? exactStep(pending), options: ['Allow', "Don't allow"] }
   }
   const labels = questions.map(({ options }) => options.map(({ label }) => label))
-  const text = questions.map(({ question }, at) => [question, ...(labels[at] ?? []).map(label => `- ${label}`)])
+  const text = questions.map(({ question }, at) => [
+    question,
+    ...(labels[at] ?? []).map(label => `- ${label}`),
+  ])
   return {
     text: text.map(lines => lines.join('\n')).join('\n\n'),
     options: labels.length === 1 ? labels.flat() : [],
