@@ -50,13 +50,13 @@ export type SharedNotePage = {
   readonly open: (name: string, value: string, heardFromPeers: boolean) => void
   /** Lets two who began alone find each other. */
   readonly connect: (names: readonly string[]) => void
-  /** Gives a person's editor a value from outside. */
-  readonly revise: (name: string, value: string, takesValues: boolean) => void
+  /** Gives a person's editor a value from outside, in place of the one before it. */
+  readonly revise: (name: string, value: string, isFromHere: boolean) => void
   /** What each person's editor handed out last. */
   readonly markdown: Record<string, string>
 }
 
-const people = new Map<string, Person & { readonly draw: (value: string, takesValues: boolean) => void }>()
+const people = new Map<string, Person & { readonly draw: (value: string, isFromHere: boolean) => void }>()
 const markdown: Record<string, string> = {}
 
 const page: SharedNotePage = {
@@ -75,16 +75,17 @@ const page: SharedNotePage = {
       noteId: 'note',
     }
     const first = parseMarkdown(value) ?? { text: value, blocks: [], definitions: new Map() }
-    const draw = (value: string, takesValues: boolean): void =>
+    const common = { current: value }
+    const draw = (value: string, isFromHere: boolean): void =>
       root.render(
         <SharedRichText
           {...{ value, first }}
           placeholder=""
-          room={{ ...live, takesValues }}
+          room={{ ...live, common, before: markdown[name] ?? '', isFromHere }}
           onTooHard={() => undefined}
           onChange={text => {
             markdown[name] = text
-            draw(text, takesValues)
+            draw(text, isFromHere)
           }}
         />,
       )
@@ -97,7 +98,7 @@ const page: SharedNotePage = {
       if (person) join(person.doc, person.awareness)
     }
   },
-  revise: (name, value, takesValues) => people.get(name)?.draw(value, takesValues),
+  revise: (name, value, isFromHere) => people.get(name)?.draw(value, isFromHere),
 }
 
 Object.assign(globalThis, { sharedNote: page })

@@ -1,10 +1,12 @@
+import type { RefObject } from 'react'
 import { useEffect, useState } from 'react'
-import { atFirstUse } from '../../app/atFirstUse'
 import type { Parsed } from '../../markdown/parse'
 import { parseApart, parseMarkdown } from '../../markdown/parse'
 import type { LiveRoom } from './liveRoom'
 import { LocalRichText } from './LocalRichText'
 import { MarkdownText } from './MarkdownText'
+import { sharedText } from './sharedText'
+import type { Caret } from './TextEditor'
 
 export type RichTextProps = {
   /** Markdown. */
@@ -16,15 +18,19 @@ export type RichTextProps = {
   readonly simple?: boolean
   readonly readOnly?: boolean
   readonly room?: RoomOfNote | undefined
+  /** Where the person writes, for the editor that takes this one's place. */
+  readonly caret?: RefObject<Caret | undefined>
 }
 
 export type RoomOfNote = LiveRoom & {
   readonly noteId: string
-  /** Whether a value from outside belongs into the room's text. */
-  readonly takesValues: boolean
+  /** The text as others had it last, as far as this window knows. */
+  readonly common: RefObject<string>
+  /** What was saved before the latest value from outside. */
+  readonly before: string
+  /** An agent or another program on this computer wrote that value. */
+  readonly isFromHere: boolean
 }
-
-const SharedRichText = atFirstUse(async () => (await import('./SharedRichText')).SharedRichText)
 
 /** A Markdown text, edited as a formatted one. A text that is too hard to read through is edited as it is. */
 export const RichText = ({ room, placeholder = 'Write something…', ...rest }: RichTextProps) => {
@@ -41,5 +47,7 @@ export const RichText = ({ room, placeholder = 'Write something…', ...rest }: 
   if (!first) return null
   if (first === 'too hard') return <MarkdownText {...rest} placeholder={placeholder} />
   const text = { ...rest, placeholder, first, onTooHard: () => setFirst('too hard') }
-  return room ? <SharedRichText {...text} room={room} /> : <LocalRichText {...text} />
+  // It came with the room.
+  const SharedRichText = sharedText()?.SharedRichText
+  return room && SharedRichText ? <SharedRichText {...text} room={room} /> : <LocalRichText {...text} />
 }

@@ -4,21 +4,21 @@ import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import type { ComponentProps } from 'react'
 import { useState } from 'react'
 import { formats } from './formats'
+import { mergeTexts } from '../text/mergeTexts'
+import type { NoteCollab } from './liveRoom'
 import type { RoomOfNote } from './RichText'
 import { TextEditor } from './TextEditor'
 import { useOthers } from './useOthers'
 
-type SharedRichTextProps = Omit<
-  ComponentProps<typeof TextEditor>,
-  'formats' | 'enterRoom' | 'takesValues'
-> & {
+type SharedRichTextProps = Omit<ComponentProps<typeof TextEditor>, 'formats' | 'shared'> & {
   readonly room: RoomOfNote
 }
 
 /** The text of a note that several people write at once. Its room holds it; the Markdown follows. */
 export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
-  const { collab, user, heardFromPeers, noteId, takesValues } = room
-  const [shared] = useState(() => [
+  const { collab, user, heardFromPeers, noteId, common, before, isFromHere } = room
+  const [old] = useState(() => common.current.trimEnd())
+  const [sharedFormats] = useState(() => [
     ...formats({ history: false }),
     Collaboration.configure({ fragment: collab.doc.getXmlFragment(FRAGMENT) }),
     CollaborationCaret.configure({ provider: collab.provider, user }),
@@ -26,15 +26,23 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
   return (
     <TextEditor
       {...text}
-      formats={shared}
-      takesValues={takesValues}
-      enterRoom={doc => {
-        const fragment = collab.doc.getXmlFragment(FRAGMENT)
-        if (heardFromPeers || fragment.length || !text.value.trim()) return
-        // As nobody's own change: or one Ctrl+Z would empty the note for everyone.
-        collab.seed(noteId, text.value, () =>
-          collab.doc.transact(() => prosemirrorToYXmlFragment(doc, fragment)),
-        )
+      formats={sharedFormats}
+      shared={{
+        enter: doc => {
+          const fragment = collab.doc.getXmlFragment(FRAGMENT)
+          if (heardFromPeers || fragment.length) return
+          // As nobody's own change: or one Ctrl+Z would empty the note for everyone.
+          collab.seed(noteId, text.value, () => {
+            if (text.value.trim()) collab.doc.transact(() => prosemirrorToYXmlFragment(doc, fragment))
+          })
+        },
+        bring: theirs => {
+          common.current = theirs
+          // Whoever is there may not have heard yet that the note isn't empty any more.
+          return theirs.trim() ? mergeTexts(old, text.value.trimEnd(), theirs) : text.value
+        },
+        merge: (value, theirs) => mergeTexts(before, value.trimEnd(), theirs, 'theirs'),
+        wait: () => (isFromHere ? 0 : LATE * placeAmong(collab)),
       }}
     >
       <Others room={room} />
@@ -43,6 +51,18 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
 }
 
 const FRAGMENT = 'default'
+
+/**
+ * How long a text that a teammate saved may take to come through the room, in milliseconds. What hasn't by then was
+ * written elsewhere, and one window after the other looks whether it is there.
+ */
+const LATE = 3000
+
+/** Nobody waits who is alone. */
+const placeAmong = ({ doc, awareness }: NoteCollab): number => {
+  const ids = [...awareness.getStates().keys()].toSorted((a, b) => a - b)
+  return ids.length > 1 ? ids.indexOf(doc.clientID) + 1 : 0
+}
 
 const Others = ({ room }: Pick<SharedRichTextProps, 'room'>) => {
   const others = useOthers(room.collab)

@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { Editor } from '@tiptap/react'
 import { EditorContent } from '@tiptap/react'
 import type { ReactNode } from 'react'
-import { useEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useStable } from '../../app/stable'
 import type { Parsed } from '../../markdown/parse'
 import { parseApart } from '../../markdown/parse'
@@ -24,12 +24,25 @@ type TextEditorProps = Omit<RichTextProps, 'room'> & {
   /** A later value can't be shown as a formatted text. */
   readonly onTooHard: () => void
   readonly formats: readonly AnyExtension[]
-  /** The text lives in a room; this may fill it from the note's. Without a room the editor holds the text itself. */
-  readonly enterRoom?: (text: Node) => void
-  /** Whether a value from outside is shown at all. */
-  readonly takesValues?: boolean
+  /** The text lives in a room. Without one the editor holds it itself. */
+  readonly shared?: SharedText
   /** Between the tools and the text. */
   readonly children?: ReactNode
+}
+
+/** The places in the text between which it is selected. */
+export type Caret = { readonly from: number; readonly to: number }
+
+/** What a text in a room has besides its editor. Texts are Markdown. */
+type SharedText = {
+  /** May fill the room from the note's text. */
+  readonly enter: (text: Node) => void
+  /** Adds what was written here without the room to what the others have. */
+  readonly bring: (theirs: string) => string
+  /** Adds a value from outside. */
+  readonly merge: (value: string, theirs: string) => string
+  /** How long such a value may still come through the room, in milliseconds. */
+  readonly wait: () => number
 }
 
 /** Shows a Markdown text as a formatted one, and writes it back with every change. */
@@ -42,8 +55,8 @@ export const TextEditor = ({
   first,
   onTooHard,
   formats,
-  enterRoom,
-  takesValues = true,
+  shared,
+  caret,
   children,
 }: TextEditorProps) => {
   const text = useRef<NoteText>(undefined)
@@ -71,10 +84,10 @@ export const TextEditor = ({
     readOnly,
     onBeforeCreate: created => {
       text.current = noteText(first, created.schema)
-      if (!enterRoom) created.options.content = text.current.doc.toJSON()
+      if (!shared) created.options.content = text.current.doc.toJSON()
     },
     onCreate: created => {
-      if (text.current) enterRoom?.(text.current.doc)
+      if (text.current) shared?.enter(text.current.doc)
       shown.current = text.current?.write(created.state.doc)
     },
     onUpdate: update,
@@ -96,24 +109,69 @@ export const TextEditor = ({
       return
     }
     if (!parsed) return onTooHard()
+    put(into, parsed)
+    own.current = [parsed.text]
+  })
+  const put = (into: Editor, parsed: Parsed): void => {
     text.current = noteText(parsed, into.schema)
     replaceText(into, text.current.doc)
     shown.current = text.current.write(into.state.doc)
-    own.current = [parsed.text]
+  }
+  /** Changes the room's text, and nothing of what the others write meanwhile. */
+  const putInRoom = useStable(async (into: Editor, merge: (theirs: string) => string): Promise<void> => {
+    while (!into.isDestroyed && shown.current !== undefined) {
+      const theirs = shown.current
+      const merged = merge(theirs)
+      if (merged.trimEnd() === theirs.trimEnd()) return
+      const parsed = await parseApart(merged)
+      if (!parsed) return onTooHard()
+      if (into.isDestroyed || shown.current !== theirs) continue
+      put(into, parsed)
+      own.current = [...own.current, shown.current]
+      return onChange(shown.current)
+    }
+  })
+  const takeInRoom = useStable((into: Editor, value: string): void => {
+    if (into.isFocused && hasTyped.current) isAhead.current = true
+    else if (shared) void putInRoom(into, theirs => shared.merge(value, theirs))
   })
   const isNews = useStable((value: string): boolean => {
     const place = own.current.indexOf(value)
     if (place >= 0) own.current = own.current.slice(place)
-    return place < 0 && takesValues && value !== shown.current
+    return place < 0 && value !== shown.current
   })
   useEffect(() => {
     if (!isNews(value)) return
+    if (shared) {
+      const timer = setTimeout(() => takeInRoom(editor, value), shared.wait())
+      return () => clearTimeout(timer)
+    }
     let isWanted = true
     void parseApart(value).then(parsed => isWanted && take(editor, parsed))
     return () => {
       isWanted = false
     }
-  }, [editor, value, isNews, take])
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- only another value is news
+  }, [editor, value, isNews, take, takeInRoom])
+
+  useEffect(() => {
+    if (shared) void putInRoom(editor, shared.bring)
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- once, on entering
+  }, [editor, putInRoom])
+
+  // Whoever writes goes on where they were when another editor takes this one's place.
+  useLayoutEffect(() => {
+    return () => {
+      const { from, to } = editor.state.selection
+      if (caret) caret.current = editor.isFocused ? { from, to } : undefined
+    }
+  }, [editor, caret])
+  useEffect(() => {
+    if (!caret?.current) return
+    editor.commands.setTextSelection(caret.current)
+    editor.view.focus()
+    caret.current = undefined
+  }, [editor, caret])
 
   return (
     <>

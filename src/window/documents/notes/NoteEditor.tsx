@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react'
-import { useContext, useState } from 'react'
+import { useContext, useEffect, useRef, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
+import { useStable } from '../../app/stable'
 import type { OfficeState } from '../../app/officeState'
 import { useView } from '../../app/view'
 import { askFirst } from '../../ui/askFirst'
@@ -11,6 +12,7 @@ import { Button } from '../../ui/Button'
 import { SegmentedControl } from '../../ui/SegmentedControl'
 import { DocMore } from '../finished/DocMore'
 import { DocStrip } from '../finished/DocStrip'
+import type { Caret } from '../editor/TextEditor'
 import { MarkdownText } from '../editor/MarkdownText'
 import { useNoteCollab } from '../editor/useNoteCollab'
 import { useOthers } from '../editor/useOthers'
@@ -48,7 +50,8 @@ export const NoteEditor = ({
   const [editing, setEditing] = useState(false)
   const [source, setSource] = useState(false)
   const readOnly = isPage && !editing
-  const { title, body, change, drop } = useNoteDraft(note, act)
+  const { title, body, news, common, change, drop } = useNoteDraft(note, act)
+  const caret = useRef<Caret>(undefined)
 
   // The file as text and the text of a live room can't both be written. Alone in it, the person leaves the room.
   const [outside, setOutside] = useState(false)
@@ -56,6 +59,15 @@ export const NoteEditor = ({
   const others = useOthers(room?.collab)
   const leaves = source && (outside || (room !== undefined && !others.length))
   if (leaves !== outside) setOutside(leaves)
+  // What is written from then on is this window's own.
+  const latest = useStable(() => body)
+  const isLive = room !== undefined
+  useEffect(() => {
+    if (!isLive) return
+    return () => {
+      common.current = latest()
+    }
+  }, [isLive, common, latest])
 
   const remove = async (): Promise<void> => {
     const isSure = await askFirst({ question: `Delete “${note.title}”?`, deed: 'Delete', danger: true })
@@ -115,12 +127,21 @@ export const NoteEditor = ({
         />
       ) : (
         <RichText
-          key={`${room ? 'shared' : 'local'} ${readOnly ? 'read' : 'edit'}`}
+          key={`${room?.collab.doc.guid ?? 'local'} ${readOnly ? 'read' : 'edit'}`}
           value={readOnly && !room ? withoutTitle(body, note.title) : body}
           onChange={changeBody}
           simple={isPage}
           readOnly={readOnly}
-          room={room && { ...room, noteId: note.id, takesValues: isAgents }}
+          caret={caret}
+          room={
+            room && {
+              ...room,
+              noteId: note.id,
+              common,
+              before: news?.before ?? '',
+              isFromHere: isAgents || news?.isFromDisk === true,
+            }
+          }
           placeholder="Decisions, plans, meeting notes, links… Type # for a heading, - for a list, [ ] for a checklist."
         />
       )}

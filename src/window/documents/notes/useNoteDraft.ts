@@ -1,4 +1,5 @@
 /** What the person writes into a note, and how it is saved. */
+import type { RefObject } from 'react'
 import { useEffect, useRef, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
@@ -7,7 +8,18 @@ import { useStable } from '../../app/stable'
 type Texts = Pick<Note, 'title' | 'body'>
 type Field = keyof Texts
 
+/** Where the latest body from outside comes from. */
+export type News = {
+  /** What was saved before it. */
+  readonly before: string
+  /** Another program wrote the note's file. */
+  readonly isFromDisk: boolean
+}
+
 export type NoteDraft = Texts & {
+  readonly news: News | undefined
+  /** The body as others had it last, as far as this window knows. */
+  readonly common: RefObject<string>
   /** Shows the change at once and saves it after a pause. */
   readonly change: (patch: Partial<Texts>) => void
   /** Forgets what isn't saved yet: the note is about to go. */
@@ -18,8 +30,15 @@ export type NoteDraft = Texts & {
 const PAUSE = 500
 
 /** The draft of one note, for as long as its editor is open. What isn't saved by then is saved as it closes. */
-export const useNoteDraft = ({ id, title, body }: Note, act: (action: OfficeAction) => void): NoteDraft => {
+export const useNoteDraft = (
+  { id, title, body, updatedAt }: Note,
+  act: (action: OfficeAction) => void,
+): NoteDraft => {
   const [texts, setTexts] = useState<Texts>({ title, body })
+  const [news, setNews] = useState<News>()
+  const common = useRef(body)
+  /** A program that changes only the text leaves this as it was. */
+  const savedAt = useRef(updatedAt)
   const unsaved = useRef<Partial<Texts>>(undefined)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   /** The values that were saved here and may still come back, and the last one taken in. */
@@ -53,12 +72,20 @@ export const useNoteDraft = ({ id, title, body }: Note, act: (action: OfficeActi
     if (place >= 0 || unsaved.current?.[field] !== undefined) return
     own.current = { ...own.current, [field]: [value.trim()] }
     setTexts(before => ({ ...before, [field]: value }))
+    if (field === 'title') return
+    setNews({ before: known[0] ?? '', isFromDisk: savedAt.current === updatedAt })
+    common.current = value
   })
   useEffect(() => hear('title', title), [hear, title])
   useEffect(() => hear('body', body), [hear, body])
+  useEffect(() => {
+    savedAt.current = updatedAt
+  }, [updatedAt])
 
   return {
     ...texts,
+    news,
+    common,
     change: useStable((patch: Partial<Texts>): void => {
       setTexts(before => ({ ...before, ...patch }))
       unsaved.current = { ...unsaved.current, ...patch }
