@@ -75,13 +75,13 @@ const page: SharedNotePage = {
       noteId: 'note',
     }
     const first = parseMarkdown(value) ?? { text: value, blocks: [], definitions: new Map() }
-    const common = { current: value }
+    const commonRef = { current: value }
     const draw = (value: string, isFromHere: boolean): void =>
       root.render(
         <SharedRichText
           {...{ value, first }}
           placeholder=""
-          room={{ ...live, common, before: markdown[name] ?? '', isFromHere }}
+          room={{ ...live, commonRef, before: markdown[name] ?? '', isFromHere }}
           onTooHard={() => undefined}
           onChange={text => {
             markdown[name] = text

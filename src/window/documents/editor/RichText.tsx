@@ -19,13 +19,13 @@ export type RichTextProps = {
   readonly readOnly?: boolean
   readonly room?: RoomOfNote | undefined
   /** Where the person writes, for the editor that takes this one's place. */
-  readonly caret?: RefObject<Caret | undefined>
+  readonly caretRef?: RefObject<Caret | undefined>
 }
 
 export type RoomOfNote = LiveRoom & {
   readonly noteId: string
   /** The text as others had it last, as far as this window knows. */
-  readonly common: RefObject<string>
+  readonly commonRef: RefObject<string>
   /** What was saved before the latest value from outside. */
   readonly before: string
   /** An agent or another program on this computer wrote that value. */

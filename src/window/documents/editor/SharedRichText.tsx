@@ -2,7 +2,7 @@ import { Collaboration } from '@tiptap/extension-collaboration'
 import { CollaborationCaret } from '@tiptap/extension-collaboration-caret'
 import { prosemirrorToYXmlFragment } from '@tiptap/y-tiptap'
 import type { ComponentProps } from 'react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { formats } from './formats'
 import { mergeTexts } from '../text/mergeTexts'
 import type { NoteCollab } from './liveRoom'
@@ -16,8 +16,11 @@ type SharedRichTextProps = Omit<ComponentProps<typeof TextEditor>, 'formats' | '
 
 /** The text of a note that several people write at once. Its room holds it; the Markdown follows. */
 export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
-  const { collab, user, heardFromPeers, noteId, common, before, isFromHere } = room
-  const [old] = useState(() => common.current.trimEnd())
+  const { collab, user, heardFromPeers, noteId, commonRef, before, isFromHere } = room
+  /** What was written here apart is in the room already. */
+  const isJoined = useRef(entered.has(collab))
+  /** The text before that was written. */
+  const old = useRef<string>(undefined)
   const [sharedFormats] = useState(() => [
     ...formats({ history: false }),
     Collaboration.configure({ fragment: collab.doc.getXmlFragment(FRAGMENT) }),
@@ -31,15 +34,19 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
         enter: doc => {
           const fragment = collab.doc.getXmlFragment(FRAGMENT)
           if (heardFromPeers || fragment.length) return
+          isJoined.current = true
           // As nobody's own change: or one Ctrl+Z would empty the note for everyone.
-          collab.seed(noteId, text.value, () => {
+          collab.seed(noteId, text.value.trim(), () => {
             if (text.value.trim()) collab.doc.transact(() => prosemirrorToYXmlFragment(doc, fragment))
           })
         },
         bring: theirs => {
-          common.current = theirs
+          entered.add(collab)
+          if (isJoined.current) return theirs
+          old.current ??= commonRef.current.trimEnd()
+          commonRef.current = theirs
           // Whoever is there may not have heard yet that the note isn't empty any more.
-          return theirs.trim() ? mergeTexts(old, text.value.trimEnd(), theirs) : text.value
+          return theirs.trim() ? mergeTexts(old.current, text.value.trimEnd(), theirs) : text.value
         },
         merge: (value, theirs) => mergeTexts(before, value.trimEnd(), theirs, 'theirs'),
         wait: () => (isFromHere ? 0 : LATE * placeAmong(collab)),
@@ -51,6 +58,9 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
 }
 
 const FRAGMENT = 'default'
+
+/** The rooms whose text this window has joined with its own. */
+const entered = new WeakSet<NoteCollab>()
 
 /**
  * How long a text that a teammate saved may take to come through the room, in milliseconds. What hasn't by then was

@@ -56,7 +56,7 @@ export const TextEditor = ({
   onTooHard,
   formats,
   shared,
-  caret,
+  caretRef,
   children,
 }: TextEditorProps) => {
   const text = useRef<NoteText>(undefined)
@@ -101,6 +101,11 @@ export const TextEditor = ({
     },
   })
 
+  const put = (into: Editor, parsed: Parsed): void => {
+    text.current = noteText(parsed, into.schema)
+    replaceText(into, text.current.doc)
+    shown.current = text.current.write(into.state.doc)
+  }
   const take = useStable((into: Editor, parsed: Parsed | undefined): void => {
     // What the person writes wins over what comes meanwhile.
     if (into.isDestroyed) return
@@ -112,11 +117,6 @@ export const TextEditor = ({
     put(into, parsed)
     own.current = [parsed.text]
   })
-  const put = (into: Editor, parsed: Parsed): void => {
-    text.current = noteText(parsed, into.schema)
-    replaceText(into, text.current.doc)
-    shown.current = text.current.write(into.state.doc)
-  }
   /** Changes the room's text, and nothing of what the others write meanwhile. */
   const putInRoom = useStable(async (into: Editor, merge: (theirs: string) => string): Promise<void> => {
     while (!into.isDestroyed && shown.current !== undefined) {
@@ -131,6 +131,7 @@ export const TextEditor = ({
       return onChange(shown.current)
     }
   })
+  const roomsWait = useStable(() => shared?.wait())
   const takeInRoom = useStable((into: Editor, value: string): void => {
     if (into.isFocused && hasTyped.current) isAhead.current = true
     else if (shared) void putInRoom(into, theirs => shared.merge(value, theirs))
@@ -142,8 +143,9 @@ export const TextEditor = ({
   })
   useEffect(() => {
     if (!isNews(value)) return
-    if (shared) {
-      const timer = setTimeout(() => takeInRoom(editor, value), shared.wait())
+    const wait = roomsWait()
+    if (wait !== undefined) {
+      const timer = setTimeout(() => takeInRoom(editor, value), wait)
       return () => clearTimeout(timer)
     }
     let isWanted = true
@@ -151,27 +153,26 @@ export const TextEditor = ({
     return () => {
       isWanted = false
     }
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- only another value is news
-  }, [editor, value, isNews, take, takeInRoom])
+  }, [editor, value, isNews, take, roomsWait, takeInRoom])
 
-  useEffect(() => {
+  const join = useStable(() => {
     if (shared) void putInRoom(editor, shared.bring)
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- once, on entering
-  }, [editor, putInRoom])
+  })
+  useEffect(join, [join])
 
   // Whoever writes goes on where they were when another editor takes this one's place.
   useLayoutEffect(() => {
     return () => {
       const { from, to } = editor.state.selection
-      if (caret) caret.current = editor.isFocused ? { from, to } : undefined
+      if (caretRef) caretRef.current = editor.isFocused ? { from, to } : undefined
     }
-  }, [editor, caret])
+  }, [editor, caretRef])
   useEffect(() => {
-    if (!caret?.current) return
-    editor.commands.setTextSelection(caret.current)
+    if (!caretRef?.current) return
+    editor.commands.setTextSelection(caretRef.current)
     editor.view.focus()
-    caret.current = undefined
-  }, [editor, caret])
+    caretRef.current = undefined
+  }, [editor, caretRef])
 
   return (
     <>

@@ -84,8 +84,17 @@ export class LiveNote implements NoteCollab {
     else this.waitForText(wait, 1)
   }
 
+  /**
+   * The connection was lost for a while. The others may have begun anew meanwhile, with what was saved since, so
+   * theirs counts as the elder text then.
+   */
+  returned(): void {
+    if (this.start) this.start = { id: this.start.id, at: Date.now() }
+    this.catchUp()
+  }
+
   /** Asks the others for all that this window lacks. */
-  catchUp(): void {
+  private catchUp(): void {
     clearTimeout(this.question)
     this.question = undefined
     this.askedAt = Date.now()

@@ -69,7 +69,7 @@ const stayInRoom = (
     }),
     api.onNoteRoom((project, id, isThere) => {
       if (!isThisNote(project, id)) return
-      if (isThere) return note?.catchUp()
+      if (isThere) return note?.returned()
       close()
       timer = setTimeout(() => void enter(), AGAIN)
     }),

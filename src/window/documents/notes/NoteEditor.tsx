@@ -50,8 +50,8 @@ export const NoteEditor = ({
   const [editing, setEditing] = useState(false)
   const [source, setSource] = useState(false)
   const readOnly = isPage && !editing
-  const { title, body, news, common, change, drop } = useNoteDraft(note, act)
-  const caret = useRef<Caret>(undefined)
+  const { title, body, news, commonRef, change, drop } = useNoteDraft(note, act)
+  const caretRef = useRef<Caret>(undefined)
 
   // The file as text and the text of a live room can't both be written. Alone in it, the person leaves the room.
   const [outside, setOutside] = useState(false)
@@ -65,9 +65,9 @@ export const NoteEditor = ({
   useEffect(() => {
     if (!isLive) return
     return () => {
-      common.current = latest()
+      commonRef.current = latest()
     }
-  }, [isLive, common, latest])
+  }, [isLive, commonRef, latest])
 
   const remove = async (): Promise<void> => {
     const isSure = await askFirst({ question: `Delete “${note.title}”?`, deed: 'Delete', danger: true })
@@ -132,12 +132,12 @@ export const NoteEditor = ({
           onChange={changeBody}
           simple={isPage}
           readOnly={readOnly}
-          caret={caret}
+          caretRef={caretRef}
           room={
             room && {
               ...room,
               noteId: note.id,
-              common,
+              commonRef,
               before: news?.before ?? '',
               isFromHere: isAgents || news?.isFromDisk === true,
             }

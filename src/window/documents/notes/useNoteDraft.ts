@@ -19,7 +19,7 @@ export type News = {
 export type NoteDraft = Texts & {
   readonly news: News | undefined
   /** The body as others had it last, as far as this window knows. */
-  readonly common: RefObject<string>
+  readonly commonRef: RefObject<string>
   /** Shows the change at once and saves it after a pause. */
   readonly change: (patch: Partial<Texts>) => void
   /** Forgets what isn't saved yet: the note is about to go. */
@@ -36,7 +36,7 @@ export const useNoteDraft = (
 ): NoteDraft => {
   const [texts, setTexts] = useState<Texts>({ title, body })
   const [news, setNews] = useState<News>()
-  const common = useRef(body)
+  const commonRef = useRef(body)
   /** A program that changes only the text leaves this as it was. */
   const savedAt = useRef(updatedAt)
   const unsaved = useRef<Partial<Texts>>(undefined)
@@ -74,7 +74,7 @@ export const useNoteDraft = (
     setTexts(before => ({ ...before, [field]: value }))
     if (field === 'title') return
     setNews({ before: known[0] ?? '', isFromDisk: savedAt.current === updatedAt })
-    common.current = value
+    commonRef.current = value
   })
   useEffect(() => hear('title', title), [hear, title])
   useEffect(() => hear('body', body), [hear, body])
@@ -85,7 +85,7 @@ export const useNoteDraft = (
   return {
     ...texts,
     news,
-    common,
+    commonRef,
     change: useStable((patch: Partial<Texts>): void => {
       setTexts(before => ({ ...before, ...patch }))
       unsaved.current = { ...unsaved.current, ...patch }
