@@ -18,7 +18,7 @@ type Listener = {
 }
 
 /** How long a note waits for its room before it is written alone. */
-const JOIN_MS = 5000
+export const JOIN_MS = 5000
 
 /** Nothing when the server doesn't let the person in, or not soon. The project is named as the server knows it. */
 export const joinNoteRoom = (

@@ -1,9 +1,10 @@
 /** The rooms that this window's notes are in: at most one for each note of a project. */
+import { withTimeout } from '../../shared/basics/withTimeout'
 import type { NoteCollabMessage } from '../../shared/channels/editor'
 import { getProject } from '../app/projects/projects'
 import { send } from '../app/send'
 import { db, me } from './client'
-import { joinNoteRoom, type NoteRoom } from './noteRoom'
+import { JOIN_MS, joinNoteRoom, type NoteRoom } from './noteRoom'
 
 /** A note's room, or what will be one. */
 type Place = {
@@ -25,12 +26,10 @@ export const enterNoteRoom = async (projectId: string, noteId: string): Promise<
   if (!share) return undefined
   const place: Place = { projectId, noteId, remoteId: share.remoteId }
   places.set(keyOf(projectId, noteId), place)
-  const member = await join(place).catch(() => undefined) // As when the server lets nobody in.
-  const isWanted = places.get(keyOf(projectId, noteId)) === place
-  if (isWanted && member) return member
-  if (isWanted) leaveNoteRoom(projectId, noteId)
-  else place.room?.leave()
-  return undefined
+  const member = await withTimeout(join(place), JOIN_MS)
+  if (!isWanted(place)) return undefined
+  if (!member) leaveNoteRoom(projectId, noteId)
+  return member
 }
 
 export const sayInNoteRoom = (projectId: string, noteId: string, message: NoteCollabMessage): void => {
@@ -63,9 +62,12 @@ const join = async (place: Place): Promise<Member | undefined> => {
     }),
     client.from('profiles').select('display_name').eq('id', user.id).maybeSingle(),
   ])
-  place.room = room
+  if (isWanted(place)) place.room = room
+  else room?.leave()
   return room && { name: profile.data?.display_name || user.email || 'Teammate', userId: user.id }
 }
+
+const isWanted = (place: Place): boolean => places.get(keyOf(place.projectId, place.noteId)) === place
 
 /** Unlike with `leaveNoteRoom`, the window doesn't know of it yet. */
 const end = ({ projectId, noteId }: Place): void => {

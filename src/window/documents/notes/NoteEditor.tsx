@@ -50,18 +50,19 @@ export const NoteEditor = ({
   const [editing, setEditing] = useState(false)
   const [source, setSource] = useState(false)
   const readOnly = isPage && !editing
-  const { title, body, news, commonRef, change, drop } = useNoteDraft(note, act)
   const caretRef = useRef<Caret>(undefined)
 
   // The file as text and the text of a live room can't both be written. Alone in it, the person leaves the room.
   const [outside, setOutside] = useState(false)
   const room = useNoteCollab(projectId, note.id, note.individual === true || outside)
   const others = useOthers(room?.collab)
+  const isLive = room !== undefined
+  const isAgents = office.agents.some(({ id }) => id === note.updatedBy)
+  const { title, body, news, commonRef, change, drop } = useNoteDraft(note, act, { isLive, isAgents })
   const leaves = source && (outside || (room !== undefined && !others.length))
   if (leaves !== outside) setOutside(leaves)
   // What is written from then on is this window's own.
   const latest = useStable(() => body)
-  const isLive = room !== undefined
   useEffect(() => {
     if (!isLive) return
     return () => {
@@ -76,7 +77,6 @@ export const NoteEditor = ({
     act({ type: 'note_delete', id: note.id })
   }
   const changeBody = (body: string): void => change({ body })
-  const isAgents = office.agents.some(({ id }) => id === note.updatedBy)
   return (
     <article className={isPage ? 'note-editor note-page' : 'note-editor'}>
       <header className="note-top">
@@ -139,7 +139,7 @@ export const NoteEditor = ({
               noteId: note.id,
               commonRef,
               before: news?.before ?? '',
-              isFromHere: isAgents || news?.isFromDisk === true,
+              isFromHere: news?.isFromHere === true,
             }
           }
           placeholder="Decisions, plans, meeting notes, links… Type # for a heading, - for a list, [ ] for a checklist."

@@ -12,8 +12,8 @@ type Field = keyof Texts
 export type News = {
   /** What was saved before it. */
   readonly before: string
-  /** Another program wrote the note's file. */
-  readonly isFromDisk: boolean
+  /** An agent or another program wrote it on this computer. */
+  readonly isFromHere: boolean
 }
 
 export type NoteDraft = Texts & {
@@ -33,6 +33,7 @@ const PAUSE = 500
 export const useNoteDraft = (
   { id, title, body, updatedAt }: Note,
   act: (action: OfficeAction) => void,
+  { isLive, isAgents }: { readonly isLive: boolean; readonly isAgents: boolean },
 ): NoteDraft => {
   const [texts, setTexts] = useState<Texts>({ title, body })
   const [news, setNews] = useState<News>()
@@ -68,12 +69,15 @@ export const useNoteDraft = (
     const known = own.current[field]
     const place = known.indexOf(value.trim())
     if (place >= 0) own.current = { ...own.current, [field]: known.slice(place) }
-    // What the person is writing goes over what comes meanwhile.
-    if (place >= 0 || unsaved.current?.[field] !== undefined) return
+    const isFromHere = isAgents || savedAt.current === updatedAt
+    // What the person is writing goes over what comes meanwhile. In a live room it may be the others who write, and
+    // its text takes in both.
+    const isMerged = isLive && isFromHere && field === 'body'
+    if (place >= 0 || (unsaved.current?.[field] !== undefined && !isMerged)) return
     own.current = { ...own.current, [field]: [value.trim()] }
     setTexts(before => ({ ...before, [field]: value }))
     if (field === 'title') return
-    setNews({ before: known[0] ?? '', isFromDisk: savedAt.current === updatedAt })
+    setNews({ before: known[0] ?? '', isFromHere })
     commonRef.current = value
   })
   useEffect(() => hear('title', title), [hear, title])
