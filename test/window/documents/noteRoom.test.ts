@@ -30,14 +30,9 @@ const typeAfter = async ({ app: { page } }: Teammate, words: string, text: strin
   await page.keyboard.type(text, { delay: 30 })
 }
 
-it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 4 * WALK_MS }, async () => {
+it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2 * WALK_MS }, async () => {
   const { ana, ben } = await teammates({ shared: true, files: { '.halvo/notes/menu.md': NOTE } })
   const both = [ana, ben]
-  const shot = async (name: string) => {
-    if (process.env.SHOTS)
-      for (const [at, { app }] of both.entries())
-        await app.page.screenshot({ path: `${process.env.SHOTS}/${name}-${at}.png` as `${string}.png` })
-  }
   const texts = () => Promise.all(both.map(textOf))
   const saved = () => Promise.all(both.map(({ project }) => noteBody(project.folder, 'menu')))
   const agree = async (text: string): Promise<void> => {
@@ -50,40 +45,33 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 4
   await Promise.all([typeAfter(ana, 'Soup.', ' With leeks.'), typeAfter(ben, 'Bread.', ' With butter.')])
   await agree('Soup. With leeks. Bread. With butter.')
   await Promise.all(both.map(({ app }) => app.page.waitForSelector('.text-others li')))
-  await shot('together')
-
-  // Without a network each goes on alone.
-  ben.wire.set('cut')
-  await typeAfter(ana, 'leeks.', ' Hot.')
-  await typeAfter(ben, 'butter.', ' Salted.')
-  await new Promise(resolve => setTimeout(resolve, 3000))
-  console.log('apart', await texts())
-  ben.wire.set('up')
-  console.log(Date.now(), 'up')
-  await agree('Soup. With leeks. Hot. Bread. With butter. Salted.')
-  console.log(Date.now(), 'agreed')
 
   // Another program writes her file.
   const file = `${ana.project.folder}/.halvo/notes/menu.md`
   await ana.app.page.locator('.note-title').click()
   writeFileSync(file, readFileSync(file, 'utf8').replace('Soup.', 'Stew.'))
   await expect.poll(() => textOf(ben), { timeout: 30_000 }).toContain('Stew.')
-  await typeAfter(ben, 'Salted.', ' Sliced.')
-  await agree('Stew. With leeks. Hot. Bread. With butter. Salted. Sliced.')
-  console.log(Date.now(), 'other program')
+  await agree('Stew. With leeks. Bread. With butter.')
 
-  await typeAfter(ben, 'Sliced.', ' Warm.')
+  // Without a network each goes on alone.
+  ben.wire.set('cut')
+  await typeAfter(ana, 'leeks.', ' Hot.')
+  await typeAfter(ben, 'butter.', ' Salted.')
+  ben.wire.set('up')
+  await agree('Stew. With leeks. Hot. Bread. With butter. Salted.')
+
+  await typeAfter(ben, 'Salted.', ' Warm.')
   await Promise.all([ben.app.restart(), typeAfter(ana, 'Hot.', ' Daily.')])
   await openNote(ben)
-  await agree('Stew. With leeks. Hot. Daily. Bread. With butter. Salted. Sliced. Warm.')
-  console.log(Date.now(), 'restart')
+  await agree('Stew. With leeks. Hot. Daily. Bread. With butter. Salted. Warm.')
 
   // It goes while he writes in it.
   await Promise.all([
     typeAfter(ben, 'Warm.', ' Toasted and more'),
     ana.act({ type: 'note_delete', id: 'menu' }),
   ])
-  await new Promise(resolve => setTimeout(resolve, 15_000))
-  console.log((await ana.office()).notes, (await ben.office()).notes)
-  await shot('deleted')
+  await ben.app.page.locator('::-p-text(No scratchpads yet)').wait()
+  await ben.act({ type: 'note_save', note: { title: 'Later', body: '' } })
+  const titles = async () => (await ana.office()).notes.map(({ title }) => title)
+  await expect.poll(titles, { timeout: 60_000 }).toEqual(['Later'])
 })

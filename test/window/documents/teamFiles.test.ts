@@ -1,9 +1,8 @@
 /** Files of a shared project, from one person's disk to another's. */
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { MAX_FILE_BYTES } from '../../../src/shared/documents/files'
 import { hasKeyring } from '../../kit/keyring'
 import { answerFileDialog } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
@@ -15,62 +14,35 @@ const openDocuments = async ({ app: { page } }: Teammate) => {
   return screenOf(page)
 }
 
+const upload = async ({ app: { page }, project }: Teammate, name: string, content: Buffer): Promise<void> => {
+  const path = join(project.folder, name)
+  writeFileSync(path, content)
+  const chooser = await page.waitForSelector('.docs input[type=file]')
+  await chooser?.uploadFile(path)
+}
+
 it.runIf(hasKeyring)(
-  'a file goes to a teammate whole, and stays the uploader’s',
-  { timeout: 2 * WALK_MS },
+  'gives a teammate a file, which stays its uploader’s',
+  { timeout: WALK_MS },
   async () => {
     const { ana, ben } = await teammates({ shared: true })
-    const shot = async (name: string, { app }: Teammate) => {
-      if (process.env.SHOTS)
-        await app.page.screenshot({ path: `${process.env.SHOTS}/${name}.png` as `${string}.png` })
-    }
-    const content = randomBytes(MAX_FILE_BYTES)
-    const film = join(ana.project.folder, 'A film of the whole bakery on the morning of the opening day.mp4')
-    writeFileSync(film, content)
+    const film = randomBytes(2 * 1024 ** 2)
     const hers = await openDocuments(ana)
-    await shot('files-empty', ana)
-    const chooser = await ana.app.page.waitForSelector('.docs input[type=file]')
-    const at = Date.now()
-    await chooser?.uploadFile(film)
-    for (let i = 0; i < 12; i++) {
-      await new Promise(r => setTimeout(r, 150))
-      await shot(`files-up-${i}`, ana)
-    }
-    await hers.sees('50 MB of 5 GB used')
-    console.log('uploaded in', Date.now() - at)
-    await shot('files-ana', ana)
+    await upload(ana, 'film.mp4', film)
+    await hers.sees('2 MB of 5 GB used')
 
     const his = await openDocuments(ben)
-    await his.sees('A film of')
-    await shot('files-ben', ben)
-    await ben.app.page.locator('[aria-label^="File menu: A film"]').click()
-    await ben.app.page.locator('.menu ::-p-text(Download)').wait()
+    await his.press('File menu: film.mp4')
+    await ben.app.page.locator('.menu ::-p-text(Download…)').wait()
     expect(await ben.app.page.$('.menu-danger')).toBeNull()
-    await shot('files-menu', ben)
-    await ben.app.page.locator('.menu ::-p-text(Download)').click()
-    const copy = join(ben.project.folder, 'film.mp4')
+    await ben.app.page.locator('.menu ::-p-text(Download…)').click()
+    const copy = join(ben.project.folder, 'copy.mp4')
     await answerFileDialog(ben.app.page, copy)
     await his.sees('Saved to')
-    expect(createHash('sha256').update(readFileSync(copy)).digest('hex')).toBe(
-      createHash('sha256').update(content).digest('hex'),
-    )
+    expect(readFileSync(copy).equals(film)).toBe(true)
 
     ben.wire.set('cut')
-    const other = join(ben.project.folder, 'menu.txt')
-    writeFileSync(other, 'Soup')
-    await (await ben.app.page.waitForSelector('.docs input[type=file]'))?.uploadFile(other)
-    await his.sees("Can't reach the team server")
-    await shot('files-cut', ben)
-    ben.wire.set('up')
-    for (const [name, theme, size] of [
-      ['light', 'light', { width: 760, height: 520 }],
-      ['dark', 'dark', { width: 760, height: 520 }],
-      ['dark-wide', 'dark', { width: 1400, height: 900 }],
-    ] as const) {
-      await ben.app.page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value: theme }])
-      await ben.app.page.setViewport(size)
-      await new Promise(r => setTimeout(r, 800))
-      await shot(`files-${name}`, ben)
-    }
+    await upload(ben, 'menu.txt', Buffer.from('Soup'))
+    await his.sees("Couldn't upload: Can't reach the team server at")
   },
 )

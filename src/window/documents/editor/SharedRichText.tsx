@@ -43,12 +43,12 @@ export const SharedRichText = ({ room, ...text }: SharedRichTextProps) => {
         bring: theirs => {
           entered.add(collab)
           if (isJoined.current) return theirs
-          old.current ??= commonRef.current.trimEnd()
+          old.current ??= commonRef.current
           commonRef.current = theirs
           // Whoever is there may not have heard yet that the note isn't empty any more.
-          return theirs.trim() ? mergeTexts(old.current, text.value.trimEnd(), theirs) : text.value
+          return theirs.trim() ? mergeTexts(old.current, text.value, theirs) : text.value
         },
-        merge: (value, theirs) => mergeTexts(before, value.trimEnd(), theirs, 'theirs'),
+        merge: (value, theirs) => mergeTexts(before, value, theirs),
         wait: () => (isFromHere ? 0 : LATE * placeAmong(collab)),
       }}
     >

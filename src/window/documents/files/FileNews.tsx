@@ -48,7 +48,7 @@ const UploadRow = ({ upload, dismiss }: UploadRowProps) => {
         </>
       ) : (
         <>
-          <span className="file-failed clip" role="alert">
+          <span className="file-failed" role="alert">
             {error}
           </span>
           <Button

@@ -11,6 +11,7 @@ it.each([
   ['a word further along', 'x', 'x Hello wor', 'x Hello world', 'x Hello world'],
   ['one place', 'a\n\nz', 'a\n\nours\n\nz', 'a\n\ntheirs\n\nz', 'a\n\ntheirs\n\nours\n\nz'],
   ['a removal beside an addition', 'a b c', 'a c', 'a b c d', 'a c d'],
+  ['a word for another beside an addition', 'a b', 'a c', 'a b d\n', 'a c d\n'],
   ['an empty old text', '', 'same\nours', 'same\ntheirs', 'same\ntheirs\nours'],
   [
     'a long text',
@@ -21,8 +22,4 @@ it.each([
   ],
 ])('brings %s together', (_what, old, ours, theirs, merged) => {
   expect(mergeTexts(old, ours, theirs)).toBe(merged)
-})
-
-it('leaves what the others wrote at the same place as it is', () => {
-  expect(mergeTexts('a z', 'a saved z', 'a said later z', 'theirs')).toBe('a said later z')
 })

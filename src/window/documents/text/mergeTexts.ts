@@ -2,22 +2,23 @@
 import { align } from '../../board/diffs/align'
 import { MAX } from '../../board/diffs/wordDiff'
 
-type Clash = 'both' | 'theirs'
 type Pieces = readonly string[]
 
 /**
  * Takes both sides' changes of the old text, word by word. What both did alike is done once. Where each wrote something
- * of its own at the same place, theirs stands, and with "both" ours too.
+ * of its own at the same place, theirs stands before ours. White space at the end stays as theirs is.
  */
-export const mergeTexts = (old: string, ours: string, theirs: string, clash: Clash = 'both'): string => {
-  const words = wordsOf(old)
-  const [mine, other] = [changesOf(words, wordsOf(ours)), changesOf(words, wordsOf(theirs))]
-  return [...words, '']
+export const mergeTexts = (old: string, ours: string, theirs: string): string => {
+  const words = wordsOf(old.trimEnd())
+  const mine = changesOf(words, wordsOf(ours.trimEnd()))
+  const other = changesOf(words, wordsOf(theirs.trimEnd()))
+  const merged = [...words, '']
     .map((word, at) => {
-      const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '', clash)
+      const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '')
       return mine.gone.has(at) || other.gone.has(at) ? added : added + word
     })
     .join('')
+  return merged + theirs.slice(theirs.trimEnd().length)
 }
 
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
@@ -30,8 +31,8 @@ const changesOf = (old: Pieces, now: Pieces) => {
   // The work grows with the product of the two.
   const isLong = Math.max(before.length, after.length) > MAX
   const changes = isLong
-    ? [...before.map(thing => ({ kind: 'del', thing })), { kind: 'add', thing: after.join('') }]
-    : align(before, after, word => word, 'del')
+    ? [{ kind: 'add', thing: after.join('') }, ...before.map(thing => ({ kind: 'del', thing }))]
+    : align(before, after, word => word, 'add')
 
   const gone = new Set<number>()
   const added = new Map<number, string>()
@@ -51,15 +52,17 @@ const sameFromStart = (a: Pieces, b: Pieces): number => {
   return end < 0 ? a.length : end
 }
 
-const bothAdded = (ours: string, theirs: string, clash: Clash): string => {
-  if (!theirs || theirs.includes(ours)) return theirs || ours
-  if (clash === 'theirs') return theirs
-  if (ours.includes(theirs)) return ours
+const bothAdded = (ours: string, theirs: string): string => {
+  if (isPartOf(ours, theirs)) return theirs
+  if (isPartOf(theirs, ours)) return ours
   const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
   return align(linesOf(theirs), linesOf(ours), line => line, 'del')
     .map(({ thing }) => thing)
     .reduce((text, line) => (/\s$/.test(text) || /^\s/.test(line) ? text + line : text + gap + line))
 }
+
+/** One of them has only heard more of what both have. */
+const isPartOf = (part: string, whole: string): boolean => whole.startsWith(part) || whole.endsWith(part)
 
 /** Each with the line ends behind it. */
 const linesOf = (text: string): Pieces => text.split(/(?<=\n)(?!\n)/)
