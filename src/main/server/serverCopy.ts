@@ -113,7 +113,7 @@ export class ServerCopy {
     if (writer === clientId()) return onEcho(id)
     // A large row comes without its long texts.
     const row = change.errors?.length ? await this.row(table, id) : change.new
-    if (row) onRow[table](row)
+    if (row && row.client_id !== clientId()) onRow[table](row)
   }
 
   private async isThere(): Promise<boolean> {

@@ -46,7 +46,9 @@ export const endProjectSyncs = (): void => {
 /** Shares a project with a team, or joins one that the team shares already. */
 export const shareProject = (id: string, teamId: string, sharedProjectId?: string): Promise<void> =>
   inTurn(id, async () => {
-    const { name, backup } = getProject(id)
+    const { name, backup, share } = getProject(id)
+    // Asked twice, it would leave the first shared copy behind.
+    if (share?.teamId === teamId && (sharedProjectId ?? share.remoteId) === share.remoteId) return
     const teamName = (await teamState()).teams.find(team => team.id === teamId)?.name ?? 'Team'
     const isMoved =
       !sharedProjectId && backup !== undefined && (await moveToTeam(backup.remoteId, teamId, name))

@@ -52,7 +52,8 @@ const start = async () => {
 
 it.runIf(hasKeyring)('has one backup, which becomes the team’s, and a new one after that', async () => {
   const { team, office, copies } = await start()
-  await Promise.all([startProjectSync(project), startProjectSync(project), shareProject(project.id, team)])
+  const share = () => shareProject(project.id, team)
+  await Promise.all([startProjectSync(project), startProjectSync(project), share(), share()])
   const [shared] = await copies()
   expect(await copies()).toEqual([{ id: shared?.id, team, cards: ['Bread'] }])
   expect(app.projects).toMatchObject([
