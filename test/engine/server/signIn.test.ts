@@ -3,7 +3,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { beforeAll, expect, it, vi } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { dataDir } from '../../../src/main/files/dataDir'
 import { serverConfig } from '../../../src/main/server/serverConfig'
 import { setUserDataFolder } from '../../../src/shell/folders'
@@ -51,10 +51,20 @@ it.each([
   expect(serverConfig()).toEqual({ url, key })
 })
 
-it('does without a server', async () => {
-  const app = await start(await temporaryFolder())
+it('does without a server, and then asks neither the network nor the keyring', async () => {
+  const folder = await temporaryFolder()
+  const asked = vi.fn<() => void>()
+  const keyrings = createServer().on('connection', asked).listen(join(folder, 'bus'))
+  atEnd(() => keyrings.close())
+  setEnvironment({ DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(folder, 'bus')}` })
+  vi.stubGlobal('fetch', asked)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const app = await start(folder)
   expect(await app.teamState()).toEqual({ server: '', signedIn: false, teams: [] })
   await expect(app.signIn('a@b.test', 'password')).rejects.toThrow('No team server is set up.')
+  await expect(app.signOut()).rejects.toThrow('No team server is set up.')
+  expect(await app.isSignInKept()).toBe(false)
+  expect(asked).not.toHaveBeenCalled()
 })
 
 it('keeps nobody signed in without a keyring', async () => {

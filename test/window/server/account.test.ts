@@ -16,9 +16,8 @@ import { wireTo } from '../../kit/wire'
 const stateIn = (page: Page): Promise<TeamState> => page.evaluate(() => globalThis.app.teamState())
 
 const openAccount = async (page: Page) => {
-  await page.keyboard.down('Control')
-  await page.keyboard.press('Comma')
-  await page.keyboard.up('Control')
+  await page.locator('.profile-button').click()
+  await page.locator('.profile-menu ::-p-text(Settings)').click()
   const screen = screenOf(page)
   await screen.press('Account')
   return screen
@@ -134,5 +133,10 @@ it.runIf(hasKeyring)(
     await second.press('Stop sharing')
     await second.sees('New shared project “Project”')
     expect(await shareOf(ben)).toBeUndefined()
+
+    await ben.app.page.keyboard.press('Escape')
+    const account = await openAccount(ben.app.page)
+    await account.sees('member · free')
+    expect(await account.textsOf('.account-rows button')).toEqual(['Sign out'])
   },
 )
