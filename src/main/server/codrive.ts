@@ -114,7 +114,10 @@ export const hostGrants = (): void => {
       stopHosting(id, 'Access ended.')
     }
   }
-  for (const each of grants) if (each.mine && !hosted.has(each.id)) host(each)
+  const now = Date.now()
+  for (const each of grants) {
+    if (each.mine && each.expiresAt > now && !hosted.has(each.id)) host(each)
+  }
 }
 
 type Place = { readonly projectId: string; readonly agentId: string }

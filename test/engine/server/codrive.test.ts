@@ -28,12 +28,13 @@ beforeAll(async () => {
   setEnvironment({ ...env, ...keyring })
 })
 
-/** One of Ana's computers, signed in and with the shared project open. */
-const computer = async () => {
+/** One more computer, of Ana unless said otherwise, signed in and with the shared project open. */
+const computer = async (person = ana) => {
   vi.resetModules()
   const { setUserDataFolder } = await import('../../../src/shell/folders')
   setUserDataFolder(await temporaryFolder())
   const codrive = await import('../../../src/main/server/codrive')
+  const { sendDriveInput } = await import('../../../src/main/server/codriveRooms')
   const { app, offices } = await import('../../../src/main/app/state')
   const { signIn, signOut } = await import('../../../src/main/server/signIn')
   const told: unknown[][] = []
@@ -48,10 +49,10 @@ const computer = async () => {
   const emit = (event: OfficeEvent): void => codrive.forwardOfficeEvent('project', event as WindowEvent)
   const { office } = await openOffice(project, { emit })
   offices.set('project', office)
-  await signIn(ana.email, ana.password)
+  await signIn(person.email, person.password)
   codrive.startCodrive()
   atEnd(codrive.stopCodrive)
-  return { ...codrive, app, offices, office, project, signOut, told }
+  return { ...codrive, sendDriveInput, office, project, signOut, told }
 }
 
 /** Ben at the wheel, with nothing but the server's own client. */
@@ -189,6 +190,25 @@ it.runIf(hasKeyring)('ends with the time, the agent and the sign-in', async () =
   }
   expect(listGrants()).toEqual([])
   expect(told.at(-1)).toEqual(['drive:grants', []])
+})
+
+it.runIf(hasKeyring)('tells the driver of a line that nobody takes, and never runs it', async () => {
+  const there = await computer(ben)
+  const expires_at = new Date(Date.now() + 600_000).toISOString()
+  const lent = { project_id: remoteId, granted_to: ben.id, agent_id: 'ada', expires_at }
+  const { id } = done(await ana.db.from('drive_grants').insert(lent).select().single())
+  there.join(id)
+  await expect(there.sendDriveInput(id, 'Too early')).rejects.toThrow('Nobody took your message.')
+
+  const { office } = await computer()
+  office.held = true
+  const snapshot = ['drive:event', id, expect.objectContaining({ type: 'snapshot' })]
+  await expect.poll(() => there.told, SLOW).toContainEqual(snapshot)
+  await there.sendDriveInput(id, 'Now')
+  await expect.poll(() => office.chatOf('ada').list).toMatchObject([{ text: '[Ben, co-driving] Now' }])
+  const revoked_at = new Date().toISOString()
+  done(await ana.db.from('drive_grants').update({ revoked_at }).eq('id', id).select())
+  await expect(there.sendDriveInput(id, 'Too late')).rejects.toThrow('Your access has ended.')
 })
 
 it.runIf(hasKeyring)(
