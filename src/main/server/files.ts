@@ -38,6 +38,7 @@ type Upload = Parameters<FileCloud['upload']>[0]
 /** Where new uploads go, and the address of the outside file service. */
 type UploadTarget = { readonly backend: string; readonly url?: string | null }
 
+const MOST_AT_ONCE = 1000
 const BUCKET = 'team-files'
 const OUTSIDE = 'r2'
 const GONE = "That file is gone, or isn't shared with you."
@@ -65,13 +66,23 @@ export const teamStorage = async (teamId: string, server?: Connection): Promise<
 }
 
 export const teamFiles = async (projectId: string, { db }: Connection): Promise<readonly FileDoc[]> => {
-  const { data, error } = await db
-    .from('team_files')
-    .select()
-    .eq('project_id', projectId)
-    .order('created_at', { ascending: false })
-  fail(error)
-  return data?.length ? asFileDoc(db, data) : []
+  const rows: FileRow[] = []
+  // One answer holds only so many.
+  for (let total = 1; rows.length < total;) {
+    const { data, error, count } = await db
+      .from('team_files')
+      .select('*', { count: 'exact' })
+      .eq('project_id', projectId)
+      .order('created_at', { ascending: false })
+      .order('id')
+      .range(rows.length, rows.length + MOST_AT_ONCE - 1)
+      .overrideTypes<FileRow[], { merge: false }>()
+    fail(error)
+    if (!data?.length) break
+    rows.push(...data)
+    total = count ?? 0
+  }
+  return rows.length ? asFileDoc(db, rows) : []
 }
 
 export const uploadTeamFile = async (file: Upload, server: Connection): Promise<FileDoc> => {
