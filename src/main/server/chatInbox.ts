@@ -1,4 +1,5 @@
 /** New messages of the team chat: all go to the window, and those the person cares for notify. */
+import { cutText } from '../../shared/basics/cutText'
 import { plainMessage } from '../../shared/server/plainMessage'
 import type { InboxMessage } from '../../shared/server/teamServer'
 import { send } from '../app/send'
@@ -28,7 +29,7 @@ const wanted = ({ channelId, channelKind, mentionsMe }: InboxMessage): boolean =
 const notify = ({ id, teamId, channelId, channelKind, channelName, authorName, body }: InboxMessage): void =>
   app.win?.notify({
     title: channelKind === 'dm' ? authorName : `${authorName} in #${channelName}`,
-    body: plainMessage(body).slice(0, LONGEST_NOTICE) || 'Shared something',
+    body: cutText(plainMessage(body), LONGEST_NOTICE) || 'Shared something',
     silent: false,
     onClick: () => {
       showWindow()

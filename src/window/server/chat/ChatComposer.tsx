@@ -176,7 +176,7 @@ export const ChatComposer = (props: ChatComposerProps) => {
           <SendButton disabled={!text.trim() || sending} />
         </div>
       </div>
-      <Tips />
+      <Tips isSending={sending} />
     </form>
   )
 }
@@ -191,12 +191,17 @@ const TIPS = [
   [FENCE, 'code'],
 ] as const
 
-const Tips = () => (
+const Tips = ({ isSending }: { readonly isSending: boolean }) => (
   <p className="chat-tips">
     {TIPS.map(([key, what]) => (
       <span key={key}>
         <Kbd keys={[key]} /> {what}
       </span>
     ))}
+    {isSending && (
+      <span className="chat-sending" role="status">
+        Sending…
+      </span>
+    )}
   </p>
 )

@@ -56,6 +56,12 @@ describe('what was picked', () => {
     ['@Samuel, not @Sam', [sam], `@Samuel, not ${sam.md}`, []],
     ['#Ask @Sam', [sam, card], card.md, []],
     ['[#Ask @Sam](ref:card:c) @Sam', [sam], `${card.md} ${sam.md}`, []],
+    [
+      '`@Avery` and ```\n@Avery\n``` or @Avery',
+      [avery],
+      `\`@Avery\` and \`\`\`\n@Avery\n\`\`\` or ${avery.md}`,
+      ['avery'],
+    ],
     ['@Avery @Avery', [avery, avery], `${avery.md} ${avery.md}`, ['avery']],
     ['Deleted', [sam, avery], 'Deleted', []],
   ])('becomes links in "%s"', (text, picked, body, agentIds) => {

@@ -111,8 +111,8 @@ export const linked = (
   text: string,
   picked: readonly Picked[],
 ): { readonly body: string; readonly agentIds: readonly string[] } => {
-  // Links are parted from the words around them, so that none is put into another.
-  let parts: readonly string[] = text.split(LINK)
+  // Links and code are parted from the words around them, so that no link is put into them.
+  let parts: readonly string[] = text.split(LINK_OR_CODE)
   const agentIds = new Set<string>()
   for (const { text: sought, md, agentId } of picked.toSorted((a, b) => b.text.length - a.text.length)) {
     const at = parts.findIndex((part, index) => index % 2 === 0 && placeOf(sought, part) >= 0)
@@ -131,7 +131,7 @@ export const linked = (
   return { body: parts.join(''), agentIds: [...agentIds] }
 }
 
-const LINK = /(\[(?:\\.|[^\\\]])*\]\([^)]*\))/
+const LINK_OR_CODE = /(\[(?:\\.|[^\\\]])*\]\([^)]*\)|```[^]*?(?:```|$)|`[^\n`]+`)/
 
 /** Where it stands and ends as a word does: "@Sam" isn't in "@Samuel". */
 const placeOf = (sought: string, text: string): number => {

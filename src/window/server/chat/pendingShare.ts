@@ -24,8 +24,8 @@ export const useShared = (onShared: (text: string) => void): void => {
   })
   useEffect(() => {
     const box = (): void => take()
-    box()
     boxes.add(box)
+    queueMicrotask(box) // Its text is drawn at once, which can't be within an effect.
     return () => void boxes.delete(box)
   }, [])
 }

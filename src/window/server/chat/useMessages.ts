@@ -4,50 +4,48 @@ import { api } from '../../app/api'
 import { useStable } from '../../app/stable'
 import { errorText } from '../../ui/format'
 
-type Known = { readonly channelId: string; readonly messages: readonly TeamMessage[] }
-
-/** The latest messages of a channel, oldest first, and each that comes while it shows. Nothing until they are known. */
+/**
+ * The latest messages of a channel, oldest first, and each that comes while it shows. Nothing until they are known. A
+ * component shows one channel for as long as it is there.
+ */
 export const useMessages = (
   channelId: string,
+  /** Nothing, once the server answers again. */
   onError: (error: string | undefined) => void,
 ): readonly TeamMessage[] | undefined => {
-  const [known, setKnown] = useState<Known>()
-  const tell = useStable((error: unknown) => onError(error === undefined ? undefined : errorText(error)))
+  const [messages, setMessages] = useState<readonly TeamMessage[]>([])
+  const [isRead, setIsRead] = useState(false)
+  const tell = useStable(onError)
   useEffect(() => {
     let isWanted = true
-    /** A message may come by several ways. */
-    const add = (found: readonly TeamMessage[], isRead: boolean): void =>
-      setKnown(before => {
-        const here = before?.channelId === channelId ? before.messages : undefined
-        // What comes before the first reading is in that reading too.
-        if (!here && !isRead) return before
-        return { channelId, messages: merged(here ?? [], found) }
-      })
-    const read = (): void =>
-      void api.chatMessages(channelId).then(
-        found => {
-          if (!isWanted) return
-          add(found, true)
-          tell(undefined) // The server answers again.
-        },
-        (error: unknown) => isWanted && tell(error),
-      )
+    const add = (...found: readonly TeamMessage[]): void => setMessages(here => merged(here, found))
+    const fail = (error: unknown): void => {
+      if (isWanted) tell(errorText(error))
+    }
+    const read = async (): Promise<void> => {
+      const found = await api.chatMessages(channelId)
+      if (!isWanted) return
+      add(...found)
+      setIsRead(true)
+      tell(undefined)
+    }
     const ends = [
-      api.onChatMessage(message => message.channelId === channelId && add([message], false)),
+      api.onChatMessage(message => message.channelId === channelId && add(message)),
       // Messages may have come while nobody listened.
-      api.onChatLive(live => live === channelId && read()),
+      api.onChatLive(live => live === channelId && void read().catch(fail)),
     ]
-    read()
-    api.chatWatch(channelId).catch(tell)
+    read().catch(fail)
+    api.chatWatch(channelId).catch(fail)
     return () => {
       isWanted = false
       for (const end of ends) end()
       void api.chatUnwatch(channelId)
     }
   }, [channelId, tell])
-  return known && known.channelId === channelId ? known.messages : undefined
+  return isRead ? messages : undefined
 }
 
+/** One message may come by several ways. */
 const merged = (here: readonly TeamMessage[], found: readonly TeamMessage[]): readonly TeamMessage[] => {
   const ids = new Set(here.map(({ id }) => id))
   const added = found.filter(({ id }) => !ids.has(id))
