@@ -199,7 +199,7 @@ const Tips = ({ isSending }: { readonly isSending: boolean }) => (
       </span>
     ))}
     {isSending && (
-      <span className="chat-sending" role="status">
+      <span className="chat-sending" aria-live="polite">
         Sending…
       </span>
     )}
