@@ -76,7 +76,8 @@ export class LiveSync implements TeamSync {
         if (table === 'notes') this.take(id, { deleteNote: id })
       },
       onLive: () => {
-        this.unheard.live()
+        // What is on its way up now may arrive before the server begins to tell.
+        void this.inTurn(async () => this.unheard.live())
         void this.mergeAgain()
       },
     })
@@ -148,7 +149,12 @@ export class LiveSync implements TeamSync {
 
   /** Takes over a change from another computer soon. */
   private take(id: string, change: RemoteChange): void {
-    if (this.stopped || !isSoundId(id) || this.unheard.has(id)) return
+    if (this.stopped || !isSoundId(id)) return
+    if (this.unheard.has(id)) {
+      // Should what was sent never come back, a merge finds out.
+      this.again ??= setTimeout(() => void this.mergeAgain(), AGAIN_MS).unref()
+      return
+    }
     this.touched.add(id)
     this.arrived.set(id, change)
     const wait = Date.now() - this.lastTaken < GATHER_MS ? GATHER_MS : 0
@@ -230,6 +236,7 @@ export class LiveSync implements TeamSync {
 
   private async mergeAgain(): Promise<void> {
     clearTimeout(this.again)
+    this.again = undefined
     if (this.stopped) return
     try {
       await this.inTurn(() => this.merge())
