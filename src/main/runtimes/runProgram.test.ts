@@ -18,7 +18,10 @@ test.each([
   await expect(run(script, 300)).rejects.toThrow(message)
 })
 
-test('a program that isn’t there', async () => {
+test('a program or a folder that isn’t there', async () => {
   const start = { file: '/no/such/program', args: [] }
-  await expect(runProgram(start, { env: {}, limitMs: 1000 })).rejects.toThrow('ENOENT')
+  const at = (folder: string) => runProgram(start, { env: {}, limitMs: 1000, folder })
+  await expect(at('/')).rejects.toThrow(/^program isn't installed\.$/)
+  await expect(at('/no/such/folder')).rejects.toThrow("The folder /no/such/folder isn't there.")
+  await expect(at('/')).rejects.toMatchObject({ code: 'ENOENT' })
 })

@@ -1,5 +1,7 @@
 /** Runs a command-line program to its end: a vendor's, git, or GitHub's. */
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { homeFolder } from '../../shell/folders'
 import { startAgentProcess } from './agentProcesses'
 import type { Environment } from './installFolders'
@@ -52,6 +54,7 @@ export const runProgram = (
     let timer = setTimeout(() => stop('It took too long.'), limitMs)
     child.on('error', error => {
       clearTimeout(timer)
+      if ('code' in error && error.code === 'ENOENT') error.message = missing(start.file, folder)
       reject(error)
     })
     const [stdout, stderr] = [child.stdout, child.stderr].map(stream => {
@@ -85,5 +88,9 @@ export const runProgram = (
       )
     })
   })
+
+/** Of both, the system says only that something isn't there. */
+const missing = (file: string, folder: string): string =>
+  existsSync(folder) ? `${basename(file)} isn't installed.` : `The folder ${folder} isn't there.`
 
 const textOf = (chunks: readonly Buffer[] = []): string => Buffer.concat(chunks).toString()
