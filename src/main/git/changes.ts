@@ -50,11 +50,19 @@ export const gitCommit = async (folder: string, message: string): Promise<string
   return commitAll(folder, message)
 }
 
-/** Commits what is staged, or everything when nothing is. */
-export const gitCommitStaged = async (folder: string, message: string): Promise<string> => {
+/** Commits what is staged, or everything when nothing is, unless it is said which of them was `meant`. */
+export const gitCommitStaged = async (
+  folder: string,
+  message: string,
+  meant?: 'staged' | 'all',
+): Promise<string> => {
   const top = await root(folder)
-  const entries = await trackedWithoutConflict(top)
-  return entries.some(isStaged) ? commit(top, message) : commitAll(top, message)
+  const hasStaged = (await trackedWithoutConflict(top)).some(isStaged)
+  if (meant === 'staged' && !hasStaged)
+    throw new Error('Nothing is staged any more, so nothing was committed.')
+  return (meant ?? (hasStaged ? 'staged' : 'all')) === 'staged'
+    ? commit(top, message)
+    : commitAll(top, message)
 }
 
 const commitAll = async (folder: string, message: string): Promise<string> => {

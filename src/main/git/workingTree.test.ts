@@ -146,6 +146,14 @@ test('one hunk is discarded, and only what is staged is committed', async () => 
   expect(await git('status', '--short')).toBe('?? b.txt')
   await gitCommitStaged(folder, 'The rest')
   await expect(gitCommitStaged(folder, 'Nothing')).rejects.toThrow('nothing to commit')
+
+  // An agent committed or staged something while the person wrote the message.
+  await write({ 'c.txt': 'c\n', 'd.txt': 'd\n' })
+  await expect(gitCommitStaged(folder, 'Chosen', 'staged')).rejects.toThrow('Nothing is staged any more')
+  expect(await git('status', '--short')).toBe('?? c.txt\n?? d.txt')
+  await gitStage(folder, ['c.txt'])
+  await gitCommitStaged(folder, 'Everything', 'all')
+  expect(await git('status', '--short')).toBe('')
 })
 
 test('a renamed file and one in conflict are held against what they were, also from below the top', async () => {

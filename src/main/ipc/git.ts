@@ -30,7 +30,7 @@ export const registerGit = (): void => {
 
   handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideModel()))
   handle('git:commit', (id, message) => gitCommit(folderOf(id), message))
-  handle('git:commitStaged', (id, message) => gitCommitStaged(folderOf(id), message))
+  handle('git:commitStaged', (id, message, meant) => gitCommitStaged(folderOf(id), message, meant))
 
   handle('git:push', id => gitPush(folderOf(id)))
   handle('git:sync', id => gitSync(folderOf(id)))

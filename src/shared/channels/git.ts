@@ -41,8 +41,11 @@ export type GitRequests = {
   'git:diff': (projectId: string, file: string, staged: boolean, from?: string) => string
   /** Commits everything. This and the next three answer with git's own output. */
   'git:commit': (projectId: string, message: string) => string
-  /** Commits what is staged, or everything when nothing is. */
-  'git:commitStaged': (projectId: string, message: string) => string
+  /**
+   * Commits what is staged, or everything when nothing is. With `meant` it is what the person was offered, since an
+   * agent may have staged or committed since.
+   */
+  'git:commitStaged': (projectId: string, message: string, meant?: 'staged' | 'all') => string
   'git:push': (projectId: string) => string
   /** Pulls, if that needs no merge, and pushes. */
   'git:sync': (projectId: string) => string

@@ -30,7 +30,7 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
     const text = message.trim()
     if (!text) return setNote({ text: 'Write a commit message, or use ✦ Generate.', failed: true })
     run('Committing…', async say => {
-      await api.gitCommitStaged(projectId, text)
+      await api.gitCommitStaged(projectId, text, staged.length ? 'staged' : 'all')
       // What was typed since is the next message.
       setMessage(now => (now === message ? '' : now))
       if (!then) return 'Committed.'
@@ -49,7 +49,7 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
     setMessage(now => (now === message ? written : now))
     if (!written.trim()) return
     say('Committing…')
-    await api.gitCommitStaged(projectId, written)
+    await api.gitCommitStaged(projectId, written, 'staged')
     setMessage(now => (now === written ? '' : now))
     say('Pushing…')
     await api.gitPush(projectId)
