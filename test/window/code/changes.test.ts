@@ -118,8 +118,19 @@ test.runIf(hasPrograms('gh'))(
       .poll(() => page.$eval('.create-pr textarea', field => field.value), SLOW)
       .toBe('It has fish.')
     expect(await problemsOf(page)).toEqual([])
+
+    // What the person wrote outlasts a switch of branch in a terminal.
+    await type('Title', 'The best menu')
+    await project.git('switch', '--quiet', 'main')
+    await page.evaluate(() => dispatchEvent(new CustomEvent('app:repo-changed')))
+    await expect
+      .poll(() => textsOf('.pr-card'), SLOW)
+      .toContainEqual(expect.stringContaining('Start a branch'))
     await press('Create PR')
-    await sees('#1 A better menu')
+    await sees('The folder is on another branch now.')
+    await project.git('switch', '--quiet', 'better-menu')
+    await press('Create PR')
+    await sees('#1 The best menu')
     const [pull] = github.pulls
     pull?.checks.push({ name: 'tests', status: 'COMPLETED', conclusion: 'FAILURE' })
     pull?.comments.push({
@@ -142,7 +153,7 @@ test.runIf(hasPrograms('gh'))(
     await answerQuestion(page, 'Squash and merge')
     await sees('Merged.')
     await expect.poll(() => textsOf('.branch-badge'), SLOW).toEqual(['main'])
-    expect(await project.git('log', '-1', '--format=%s')).toBe('A better menu (#1)')
+    expect(await project.git('log', '-1', '--format=%s')).toBe('The best menu (#1)')
 
     // An issue becomes a card, and isn't offered again.
     github.issues.push({ number: 4, title: 'Cold soup', url: 'https://github.com/shop/site/issues/4' })

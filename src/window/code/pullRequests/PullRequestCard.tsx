@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import type { BranchInfo } from '../../../shared/channels/branches'
@@ -60,13 +61,19 @@ type Run = (label: string, step: () => Promise<unknown>, done?: string) => Promi
 
 /** What the forms of the card share. */
 type CardProps = Standing &
-  Pick<PullRequestCardProps, 'projectId' | 'onReview'> & { readonly isBusy: boolean; readonly run: Run }
+  Pick<PullRequestCardProps, 'projectId' | 'onReview'> & {
+    readonly isBusy: boolean
+    readonly run: Run
+    /** Opens the dialog that opens a pull request. */
+    readonly onCreate: () => void
+  }
 
 /** Follows the checked-out branch's way into its base: from its first commit to the merge. */
 export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCardProps) => {
   const { value, error, refresh } = useLive(standingOf, projectId, { everyMs: READ_EVERY_MS, renewal })
   const [busy, setBusy] = useState<string>()
   const [note, setNote] = useState<Note>()
+  const [creating, setCreating] = useState<BranchInfo>()
   useAppEvent('app:repo-changed', () => void refresh())
   const run: Run = async (label, step, done) => {
     setBusy(label)
@@ -91,7 +98,36 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
         </p>
       </div>
     )
-  const { info, pr } = value
+  const card = {
+    ...value,
+    projectId,
+    onReview,
+    isBusy: busy !== undefined,
+    run,
+    onCreate: () => setCreating(value.info),
+  }
+  return (
+    <>
+      <Card {...card} status={<StatusLine busy={busy} note={note} />} />
+      {/* It holds what the person wrote, so it stays when an agent or a terminal switches the branch. */}
+      {creating && (
+        <CreatePrDialog
+          projectId={projectId}
+          info={creating}
+          onClose={() => setCreating(undefined)}
+          onCreated={url => {
+            setCreating(undefined)
+            setNote({ text: `Opened ${url}` })
+            repoChanged()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+const Card = ({ status, ...card }: CardProps & { readonly status: ReactNode }) => {
+  const { info, pr } = card
   const { current, base } = info
   if (!info.hasRemote) return <p className="pr-card">Add a GitHub remote to open pull requests.</p>
   if (!info.ghReady)
@@ -103,7 +139,6 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
         </span>
       </p>
     )
-  const card = { ...value, projectId, onReview, isBusy: busy !== undefined, run }
   return (
     <section className="pr-card" aria-label="Pull request">
       {!current || current === base ? (
@@ -111,9 +146,9 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
       ) : pr ? (
         <PullRequest {...card} pr={pr} />
       ) : (
-        <NoPullRequest {...card} onCreated={url => setNote({ text: `Opened ${url}` })} />
+        <NoPullRequest {...card} />
       )}
-      <StatusLine busy={busy} note={note} />
+      {status}
     </section>
   )
 }
@@ -154,44 +189,25 @@ const StartBranch = ({ projectId, info: { current }, isBusy, run }: CardProps) =
   )
 }
 
-const NoPullRequest = (props: CardProps & { readonly onCreated: (url: string) => void }) => {
-  const { projectId, info, ahead, isBusy, onReview, onCreated } = props
-  const [creating, setCreating] = useState<BranchInfo>()
-  const { current, base } = info
-  return (
-    <>
-      <div className="pr-line">
-        <code className="clip">{current}</code>
-        <span className="clip">{`→ ${base}`}</span>
-        <span className="num">{plural(ahead, 'commit')}</span>
-        <span className="push" />
-        <Button kind="quiet" disabled={!ahead} onClick={() => onReview({ kind: 'branch', base })}>
-          Review diff
-        </Button>
-        <Button
-          kind="soft"
-          disabled={!ahead || isBusy}
-          tip={ahead ? undefined : 'Commit something on this branch first'}
-          onClick={() => setCreating(info)}
-        >
-          Create pull request
-        </Button>
-      </div>
-      {creating && (
-        <CreatePrDialog
-          projectId={projectId}
-          info={creating}
-          onClose={() => setCreating(undefined)}
-          onCreated={url => {
-            setCreating(undefined)
-            onCreated(url)
-            repoChanged()
-          }}
-        />
-      )}
-    </>
-  )
-}
+const NoPullRequest = ({ info: { current, base }, ahead, isBusy, onReview, onCreate }: CardProps) => (
+  <div className="pr-line">
+    <code className="clip">{current}</code>
+    <span className="clip">{`→ ${base}`}</span>
+    <span className="num">{plural(ahead, 'commit')}</span>
+    <span className="push" />
+    <Button kind="quiet" disabled={!ahead} onClick={() => onReview({ kind: 'branch', base })}>
+      Review diff
+    </Button>
+    <Button
+      kind="soft"
+      disabled={!ahead || isBusy}
+      tip={ahead ? undefined : 'Commit something on this branch first'}
+      onClick={onCreate}
+    >
+      Create pull request
+    </Button>
+  </div>
+)
 
 const STATES: Readonly<Record<'merged' | 'closed' | 'draft' | 'open', { label: string; tone?: Tone }>> = {
   merged: { label: 'Merged', tone: 'merged' },
