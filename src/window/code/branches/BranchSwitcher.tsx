@@ -8,6 +8,7 @@ import { Chip } from '../../ui/Chip'
 import { DialogPanel, Modal } from '../../ui/Dialog'
 import { errorText } from '../../ui/format'
 import { SearchField, TextField } from '../../ui/TextField'
+import { StatusLine } from '../StatusLine'
 import type { PendingSwitch } from './branchWords'
 import { matching, noBranches, pendingSwitch } from './branchWords'
 import { DirtyPrompt } from './DirtyPrompt'
@@ -135,11 +136,7 @@ export const BranchSwitcher = ({ projectId, repo, onClose, onDone }: BranchSwitc
             )}
           </>
         )}
-        {error !== undefined && (
-          <p className="branch-error" role="alert">
-            {error}
-          </p>
-        )}
+        <StatusLine busy={undefined} note={error === undefined ? undefined : { text: error, failed: true }} />
       </DialogPanel>
     </Modal>
   )

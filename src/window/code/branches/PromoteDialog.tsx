@@ -9,6 +9,7 @@ import { Chip } from '../../ui/Chip'
 import { DialogPanel, Modal } from '../../ui/Dialog'
 import { errorText } from '../../ui/format'
 import { WebLink } from '../../ui/WebLink'
+import { StatusLine } from '../StatusLine'
 import { repoChanged } from '../useRepoState'
 import './PromoteDialog.css'
 
@@ -126,11 +127,7 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
           </ul>
         </section>
         <Checks info={info} busy={busy} onRun={() => void runChecks()} />
-        {error !== undefined && (
-          <p className="branch-error" role="alert">
-            {error}
-          </p>
-        )}
+        <StatusLine busy={undefined} note={error === undefined ? undefined : { text: error, failed: true }} />
       </DialogPanel>
     </Modal>
   )
