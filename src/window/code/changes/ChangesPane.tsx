@@ -96,33 +96,36 @@ const Head = ({ projectId, status, work: { running, run, refresh }, onReview }: 
   }
   return (
     <header className="changes-head">
-      <Icon name="branch" />
-      <b className="clip" data-tip={branch}>
-        {isOnBranch(status) ? branch : 'detached'}
-      </b>
-      {upstream && (
-        <>
-          <Icon name="arrow-right" size={12} />
-          <span className="muted clip" data-tip={upstream}>
-            {upstream}
-          </span>
-        </>
-      )}
-      <span className="push" />
-      {sync && (
-        <Button
-          size="small"
-          className="num"
-          disabled={running !== undefined}
-          onClick={() => (status.behind ? run('Syncing…', pull) : run('Pushing…', push))}
-        >
-          {sync}
-        </Button>
-      )}
-      {onReview && (
-        <Button icon="expand" size="small" label="Review all uncommitted changes" onClick={onReview} />
-      )}
-      <Button icon="reload" size="small" label="Refresh" onClick={refresh} />
+      <div>
+        <Icon name="branch" />
+        <b className="clip" data-tip={branch}>
+          {isOnBranch(status) ? branch : 'detached'}
+        </b>
+        {upstream && (
+          <>
+            <Icon name="arrow-right" size={12} />
+            <span className="muted clip" data-tip={upstream}>
+              {upstream}
+            </span>
+          </>
+        )}
+      </div>
+      <div className="push">
+        {sync && (
+          <Button
+            size="small"
+            className="num"
+            disabled={running !== undefined}
+            onClick={() => (status.behind ? run('Syncing…', pull) : run('Pushing…', push))}
+          >
+            {sync}
+          </Button>
+        )}
+        {onReview && (
+          <Button icon="expand" size="small" label="Review all uncommitted changes" onClick={onReview} />
+        )}
+        <Button icon="reload" size="small" label="Refresh" onClick={refresh} />
+      </div>
     </header>
   )
 }
