@@ -198,7 +198,7 @@ export type CardReview = {
   readonly verdict: 'running' | 'pass' | 'fail'
   /** Empty while it runs. */
   readonly notes: string
-  /** The reviewing agent's id, or "me" when the person sent the card back. */
+  /** The reviewing agent's id, "me" when the person sent the card back, or "person:<name>" for a teammate. */
   readonly by: string
   readonly at: Timestamp
 }

@@ -52,7 +52,10 @@ export const awaitingPerson = (
 ): string | undefined => {
   const reviewer = reviewerOf(card, settings)
   if (card.column !== 'review' || !reviewer?.startsWith(PERSON)) return undefined
-  if (settings.reviewMode === 'agent+human' && card.review?.verdict !== 'pass') return undefined
+  const { verdict, by } = card.review ?? {}
+  if (settings.reviewMode === 'agent+human' && verdict !== 'pass') return undefined
+  // They have approved it already, and the computer that did the work is yet to land it.
+  if (verdict === 'pass' && by === reviewer) return undefined
   return reviewer.slice(PERSON.length)
 }
 

@@ -2,7 +2,6 @@
 import type { BoardCard } from '../../../shared/board/board'
 import type { Note } from '../../../shared/documents/notes'
 import type { Sprint } from '../../../shared/planning/sprints'
-import { cardFromTeam } from '../../../shared/server/teamCards'
 import type { Office } from '../office'
 
 /** A change made here. */
@@ -102,13 +101,14 @@ export const sharingMethods = {
 
   takeRemoteCards(this: Office, cards: readonly BoardCard[], deleted: string | undefined): void {
     const before = cards.map(({ id }) => this.board.get(id))
-    for (const card of cards) this.board.put(cardFromTeam(this.board.get(card.id), card))
+    for (const card of cards) this.board.put(this.receivedCard(card))
     const gone = this.board.get(deleted)
     if (gone) this.board.delete(gone.id)
     this.saveBoard(new Set(cards.map(({ id }) => id)))
     if (gone) this.stopDeleted(gone)
 
     for (const card of cards) this.refreshOutcome(card)
+    cards.forEach(({ id }, at) => this.followTeammate(before[at], id))
     // A card here may have waited for a teammate's.
     const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
     if (isDone || deleted !== undefined) this.freeWaiting()

@@ -10,6 +10,7 @@ import { decisionsMethods } from './reviews/decisions'
 import { peopleMethods } from './reviews/people'
 import { reviewersMethods } from './reviews/reviewers'
 import { reviewsMethods } from './reviews/reviews'
+import { teammatesMethods } from './reviews/teammates'
 import { verdictsMethods } from './reviews/verdicts'
 import { sweepMethods } from './sweep'
 import { taskFolderMethods } from './taskFolder'
@@ -47,6 +48,7 @@ export const landingRoom = {
     verdictsMethods,
     decisionsMethods,
     peopleMethods,
+    teammatesMethods,
     pullRequestsMethods,
     landingMethods,
     conflictsMethods,

@@ -160,6 +160,8 @@ export const landingMethods = {
     else if (card && card.column !== 'done') {
       if (card.taskId) this.resolveNeeds(card.taskId, 'Merged')
       this.closeForDone(card)
+      // First, or a teammate's computer with an older checkout of the card would take it for approved there.
+      this.saveCard({ id: cardId, branch: undefined })
       this.closeWith(card, mergedNote(base))
     }
     this.dropCheckout(cardId)

@@ -1,5 +1,6 @@
 import type { FocusEvent, KeyboardEvent, ReactNode } from 'react'
 import type { CardPatch } from '../../../shared/board/board'
+import { needsMyReview } from '../../../shared/board/people'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { tasksById } from '../../app/taskList'
 import { visibleText } from '../../markdown/visibleText'
@@ -8,6 +9,7 @@ import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Dialog'
 import { TextField } from '../../ui/TextField'
+import { peopleOf } from '../cardChoices'
 import { CardPlanLine, planShown } from '../start/CardPlanLine'
 import { DraftReview } from '../start/DraftReview'
 import { AssigningLine, StartButton, StartError } from '../start/StartButton'
@@ -109,9 +111,11 @@ const leaveTitle = (press: KeyboardEvent<HTMLElement>): void => {
 }
 
 const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly startEditing: boolean }) => {
-  const { card, task, office, folder, act, save, starter, onOpenCard, onOpenAgent } = scene
+  const { card, task, office, folder, settings, act, save, starter, onOpenCard, onOpenAgent } = scene
   const { board, agents } = office
   const tasks = tasksById(office.tasks)
+  const awaitsMe =
+    settings !== undefined && needsMyReview(card, settings, peopleOf(settings), settings.myUserId)
   const offersStart =
     !card.draftBrief && !planShown(card, tasks) && (card.column === 'todo' || card.assigning)
   return (
@@ -136,7 +140,7 @@ const Sections = ({ scene, startEditing }: { readonly scene: CardScene; readonly
       <CardBrief {...scene} startEditing={startEditing} />
       <div className="card-decide">
         <CardCostLine {...{ card, task }} />
-        <CardTaskActions {...{ card, task, tasks, act, onOpenAgent }} />
+        <CardTaskActions {...{ card, task, tasks, act, awaitsMe, onOpenAgent }} />
       </div>
       <PeopleFields {...scene} />
       {card.waiting && card.column !== 'done' && (

@@ -24,7 +24,7 @@ const DiffViewer = atFirstUse(async () => (await import('../../code/review/DiffV
 
 export const ReviewResult = ({ card: { review }, office: { agents } }: CardScene) => {
   if (!review || review.verdict === 'running') return null
-  const by = agents.find(({ id }) => id === review.by)?.name ?? review.by
+  const by = agents.find(({ id }) => id === review.by)?.name ?? review.by.replace(/^person:/, '')
   return (
     <section>
       <header>

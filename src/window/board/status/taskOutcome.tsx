@@ -11,7 +11,7 @@ import { isFinished } from '../../../shared/tasks/taskStates'
 import { Markdown } from '../../markdown/Markdown'
 import { Button } from '../../ui/Button'
 import { cardAgent } from '../cardPeople'
-import { FinishedActions } from '../ReviewActions'
+import { FinishedActions, ReviewActions } from '../ReviewActions'
 import { minutes } from '../sprintFormats'
 import { money } from './figures'
 import './status.css'
@@ -57,12 +57,14 @@ type CardTaskActionsProps = OfTask & {
   readonly card: BoardCard
   readonly tasks: Tasks
   readonly act: (action: OfficeAction) => void
+  /** It waits for the person's review. A teammate's computer may have done the work, and then its task is there. */
+  readonly awaitsMe: boolean
   readonly onOpenAgent: (agentId: string) => void
 }
 
 /** Finished work runs again only by being sent back. */
-export const CardTaskActions = ({ card, task, tasks, act, onOpenAgent }: CardTaskActionsProps) => {
-  if (!task) return null
+export const CardTaskActions = ({ card, task, tasks, act, awaitsMe, onOpenAgent }: CardTaskActionsProps) => {
+  if (!task) return card.taskId && awaitsMe ? <ReviewActions small {...{ card, act }} /> : null
   const isOpen = !isFinished(card, tasks)
   return (
     <div className="card-buttons">

@@ -2,6 +2,7 @@
 import type { BoardCard } from '../../../../shared/board/board'
 import { appendSection } from '../../../../shared/board/briefs'
 import { NOT_CHECKED_NOTE, NOT_MERGED_NOTE } from '../../../../shared/board/doneNotes'
+import { personName } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { isFinished } from '../../../../shared/tasks/taskStates'
@@ -9,16 +10,24 @@ import type { Office } from '../../office'
 import { endCall, tellLead } from '../telling'
 
 export const decisionsMethods = {
-  decideReview(this: Office, cardId: string, decision: FieldsOf<'card_review'>['decision'], note = ''): void {
+  /** `by` is a teammate who has reviewed the work on another computer. */
+  decideReview(
+    this: Office,
+    cardId: string,
+    decision: FieldsOf<'card_review'>['decision'],
+    note = '',
+    by = 'me',
+  ): void {
     const card = this.board.get(cardId)
-    const task = this.taskById(card?.taskId)
-    if (!card || !task) return
+    if (!card) return
+    const task = this.taskById(card.taskId)
+    if (!task) return this.decideForTeammate(card, decision, note)
     const isParked = card.needsInput?.reason === 'review' && task.status === 'input'
     if (decision === 'approve' && isParked) this.useAsItIs(card, task)
     else if (!isFinished(card, this.state.tasks)) return
-    else if (decision === 'send_back') this.sendWorkBack(card, task, note.trim())
+    else if (decision === 'send_back') this.sendWorkBack(card, task, note.trim(), by)
     else if (card.column !== 'review') return
-    else if (decision === 'approve') this.approveWork(card, task)
+    else if (decision === 'approve') this.approveWork(card, task, by)
     else this.closeWork(card, task)
     this.pumpSprints()
   },
@@ -35,7 +44,7 @@ export const decisionsMethods = {
     if (branch) tellLead(this, 'info', `“${title}” wasn't merged. Its work is on the branch ${branch}.`)
   },
 
-  sendWorkBack(this: Office, card: BoardCard, { agentId, fromId }: Task, note: string): void {
+  sendWorkBack(this: Office, card: BoardCard, { agentId, fromId }: Task, note: string, by: string): void {
     const { id, title, description } = card
     const focused = this.reviewsFocused()
     endCall(this, card)
@@ -43,7 +52,7 @@ export const decisionsMethods = {
     this.callOffLanding(id)
     const failed = this.saveCard({
       id,
-      review: { verdict: 'fail', notes: note, by: 'me', at: Date.now() },
+      review: { verdict: 'fail', notes: note, by, at: Date.now() },
       landError: undefined,
       ...this.mergedPrPatch(card),
       ...(note && { description: appendSection(description, 'Review notes (sent back)', note) }),
@@ -54,19 +63,19 @@ export const decisionsMethods = {
       if (focused) this.moveCard(id, 'todo')
       return tellLead(this, 'error', `“${title}” has no agent to send it back to. Assign one on the card.`)
     }
-    this.note(fromId ?? this.leadId, `The user sent “${title}” back${note ? `: ${note}` : '.'}`)
+    this.note(fromId ?? this.leadId, `${whoIs(by)} sent “${title}” back${note ? `: ${note}` : '.'}`)
     if (!focused) return
     this.countTrust(agentId, -1)
     if (note)
       this.noteCorrection({ agentId, said: note, what: `The owner sent back “${title}”`, chatId: agentId })
   },
 
-  approveWork(this: Office, card: BoardCard, { agentId, fromId }: Task): void {
+  approveWork(this: Office, card: BoardCard, { agentId, fromId }: Task, by: string): void {
     const { id, title, review } = card
     // A second press.
     if (this.isToLand(id)) return
     endCall(this, card)
-    this.note(fromId ?? this.leadId, `The user approved “${title}”.`)
+    this.note(fromId ?? this.leadId, `${whoIs(by)} approved “${title}”.`)
     if (this.reviewsFocused()) {
       if (review?.by !== 'me') this.countTrust(agentId, 1)
       this.soon(() => this.afterJobDone(card))
@@ -91,3 +100,5 @@ export const decisionsMethods = {
     await this.handToReview(this.board.get(id) ?? card, task, true)
   },
 }
+
+const whoIs = (by: string): string => (by === 'me' ? 'The user' : personName(by))

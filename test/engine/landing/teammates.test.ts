@@ -1,0 +1,49 @@
+/** Decisions that teammates make, on their own computers, about work that was done here. */
+import { expect, test } from 'vitest'
+import type { BoardCard } from '../../../src/shared/board/board'
+import { openShop, type Shop } from '../../kit/branches'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+
+const BY_ROBIN = { reviewer: 'person:Robin' }
+
+/** A card comes in as a teammate has changed it. */
+const receive = ({ office, cardOf }: Shop, id: string, change: Partial<BoardCard>): void =>
+  office.applyRemote({ cards: [{ ...cardOf(id), ...change, updatedAt: Date.now() + 1 }] })
+
+test('work on a branch lands when a teammate moves its card to Done, and is left alone when they close it', async () => {
+  const shop = await openShop()
+  for (const id of ['menu', 'sign']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)
+  receive(shop, 'menu', { column: 'done' })
+  receive(shop, 'sign', { column: 'done', branch: undefined })
+  await shop.columnIs('menu', 'done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+  expect(shop.cardOf('sign').column).toBe('done')
+  expect(shop.checkoutOf('sign').branch).toContain('sign')
+})
+
+test('a reviewer decides on their own computer, and the one that did the work follows', async () => {
+  const shop = await openShop()
+  for (const id of ['menu', 'sign']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)
+
+  const { office: robins } = await openOffice(await temporaryProject())
+  robins.setSettings({ ...robins.settings, people: [{ name: 'Robin', userId: 'robin' }] })
+  robins.setSync({
+    userId: 'robin',
+    stop: () => undefined,
+    push: async ({ card }) => {
+      if (card) shop.office.applyRemote({ cards: [card] })
+    },
+  })
+  robins.applyRemote({ cards: [shop.cardOf('menu'), shop.cardOf('sign')] })
+  robins.decideReview('menu', 'approve')
+  robins.decideReview('sign', 'send_back', 'Say closed')
+
+  await shop.columnIs('menu', 'done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+  await shop.columnIs('sign', 'doing')
+  expect(shop.cardOf('sign')).toMatchObject({
+    review: { verdict: 'fail', by: 'person:Robin' },
+    description: expect.stringContaining('Say closed'),
+  })
+})
