@@ -30,6 +30,7 @@ export const CARD_EXTRAS = [
   'review',
   'blockedBy',
   'parentId',
+  'bundledWith',
   'branch',
   'prUrl',
   'issueUrl',

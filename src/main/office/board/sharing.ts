@@ -112,6 +112,7 @@ export const sharingMethods = {
     // A card here may have waited for a teammate's.
     const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
     if (isDone || deleted !== undefined) this.freeWaiting()
+    this.pumpSoon()
   },
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */

@@ -61,9 +61,16 @@ export const blockersMethods = {
     return pathBetween(from, to, id => this.board.get(id)?.blockedBy ?? [])
   },
 
+  /** Whether a teammate's agent has a card: it stands in Doing, with a task of another computer's. */
+  isElsewhere(this: Office, card: BoardCard): boolean {
+    const { column, taskId } = this.board.get(card.bundledWith) ?? card
+    return this.isShared() && column === 'doing' && taskId !== undefined && !this.taskById(taskId)
+  },
+
   /** Whether an agent's card stands in Doing although nothing works on it. */
   orphaned(this: Office, card: BoardCard): boolean {
     if (card.column !== 'doing' || !this.isAgentCard(card) || card.needsInput) return false
+    if (this.isElsewhere(card)) return false
     const head = card.bundledWith === undefined ? card : this.board.get(card.bundledWith)
     const task = this.taskById(head?.taskId)
     if (!task) return true

@@ -228,3 +228,29 @@ test('a usage limit pauses the run until it resets, also across a restart', asyn
   team = await restart(team)
   await vi.waitFor(() => expect(team.working()).toEqual(['b']))
 })
+
+test('a run leaves the cards to a teammate that their computer works on, and goes on once those are done', async () => {
+  const { office } = team
+  vi.spyOn(office, 'isShared').mockReturnValue(true)
+  await team.run([{ a: {}, b: {}, c: {}, d: { agent: 'ben', after: ['b'] } }])
+  const theirs = { column: 'doing', taskId: 'theirs' } as const
+  const rider = { column: 'doing', bundledWith: 'b' } as const
+  office.applyRemote({
+    cards: [
+      { ...team.cardOf('b'), ...theirs },
+      { ...team.cardOf('c'), ...rider },
+    ],
+  })
+  expect(office.waitFor(office.mustGet('ada'), ['b'], 'Menu').text).toMatch(/^Parked “a”/)
+  await team.end('a')
+  expect([team.working(), team.status(), team.cardOf('a').waiting?.blocked]).toEqual([
+    [],
+    'running',
+    undefined,
+  ])
+  expect([team.cardOf('b'), team.cardOf('c')]).toMatchObject([theirs, rider])
+
+  office.applyRemote({ cards: ['b', 'c'].map(id => ({ ...team.cardOf(id), column: 'done' })) })
+  await team.settle()
+  expect(team.working()).toEqual(['a', 'd'])
+})

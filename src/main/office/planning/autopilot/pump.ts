@@ -77,7 +77,8 @@ export const pumpMethods = {
   /** Starts what may start, phase by phase up to the first that isn't over, and then fills idle agents. */
   startRunCards(this: Office, limit: number, round: Round): void {
     const running = this.openRunCards().filter(
-      ({ card }) => !card.bundledWith && this.inMotion(card) && !this.isQueued(card),
+      ({ card }) =>
+        !card.bundledWith && this.inMotion(card) && !this.isQueued(card) && !this.isElsewhere(card),
     )
     let slots = limit - running.length
     const groups = phaseGroups(this.state.autopilot)
