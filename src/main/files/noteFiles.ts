@@ -3,6 +3,7 @@ import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { isRecord, isText } from '../../shared/basics/shapes'
+import { mergeTexts } from '../../shared/documents/mergeTexts'
 import type { Note } from '../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from './frontmatter'
 import { ANY_TEXT, readInFolder } from './inFolder'
@@ -10,6 +11,7 @@ import { keepInProject } from './placeInFolder'
 import { readParsed } from './readFile'
 import { fileMark, ownMark } from './replaceFile'
 import { writeText } from './store'
+import { withChanges } from './versions'
 
 export const notesDir = (folder: string): string => join(folder, DATA_FOLDER, 'notes')
 
@@ -32,13 +34,40 @@ export const notesChanged = (folder: string): boolean => {
   const files = noteFiles(folder)
   const read = marksRead.get(folder)
   const gone = [...(read?.keys() ?? [])].some(file => !files.includes(file))
-  return gone || files.some(file => ![read?.get(file), ownMark(file)].includes(fileMark(file)))
+  return gone || files.some(file => !isKnown(folder, file, fileMark(file)))
 }
 
-/** Writes a note. What others keep in its file, such as keys of their own, stays. */
-export const writeNote = (folder: string, note: Note): void => {
-  if (!existsSync(folder)) return
+/** Whether a file with this mark is as it was last read or written here. */
+const isKnown = (folder: string, file: string, mark: string | undefined): boolean =>
+  mark === marksRead.get(folder)?.get(file) || mark === ownMark(file)
+
+/**
+ * Writes a note, and gives it as its file has it now. What another program wrote there since the file held `before`
+ * is taken in, and what others keep in it besides, such as keys of their own, stays.
+ */
+export const writeNote = (folder: string, note: Note, before?: Note): Note => {
+  if (!existsSync(folder)) return note
   const file = noteFile(folder, note.id)
+  const mark = fileMark(file)
+  // An empty one is about to be written by someone.
+  const isTheirs = mark !== undefined && !isKnown(folder, file, mark) && statSync(file).size > 0
+  const theirs = before && isTheirs ? readNote(file) : undefined
+  const whole = before && theirs ? bothChanges(before, note, theirs) : note
+  // Writing takes a moment, in which the file may change once more.
+  let isUntouched = true
+  writeText(file, newContent(file, whole), undefined, () => (isUntouched = fileMark(file) === mark))
+  return isUntouched ? whole : writeNote(folder, note, before)
+}
+
+/** Of a field that both changed, this side's counts; of the text, each side's words. */
+const bothChanges = (before: Note, mine: Note, theirs: Note): Note => ({
+  ...withChanges(before, mine, theirs),
+  body: mergeTexts(before.body, mine.body, theirs.body),
+  updatedAt: Date.now(),
+})
+
+/** What a note's file is to hold. */
+const newContent = (file: string, note: Note): string => {
   const before = readParsed(file, text => parseFrontmatter(text) && text) ?? ''
   const { title, cardIds, createdAt, updatedAt, updatedBy, visibility, ownerId, createdBy } = note
   const keys = {
@@ -57,7 +86,7 @@ export const writeNote = (folder: string, note: Note): void => {
   }
   // Without the blank lines around it. Blanks before its first word may make it code.
   const body = note.body.trimEnd().replace(/^(?:[ \t]*\r?\n)+/, '')
-  writeText(file, changeFrontmatter(before, keys, `\n${body}\n`))
+  return changeFrontmatter(before, keys, `\n${body}\n`)
 }
 
 export const deleteNote = (folder: string, id: string): void => {

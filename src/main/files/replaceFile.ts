@@ -23,9 +23,14 @@ import { keepInProject } from './placeInFolder'
 
 /**
  * Replaces what a file holds at once, creating the file and its folders where needed. Without `mode` a file
- * that exists keeps its own.
+ * that exists keeps its own. `mayReplace` is asked last of all; after a no the file stays as it is.
  */
-export const replaceFile = (file: string, content: string | Uint8Array, mode?: number): void => {
+export const replaceFile = (
+  file: string,
+  content: string | Uint8Array,
+  mode?: number,
+  mayReplace: () => boolean = () => true,
+): void => {
   const number = nextNumber()
   const { path, mode: present } = placeOf(file)
   const temporary = `${path}.tmp`
@@ -34,10 +39,11 @@ export const replaceFile = (file: string, content: string | Uint8Array, mode?: n
     rmSync(temporary, { force: true })
     writeFileSync(temporary, content, freshFile(mode ?? present))
     if (present !== undefined) chmodSync(temporary, mode ?? present) // A new file's mode is cut by the umask.
-    patiently(() => takePlace(temporary, file, path, number))
-  } catch (error) {
+    patiently(() => {
+      if (mayReplace()) takePlace(temporary, file, path, number)
+    })
+  } finally {
     rmSync(temporary, { force: true })
-    throw error
   }
 }
 
@@ -157,8 +163,10 @@ const takePlace = (temporary: string, file: string, path: string, number: number
     if (existsSync(path)) renameSync(path, path + ending)
     precious.delete(file)
   }
+  // A rename keeps it. Asked afterwards, it may be that of another program's file already.
+  const mark = fileMark(temporary)
   renameSync(temporary, path)
-  landed.set(file, { number, mark: fileMark(path) })
+  landed.set(file, { number, mark })
 }
 
 const swept = new Set<string>()

@@ -31,10 +31,15 @@ export type Content = string | Uint8Array
 
 /**
  * Writes a file at once, whole or not at all. `mode` is for secrets: 0o600 lets only their owner read them;
- * without it an existing file keeps its mode.
+ * without it an existing file keeps its mode. `mayReplace` is asked right before the file is replaced.
  */
-export const writeText = (file: string, text: Content, mode?: number): void => {
-  replaceFile(file, text, mode)
+export const writeText = (
+  file: string,
+  text: Content,
+  mode?: number,
+  mayReplace?: SaveOptions['mayReplace'],
+): void => {
+  replaceFile(file, text, mode, mayReplace)
   inFlight.delete(file)
   failing.delete(file)
 }

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../../src/main/files/boardFile'
 import { notesDir, writeNote } from '../../../src/main/files/noteFiles'
@@ -36,6 +36,29 @@ test('a note is written, tied to its cards and shown', async () => {
   expect(office.notes).toEqual([])
   office.act({ type: 'note_save', note: {} })
   expect(office.notes).toMatchObject([{ title: 'Untitled', visibility: 'workspace' }])
+})
+
+test('what another program writes into a note right before it is saved stays', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  const { id, updatedAt } = office.saveNote({ title: 'Menu', body: 'Soup.\n\nBread.' })
+  const file = office.docFile(id)
+  const edit = (from: string, to: string): void =>
+    writeFileSync(file, readFileSync(file, 'utf8').replace(from, to))
+
+  edit('Soup.', 'Soup. Hot.')
+  edit('title: Menu', 'title: Lunch')
+  const saved = office.saveNote({ id, body: 'Soup.\n\nBread. Warm.' })
+  expect(saved).toMatchObject({ title: 'Lunch', body: 'Soup. Hot.\n\nBread. Warm.\n' })
+
+  // A teammate's version takes it in too, and they get what it held besides.
+  const push = vi.spyOn(office, 'push')
+  edit('Hot.', 'Hot. Salted.')
+  const remote = { ...saved, body: 'Leek soup. Hot.\n\nBread. Warm.', updatedAt: updatedAt + 1 }
+  office.applyRemote({ notes: [remote] })
+  const both = { title: 'Lunch', body: 'Leek soup. Hot. Salted.\n\nBread. Warm.\n' }
+  expect(office.notes).toMatchObject([both])
+  expect(push.mock.calls).toMatchObject([[{ note: both }]])
+  expect(readFileSync(file, 'utf8')).toContain(both.body)
 })
 
 test('agents leave notes on cards, and rewrite their own', async () => {

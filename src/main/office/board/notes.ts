@@ -19,8 +19,9 @@ export const notesMethods = {
   /** Changes the note that the patch names, or makes one when there is none, and ties its cards to it. */
   saveNote(this: Office, patch: NotePatch, by = 'me'): Note {
     const before = this.notes.find(({ id }) => id === patch.id)
-    const note = before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing)
-    this.putNote(note)
+    const note = this.putNote(
+      before ? patchedNote(before, patch, by) : newNote(patch, by, this.settings.docSharing),
+    )
     for (const card of this.board.list) {
       const isTied = card.noteIds.includes(note.id)
       if (isTied === note.cardIds.includes(card.id)) continue
@@ -46,13 +47,17 @@ export const notesMethods = {
     this.emit({ type: 'notes', notes: this.notes })
   },
 
-  /** Writes a note and puts it in its place in the list, a new one in front. Fails when it can't be written. */
-  putNote(this: Office, note: Note): void {
-    if (!this.disposed) writeNote(this.folder, note)
-    const isNew = !this.notes.some(({ id }) => id === note.id)
-    this.notes = isNew
-      ? [note, ...this.notes]
-      : this.notes.map(other => (other.id === note.id ? note : other))
+  /**
+   * Writes a note and puts it in its place in the list, a new one in front. Gives it with what another program wrote
+   * into it meanwhile. Fails when it can't be written.
+   */
+  putNote(this: Office, note: Note): Note {
+    const before = this.notes.find(({ id }) => id === note.id)
+    const written = this.disposed ? note : writeNote(this.folder, note, before)
+    this.notes = before
+      ? this.notes.map(other => (other === before ? written : other))
+      : [written, ...this.notes]
+    return written
   },
 
   /** Removes a note and its file. */

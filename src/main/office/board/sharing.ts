@@ -125,7 +125,9 @@ export const sharingMethods = {
         continue
       }
       const { createdAt, createdBy, visibility, ownerId, source, kind, team } = local ?? remote
-      this.putNote({ ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team })
+      const taken = { ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team }
+      const written = this.putNote(taken)
+      if (written !== taken) this.push({ note: written }) // It holds more than they know.
     }
     if (deleted !== undefined && !noteOf(deleted)?.individual) this.dropNote(deleted)
     this.emit({ type: 'notes', notes: this.notes })

@@ -1,5 +1,5 @@
-import type { ChangeKind } from './align'
-import { align } from './align'
+import type { ChangeKind } from '../../../shared/basics/align'
+import { align } from '../../../shared/basics/align'
 
 /** A line as it is written, or the place of some that didn't change. */
 export type ExcerptRow = { readonly kind: ChangeKind; readonly text: string } | { readonly kind: 'gap' }

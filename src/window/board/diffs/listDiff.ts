@@ -1,6 +1,6 @@
 /** What changed between two Markdown lists, line by line, and within lines that are still alike. */
-import type { ChangeKind } from './align'
-import { align } from './align'
+import type { ChangeKind } from '../../../shared/basics/align'
+import { align } from '../../../shared/basics/align'
 import type { DiffPart, Token } from './wordDiff'
 import { diffToks, plainText, tokenize, wordsIn } from './wordDiff'
 

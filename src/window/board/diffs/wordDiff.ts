@@ -1,15 +1,12 @@
 /** What changed between two Markdown texts, word by word. */
-import type { ChangeKind } from './align'
-import { align } from './align'
+import type { ChangeKind } from '../../../shared/basics/align'
+import { align, MAX_ALIGNED } from '../../../shared/basics/align'
 
 /** A word or the white space between two, in one style. */
 export type Token = { readonly text: string; readonly bold?: true; readonly code?: true }
 
 /** Tokens in a row that stayed, went or came. */
 export type DiffPart = { readonly kind: ChangeKind; readonly toks: readonly Token[]; readonly text: string }
-
-/** The most tokens of a side that are compared: the work grows with the product of the two. */
-export const MAX = 1500
 
 export const tokenize = (md: string): readonly Token[] => {
   const toks: Token[] = []
@@ -30,7 +27,7 @@ export const tokenize = (md: string): readonly Token[] => {
 }
 
 export const diffToks = (x: readonly Token[], y: readonly Token[]): readonly DiffPart[] => {
-  if (x.length > MAX || y.length > MAX) {
+  if (x.length > MAX_ALIGNED || y.length > MAX_ALIGNED) {
     return [partOf('del', x), partOf('add', y)].filter(({ toks }) => toks.length)
   }
   const runs: Run[] = []

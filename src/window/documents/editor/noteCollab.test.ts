@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { XmlText } from 'yjs'
 import type { NoteCollabMessage } from '../../../shared/channels/editor'
-import { mergeTexts } from '../text/mergeTexts'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { LiveNote, seedClientId, type SentText } from './noteCollab'
 
 /** How long each copy of a message takes, in milliseconds; none when it is lost. */

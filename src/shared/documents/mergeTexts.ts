@@ -1,6 +1,5 @@
 /** Brings what was changed in a text apart into what the others made of it meanwhile. */
-import { align } from '../../board/diffs/align'
-import { MAX } from '../../board/diffs/wordDiff'
+import { align, MAX_ALIGNED } from '../basics/align'
 
 type Pieces = readonly string[]
 
@@ -29,7 +28,7 @@ const changesOf = (old: Pieces, now: Pieces) => {
   const tail = sameFromStart(old.slice(head).toReversed(), now.slice(head).toReversed())
   const [before, after] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)]
   // The work grows with the product of the two.
-  const isLong = Math.max(before.length, after.length) > MAX
+  const isLong = Math.max(before.length, after.length) > MAX_ALIGNED
   const changes = isLong
     ? [{ kind: 'add', thing: after.join('') }, ...before.map(thing => ({ kind: 'del', thing }))]
     : align(before, after, word => word, 'add')

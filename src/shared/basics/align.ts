@@ -1,5 +1,8 @@
 /** Lines two lists up along the longest run of things that both have in the same order. */
 
+/** The most things of a side that are worth lining up: the work grows with the product of the two. */
+export const MAX_ALIGNED = 1500
+
 export type ChangeKind = 'same' | 'del' | 'add'
 
 /** One thing of the old list or the new. Of two that are the same it is the new one. */
