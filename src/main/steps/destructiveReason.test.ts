@@ -12,6 +12,7 @@ test.each<[command: string | readonly string[], reason?: string]>([
   [['echo', 'a; git push -f']],
   ['git push -u origin main && git fetch -f'],
   ['/bin/rm -r "$HOME/Documents/old"', 'deletes $HOME/Documents/old, outside the project'],
+  ['rm -r "${HOME%/}/Documents"', 'deletes ${HOME%/}/Documents, outside the project'],
   [
     'if [ -d ~/Documents/old ]; then rm -rf ~/Documents/old; fi',
     'deletes ~/Documents/old, outside the project',

@@ -37,7 +37,7 @@ const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarg
   const folders = new Set(foldersRead(words))
   const named = [...readArguments(program, args), ...inputs]
     .filter(word => !folders.has(withoutOption(word)))
-    .flatMap(word => placeOf(word, program, here))
+    .flatMap(word => placesOf(word, program, here))
   // What it is to read comes by the names that an earlier command lists.
   const isFed = words.some(word => programName(word) === 'xargs')
   const readsListed = isFed && !NAMES_ONLY.test(program) && !WRITES_ALL.test(program)
@@ -53,7 +53,7 @@ const listedPlaces = (lister: SimpleCommand, ground: Ground) => {
   const here = whereItRuns(lister, ground)
   const [program, ...args] = commandWords(lister.words)
   ground.allowance.spend('word', 2 * lister.words.length)
-  return args.flatMap(word => placeOf(word, programName(program), here)).map(path => ({ path, whole: true }))
+  return args.flatMap(word => placesOf(word, programName(program), here)).map(path => ({ path, whole: true }))
 }
 
 /** Programs that only deal with names. */
@@ -77,11 +77,17 @@ const readArguments = (program: string, args: readonly string[]): readonly strin
   return args.filter((_, at) => at !== pattern)
 }
 
-const BEGINS_AS_PATH = /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|PWD|\{HOME\}|\{PWD\})(?:\/|$)|[a-z]:[\\/])/i
+const BEGINS_AS_PATH =
+  /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|PWD|\{(?:HOME|PWD)(?:[^\w}][^}]*)?\})(?:\/|$)|[a-z]:[\\/])/i
 
-/** The place that a word names, if it names any. */
-const placeOf = (word: string, program: string, here: Ground): readonly string[] => {
+/** The places that a word names, if it names any: `~/data:/data` gives a container the first. */
+const placesOf = (word: string, program: string, here: Ground): readonly string[] => {
   const written = withoutOption(word.slice(0, LONGEST_PATH))
+  const given = /^([^:\s]{2,}):\S*$/.exec(written)?.[1]
+  return [written, ...(given ? [given] : [])].flatMap(path => placeOf(path, program, here))
+}
+
+const placeOf = (written: string, program: string, here: Ground): readonly string[] => {
   if (!written || written.startsWith('-') || written.includes('://')) return []
   const isPath = BEGINS_AS_PATH.test(written)
   // A variable that the line doesn't set may hold anything.

@@ -72,6 +72,8 @@ test.each([
   ['cp list.csv ~/Downloads/', 'free'],
   ['cat ~ann/.ssh/id_rsa', 'refused'],
   ['env -C ~/.ssh cat id_rsa', 'refused'],
+  ['cat ${HOME:-/tmp}/.ssh/id_rsa', 'refused'],
+  ['docker run -v ~/.ssh:/keys alpine cat /keys/id_rsa', 'refused'],
   ['export PATH="$HOME/.local/bin:$PATH"', 'free'],
   ['export KEY=~/.ssh/id_rsa; cat $KEY', 'refused'],
   ['cp -t . ~/.ssh/id_rsa', 'refused'],
@@ -113,6 +115,7 @@ test.each([
   ['cat keys/id_rsa', 'refused'],
   ['git commit -m "/home page: say hello"', 'free'],
   ['git commit -m "~/.npmrc is no longer needed"', 'free'],
+  ['git commit -m "~/.npmrc: no longer needed"', 'free'],
   ["awk '/home/ {print $1}' src/a.ts && sed -n '/home/,/ann/p' src/a.ts", 'free'],
   ['echo "/home/ann (that is you) $x"', 'free'],
 ])('%j: %s', (command, verdict) => {

@@ -12,10 +12,11 @@ export const LONGEST_PATH = 4096
 /**
  * Puts the home folder in the place of "~", "$HOME" or "${HOME}" at the start of a path, and "." in that of "$PWD"
  * and "~+", which are the folder that the path leads from. "~name" is the home folder of whoever has that name.
+ * "${HOME:-/tmp}" and the like count as the home folder, too.
  */
 export const expandHome = (path: string, { home, user }: Person): string =>
   path.replace(
-    /^(?:~(?:\+|([a-zA-Z_][\w.@-]*))?|\$(?:HOME|PWD|\{HOME\}|\{PWD\}))(?=[\\/]|$)/,
+    /^(?:~(?:\+|([a-zA-Z_][\w.@-]*))?|\$(?:HOME|PWD|\{(?:HOME|PWD)(?:[^\w}][^}]*)?\}))(?=[\\/]|$)/,
     (start, name?: string) => {
       if (name === undefined) return /PWD|\+/.test(start) ? '.' : home
       if (name.toLowerCase() === user.toLowerCase()) return home
