@@ -56,7 +56,8 @@ export const grant = async (
     throw new Error("Your team's rules don't allow co-drive.")
   }
   const made = await grantDrive(share.remoteId, driverId, agentId, minutes)
-  await refresh()
+  dropReads()
+  takeGrants([...grants.filter(({ id }) => id !== made.id), made])
   return made
 }
 
@@ -64,7 +65,7 @@ export const revoke = async (id: string): Promise<void> => {
   await revokeDrive(id)
   stopHosting(id, 'Access revoked.')
   dropReads()
-  await refresh()
+  takeGrants(grants.filter(grant => grant.id !== id))
 }
 
 /** Has the window follow an agent that a teammate lends the person. A window that loaded again starts afresh. */
@@ -84,8 +85,8 @@ export const leave = (id: string): void => {
 let reads = 0
 let latest = 0
 
-/** Reads the grants again. What a later reading overtook is dropped. */
-export const refresh = async (): Promise<void> => {
+/** Reads the grants again. What a later reading overtook is dropped, and those that can't be read stay as they are. */
+const refresh = async (): Promise<void> => {
   const read = (reads += 1)
   const found = await activeGrants()
   if (read < latest) return

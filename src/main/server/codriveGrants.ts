@@ -55,7 +55,7 @@ export const revokeDrive = async (grantId: string): Promise<void> => {
   fail(error)
 }
 
-/** Those in force that the person gave or got, oldest first; none when they can't be read. */
+/** Those in force that the person gave or got, oldest first. */
 export const activeGrants = async (): Promise<readonly DriveGrant[]> => {
   const { data, error } = await (
     await db()
@@ -66,8 +66,8 @@ export const activeGrants = async (): Promise<readonly DriveGrant[]> => {
     .gt('expires_at', new Date().toISOString())
     .order('created_at')
     .overrideTypes<GrantRow[], { merge: false }>()
-  if (error) console.error("Couldn't read who drives which agent", error.message)
-  return error ? [] : toGrants(data)
+  fail(error)
+  return toGrants(data ?? [])
 }
 
 export const toGrants = async (rows: readonly GrantRow[]): Promise<readonly DriveGrant[]> => {

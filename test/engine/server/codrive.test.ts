@@ -9,6 +9,7 @@ import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TEAM_FILES } from '../../kit/team'
 import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/teamServer'
+import { wireTo } from '../../kit/wire'
 
 /** Real turns, and computers that stand by for a while. */
 const SLOW = { timeout: 30_000 }
@@ -16,13 +17,14 @@ const SLOW = { timeout: 30_000 }
 let keyring: Record<string, string>
 let ana: Person
 let ben: Person
+let team: string
 let remoteId: string
 
 beforeAll(async () => {
   if (hasKeyring) keyring = await startKeyring()
   const { env } = await teamServer()
   ;[ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
-  const team = await newTeam(ana, ben)
+  team = await newTeam(ana, ben)
   const made = ana.db.from('projects').insert({ name: 'Menu', team_id: team }).select().single()
   remoteId = done(await made).id
   setEnvironment({ ...env, ...keyring })
@@ -190,6 +192,32 @@ it.runIf(hasKeyring)('ends with the time, the agent and the sign-in', async () =
   }
   expect(listGrants()).toEqual([])
   expect(told.at(-1)).toEqual(['drive:grants', []])
+})
+
+it.runIf(hasKeyring)('goes on without the server, and ends for whoever leaves the team', async () => {
+  const wire = await wireTo((await teamServer()).url)
+  setEnvironment({ TEAM_SERVER_URL: wire.url })
+  const { grant, project, office, startCodrive, listGrants } = await computer()
+  office.held = true
+  const lent = await grant(project, ben.id, 'ada', 30)
+  const { events, seen } = await drive(lent)
+  await expect.poll(seen).toMatchObject({ agent: { id: 'ada' } })
+
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  wire.set('cut')
+  startCodrive()
+  await expect.poll(() => log.mock.calls.flat().join(), SLOW).toContain("Couldn't refresh")
+  log.mockRestore()
+  expect(listGrants()).toContainEqual(lent)
+  wire.set('up')
+  events.length = 0
+  await expect.poll(seen, SLOW).toMatchObject({ agent: { id: 'ada' } })
+
+  const { sql } = await teamServer()
+  await sql('delete from team_members where user_id = $1', ben.id)
+  atEnd(() => sql('insert into team_members (team_id, user_id) values ($1, $2)', team, ben.id))
+  await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access ended.' })
+  expect(listGrants()).toEqual([])
 })
 
 it.runIf(hasKeyring)('tells the driver of a line that nobody takes, and never runs it', async () => {
