@@ -1,7 +1,7 @@
 /** How pull requests stand, and what checks and reviewers said about them. */
 import type { CurrentPr, PrCheck, PrComment, PrFeedback, PrSummary } from '../../../shared/channels/github'
 import { plainName } from '../names'
-import { root } from '../repository'
+import { originUrl, root } from '../repository'
 import { gh, ghJson } from './gh'
 
 /** A check run has a name and a conclusion; a commit's status has a context and a state. */
@@ -81,8 +81,22 @@ export const listPrs = async (folder: string): Promise<readonly PrSummary[]> => 
   }
 }
 
-export const prSummary = async (folder: string, ref: string): Promise<PrSummary> =>
-  summaryOf(await ghJson<ListedPr>(await root(folder), ['pr', 'view', plainName(ref)], SUMMARY_FIELDS))
+/** By its number or address. */
+export const prSummary = async (folder: string, ref: string): Promise<PrSummary> => {
+  const top = await root(folder)
+  const known = URL.canParse(ref) ? await knownAddress(top, new URL(ref)) : plainName(ref)
+  return summaryOf(await ghJson<ListedPr>(top, ['pr', 'view', known], SUMMARY_FIELDS))
+}
+
+/**
+ * Anybody in a team's chat can link any address, and gh would take its sign-in there. So it only asks GitHub, and the
+ * host that the project came from.
+ */
+const knownAddress = async (folder: string, { host, href }: URL): Promise<string> => {
+  const origin = /^(?:[a-z+]+:\/\/)?(?:[^/@]*@)?([^/:]+)/i.exec((await originUrl(folder)) ?? '')?.[1]
+  if (host === 'github.com' || host === origin?.toLowerCase()) return href
+  throw new Error(`This project's pull requests aren't on ${host}.`)
+}
 
 const viewPr = async <Pr>(top: string, ref: string | undefined, fields: string): Promise<Pr | null> => {
   try {

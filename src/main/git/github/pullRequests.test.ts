@@ -166,7 +166,9 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     ])
     expect((await currentPr(folder))?.checks).toEqual({ total: 4, passed: 2, failed: 1, pending: 1 })
     expect(await prSummary(folder, '1')).toMatchObject({ state: 'open', checks: 'pending' })
+    expect(await prSummary(folder, 'https://github.com/shop/site/pull/1')).toMatchObject({ number: 1 })
     await expect(prSummary(folder, '--web')).rejects.toThrow("isn't a valid branch name")
+    await expect(prSummary(folder, 'https://x.test/shop/site/pull/1')).rejects.toThrow("aren't on x.test")
   })
 
   test('at most a hundred issues are listed, each with the names of its labels', async () => {
