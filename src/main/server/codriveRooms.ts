@@ -1,6 +1,6 @@
 /** A lent agent's room: its owner's computer streams the agent's chat, and the driver's lines come back. */
 import { setTimeout as wait } from 'node:timers/promises'
-import { isListOf, isRecord, isText, withTexts } from '../../shared/basics/shapes'
+import { isListOf, isRecord, isText, withSound, withTexts } from '../../shared/basics/shapes'
 import type { DriveEvent, DriveGrant } from '../../shared/server/teamServer'
 import { isChatMessage } from '../files/messageLog'
 import { db, fail } from './client'
@@ -158,4 +158,5 @@ const isDriveEvent = (said: unknown): said is DriveEvent => {
   }
 }
 
-const isAgent = withTexts('id', 'name', 'status')
+const isAgent = (agent: unknown): boolean =>
+  withTexts('id', 'name', 'status')(agent) && withSound({ icon: isText, color: isText })(agent)

@@ -2,6 +2,7 @@ import type { KeyboardEvent } from 'react'
 import { memo, useEffect, useReducer } from 'react'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { own } from '../../../shared/basics/shapes'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import type { DriveGrant } from '../../../shared/server/teamServer'
 import { Avatar } from '../../agents/Avatar'
@@ -88,7 +89,7 @@ const STATUS = {
 } as const satisfies Record<AgentInfo['status'], readonly [DotTone, string]>
 
 const AgentStatus = ({ status, owner }: Pick<AgentInfo, 'status'> & { readonly owner: string }) => {
-  const [tone, words] = STATUS[status] ?? STATUS.idle
+  const [tone, words] = own(STATUS, status) ?? STATUS.idle
   return <Status tone={tone}>{tone === 'needs' ? `${words} ${owner}` : words}</Status>
 }
 
