@@ -18,12 +18,18 @@ export const followTeam = (): void => {
   onTeammatesChange(state => send('team:changed', state))
 }
 
+/** Who was signed in last. */
+let person: string | undefined
+
 /** One sign-in comes here several times, so every step may be repeated. */
 const takeTeamState = async (state: TeamState): Promise<void> => {
   send('team:changed', state)
   syncView(state)
   app.signedIn = state.signedIn
   if (state.signedIn) {
+    // A sign-out that was overtaken never came here.
+    if (person && person !== state.userId) forgetPerson()
+    person = state.userId
     for (const project of app.projects) void startProjectSync(project)
     return startTeamWork(state)
   }
@@ -32,6 +38,10 @@ const takeTeamState = async (state: TeamState): Promise<void> => {
   app.stopInbox = undefined
   // Projects follow their copies and the team's rules also while the server is only out of reach.
   if ((await isSignInKept()) || app.signedIn) return
+  forgetPerson()
+}
+
+const forgetPerson = (): void => {
   endProjectSyncs()
   dropRules()
   endNoteRooms()

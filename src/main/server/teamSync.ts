@@ -40,7 +40,10 @@ export const startProjectSync = ({ id }: Pick<Project, 'id'>): Promise<void> => 
 /** Nobody is signed in any more. What starts just now ends too. */
 export const endProjectSyncs = (): void => {
   signOuts += 1
-  for (const office of offices.values()) office.setSync(undefined)
+  for (const office of offices.values()) {
+    office.setSync(undefined)
+    office.setTeamMembers([])
+  }
 }
 
 /** Shares a project with a team, or joins one that the team shares already. */

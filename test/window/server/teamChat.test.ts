@@ -87,4 +87,10 @@ it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS
   expect(await again.$eval(BOX, box => box.value)).toBe('Half a thought')
   await again.evaluate(() => globalThis.app.teamSignOut())
   await again.waitForSelector('.place::-p-text(Chat)', { hidden: true })
+
+  // Whoever signs in next on this computer sees nothing of it.
+  const { email, password } = ben.person
+  await again.evaluate((...words) => globalThis.app.teamSignIn(...words), email, password)
+  await openChat(ana)
+  expect(await again.$eval(BOX, box => box.value)).toBe('')
 })

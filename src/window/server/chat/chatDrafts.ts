@@ -2,6 +2,7 @@
 import { useMemo } from 'react'
 import { isListOf, isRecord, isText, withTexts } from '../../../shared/basics/shapes'
 import { Drafts, useDraft } from '../../chat/composer/drafts'
+import { useKnownTeam } from '../useTeam'
 
 /** Something that was picked from the menu: its text in the draft, and the link that the message has in its place. */
 export type Picked = {
@@ -19,9 +20,13 @@ const EMPTY: ChatDraft = { text: '', picked: [] }
 
 const drafts = new Drafts()
 
-/** A channel's draft, and what replaces it. It outlives the page, links and all. */
+/**
+ * What the signed-in person began to write in a channel, and what replaces it. It outlives the page, links and all, and
+ * whoever signs in next on this computer doesn't see it.
+ */
 export const useChatDraft = (channelId: string): readonly [ChatDraft, (change: DraftChange) => void] => {
-  const key = `team:${channelId}`
+  const userId = useKnownTeam()?.userId ?? ''
+  const key = `team:${userId}:${channelId}`
   const stored = useDraft(drafts, key)
   const draft = useMemo(() => readDraft(stored), [stored])
   const setDraft = (change: DraftChange): void => {
