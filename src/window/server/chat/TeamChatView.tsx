@@ -140,6 +140,13 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
               <p>{error}</p>
               <Button onClick={() => void load()}>Try again</Button>
             </div>
+          ) : channels ? (
+            <Empty icon="chat" title="You aren't in this team">
+              <p>
+                Ask someone in {visibleText(share.teamName)} for an invite code, and join under Settings →
+                Account.
+              </p>
+            </Empty>
           ) : (
             <LoadingLine />
           )}
