@@ -4,6 +4,10 @@
 export const LONG_REQUEST_NOTE =
   '[App] This message has several separate things to do. Follow "Long requests": answer its questions in your reply, then one plan_sprint with the work grouped by shared files or area, decisions answered or made a "Decide:" card, and after set between dependent cards.'
 
+/** Goes with a message that is said again because its plan ran out. */
+export const PLAN_RAN_OUT_NOTE =
+  '[App] Your plan was used up while you were on this. See what is done already, and go on from there.'
+
 /** Resumes a task that was paused so that another could run first. */
 export const PAUSE_RESUME_PROMPT =
   'The user paused this task to run another one first; that one is finished now. Continue where you left off.'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../../../src/shared/chat/chat'
 import { idle, say } from '../../kit/lead'
-import { failure, hold, scriptedModel, tool } from '../../kit/model'
+import { failure, hold, onPlan, scriptedModel, tool, usedUp } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject, type TemporaryProject } from '../../kit/project'
 
@@ -50,6 +50,19 @@ test('a follow-up goes on with the session, and each turn is charged its own par
     reason: 'finished',
     text: 'Eight.',
   })
+})
+
+test('an agent shows the tool servers that its last turn found, without the app’s own', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject()
+  const shop = { type: 'http', url: 'http://127.0.0.1:1/nobody' }
+  await writeFile(join(project.folder, '.mcp.json'), JSON.stringify({ mcpServers: { shop } }))
+  const opened = await open(project)
+  model.replies('Hello.')
+  say(opened, 'Hello')
+  await idle(opened)
+  const { connectors } = opened.office.mustGet('lead').info
+  expect(connectors).toMatchObject([{ name: 'shop', status: 'failed' }])
 })
 
 test('a message reaches the running turn; a teammate’s waits for its own', async () => {
@@ -119,6 +132,23 @@ test('a failed request is told once, with its reason, and the next message is an
     "note: Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
     'assistant: I am back.',
   ])
+})
+
+test('a message whose plan runs out is answered once the plan is back, also after a restart', async () => {
+  const model = await scriptedModel()
+  onPlan()
+  let opened = await open()
+  model.replies(tool('Bash', { command: 'echo soup' }), usedUp('seven_day', Date.now() + 86_400_000))
+  say(opened, 'Cook')
+  await idle(opened)
+  expect(chat(opened)).toEqual(['user: Cook', 'tool: echo soup', expect.stringMatching(/^note: Paused until/)])
+
+  opened = await opened.reopen()
+  model.replies('Soup.')
+  await idle(opened)
+  expect(chat(opened).at(-1)).toBe('assistant: Soup.')
+  expect(model.requests.at(-1)?.text).toMatch(/Cook[^]*go on from there/)
+  expect(opened.office.mustGet('lead').queue).toEqual([])
 })
 
 test('an agent whose program dies says so, is charged, and goes on with its next message', async () => {

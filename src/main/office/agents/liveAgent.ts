@@ -48,6 +48,8 @@ export type LiveAgent = {
   lastPlan?: string | undefined
   /** The plan just refused every model it offers. */
   refusedPlan?: string | undefined
+  /** The turn under way came to the end of its plan, or of its model. */
+  hitLimit?: true | undefined
   /** Decided during the turn, applied after it. */
   pendingPark?: Park | undefined
   /** The task that the person paused by putting another one first. */

@@ -109,6 +109,7 @@ export const teamMethods = {
       ...identityOf(config),
       ...shownOf(saved),
       status: before?.status ?? 'idle',
+      runStart: before?.runStart,
       recommending: before?.recommending,
       waiting: this.waitingCards(config.id),
       fileModel: config.model,

@@ -5,17 +5,62 @@
 import { familyOf, type ModelFamily } from '../../../shared/accounts/ladder'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { clock } from '../../../shared/basics/clock'
+import { cutText } from '../../../shared/basics/cutText'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
-import type { LiveAgent, Park, QueueItem, TurnRecord } from '../agents/liveAgent'
+import { PLAN_RAN_OUT_NOTE } from '../../../shared/chat/turnNotes'
+import type { LiveAgent, Park, QueueItem, TurnRecord, UsageLimit } from '../agents/liveAgent'
 import type { Office } from '../office'
 
 /** A provider's clock may run a little behind this computer's. */
 const GRACE_MS = 1000
+/** How much the chat repeats of what a program said of a limit. */
+const LONGEST_SAID = 300
 /** For a limit whose end nobody knows. */
 const LOOK_AGAIN_MS = 600_000
 
 export const usageLimitsMethods = {
+  /** An agent's turn came to a limit. Its chat says until when it waits, unless another plan takes over. */
+  endAtLimit(
+    this: Office,
+    agent: LiveAgent,
+    { until, model }: UsageLimit,
+    runtime: string,
+    said: string,
+  ): void {
+    if (model) this.hitModelLimit(until, model)
+    else this.hitUsageLimit(until, runtime)
+    agent.hitLimit = true
+    const { turn } = agent
+    const isDropped = !turn?.taskId && (agent.quiet || turn?.cardId)
+    const goesOn = !model && !isDropped && this.nextPlanFor(agent, turn?.taskId, runtime)
+    if (goesOn || agent.isCleared) return
+    const text = `Paused until ${clock(until)}: ${cutText(said.trim(), LONGEST_SAID)}`
+    this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
+  },
+
+  /** Whether a turn without a task came to a limit that still holds, and somebody waits for its answer. */
+  waitsForLimit(this: Office, agent: LiveAgent, item: QueueItem): boolean {
+    if (!agent.hitLimit || item.quiet || item.silent || item.reviewCardId || item.source === 'system') {
+      return false
+    }
+    return this.planOutUntil(this.runtimeOf(agent)) > 0 || this.modelLimitOf(agent, item) !== undefined
+  },
+
+  /** Has such a turn run again, on the first plan that can take it. */
+  putBack(this: Office, agent: LiveAgent, item: QueueItem): void {
+    const { prompt, appNote = '' } = item
+    const isNoted = prompt.startsWith('/') || appNote.includes(PLAN_RAN_OUT_NOTE)
+    const again: QueueItem = {
+      ...item,
+      appNote: isNoted ? appNote : `${appNote}\n\n${PLAN_RAN_OUT_NOTE}`.trim(),
+      waitingMessageId: undefined,
+    }
+    agent.queue.unshift(again)
+    // The chat has just said so.
+    agent.waitNoted = again
+  },
+
   /** A plan is used up until then: the work on it stops, to go on elsewhere or to wait. */
   hitUsageLimit(this: Office, until: Timestamp, runtime: string = CLAUDE): void {
     const wereOut = this.allPlansOut()

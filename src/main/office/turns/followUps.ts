@@ -6,6 +6,8 @@ export type TurnEnd = {
   readonly ok: boolean
   /** The plan that refused every model it offers. */
   readonly refused?: string | undefined
+  /** A turn without a task came to a limit, and goes on once a plan can take it. */
+  readonly waits?: boolean
   /** Set for a turn of a task. */
   readonly task?: {
     /** The person put another task first. */
@@ -19,12 +21,13 @@ export type TurnEnd = {
   }
 }
 
-export type FollowUp = 'retry elsewhere' | 'carry on elsewhere' | 'park' | 'wait for files' | 'finish'
+export type FollowUp = 'retry elsewhere' | 'wait for a plan' | 'carry on elsewhere' | 'park' | 'wait for files' | 'finish'
 
 /** The steps to try, in order, until one does it. */
-export const followUps = ({ ok, refused, task }: TurnEnd): readonly FollowUp[] => {
+export const followUps = ({ ok, refused, waits, task }: TurnEnd): readonly FollowUp[] => {
   if (task?.paused) return []
   const first = refused ? (['retry elsewhere'] as const) : []
+  if (!task && waits && !ok) return [...first, 'wait for a plan']
   if (!task || task.parked) return first
   if (task.park) return [...first, 'park']
   // A job that is done stays done, whatever its plan says meanwhile.
@@ -33,5 +36,5 @@ export const followUps = ({ ok, refused, task }: TurnEnd): readonly FollowUp[] =
 }
 
 /** Whether a failure that the turn threw needs a word in the chat; otherwise what follows says it all. */
-export const needsNote = ({ refused, task }: TurnEnd): boolean =>
-  !refused && !(task && (task.paused || task.parked || task.park || task.limited))
+export const needsNote = ({ refused, waits, task }: TurnEnd): boolean =>
+  !refused && !waits && !(task && (task.paused || task.parked || task.park || task.limited))

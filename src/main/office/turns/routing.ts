@@ -213,12 +213,16 @@ export const routingMethods = {
     return true
   },
 
-  /** The plan that would take over a task's job; nothing when there is none. */
-  nextPlanFor(this: Office, taskId: string | undefined, without: string): string | undefined {
+  /** The plan that would take over an agent's turn; nothing when there is none. */
+  nextPlanFor(
+    this: Office,
+    agent: LiveAgent,
+    taskId: string | undefined,
+    without: string,
+  ): string | undefined {
     const task = this.taskById(taskId)
-    const agent = this.agents.get(task?.agentId ?? '')
     const plans = this.planStatesNow()
-    if (!task || !agent || !plans.length || !this.routable(agent)) return undefined
+    if (!plans.length || !this.routable(agent)) return undefined
     const job = this.jobOf(agent, task)
     const choice = route({ ...job, exclude: [...(job.exclude ?? []), without] }, plans, Date.now())
     return choice.wait ? undefined : choice.runtime
@@ -226,7 +230,7 @@ export const routingMethods = {
 
   /** Goes on with a task whose plan is used up, when another plan can take it. */
   carryOnElsewhere(this: Office, agent: LiveAgent, taskId: string, usedUp: string): boolean {
-    const isPossible = this.nextPlanFor(taskId, usedUp) !== undefined
+    const isPossible = this.nextPlanFor(agent, taskId, usedUp) !== undefined
     if (isPossible) this.carryOnWith(agent, taskId)
     return isPossible
   },

@@ -106,6 +106,7 @@ export const runItemMethods = {
     agent.info = { ...agent.info, runStart: undefined }
     agent.routed = undefined
     agent.refusedPlan = undefined
+    agent.hitLimit = undefined
     agent.pendingPark = undefined
     if (agent.pausing === item.taskId) agent.pausing = undefined
     if (item.quiet) {
@@ -177,9 +178,10 @@ export const runItemMethods = {
     return { ok: false, text: 'Usage limit reached (test).' }
   },
 
-  howItEnded(this: Office, agent: LiveAgent, { taskId }: QueueItem, { ok }: TurnResult): TurnEnd {
+  howItEnded(this: Office, agent: LiveAgent, item: QueueItem, { ok }: TurnResult): TurnEnd {
+    const { taskId } = item
     const task = this.taskById(taskId)
-    if (!task) return { ok, refused: agent.refusedPlan }
+    if (!task) return { ok, refused: agent.refusedPlan, waits: this.waitsForLimit(agent, item) }
     const { status, answeredMidTurn } = task
     return {
       ok,
@@ -206,8 +208,8 @@ export const runItemMethods = {
     }
     for (const step of followUps(this.howItEnded(agent, item, result))) {
       if (!(await this.takeFollowUp(step, agent, item, result))) continue
-      const isElsewhere = step === 'retry elsewhere' || step === 'carry on elsewhere'
-      return isElsewhere ? agent.queue[0] : undefined
+      const goesOn = step !== 'park' && step !== 'wait for files' && step !== 'finish'
+      return goesOn ? agent.queue[0] : undefined
     }
     return undefined
   },
@@ -229,6 +231,9 @@ export const runItemMethods = {
         if (!goesOn) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
         return goesOn
       }
+      case 'wait for a plan':
+        this.putBack(agent, item)
+        return true
       case 'carry on elsewhere':
         return this.carryOnElsewhere(agent, taskId, runtime)
       case 'park':

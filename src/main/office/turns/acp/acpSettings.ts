@@ -1,7 +1,5 @@
 /** The model, effort and mode of a program's session, and what happens when the person's plan says no. */
 import type { Effort } from '../../../../shared/accounts/effort'
-import { clock } from '../../../../shared/basics/clock'
-import { cutText } from '../../../../shared/basics/cutText'
 import { isText } from '../../../../shared/basics/shapes'
 import { usageLimitReset } from '../../../accounts/claudeLimits'
 import { allChoices, type Choices, type Offer } from '../../../runtimes/acp/protocol'
@@ -9,8 +7,6 @@ import type { LiveAgent } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { claudeOnly, modelOffer, modeOffer } from './choices'
 import type { LiveAcp } from './liveAcp'
-
-const LONGEST_LIMIT_TEXT = 300
 
 export const acpSettingsMethods = {
   /** The model that was chosen for an agent, unless it is one of Claude's. */
@@ -103,11 +99,7 @@ export const acpSettingsMethods = {
   acpLimit(this: Office, agent: LiveAgent, runtime: string, text: string): boolean {
     const until = usageLimitReset(text)
     if (until === undefined) return false
-    this.hitUsageLimit(until, runtime)
-    if (!this.nextPlanFor(agent.turn?.taskId, runtime) && !agent.isCleared) {
-      const paused = `Paused until ${clock(until)}: ${cutText(text.trim(), LONGEST_LIMIT_TEXT)}`
-      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: paused, endsTurn: true })
-    }
+    this.endAtLimit(agent, { until }, runtime, text)
     return true
   },
 }

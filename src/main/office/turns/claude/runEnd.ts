@@ -1,10 +1,9 @@
 /** The end of a run on Claude Code: what it cost, what it means, and what the session says of itself. */
 import { setTimeout as pause } from 'node:timers/promises'
-import type { ModelInfo, Query, SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
+import type { McpServerStatus, ModelInfo, Query, SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 import type { ClaudeModel } from '../../../../shared/accounts/accounts'
 import { CLAUDE } from '../../../../shared/accounts/plans'
-import type { ContextUse } from '../../../../shared/agents/agents'
-import { clock } from '../../../../shared/basics/clock'
+import type { Connector, ContextUse } from '../../../../shared/agents/agents'
 import { planLimits } from '../../../accounts/claudeLimits'
 import { hasPlanLimits, turnBudget } from '../../../accounts/connection'
 import type { LiveAgent, TurnResult } from '../../agents/liveAgent'
@@ -26,14 +25,7 @@ export const runEndMethods = {
     const { result, note, park, limit } = endingOf(message, this.runOf(agent))
     if (park) agent.pendingPark = park
     if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
-    if (limit) {
-      const { until, model } = limit
-      if (model) this.hitModelLimit(until, model)
-      else this.hitUsageLimit(until, CLAUDE)
-      const text = `Paused until ${clock(until)}: ${result.text}`
-      const goesOn = !model && this.nextPlanFor(agent.turn?.taskId, CLAUDE)
-      if (!goesOn) this.addMessage(agentId, { kind: 'note', tone: 'error', text, endsTurn: true })
-    }
+    if (limit) this.endAtLimit(agent, limit, CLAUDE, result.text)
     return result
   },
 
@@ -50,10 +42,12 @@ export const runEndMethods = {
     }
   },
 
-  /** Asks a session how full it is, which models it offers, and how much of the plan is used. */
+  /** Asks a session how full it is, what it is connected to, which models it offers, and how much of the plan is used. */
   async refreshStats(this: Office, agent: LiveAgent, stream: Query): Promise<void> {
-    const [use, models = [], usage] = await Promise.all([
+    const ownServers = agent.turn?.ownServers
+    const [use, servers, models = [], usage] = await Promise.all([
       answerOf(stream.getContextUsage({ detail: 'summary' })),
+      answerOf(stream.mcpServerStatus()),
       answerOf(stream.supportedModels()),
       hasPlanLimits()
         ? answerOf(stream.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({ skipBehaviors: true }))
@@ -68,8 +62,11 @@ export const runEndMethods = {
     }
     const lastActiveAt = Date.now()
     const context = use ? contextOf(use, lastActiveAt) : agent.info.context
-    agent.info = { ...agent.info, context, lastActiveAt }
-    this.saveAgent(agent.info.id, { context, lastActiveAt })
+    const connectors = servers
+      ? servers.filter(({ name }) => !ownServers?.has(name)).map(connectorOf)
+      : agent.info.connectors
+    agent.info = { ...agent.info, context, connectors, lastActiveAt }
+    this.saveAgent(agent.info.id, { context, connectors, lastActiveAt })
     this.emitAgent(agent)
   },
 }
@@ -85,6 +82,8 @@ const claudeModel = (model: ModelInfo): ClaudeModel => ({
   description: model.description,
   efforts: model.supportsEffort ? model.supportedEffortLevels : [],
 })
+
+const connectorOf = ({ name, status, error }: McpServerStatus): Connector => ({ name, status, error })
 
 type SessionContext = Awaited<ReturnType<Query['getContextUsage']>>
 
