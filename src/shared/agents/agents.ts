@@ -145,8 +145,6 @@ export type AgentInfo = Identity & {
   readonly appliedModel?: string
   readonly effort?: Effort
   readonly appliedEffort?: Effort
-  /** What the runtime applies when neither the agent nor the project chose an effort. */
-  readonly defaultEffort?: Effort
   readonly startShifts?: readonly ShownShift[]
   /** The mode chosen in the window. */
   readonly permissionMode?: PermissionMode

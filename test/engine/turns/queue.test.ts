@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { LiveAgent, QueueItem, TurnResult } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
+import { RESUME_PROMPT } from '../../../src/main/office/state/saving'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'
@@ -82,9 +83,15 @@ test('what the person said just before a quit is said again, until the agent has
   )
   expect(again.office.chatOf('lead').list).toEqual([])
 
-  again.office.markInFlight('lead', { prompt: 'Make it 59', source: 'user' })
+  again.office.mustGet('lead').queue = []
+  again.office.markInFlight('lead', { prompt: 'Make it 59', source: 'user', replyTo: 'general' })
   again.office.markHeard('lead')
-  expect(again.office.state.inFlight).toMatchObject([{ agentId: 'lead', unheard: undefined }])
+  const { office } = await again.reopen()
+  office.held = true
+  // Whoever asked in the team's chat still gets the reply.
+  await vi.waitFor(() =>
+    expect(office.mustGet('lead').queue).toMatchObject([{ prompt: RESUME_PROMPT, replyTo: 'general' }]),
+  )
 })
 
 test('a task that carries on hears its brief where its session doesn’t know it', async () => {

@@ -141,7 +141,11 @@ test('a message whose plan runs out is answered once the plan is back, also afte
   model.replies(tool('Bash', { command: 'echo soup' }), usedUp('seven_day', Date.now() + 86_400_000))
   say(opened, 'Cook')
   await idle(opened)
-  expect(chat(opened)).toEqual(['user: Cook', 'tool: echo soup', expect.stringMatching(/^note: Paused until/)])
+  expect(chat(opened)).toEqual([
+    'user: Cook',
+    'tool: echo soup',
+    expect.stringMatching(/^note: Paused until/),
+  ])
 
   opened = await opened.reopen()
   model.replies('Soup.')

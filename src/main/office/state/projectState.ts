@@ -127,6 +127,8 @@ export type InFlightTurn = {
   /** Absent for a turn outside a task. */
   readonly taskId?: string
   readonly source: TurnSource
+  /** The channel of the team's chat that waits for its reply. */
+  readonly replyTo?: string
   readonly at: Timestamp
   /** The Claude Code that runs it on this computer. */
   readonly pid?: number

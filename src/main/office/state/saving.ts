@@ -79,9 +79,9 @@ export const savingMethods = {
   markInFlight(this: Office, agentId: string, item?: QueueItem): void {
     const others = this.state.inFlight.filter(turn => turn.agentId !== agentId)
     if (item) {
-      const { taskId, source } = item
+      const { taskId, source, replyTo } = item
       const unheard = this.outlasts(item) ? item : undefined
-      this.state.inFlight = [...others, { agentId, taskId, source, at: Date.now(), unheard }]
+      this.state.inFlight = [...others, { agentId, taskId, source, replyTo, at: Date.now(), unheard }]
     } else this.state.inFlight = others
     this.saveLive()
   },
@@ -155,11 +155,11 @@ export const savingMethods = {
       if (item.taskId) goneOn.add(item.taskId)
       this.enqueue(agent, item)
     }
-    for (const { agentId, taskId, source, unheard } of turns) {
+    for (const { agentId, taskId, source, replyTo, unheard } of turns) {
       if (unheard || !this.agents.has(agentId)) continue
       if (taskId && tasks.get(taskId)?.status !== 'running') continue
       this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
-      goOn(agentId, { prompt: RESUME_PROMPT, source, ...(taskId && { taskId }) })
+      goOn(agentId, { prompt: RESUME_PROMPT, source, taskId, replyTo })
     }
     const justBegun = turns.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
     for (const { agentId, item } of [...justBegun, ...waiting]) {

@@ -21,7 +21,8 @@ export type TurnEnd = {
   }
 }
 
-export type FollowUp = 'retry elsewhere' | 'wait for a plan' | 'carry on elsewhere' | 'park' | 'wait for files' | 'finish'
+export type FollowUp =
+  'retry elsewhere' | 'wait for a plan' | 'carry on elsewhere' | 'park' | 'wait for files' | 'finish'
 
 /** The steps to try, in order, until one does it. */
 export const followUps = ({ ok, refused, waits, task }: TurnEnd): readonly FollowUp[] => {
