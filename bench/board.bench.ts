@@ -8,7 +8,7 @@ import { briefFrom } from '../src/shared/board/briefs'
 import type { OfficeAction } from '../src/shared/channels/actions'
 import { storageKey } from '../src/window/app/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
-import { median, print, ratio } from './ratio'
+import { detail, median, print, ratio } from './ratio'
 import { busyTime } from './windowTime'
 import { allWrite, hireWriters, startWritingModel, timeFrames, withinAFrame } from './writers'
 
@@ -49,7 +49,7 @@ print(
 await large.page.mouse.down()
 const sweep = (step: number) =>
   large.page.mouse.move(800 + 450 * Math.cos(step / 40), 400 + 200 * Math.sin(step / 9))
-print('Frames kept while dragging, eight agents writing', await framesWhile(sweep), '95 %')
+detail('Frames kept while dragging, eight agents writing', await framesWhile(sweep), '95 %')
 
 await endEngine(large.engine)
 model.end()

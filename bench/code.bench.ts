@@ -10,7 +10,7 @@ import { updateCodemap } from '../src/main/code/map/updateCodemap'
 import { CodeNav } from '../src/main/code/navigation/codeNav'
 import { resolveTsServer, TS_SERVER } from '../src/main/code/navigation/tsServer'
 import { LspClient } from '../src/main/code/servers/lspClient'
-import { print, ratio } from './ratio'
+import { detail, print, ratio } from './ratio'
 
 const scratch = realpathSync(mkdtempSync(join(tmpdir(), 'halvo-bench-')))
 
@@ -68,7 +68,7 @@ const rendering = (folders: number) => {
   )
   return times(() => renderMap(entries))
 }
-print(
+detail(
   'Writing the map of 2,000 folders, against 200',
   ratio(await rendering(2000), await rendering(200)),
   '15',

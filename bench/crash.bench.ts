@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { openOffice } from './office'
-import { print } from './ratio'
+import { detail, print } from './ratio'
 
 const KILLS = 300
 const LONGEST_RUN_MS = 500
@@ -81,7 +81,7 @@ async function killAgainAndAgain(): Promise<void> {
     .filter(name => /damaged|backup/.test(name))
   const written = entries.filter(entry => 'wrote' in entry).length
   print(`Lost of ${written} edits and messages in ${KILLS} kills`, String(past.length), 'none')
-  print(
+  detail(
     'Oldest card edit that a kill lost',
     `${Math.max(0, ...ages.map(({ age }) => age))} ms`,
     `${ALLOWED_MS} ms`,

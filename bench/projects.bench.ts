@@ -9,7 +9,7 @@ import type { View } from '../src/shared/app/view'
 import { card } from '../test/kit/card'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { task } from '../test/kit/task'
-import { median, print, ratio } from './ratio'
+import { detail, median, print, ratio } from './ratio'
 import { busyTime } from './windowTime'
 import { hireWriters } from './writers'
 
@@ -29,7 +29,8 @@ for (const view of ['developer', 'simple'] as const) {
     const times = `${median(among[event]).toFixed(1)} and ${median(alone[event]).toFixed(1)} ms`
     const what = event === 'message' ? 'A chat event' : 'A changed card'
     const where = view === 'simple' ? 'businesses' : 'projects'
-    print(`${what} among ${PROJECTS} ${where} (${times})`, ratio(among[event], alone[event]), 'at most 1.5')
+    const say = view === 'simple' ? detail : print
+    say(`${what} among ${PROJECTS} ${where} (${times})`, ratio(among[event], alone[event]), 'at most 1.5')
   }
 }
 await rm(folder, { recursive: true, force: true, maxRetries: 10 })

@@ -1,7 +1,7 @@
 /** A million made-up shell lines: whether the reader misses a command or throws, and its longest time for one. */
 import { allCommands } from '../src/main/steps/commandLine/allCommands'
 import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
-import { print } from './ratio'
+import { detail, print } from './ratio'
 
 const LINES = 1_000_000
 const PLACE = { folder: '/code/shop', home: '/home/ann', user: 'ann' }
@@ -29,7 +29,7 @@ for (let count = 0; count < LINES; count++) {
 
 print('Commands missed in a million lines', String(missed), 'none')
 print('Lines that made the reader throw', String(thrown), 'none')
-print('The longest time for one line', `${longest.ms.toFixed(1)} ms`, 'at most 10 ms')
+detail('The longest time for one line', `${longest.ms.toFixed(1)} ms`, 'at most 10 ms')
 if (missed || thrown) process.exitCode = 1
 
 function isFoundIn(line: string): boolean {

@@ -10,7 +10,7 @@ import { launch } from 'puppeteer-core'
 import { findChromium } from '../src/shell/findChromium'
 import { storageKey } from '../src/window/app/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
-import { print, ratio } from './ratio'
+import { detail, print, ratio } from './ratio'
 
 const RUNS = 7
 
@@ -38,7 +38,7 @@ for (let run = 0; run < RUNS; run++) {
   watching.push(await openApp('--from-source'))
 }
 print('Start to a usable window, against a blank page', ratio(full, blank), 'at most 1.5')
-print('The same with a watch over its own code, against without', ratio(watching, full), 'at most 1.02')
+detail('The same with a watch over its own code, against without', ratio(watching, full), 'at most 1.02')
 await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 
 async function openApp(...args: readonly string[]): Promise<number> {

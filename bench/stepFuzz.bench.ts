@@ -2,7 +2,7 @@
 import { stepRisk } from '../src/main/steps/stepRisk'
 import { mangled, PLANTED, randomFrom, shellLine } from '../test/kit/shellLines'
 import { sceneIn } from '../test/kit/stepScene'
-import { print } from './ratio'
+import { detail, print } from './ratio'
 
 const COMMANDS = 1_000_000
 /** Other programs hold one judgement up now and then, but not the same one every time. */
@@ -29,7 +29,7 @@ for (let count = 0; count < COMMANDS; count += 2) {
 
 print('Risks missed in half a million commands', String(missed), 'none')
 print('Commands of a million that made the judgement throw', String(thrown), 'none')
-print('The longest time for one command', `${longest.toFixed(1)} ms`, 'at most 10 ms')
+detail('The longest time for one command', `${longest.toFixed(1)} ms`, 'at most 10 ms')
 if (missed || thrown) process.exitCode = 1
 
 function judge(command: string) {

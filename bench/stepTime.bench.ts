@@ -8,7 +8,7 @@ import { setUserDataFolder } from '../src/shell/folders'
 import { judgeOf } from '../test/kit/stepHook'
 import { EVERYDAY_STEPS, FILES, HOSTILE_STEPS, type TimedStep } from './hostileSteps'
 import { openOffice } from './office'
-import { print } from './ratio'
+import { detail, print } from './ratio'
 
 /** Other programs hold one judgement up now and then, but not the same one every time. */
 const TRIES = 30
@@ -59,7 +59,7 @@ const timed = async ({ tool = 'Bash', input, files }: TimedStep, toBeat = 0) => 
 for (const [name, step] of Object.entries(EVERYDAY_STEPS)) {
   await timed(step)
   const { ms, verdict } = await timed(step)
-  print(`${name}: ${verdict}`, `${ms.toFixed(1)} ms`, `runs, ${AIM} at most`)
+  detail(`${name}: ${verdict}`, `${ms.toFixed(1)} ms`, `runs, ${AIM} at most`)
   if (verdict !== 'runs') process.exitCode = 1
 }
 
@@ -70,7 +70,7 @@ for (const [name, stepOf] of Object.entries(HOSTILE_STEPS)) {
     const { ms } = await timed(stepOf(size), worst.ms)
     if (ms > worst.ms) worst = { ms, size }
   }
-  print(`${name}, at ${worst.size} characters`, `${worst.ms.toFixed(1)} ms`, `${AIM} at most`)
+  detail(`${name}, at ${worst.size} characters`, `${worst.ms.toFixed(1)} ms`, `${AIM} at most`)
   longest = Math.max(longest, worst.ms)
 }
 print('The longest judgement of one step', `${longest.toFixed(1)} ms`, `${AIM} at most`)

@@ -13,7 +13,7 @@ import { type Rows, ServerCopy, type Table } from '../src/main/server/serverCopy
 import type { BoardCard } from '../src/shared/board/board'
 import { setUserDataFolder } from '../src/shell/folders'
 import { openOffice } from './office'
-import { median, print, ratio } from './ratio'
+import { detail, median, print, ratio } from './ratio'
 
 const RUNS = 9
 const EDITS = 25
@@ -139,7 +139,7 @@ async function timeStarts(office: Office, remoteId: string): Promise<void> {
   }
   const times = `${median(starts).toFixed(0)} and ${median(reads).toFixed(0)} ms`
   print(`A start with 5,000 same cards, against reading (${times})`, ratio(starts, reads), 'at most 1.5')
-  print('Writes of such a start', String(writes / RUNS), '0')
+  detail('Writes of such a start', String(writes / RUNS), '0')
 }
 
 async function readAll(table: string, remoteId: string): Promise<void> {

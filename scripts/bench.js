@@ -1,7 +1,7 @@
 /**
- * `npm run bench`: runs the measures in bench/ one after the other, so that none disturbs another. Each is bundled
- * as the engine is, since code that is loaded in another way also runs at another speed. With arguments, only those
- * whose file names contain one of them run.
+ * `npm run bench`: runs the measures in bench/ one after the other, so that none disturbs another, and ends with a table
+ * of what they found. Each is bundled as the engine is, since code that is loaded in another way also runs at another
+ * speed. With arguments, only those whose file names contain one of them run, and print their details too.
  */
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
@@ -29,13 +29,22 @@ await vite.build(
   ),
 )
 
+const table = []
 for (const name of names) {
-  const { status } = spawnSync(
+  if (!wanted.length) console.log(name)
+  const { status, stdout } = spawnSync(
     process.execPath,
     ['--enable-source-maps', join(PROJECT, 'out/bench', `${name}.js`)],
     {
-      stdio: 'inherit',
+      stdio: ['inherit', wanted.length ? 'inherit' : 'pipe', 'inherit'],
+      encoding: 'utf8',
+      env: { ...process.env, BENCH_DETAILS: wanted.length ? '1' : '' },
     },
   )
-  if (status !== 0) process.exitCode = 1
+  table.push(stdout ?? '')
+  if (status !== 0) {
+    process.exitCode = 1
+    table.push(`${name} failed\n`)
+  }
 }
+if (!wanted.length) console.log(`\n${table.join('')}`)
