@@ -28,10 +28,7 @@ export const PrFeedbackPanel = (props: PrFeedbackPanelProps) => {
   const { value: feedback, error } = useAnswer(request, projectId, String(round))
   if (error !== undefined) return <p className="feedback-error">{error}</p>
   if (feedback === undefined) return <p className="muted">Loading checks and comments…</p>
-  // Another round may be sent again.
-  return (
-    feedback && <Feedback key={round} {...props} feedback={feedback} onRefresh={() => setRound(round + 1)} />
-  )
+  return feedback && <Feedback {...props} feedback={feedback} onRefresh={() => setRound(round + 1)} />
 }
 
 type FeedbackProps = PrFeedbackPanelProps & {
@@ -136,7 +133,13 @@ const SendRow = ({ agentId, feedback, onRefresh }: FeedbackProps) => {
       <Button kind="soft" disabled={wasSent} onClick={send}>
         {wasSent ? 'Sent' : sendLabel(failingChecks(feedback).length, remarksOf(feedback).length)}
       </Button>
-      <Button kind="quiet" onClick={onRefresh}>
+      <Button
+        kind="quiet"
+        onClick={() => {
+          setWasSent(false)
+          onRefresh()
+        }}
+      >
         Refresh
       </Button>
     </div>
