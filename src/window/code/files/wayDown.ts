@@ -3,16 +3,17 @@ import { api } from '../../app/api'
 
 const ways = new Map<string, Promise<string>>()
 
-/** The way from the repository's top down to a project, such as "apps/shop/". It is asked once. */
+/** The way from the repository's top down to a project, such as "apps/shop/". Once it is known, it is kept. */
 export const wayDown = (projectId: string): Promise<string> => {
-  const way =
-    ways.get(projectId) ??
-    api.gitStatus(projectId).then(
-      ({ below }) => below,
-      () => '',
-    )
+  const way = ways.get(projectId) ?? ask(projectId)
   ways.set(projectId, way)
   return way
+}
+
+const ask = async (projectId: string): Promise<string> => {
+  const status = await api.gitStatus(projectId).catch(() => undefined)
+  if (!status?.repo) ways.delete(projectId)
+  return status?.below ?? ''
 }
 
 /** A path from the project's folder as git counts it. */
