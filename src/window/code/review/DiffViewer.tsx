@@ -7,20 +7,23 @@ import { OfficeContext } from '../../app/officeContext'
 import { Button } from '../../ui/Button'
 import { Checkbox } from '../../ui/Checkbox'
 import { Chip } from '../../ui/Chip'
-import { classes } from '../../ui/classes'
 import { Modal } from '../../ui/Dialog'
 import { Path } from '../../ui/Path'
 import { Section } from '../../ui/Section'
 import { SegmentedControl } from '../../ui/SegmentedControl'
-import { LineCounts, StatusLetter } from '../changes/FileMarks'
+import { LineCounts } from '../changes/FileMarks'
 import { useReviewSplit, useReviewWrap } from '../editor/editorChoices'
+import { FileRows } from './FileRows'
 import { ReviewNotes } from './ReviewNotes'
 import type { ReviewComment } from './reviewText'
 import type { Review, ReviewedFile, ReviewSource } from './useReviewFiles'
 import { useReviewFiles } from './useReviewFiles'
 import './DiffViewer.css'
 
-const DiffArea = atFirstUse(async () => (await import('../editor/DiffArea')).DiffArea)
+const DiffArea = atFirstUse(
+  async () => (await import('../editor/DiffArea')).DiffArea,
+  <p className="review-loading muted">Loading…</p>,
+)
 
 export type DiffViewerProps = {
   readonly projectId: string
@@ -85,9 +88,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
           {error !== undefined && <p className="review-error">{error}</p>}
           {!review && error === undefined && <p className="muted">Loading…</p>}
           {review && !files.length && <p className="muted">Nothing to review.</p>}
-          {files.map((each, place) => (
-            <FileRow key={keyOf(each)} file={each} isCurrent={place === at} onOpen={() => setAt(place)} />
-          ))}
+          {files.length > 0 && <FileRows {...{ files, at }} onOpen={setAt} />}
         </nav>
         <div className="review-main">
           {file && (
@@ -148,28 +149,6 @@ const Commits = ({ commits }: Review) => (
     </ul>
   </Section>
 )
-
-type FileRowProps = {
-  readonly file: ReviewedFile
-  readonly isCurrent: boolean
-  readonly onOpen: () => void
-}
-
-const FileRow = ({ file, isCurrent, onOpen }: FileRowProps) => (
-  <button
-    type="button"
-    ref={isCurrent ? scrollIntoView : undefined}
-    className={classes('review-row', file.status === 'D' && 'review-row-deleted')}
-    aria-current={isCurrent || undefined}
-    onClick={onOpen}
-  >
-    <StatusLetter status={file.status} />
-    <Path path={file.path} />
-    <LineCounts {...file} />
-  </button>
-)
-
-const scrollIntoView = (row: HTMLElement | null): void => row?.scrollIntoView({ block: 'nearest' })
 
 const FileHead = ({ file, isWorking }: { readonly file: ReviewedFile; readonly isWorking: boolean }) => (
   <header className="review-file">

@@ -91,15 +91,16 @@ const SendRow = ({ comments, below, onSent }: SendRowProps) => {
   const { office, folder, act } = useContext(OfficeContext)
   const [picked, setPicked] = useState<string>()
   const agents = office?.agents ?? []
-  const files = new Set(comments.map(({ path }) => `${folder}/${fromProject(path, below)}`))
-  const author = lastAuthor(office?.outputs ?? [], files)
+  // An agent's paths begin where it works, and that may be below the repository's top.
+  const told = comments.map(comment => ({ ...comment, path: fromProject(comment.path, below) }))
+  const author = lastAuthor(office?.outputs ?? [], new Set(told.map(({ path }) => `${folder}/${path}`)))
   const agent =
     agents.find(({ id }) => id === picked) ??
     agents.find(({ id }) => id === author) ??
     agents.find(({ orchestrator }) => orchestrator)
   const send = (): void => {
     if (!act || !agent) return
-    act({ type: 'send', agentId: agent.id, text: reviewMessage(comments), review: true })
+    act({ type: 'send', agentId: agent.id, text: reviewMessage(told), review: true })
     onSent()
   }
   return (
