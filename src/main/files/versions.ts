@@ -19,7 +19,31 @@ export const difference = <Entry extends object>(before: Entry | undefined, afte
 export const stamped = <Entry extends { readonly updatedAt?: Timestamp }>(
   before: Entry | undefined,
   after: Entry,
-): Entry => ((after.updatedAt ?? 0) > (before?.updatedAt ?? 0) ? after : { ...after, updatedAt: Date.now() })
+): Entry =>
+  (after.updatedAt ?? 0) > (before?.updatedAt ?? 0) ? after : { ...after, updatedAt: timeAfter(before) }
+
+/** Now, or just after the version before: a computer whose clock is ahead may have written that. */
+export const timeAfter = (before: { readonly updatedAt?: Timestamp } | undefined): Timestamp =>
+  Math.max(Date.now(), (before?.updatedAt ?? 0) + 1)
+
+/**
+ * What a changed file brings to the list that is here. Git may have set the file back to an older state, which takes
+ * nothing from a list that a team shares.
+ */
+export const broughtBy = <Entry extends { readonly id: string; readonly updatedAt?: Timestamp }>(
+  found: readonly Entry[],
+  here: readonly Entry[],
+  isShared: boolean,
+): readonly Entry[] => {
+  if (!isShared) return found
+  const known = new Map(here.map(entry => [entry.id, entry]))
+  const newest = found.map(entry => {
+    const mine = known.get(entry.id)
+    known.delete(entry.id)
+    return mine && (mine.updatedAt ?? 0) > (entry.updatedAt ?? 0) ? mine : entry
+  })
+  return [...newest, ...known.values()]
+}
 
 /** Their version of a record, with the fields that changed here since `base`. Of one that both changed, this side's counts. */
 export const withChanges = <Entry extends object>(base: Entry, mine: Entry, theirs: Entry): Entry => {

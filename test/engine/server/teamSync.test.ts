@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { flushSaves } from '../../../src/main/files/store'
 import type { LocalChange, TeamSync } from '../../../src/main/office/board/sharing'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Note } from '../../../src/shared/documents/notes'
@@ -160,4 +161,49 @@ test('notes and sprints come in, and a private scratchpad stays private', async 
   expect(events.at(-1)).toMatchObject({ type: 'sprints', sprints: [{ id: 's', goal: 'B' }, { id: 't' }] })
   office.saveSprints()
   expect(sent).toHaveLength(1)
+})
+
+test('git sets nothing back that a team shares, and a computer whose clock is ahead holds up no edit', async () => {
+  const project = await temporaryProject()
+  const { office } = await openOffice(project, { isShared: () => true })
+  const card = office.saveCard({ title: 'Old' })
+  const note = office.saveNote({ title: 'Recipe', body: 'Old' })
+  office.sprints = [{ id: 's', goal: 'Old', status: 'active', createdAt: 1, cardIds: [], burndown: [] }]
+  office.saveSprints()
+  flushSaves()
+  await project.git('add', '--all')
+  await project.git('commit', '--quiet', '--message', 'Board')
+
+  const { sync, sent } = recordingSync()
+  office.setSync(sync)
+  const ahead = Date.now() + 1e9
+  office.applyRemote({
+    cards: [fromServer(card, { title: 'Theirs', updatedAt: ahead })],
+    notes: [{ ...note, body: 'Theirs', updatedAt: ahead }],
+    sprints: office.sprints.map(sprint => ({ ...sprint, goal: 'Theirs', updatedAt: ahead })),
+  })
+  const added = office.saveCard({ title: 'New' })
+  flushSaves()
+  sent.length = 0
+  await project.git('stash')
+  office.readChangedFiles(new Set(['notes']))
+  const seen = (): unknown => [
+    office.board.list.map(({ title }) => title),
+    office.notes.map(({ body }) => body.trim()),
+    office.sprints.map(({ goal }) => goal),
+  ]
+  expect(seen()).toEqual([['Theirs', 'New'], ['Theirs'], ['Theirs']])
+  await new Promise(resolve => setTimeout(resolve, 400))
+  expect(sent).toEqual([])
+
+  expect(office.saveCard({ id: card.id, title: 'Mine' }).updatedAt).toBeGreaterThan(ahead)
+  expect(office.saveNote({ id: note.id, body: 'Mine' }).updatedAt).toBeGreaterThan(ahead)
+  expect(office.board.get(added.id)).toBeDefined()
+
+  // An editor that knows nothing of its time writes a note.
+  sent.length = 0
+  const file = `.halvo/notes/${note.id}.md`
+  await project.write({ [file]: (await project.read(file)).replace('Mine', 'By hand') })
+  office.readChangedFiles(new Set(['notes']))
+  expect(sent).toMatchObject([{ note: { id: note.id, body: expect.stringContaining('By hand') } }])
 })

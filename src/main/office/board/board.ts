@@ -13,7 +13,7 @@ import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/sprintsFile'
 import { flushSave, saveTextSoon, writeText, writeTextSoon } from '../../files/store'
-import { difference, stamped } from '../../files/versions'
+import { broughtBy, difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
 
 /** How long a burst of changes is gathered into one write. */
@@ -107,7 +107,7 @@ export const boardMethods = {
     if (this.guardBoard()) return true
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
-    const merged = boardFile.merge(this.folder, before)
+    const merged = broughtBy(boardFile.merge(this.folder, before), before, this.isShared())
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)

@@ -1,5 +1,6 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
 import { join } from 'node:path'
+import { sameValue } from '../../../shared/basics/sameValue'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard, WorkNote } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
@@ -8,9 +9,9 @@ import { appView } from '../../basics/appView'
 import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog } from '../../files/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
-import { deleteNote, noteFile, writeNote } from '../../files/noteFiles'
+import { deleteNote, noteFile, readNotes, writeNote } from '../../files/noteFiles'
 import { writeText } from '../../files/store'
-import { difference, stamped } from '../../files/versions'
+import { broughtBy, difference, stamped, timeAfter } from '../../files/versions'
 import type { Office } from '../office'
 
 const FACTS_FILE = 'facts.md'
@@ -64,6 +65,21 @@ export const notesMethods = {
   dropNote(this: Office, noteId: string): void {
     if (!this.disposed) deleteNote(this.folder, noteId)
     this.notes = this.notes.filter(({ id }) => id !== noteId)
+  },
+
+  /** Takes in the notes that a pull, an editor or a sync changed. */
+  takeInNotes(this: Office): void {
+    const before = new Map(this.notes.map(note => [note.id, note]))
+    this.notes = broughtBy(readNotes(this.folder), this.notes, this.isShared()).map(note => {
+      const known = before.get(note.id)
+      // A note that nobody changed stays the same object, and isn't sent to the window again.
+      if (!known || known === note || sameValue(known, note)) return known ?? note
+      // Whoever writes only a file's text leaves its time as it was.
+      const isNew = known.title !== note.title || known.body.trim() !== note.body.trim()
+      if (isNew) this.push({ note: stamped(known, note) })
+      return note
+    })
+    this.emit({ type: 'notes', notes: this.notes })
   },
 
   /** A note that agents may see. */
@@ -163,7 +179,7 @@ const patchedNote = (note: Note, patch: NotePatch, by: string): Note => {
     cardIds,
     individual,
     createdAt,
-    updatedAt: Date.now(),
+    updatedAt: timeAfter(note),
     updatedBy: by,
   }
 }

@@ -2,7 +2,6 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { BoardCard } from '../../../shared/board/board'
-import { sameValue } from '../../../shared/basics/sameValue'
 import { repairSections } from '../../../shared/board/briefs'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { isActiveTask } from '../../../shared/tasks/tasks'
@@ -10,10 +9,11 @@ import { after } from '../../basics/timers'
 import { boardPath, readBoard, writeBoard } from '../../files/boardFile'
 import { appendArchive, archiveFile, type Compaction, compactTasks } from '../../files/compactTasks'
 import { readHandoffs } from '../../files/handoffFiles'
-import { notesChanged, readNotes } from '../../files/noteFiles'
+import { notesChanged } from '../../files/noteFiles'
 import { renameFirst } from '../../files/replaceFile'
 import { readSprints, sprintsChanged, sprintsFile } from '../../files/sprintsFile'
 import { saving } from '../../files/store'
+import { broughtBy } from '../../files/versions'
 import type { Watched } from '../../files/watchWorkspace'
 import { gitUser } from '../../git/handoffs'
 import { endStray } from '../../runtimes/agentProcesses'
@@ -153,17 +153,11 @@ export const openingMethods = {
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
     if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {
-      this.sprints = readSprints(folder)
+      this.sprints = broughtBy(readSprints(folder), this.sprints, this.isShared())
       this.emit({ type: 'sprints', sprints: this.sprints })
     }
     if (changed.has('notes') && notesChanged(folder)) {
-      // A note that nobody changed stays the same object, and isn't sent to the window again.
-      const before = new Map(this.notes.map(note => [note.id, note]))
-      this.notes = readNotes(folder).map(note => {
-        const known = before.get(note.id)
-        return known && sameValue(known, note) ? known : note
-      })
-      this.emit({ type: 'notes', notes: this.notes })
+      this.takeInNotes()
     }
     if (changed.has('handoffs')) {
       this.handoffs = readHandoffs(folder)
