@@ -23,9 +23,17 @@ export const moveToTeam = async (remoteId: string, teamId: string, name: string)
     .is('team_id', null)
     .select('id')
   fail(error)
-  if (!data?.length) return false
+  if (!data?.length && !(await isIn(remoteId, teamId))) return false
   await addChannel(remoteId, teamId, name)
   return true
+}
+
+/** The answer to an earlier try may have been lost. */
+const isIn = async (remoteId: string, teamId: string): Promise<boolean> => {
+  const projects = (await db()).from('projects')
+  const { data, error } = await projects.select('id').match({ id: remoteId, team_id: teamId })
+  fail(error)
+  return data?.length === 1
 }
 
 /** The person's private copy of a project: the known one while it is there and private, or else a new one. */

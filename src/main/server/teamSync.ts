@@ -1,12 +1,13 @@
 /** Keeps a project and the team server in step: its board, who is in the team, and its rules. */
 import type { Project, ProjectShare } from '../../shared/app/projects'
+import { SYSTEM } from '../../shared/app/systemWords'
 import type { EngineEvent } from '../../shared/channels/officeEvents'
 import { takingTurns } from '../../shared/basics/takingTurns'
 import { getProject, replaceProject } from '../app/projects/projects'
 import { app, offices } from '../app/state'
 import type { Office } from '../office/office'
 import { openDm, postMessage } from './chat'
-import { isSignInKept, me } from './client'
+import { isSignInKept, me, myId } from './client'
 import { LiveSync, startSync } from './liveSync'
 import { followRules } from './projectRules'
 import { createSharedProject, moveToTeam, personalProject } from './sharedProjects'
@@ -52,6 +53,11 @@ export const shareProject = (id: string, teamId: string, sharedProjectId?: strin
     const { name, backup, share } = getProject(id)
     // Asked twice, it would leave the first shared copy behind.
     if (share?.teamId === teamId && (sharedProjectId ?? share.remoteId) === share.remoteId) return
+    const isLinked = ({ id: other, share }: Project): boolean =>
+      other !== id && sharedProjectId !== undefined && share?.remoteId === sharedProjectId
+    const linked = app.projects.find(isLinked)
+    // Each would take the other's changes for its own, and write old cards over new ones.
+    if (linked) throw new Error(`“${linked.name}” on this ${SYSTEM.computer} is linked to it already.`)
     const teamName = (await teamState()).teams.find(team => team.id === teamId)?.name ?? 'Team'
     const isMoved =
       !sharedProjectId && backup !== undefined && (await moveToTeam(backup.remoteId, teamId, name))
@@ -96,8 +102,13 @@ const joinTeam = async (
 /** Keeps a project of one's own on the person's account too, so that a lost computer loses nothing. */
 const backUpProject = async ({ id, name, backup }: Project, office: Office): Promise<void> => {
   try {
+    const userId = await myId()
+    // What the person who signed in here before keeps on their account is none of this one's.
+    if (backup?.userId && backup.userId !== userId) return office.setSync(undefined)
     const remoteId = await personalProject(name, backup?.remoteId)
-    if (remoteId !== backup?.remoteId) replaceProject({ ...getProject(id), backup: { remoteId } })
+    if (remoteId !== backup?.remoteId || !backup.userId) {
+      replaceProject({ ...getProject(id), backup: { remoteId, ...(userId && { userId }) } })
+    }
     await follow(remoteId, office)
   } catch (error) {
     console.error(`Couldn't back up ${name}`, error)

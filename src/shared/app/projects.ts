@@ -12,7 +12,7 @@ export type Project = {
   /** Set while the project is shared with a team. */
   readonly share?: ProjectShare
   /** Set while a project of the person's own is backed up to their account. */
-  readonly backup?: { readonly remoteId: string }
+  readonly backup?: { readonly remoteId: string; readonly userId?: string }
 }
 
 /** Another computer that the project's agents run on, reached over ssh. */

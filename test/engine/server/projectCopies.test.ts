@@ -97,3 +97,38 @@ it.runIf(hasKeyring)('follows nothing once nobody is signed in, whatever just be
   await starting
   expect(office.sync).toBeUndefined()
 })
+
+it.runIf(hasKeyring)('keeps one person’s projects out of another’s account', async () => {
+  const { copies } = await start()
+  await startProjectSync(project)
+  const { backup } = app.projects[0] ?? {}
+  const ben = await newPerson('Ben')
+  const team = await newTeam(ben)
+  await signIn(ben.email, ben.password)
+  await startProjectSync(project)
+  expect(app.projects[0]?.backup).toEqual(backup)
+  expect([(await copies()).length, offices.get(project.id)?.sync]).toEqual([1, undefined])
+  const his = () => server.sql('select team_id as team from projects where created_by = $1', ben.id)
+  expect(await his()).toEqual([])
+  await shareProject(project.id, team)
+  expect(await his()).toEqual([{ team }])
+
+  const shared = app.projects[0]?.share?.remoteId
+  app.projects = [...app.projects, { id: 'clone', name: 'Clone', folder: '' }]
+  await expect(shareProject('clone', team, shared)).rejects.toThrow('“Bakery” on this')
+})
+
+it.runIf(hasKeyring)('shares a project once, though the answer was lost', async () => {
+  const { team, copies } = await start()
+  await startProjectSync(project)
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (url: string, how: RequestInit) => {
+    const answer = await fetch(url, how)
+    if (how.method === 'PATCH') throw new TypeError('fetch failed')
+    return answer
+  })
+  await expect(shareProject(project.id, team)).rejects.toThrow("Can't reach")
+  vi.stubGlobal('fetch', fetch)
+  await shareProject(project.id, team)
+  expect(await copies()).toMatchObject([{ team, cards: ['Bread'] }])
+})
