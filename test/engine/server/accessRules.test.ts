@@ -584,6 +584,12 @@ it('keeps agents from being lent where the rules forbid it', async () => {
   expect(error?.message).toBe("Your team's rules don't allow co-drive.")
   const [change] = done(await member.db.from('team_rule_changes').select().eq('team_id', team))
   expect(change).toMatchObject({ changed_by: owner.id, before: null, after: { allow_codrive: false } })
+  // Who manages two teams could otherwise free one of its rules.
+  const moved = await owner.db
+    .from('team_rules')
+    .update({ team_id: await newTeam(owner) })
+    .eq('team_id', team)
+  expect(moved.error?.message).toBe('"team_id" can\'t be changed.')
 })
 
 it('takes files of up to 50 MB', async () => {
