@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { WebSocket } from 'ws'
 import { isRecord, isText } from '../../shared/basics/shapes'
-import { NO_SERVER } from '../../shared/server/noServer'
+import { NO_SERVER, outOfReachText } from '../../shared/server/noServer'
 import { dataDir } from '../files/dataDir'
 import { readIfThere } from '../files/readFile'
 import { writeText } from '../files/store'
@@ -75,13 +75,18 @@ export const keptToken = async (): Promise<string | undefined> => {
   return isRecord(kept) && isText(kept.access_token) ? kept.access_token : undefined
 }
 
-/** Throws what the server refused, in its own words. */
+/** Throws what the server refused, in its own words where those are for people. */
 export const fail = (error: { readonly message: string } | null | undefined): void => {
   if (!error) return
+  if (isRefused(error)) throw new Error(NOT_ALLOWED, { cause: error })
   // The library puts the kind of the error before it.
   const start = error.message.indexOf(OUT_OF_REACH)
   throw new Error(start > 0 ? error.message.slice(start) : error.message)
 }
+
+/** Whether no rule of the server allows a row. */
+export const isRefused = ({ message }: { readonly message: string }): boolean =>
+  message.includes('row-level security')
 
 /** Names this installation on the server, so that it can tell its own changes from others'. */
 export const clientId = (): string => {
@@ -94,12 +99,15 @@ export const clientId = (): string => {
 }
 
 export const outOfReach = ({ url }: Pick<ServerConfig, 'url'>, cause: unknown): Error =>
-  new Error(`${OUT_OF_REACH}${url}.`, { cause })
+  new Error(outOfReachText(url), { cause })
 
 /** Node 20 has none of its own. The two packages only type their events differently. */
 const SOCKET = WebSocket as unknown as WebSocketLikeConstructor
 
-const OUT_OF_REACH = "Can't reach the team server at "
+const OUT_OF_REACH = outOfReachText('').slice(0, -1)
+
+const NOT_ALLOWED =
+  "The team server didn't allow that. You may have been signed out, or your place in the team has changed."
 
 const hasServer = (): boolean => connection !== undefined || serverConfig().url !== ''
 

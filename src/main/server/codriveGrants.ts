@@ -1,6 +1,6 @@
 /** Who lends which agent to whom, as the team server keeps it. */
 import type { DriveGrant } from '../../shared/server/teamServer'
-import { clientId, db, fail, me, myId } from './client'
+import { clientId, db, fail, isRefused, me, myId } from './client'
 import { watchTable } from './live'
 import { loadNames, nameOf } from './names'
 
@@ -90,10 +90,6 @@ export const toGrants = async (rows: readonly GrantRow[]): Promise<readonly Driv
 /** Calls back when a grant is made, revoked or gone, and when that may have happened unheard. */
 export const watchGrants = (onChange: () => void): (() => void) =>
   watchTable({ name: `grants:${clientId()}`, table: 'drive_grants' }, onChange)
-
-/** Whether no rule of the server allows a row. What the database says of it isn't for people. */
-export const isRefused = ({ message }: { readonly message: string }): boolean =>
-  message.includes('row-level security')
 
 const projectNames = async (rows: readonly GrantRow[]): Promise<ReadonlyMap<string, string>> => {
   const ids = [...new Set(rows.map(row => row.project_id))]

@@ -162,7 +162,7 @@ it.runIf(hasKeyring)(
 
     await server.sql('delete from team_members where user_id = $1', ana.id)
     await expect(office.sync?.push({ card: office.saveCard({ title: 'Late' }) })).rejects.toThrow(
-      'row-level security',
+      "The team server didn't allow that.",
     )
   },
 )
