@@ -6,14 +6,14 @@ import { teamProjects } from '../server/sharedProjects'
 import { signIn, signInProviders, signInWithGoogle, signOut, signUp } from '../server/signIn'
 import { followTeam } from '../server/teamChanges'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../server/teams'
-import { teamState } from '../server/teamState'
+import { teamStateSoon } from '../server/teamState'
 import { shareProject, unshareProject } from '../server/teamSync'
 import { handle } from './channels'
 
 export const registerTeam = (): void => {
   followTeam()
 
-  handle('team:state', teamState)
+  handle('team:state', teamStateSoon)
   handle('team:signIn', (email, password) => signIn(text(email), text(password)))
   handle('team:signUp', (email, password, name) => signUp(text(email), text(password), text(name)))
   handle('team:google', signInWithGoogle)

@@ -1,7 +1,9 @@
 /** What the window sees of the team server, and who hears when it changes. */
 import type { RealtimeChannel } from '@supabase/supabase-js'
+import { withTimeout } from '../../shared/basics/withTimeout'
 import { isView, type View } from '../../shared/app/view'
 import { otherMembers } from '../../shared/board/people'
+import { outOfReachText } from '../../shared/server/noServer'
 import type { Team, TeamAccount, TeamState } from '../../shared/server/teamServer'
 import { clientId, db, fail, followSignIn, me, type User } from './client'
 import { serverConfig } from './serverConfig'
@@ -9,13 +11,31 @@ import { serverConfig } from './serverConfig'
 type Listener = (state: TeamState) => void
 
 const TEAMMATES_MS = 120_000
+/** How long a screen says "Loading…" at most. */
+const SOON_MS = 5000
 
 /** Signed out when the server doesn't confirm the sign-in, for whatever reason. What can't be read is left out. */
 export const teamState = async (): Promise<TeamState> => {
   const server = serverConfig().url
-  const user = await me().catch(() => undefined)
-  return user ? signedInState(server, user) : { server, signedIn: false, teams: [] }
+  try {
+    const user = await me()
+    return user ? await signedInState(server, user) : signedOut(server)
+  } catch (error) {
+    const isAway = error instanceof Error && error.message === outOfReachText(server)
+    return { ...signedOut(server), ...(isAway && { isAway }) }
+  }
 }
+
+/** The same for a person who waits: a silent server is out of reach, until everyone hears that it answered after all. */
+export const teamStateSoon = async (): Promise<TeamState> => {
+  const state = teamState()
+  const soon = await withTimeout(state, SOON_MS)
+  if (soon) return soon
+  void state.then(({ isAway }) => isAway || refreshTeam())
+  return { ...signedOut(serverConfig().url), isAway: true }
+}
+
+const signedOut = (server: string): TeamState => ({ server, signedIn: false, teams: [] })
 
 const signedInState = async (server: string, { id, email }: User): Promise<TeamState> => {
   const client = await db()

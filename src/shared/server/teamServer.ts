@@ -12,6 +12,8 @@ export type TeamState = {
   /** The server's address. */
   readonly server: string
   readonly signedIn: boolean
+  /** Somebody signed in here, but the server can't confirm it now: it is out of reach. */
+  readonly isAway?: boolean
   readonly teams: readonly Team[]
   readonly userId?: string
   readonly email?: string

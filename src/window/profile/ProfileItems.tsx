@@ -8,6 +8,8 @@ import { STATUS_LABEL } from '../../shared/app/settings'
 import { SYSTEM } from '../../shared/app/systemWords'
 import type { View } from '../../shared/app/view'
 import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
+import { outOfReachText } from '../../shared/server/noServer'
+import type { TeamState } from '../../shared/server/teamServer'
 import { api } from '../app/api'
 import { useView } from '../app/view'
 import { startTour } from '../firstRun/startTour'
@@ -58,12 +60,17 @@ const Head = ({ name, team, view }: InView) => (
     <span className="profile-words">
       <strong className="clip">{name}</strong>
       {(view === 'developer' || team?.signedIn) && (
-        <span className="clip">{team?.signedIn ? team.email : `Not signed in to ${PRODUCT_NAME}`}</span>
+        <span className="clip">{signInLine(team)}</span>
       )}
       {team?.signedIn && team.account && <span className="clip">{accountLine(team.account)}</span>}
     </span>
   </header>
 )
+
+const signInLine = (team: TeamState | undefined): string | undefined => {
+  if (team?.signedIn) return team.email
+  return team?.isAway ? outOfReachText(team.server) : `Not signed in to ${PRODUCT_NAME}`
+}
 
 const change = async (patch: Partial<Settings>): Promise<void> =>
   api.setSettings({ ...(await api.getSettings()), ...patch })
@@ -206,7 +213,7 @@ const ConnectionItems = ({ view, team, plan, connection, onSettings, onConnectio
           aside={team?.signedIn && team.account && creditsText(team.account.creditsUsd)}
           onClick={() => onSettings('team')}
         >
-          {team?.signedIn ? 'Account and team' : `Sign in to ${PRODUCT_NAME}`}
+          {team?.signedIn || team?.isAway ? 'Account and team' : `Sign in to ${PRODUCT_NAME}`}
         </MenuItem>
       )}
       {offers('workspace') && team?.signedIn && (

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Project } from '../../shared/app/projects'
+import { outOfReachText } from '../../shared/server/noServer'
 import type { Team } from '../../shared/server/teamServer'
 import { api } from '../app/api'
 import { useAnswer } from '../app/useAnswer'
@@ -35,6 +36,7 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
         {note}
       </div>
     )
+  if (team.isAway) return <p className="muted">{outOfReachText(team.server)}</p>
   if (!team.signedIn) return <p className="muted">Sign in under Settings → Account to share this project.</p>
   if (!team.teams.length)
     return <p className="muted">Create or join a team under Settings → Account first.</p>

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { useEffect, useState } from 'react'
+import { outOfReachText } from '../../shared/server/noServer'
 import type { Team, TeamState } from '../../shared/server/teamServer'
 import { api } from '../app/api'
 import { accountLine } from '../profile/person'
@@ -24,12 +25,41 @@ export const TeamSettings = () => {
     ) : (
       <p className="muted">Loading…</p>
     )
+  if (team.isAway) return <Away server={team.server} onTeam={setTeam} />
   if (!team.signedIn) return <AccountForm team={team} onTeam={setTeam} />
   // What one person did here is nothing to the next.
   return <Account key={team.userId} team={team} onTeam={setTeam} />
 }
 
 type AccountProps = { readonly team: TeamState; readonly onTeam: (team: TeamState) => void }
+
+type AwayProps = Pick<TeamState, 'server'> & Pick<AccountProps, 'onTeam'>
+
+/** Somebody is signed in here, and needn't do anything but wait. */
+const Away = ({ server, onTeam }: AwayProps) => {
+  const { busy, run, note } = useBusy()
+  return (
+    <div className="account">
+      <ul className="account-rows">
+        <li>
+          <p className="account-words" role="status">
+            {outOfReachText(server)} You stay signed in, and what you change is sent once it answers again.
+          </p>
+          <SignOut busy={busy} run={run} onTeam={onTeam} />
+        </li>
+      </ul>
+      {note}
+    </div>
+  )
+}
+
+type SignOutProps = Omit<ReturnType<typeof useBusy>, 'note'> & Pick<AccountProps, 'onTeam'>
+
+const SignOut = ({ busy, run, onTeam }: SignOutProps) => (
+  <ActButton busy={busy} doing="Signing out…" onAct={() => run(async () => onTeam(await api.teamSignOut()))}>
+    Sign out
+  </ActButton>
+)
 
 const INVITED = "Invite code created. Send it to a teammate; it's good for 14 days."
 
@@ -54,13 +84,7 @@ const Account = ({ team: { name, email, account, teams }, onTeam }: AccountProps
             </span>
             {account && <span className="clip muted">{accountLine(account)}</span>}
           </div>
-          <ActButton
-            busy={busy}
-            doing="Signing out…"
-            onAct={() => run(async () => onTeam(await api.teamSignOut()))}
-          >
-            Sign out
-          </ActButton>
+          <SignOut busy={busy} run={run} onTeam={onTeam} />
         </li>
         {teams.map(team => (
           <TeamRow key={team.id} team={team} code={codes[team.id]}>

@@ -83,8 +83,11 @@ it.runIf(hasKeyring)(
     await press('Join team')
     await sees('That invite code was used already.')
 
+    wire.set('silent')
     await halvo.restart()
     ;({ press, type, sees } = await openAccount(halvo.page))
+    await sees(`Can't reach the team server at ${wire.url}. You stay signed in`)
+    wire.set('up')
     await sees('Harbour Bakery')
     wire.set('cut')
     await press('Sign out')

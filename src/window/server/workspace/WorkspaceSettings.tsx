@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Project } from '../../../shared/app/projects'
+import { outOfReachText } from '../../../shared/server/noServer'
 import { whenLeft } from '../../app/leaveGuard'
 import { PrefGroup } from '../../ui/PrefGroup'
 import { SegmentedControl } from '../../ui/SegmentedControl'
@@ -25,6 +26,7 @@ export const WorkspaceSettings = ({ projects }: { readonly projects: readonly Pr
   const [tab, setTab] = useState<Tab>('library')
   const teams = state?.teams ?? []
   const team = teams.find(({ id }) => id === picked) ?? teams[0]
+  if (state?.isAway) return <PrefGroup title="Workspace" hint={outOfReachText(state.server)} />
   if (!state?.signedIn)
     return (
       <PrefGroup
