@@ -59,9 +59,7 @@ const Head = ({ name, team, view }: InView) => (
     <PersonAvatar name={name} size={36} withStatus />
     <span className="profile-words">
       <strong className="clip">{name}</strong>
-      {(view === 'developer' || team?.signedIn) && (
-        <span className="clip">{signInLine(team)}</span>
-      )}
+      {(view === 'developer' || team?.signedIn) && <span className="clip">{signInLine(team)}</span>}
       {team?.signedIn && team.account && <span className="clip">{accountLine(team.account)}</span>}
     </span>
   </header>

@@ -42,7 +42,7 @@ const Away = ({ server, onTeam }: AwayProps) => {
     <div className="account">
       <ul className="account-rows">
         <li>
-          <p className="account-words" role="status">
+          <p className="account-words">
             {outOfReachText(server)} You stay signed in, and what you change is sent once it answers again.
           </p>
           <SignOut busy={busy} run={run} onTeam={onTeam} />

@@ -71,7 +71,9 @@ it.runIf(hasKeyring)('never takes rules that it can’t read for none', async ()
   const app = await startAs(ben)
   await expect(app.workspaceRules(await newTeam(ana))).rejects.toThrow("You aren't in that team.")
   const team = await newTeam(ana, ben)
-  await expect(app.setWorkspaceRules(app.NO_RULES(team))).rejects.toThrow("The team server didn't allow that.")
+  await expect(app.setWorkspaceRules(app.NO_RULES(team))).rejects.toThrow(
+    "The team server didn't allow that.",
+  )
   await app.signOut()
   await expect(app.workspaceRules(team)).rejects.toThrow()
 })
