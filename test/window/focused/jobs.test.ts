@@ -5,6 +5,7 @@ import type { Note } from '../../../src/shared/documents/notes'
 import { storageKey } from '../../../src/window/app/local'
 import { problemsOf } from '../../kit/accessibility'
 import { card } from '../../kit/card'
+import { answerQuestion } from '../../kit/question'
 import { emptySnapshot } from '../../kit/snapshot'
 import { task } from '../../kit/task'
 import { lead, openWindow } from '../../kit/window'
@@ -147,8 +148,9 @@ test('the board has four plain columns, takes ideas, and draws only what is near
     job('letter', 'letter', { column: 'done', updatedAt: 9 }),
   ]
   const tasks = [task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })]
+  const turns = [{ id: 'turn', agentId: 'ada', taskId: 'letter', at: 1, files: [] }]
   const { page, actions } = await openWindow(
-    { ...STUDIO, board, tasks },
+    { ...STUDIO, board, tasks, turns },
     {
       view: 'simple',
       answers: {
@@ -182,6 +184,9 @@ test('the board has four plain columns, takes ideas, and draws only what is near
     .poll(() => actions)
     .toEqual([{ type: 'card_save', card: { title: 'A gift card', column: 'backlog' } }])
   await page.locator('::-p-text(See it live)').click()
+  await press(page, '[aria-label="Job: letter"]', 'Undo this job')
+  expect(await answerQuestion(page, 'Undo')).toMatch(/^Undo “letter”\?/)
+  await expect.poll(() => actions.at(-1)).toEqual({ type: 'card_revert', id: 'letter' })
   await press(page, '[aria-label="Job: letter"]', 'See your site')
   await press(page, '[aria-label="Your site"]', 'Close')
   expect(await page.$('.job-page')).toBeNull()

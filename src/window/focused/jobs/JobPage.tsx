@@ -24,6 +24,7 @@ import { needOfCard } from '../needs/officeNeeds'
 import { DocGlyph } from '../tiles/DocGlyph'
 import { JobActions, JobNeed } from './JobNeed'
 import { SeeSite } from './SeeSite'
+import { UndoJob } from './UndoJob'
 import { useReply } from './useReply'
 import { when } from './when'
 import './JobPage.css'
@@ -100,6 +101,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           onOpen={onOpenNote}
         >
           {isFinished(card, tasksById(office.tasks)) && <SeeSite cardId={card.id} />}
+          <UndoJob {...{ card, office, act }} />
         </Result>
         <JobActions {...{ card, reply }} isReview={need?.kind === 'review'} />
       </div>
