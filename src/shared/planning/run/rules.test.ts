@@ -87,6 +87,7 @@ test.each<[Partial<PlanEntry>, Partial<BoardCard>, string]>([
     "skipped: Held: “b” changed approach, and its plan wasn't re-approved.",
   ],
   [{ after: ['b', 'gone'] }, {}, 'skipped: Waits on “b”.'],
+  [{}, { column: 'backlog' }, "skipped: You put it off: it's in Backlog."],
   [{}, {}, 'skipped: No agent on the team to run it.'],
 ])('where a card ended up: %o %o', (planned, fields, place) => {
   const context = {

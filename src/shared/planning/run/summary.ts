@@ -95,6 +95,7 @@ const placeOf = (
     .flatMap(id => cards.get(id) ?? [])
     .filter(other => other.column !== 'done')
   if (open.length) return ['skipped', `Waits on ${open.map(({ title }) => `“${title}”`).join(', ')}.`]
+  if (column === 'backlog') return ['skipped', "You put it off: it's in Backlog."]
   if (!hasAgent(card)) return ['skipped', 'No agent on the team to run it.']
   if (capped) return ['skipped', `The run's ${dollars(budgetUsd)} budget cap was reached.`]
   return ['skipped', 'Not started: the run was stopped.']

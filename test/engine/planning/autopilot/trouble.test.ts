@@ -199,6 +199,7 @@ test('what the person does on the board counts for the run: a card set aside is 
   await team.run([{ a: {}, b: { after: ['a'] } }])
   await team.park('a', { reason: 'permission', question: 'May I?' })
   await team.act({ type: 'card_move', id: 'a', column: 'doing' })
+  await team.act({ type: 'card_move', id: 'a', column: 'review' })
   expect([team.status(), team.blockers(), team.cardOf('b').column]).toEqual(['running', [], 'todo'])
   await team.act({ type: 'card_move', id: 'b', column: 'review' })
   await team.end('a')

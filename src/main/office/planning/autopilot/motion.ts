@@ -10,7 +10,11 @@ import type { Office } from '../../office'
 export const motionMethods = {
   /** Whether the app itself is at a card that seems to stand still. */
   isMovingOn(this: Office, cardId: string): boolean {
-    return this.landing.has(cardId) || this.isToLand(cardId) || this.settling.has(cardId)
+    const { column, taskId } = this.board.get(cardId) ?? {}
+    const status = this.taskById(taskId)?.status
+    // The person may put a card in Review while its agent is still at it.
+    const isAtWork = column === 'review' && status !== undefined && isActiveTask(status)
+    return isAtWork || this.landing.has(cardId) || this.isToLand(cardId) || this.settling.has(cardId)
   },
 
   /** Has a card count as in motion until a step has settled, so that no pump takes it for one that waits on the person. */
