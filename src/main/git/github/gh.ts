@@ -39,13 +39,17 @@ export const ghReady = (folder: string, timeoutMs = 15_000): Promise<boolean> =>
 
 const SIGN_IN_HOLDS_MS = 60_000
 
-let signIn: { readonly askedAt: number; readonly ready: Promise<boolean> } | undefined
+let askedAt = -Infinity
+let latest: Promise<boolean> | undefined
 
-/** The same for those who ask often: one answer serves all projects for a minute. */
+/** The same for those who ask often: one answer serves all projects for a minute, and until there is a newer one. */
 export const ghReadyLately = (folder: string): Promise<boolean> => {
-  if (!signIn || Date.now() - signIn.askedAt >= SIGN_IN_HOLDS_MS)
-    signIn = { askedAt: Date.now(), ready: ghReady(folder, 10_000) }
-  return signIn.ready
+  if (latest && Date.now() - askedAt < SIGN_IN_HOLDS_MS) return latest
+  askedAt = Date.now()
+  const next = ghReady(folder, 10_000)
+  // Without a connection it takes that long, and whoever asks has more to show.
+  void next.then(() => (latest = next))
+  return (latest ??= next)
 }
 
 /** The person's own settings could have it colour its JSON, or ask. */
