@@ -46,13 +46,14 @@ export const promote = (
   settings: PromoteSettings,
   cards: PromoteInfo['cards'],
   openPr: (pr: BranchPr) => Promise<string>,
+  via?: PromoteInfo['via'],
 ): Promise<Promoted> =>
   lockWorktree(folder, async () => {
     const info = await promoteInfo(folder, settings, cards)
     const { gate, work, base, headSha } = info
     if (!gate.ok || !headSha) throw new Error(gate.reason)
     const text = promoteText(info)
-    if (info.via === 'pr') {
+    if ((via ?? info.via) === 'pr') {
       await pushCommit(folder, headSha, work)
       const said = await openPr({ ...text, base, head: work })
       return { prUrl: said.trim().split('\n').at(-1) ?? '' }

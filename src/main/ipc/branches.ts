@@ -49,10 +49,10 @@ export const registerBranches = (): void => {
     await runPromoteChecks(folderOf(id), settingsOf(id))
     return promoteInfoOf(id)
   })
-  handle('git:promote', id => {
+  handle('git:promote', (id, via) => {
     if (appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
     const folder = folderOf(id)
-    return promote(folder, settingsOf(id), cardsOf(id), pr => createPrForBranch(folder, pr))
+    return promote(folder, settingsOf(id), cardsOf(id), pr => createPrForBranch(folder, pr), via)
   })
 }
 

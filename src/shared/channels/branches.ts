@@ -195,7 +195,8 @@ export type BranchesRequests = {
   'git:promoteInfo': (projectId: string) => PromoteInfo
   /** Runs the project's checks on the work branch to their end. */
   'git:promoteChecks': (projectId: string) => PromoteInfo
-  'git:promote': (projectId: string) => Promoted
+  /** With `via` it is the way that the person saw, also when GitHub has gone or come since. */
+  'git:promote': (projectId: string, via?: PromoteInfo['via']) => Promoted
   'git:branchDiff': (projectId: string, base: string, head?: string) => BranchDiff
   'git:branchFileDiff': (projectId: string, base: string, file: string, head?: string) => string
   /** The old side of a renamed file is found under the name `from`; that of one in conflict is the last commit's. */

@@ -55,6 +55,8 @@ test('only a commit that passed its checks is merged, and the folder stays where
   setAppView('simple')
   await expect(ask('git:promote')).rejects.toThrow('Switch to Advanced view to change this.')
   setAppView('developer')
+  // The person agreed to a pull request, so a GitHub that is out of reach doesn't make it a merge.
+  await expect(ask('git:promote', 'pr')).rejects.toThrow('origin')
   const twice = await Promise.allSettled([ask('git:promote'), ask('git:promote')])
   expect(twice).toMatchObject([
     { value: { merged: true } },

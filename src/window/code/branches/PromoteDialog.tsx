@@ -41,7 +41,7 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
     run('checks', async () => setInfo(await api.runPromoteChecks(projectId)))
   const promote = (): Promise<void> =>
     run('promote', async () => {
-      setPromoted(await api.promote(projectId))
+      setPromoted(await api.promote(projectId, info?.via))
       repoChanged()
     })
 
