@@ -1,7 +1,6 @@
 import { boardLinkLine } from '../../shared/planning/runLines'
 import { raise } from '../app/appEvents'
 import type { OfficeState } from '../app/officeState'
-import { hasScreen } from '../app/screens'
 import { tasksById } from '../app/taskList'
 import { classes } from '../ui/classes'
 import { Icon } from '../ui/Icon'
@@ -12,7 +11,7 @@ export const openAutopilot = (): void => raise('app:open-autopilot')
 /** On the board: how far a run has come, and the way to its tab. */
 export const AutopilotLink = ({ office: { autopilot, board, tasks } }: { readonly office: OfficeState }) => {
   const line = boardLinkLine(autopilot, board, tasksById(tasks))
-  if (!line || !hasScreen('developer', 'autopilot')) return null
+  if (!line) return null
   const isHeld = autopilot.status === 'paused' || autopilot.status === 'waiting'
   return (
     <button

@@ -1,5 +1,4 @@
 import { raise } from '../app/appEvents'
-import { hasScreen } from '../app/screens'
 import { useView } from '../app/view'
 import { Button } from '../ui/Button'
 import type { IconName } from '../ui/Icon'
@@ -39,11 +38,9 @@ export const DraftActions = ({ suggest = 'run', small = false, onChoose, onDismi
     return (
       <span className="draft-actions">
         <span className="muted">Part of your manager's plan</span>
-        {hasScreen('simple', 'home') && (
-          <Button size={size} onClick={() => raise('app:open-home')}>
-            See the plan
-          </Button>
-        )}
+        <Button size={size} onClick={() => raise('app:open-home')}>
+          See the plan
+        </Button>
       </span>
     )
   }

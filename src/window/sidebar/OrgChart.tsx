@@ -2,7 +2,6 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import { CHECKER_ROLE } from '../../shared/agents/names'
 import { LONGEST_MANAGER_NAME, MANAGER } from '../../shared/focused/firstRun'
 import { reviewLine } from '../../shared/focused/jobs/atWork'
-import { hasScreen } from '../app/screens'
 import { Dot } from '../ui/Dot'
 import { Icon } from '../ui/Icon'
 import { MenuItem } from '../ui/Menu'
@@ -66,7 +65,7 @@ const ManagerRow = ({ parts, manager }: { readonly parts: SidebarParts; readonly
 const CheckerRow = (parts: SidebarParts) => {
   const { office, view, onView } = parts
   const checker = office.agents.find(({ id, builtIn }) => id === 'reviewer' && builtIn)
-  if (!checker || checker.name === 'Reviewer' || !hasScreen('simple', 'checker')) return null
+  if (!checker || checker.name === 'Reviewer') return null
   const checks = reviewLine(checker.id, office) !== undefined
   return (
     <SidebarRow
@@ -99,7 +98,7 @@ export const OrgFoot = ({ office, lead, view, onTalk, onView, onSelectAgent, act
         <span className="clip">{hasTeams ? 'Add a team' : 'Hire someone'}</span>
       </button>
       <hr />
-      {FOCUSED_PLACES.filter(({ id }) => hasScreen('simple', id)).map(({ id, label, icon }) => (
+      {FOCUSED_PLACES.map(({ id, label, icon }) => (
         <button
           key={id}
           type="button"

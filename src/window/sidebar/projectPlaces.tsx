@@ -4,7 +4,6 @@ import type { KeyAction } from '../../shared/app/keyActions'
 import { isAgentDoc, isScratchpad } from '../../shared/documents/notes'
 import { runBlockers } from '../../shared/planning/runWords'
 import type { Place } from '../app/places'
-import { hasScreen } from '../app/screens'
 import { useSeenNotes } from '../documents/notes/seenNotes'
 import { useUnread } from '../server/chat/unread'
 import { Count } from '../ui/Count'
@@ -32,7 +31,7 @@ const PLACES: readonly ProjectPlace[] = [
 
 /** Those of a project. There is a team's chat only where there is a team. */
 export const placesOf = ({ hasTeamChat }: Pick<SidebarParts, 'hasTeamChat'>): readonly ProjectPlace[] =>
-  PLACES.filter(({ id }) => hasScreen('developer', id) && (id !== 'team' || hasTeamChat))
+  PLACES.filter(({ id }) => id !== 'team' || hasTeamChat)
 
 type Marks = Readonly<Partial<Record<Place, ReactNode>>>
 

@@ -14,10 +14,12 @@ const receive = ({ office, cardOf }: Shop, id: string, change: Partial<BoardCard
 test('work on a branch lands when a teammate moves its card to Done, and is left alone when they close it', async () => {
   const shop = await openShop()
   for (const id of ['menu', 'sign']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)
+  // The teammate had yet to hear of the branch.
+  receive(shop, 'menu', { title: 'Menu', branch: undefined })
   receive(shop, 'menu', { column: 'done' })
   receive(shop, 'sign', { column: 'done', branch: undefined })
   await shop.columnIs('menu', 'done')
-  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+  expect(await shop.subjects()).toEqual(['Menu', 'First commit'])
   expect(shop.cardOf('sign').column).toBe('done')
   expect(shop.checkoutOf('sign').branch).toContain('sign')
 })

@@ -88,7 +88,7 @@ export const blockersMethods = {
     const say = (tone: 'info' | 'error', text: string): void =>
       void this.addMessage(this.leadId, { kind: 'note', tone, text })
     if (this.awaitsAnswer(card)) this.answerCard(cardId, 'Carry on')
-    else if (card.landError && card.branch) void this.land(cardId)
+    else if (card.landError && this.state.worktrees.has(cardId)) void this.land(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
     else if (this.isAgentCard(card)) {
       // The person wants it to run, whatever had blocked it and however often it has failed.

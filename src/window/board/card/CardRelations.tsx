@@ -4,7 +4,6 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { Note } from '../../../shared/documents/notes'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
-import { hasScreen } from '../../app/screens'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
 import { classes } from '../../ui/classes'
@@ -154,13 +153,9 @@ export const Scratchpads = ({
       {linked.map(note => (
         <div key={note.id} className="card-inline">
           <Icon name="note" />
-          {hasScreen('developer', 'notes') ? (
-            <Button kind="link" className="clip" onClick={() => onOpenNote(note.id)}>
-              {visibleText(note.title)}
-            </Button>
-          ) : (
-            <span className="clip">{visibleText(note.title)}</span>
-          )}
+          <Button kind="link" className="clip" onClick={() => onOpenNote(note.id)}>
+            {visibleText(note.title)}
+          </Button>
           {note.individual && (
             <span
               className="muted small"

@@ -1,7 +1,9 @@
 /** The work on a card: its review, its branch, its checks, its pull request, and who does it. */
 import { useState } from 'react'
 import { plural } from '../../../shared/basics/words'
+import type { BoardColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
+import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
@@ -9,6 +11,7 @@ import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
 import { visibleText } from '../../markdown/visibleText'
 import { PrFeedbackPanel } from '../../code/pullRequests/PrFeedbackPanel'
+import { useKnownTeam } from '../../server/useTeam'
 import { askFirst } from '../../ui/askFirst'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -182,7 +185,9 @@ export const PullRequest = ({ card: { prUrl }, task, projectId }: CardScene) =>
   )
 
 export const AgentWork = (scene: CardScene) => {
-  const { task, office, onOpenAgent } = scene
+  const { card, task, office, onOpenAgent } = scene
+  const team = useKnownTeam()
+  const isElsewhere = card.taskId && BEGUN.has(card.column) && team && hasTeammates(team)
   const agent = office.agents.find(({ id }) => id === task?.agentId)
   return (
     <section>
@@ -193,12 +198,16 @@ export const AgentWork = (scene: CardScene) => {
           <span>{`· ${task.status === 'done' ? `Finished ${timeAgo(task.updatedAt)}` : STATUS_LABEL[task.status]}`}</span>
           <Spent task={task} />
         </div>
+      ) : isElsewhere ? (
+        <p className="muted">Its agent is on a teammate's computer.</p>
       ) : (
         <StartWith {...scene} />
       )}
     </section>
   )
 }
+
+const BEGUN: ReadonlySet<BoardColumn> = new Set(['doing', 'review', 'done'])
 
 const Spent = ({ task }: { readonly task: Task }) =>
   money(task.costUsd) && (

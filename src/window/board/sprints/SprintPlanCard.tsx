@@ -9,7 +9,6 @@ import type { Sprint } from '../../../shared/planning/sprints'
 import { cardsOf } from '../../../shared/planning/sprints'
 import { raise } from '../../app/appEvents'
 import { OfficeContext } from '../../app/officeContext'
-import { hasScreen } from '../../app/screens'
 import { useTerm, useView } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/Button'
@@ -59,17 +58,13 @@ export const SprintPlanCard = ({ sprintId }: { readonly sprintId: string }) => {
         {focused && status === 'planning' ? (
           <>
             <span className="muted">Part of your manager's plan</span>
-            {hasScreen(view, 'home') && (
-              <Button onClick={() => raise('app:open-home')}>See it in Needs you</Button>
-            )}
+            <Button onClick={() => raise('app:open-home')}>See it in Needs you</Button>
           </>
         ) : (
           <>
-            {hasScreen(view, 'board') && (
-              <Button onClick={() => openBoard({ sprintId })}>
-                {focused ? 'See it on the board' : 'Review on the board'}
-              </Button>
-            )}
+            <Button onClick={() => openBoard({ sprintId })}>
+              {focused ? 'See it on the board' : 'Review on the board'}
+            </Button>
             {status === 'planning' && (
               <Button kind="primary" onClick={() => act({ type: 'sprint_start', id: sprintId })}>
                 {term('startSprint')}

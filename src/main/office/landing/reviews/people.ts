@@ -24,6 +24,8 @@ export const peopleMethods = {
   setTeamMembers(this: Office, members: readonly Pick<TeamMember, 'name' | 'userId'>[]): void {
     if (sameValue(members, this.teamPeople)) return
     this.teamPeople = members
+    // Whoever reads the settings gets these people with them.
+    this.settingsRev += 1
     this.notifyMyReviews()
     this.emitSnapshot()
   },

@@ -44,8 +44,11 @@ export const teammatesMethods = {
   followTeammate(this: Office, before: BoardCard | undefined, id: string): void {
     const card = this.board.get(id)
     if (!before || !card || !this.taskById(card.taskId)) return
-    const { review, merging } = card
+    const { review, merging, column } = card
     if (merging && !before.merging) return void this.land(id)
+    const branch = this.state.worktrees.get(id)?.branch
+    // They changed the card before they had heard of its branch.
+    if (branch && !card.branch && column !== 'done') this.saveCard({ id, branch })
     const isDecided = review && review.at !== before.review?.at && review.verdict !== 'running'
     if (!isDecided || review.by !== reviewerOf(card, this.settings)) return
     this.decideReview(id, review.verdict === 'pass' ? 'approve' : 'send_back', review.notes, review.by)
