@@ -47,7 +47,9 @@ const run = (status: AutopilotStatus, rest: Partial<AutopilotRun> = {}): Autopil
 
 test.each([
   ['running', tasks, 'Autopilot running · 1 of 6'],
-  ['running', [], 'Autopilot · Waiting on you'],
+  ['running', [task('at work', 'waiting')], 'Autopilot · Waiting on you'],
+  // A teammate's computer has the task.
+  ['running', [], 'Autopilot running · 1 of 6'],
   ['paused', [], 'Autopilot paused · 1 of 6'],
   ['checkpoint', [], 'Autopilot · Checkpoint · 1 of 6'],
   ['finished', [], undefined],

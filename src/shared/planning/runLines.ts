@@ -29,9 +29,11 @@ export const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks): RunCou
 }
 
 /** Whether a card's agent or its reviewer has it. */
-export const isWorkedOn = ({ taskId, review }: BoardCard, tasks: Tasks): boolean => {
+export const isWorkedOn = ({ column, taskId, review }: BoardCard, tasks: Tasks): boolean => {
   const task = findTask(tasks, taskId)
-  return review?.verdict === 'running' || (task !== undefined && isActiveTask(task.status))
+  // The task of a card that a teammate's agent has is on their computer.
+  const isActive = task ? isActiveTask(task.status) : column === 'doing' && taskId !== undefined
+  return isActive || review?.verdict === 'running'
 }
 
 /** "Autopilot · 3 done · 1 running · 2 waiting on you". */
