@@ -37,16 +37,20 @@ export const looksLikeFirstName = (name: string, role = ''): boolean => {
   return !sameName(trimmed, role) && !JOB_WORD.test(trimmed)
 }
 
-/** The hire under a first name of its own. A name that was really a job becomes the role, where there is none. */
+/**
+ * The hire under a first name of its own. A name that was really a job becomes the role, where there is none. Those
+ * `onOffer` may join too, so none of their names is picked; the lead may give one of them again.
+ */
 export const withFirstName = (
   hire: ProposedHire,
   taken: readonly string[],
   avoid: readonly string[],
+  onOffer: readonly string[] = [],
 ): ProposedHire => {
   const name = hire.name.trim()
   const role = hire.role.trim() || !name ? hire.role : name
   const isUsable = looksLikeFirstName(name, role) && !clashes(name, [...taken, ...avoid])
-  return { ...hire, name: isUsable ? name : pickName(taken, avoid), role }
+  return { ...hire, name: isUsable ? name : pickName([...taken, ...onOffer], avoid), role }
 }
 
 const LONGEST_NAME = 20

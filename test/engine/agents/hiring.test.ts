@@ -212,8 +212,10 @@ test('a suggested team is put off by Not now, and takes nothing from the others 
   decide({ approve: false })
   expect(await suggest('marketing')).toMatch(/^✗ The owner said Not now/)
   await suggest('Research')
+  const scout = office.firstNamed({ name: 'Scout', role: '', instructions: '' })
+  office.createProposal({ kind: 'specialist', fromId: 'lead', agent: scout, members: [] })
   await suggest('constructor', { firstHire: hire('Theo') })
-  expect(shop.openNotices()).toHaveLength(1)
+  expect([scout.name, shop.openNotices().length]).toEqual(['Priya', 2])
 
   office.addLessonAt('team', 'Be brief.', '', { areaId: 'sales' })
   office.addRoutine('sales', { title: 'Post', brief: '', hireId: 'maya', every: 'day' })
@@ -221,8 +223,8 @@ test('a suggested team is put off by Not now, and takes nothing from the others 
   const sales = office.areaById('sales')
   decide()
   expect(office.areaById('sales')).toEqual(sales)
-  expect(shop.notesOf('lead').at(-1)).toBe('Set up the constructor team, and added Priya.')
-  expect(office.leadOfArea('constructor')?.info.name).toBe('Priya')
+  expect(shop.notesOf('lead').at(-1)).toBe('Set up the constructor team, and added Jonah.')
+  expect(office.leadOfArea('constructor')?.info.name).toBe('Jonah')
 })
 
 test('the sidebar asks for one recommendation at a time, and the chat shows what it asked', async () => {

@@ -85,7 +85,14 @@ export const proposalsMethods = {
     if (!this.plans) return hire
     const taken = [...this.agents.values()].map(({ info }) => info.name)
     const avoid = [this.managerName(), loginName(), process.env.USER ?? ''].filter(Boolean)
-    return withFirstName(hire, [...taken, ...others.map(({ name }) => name)], avoid)
+    return withFirstName(hire, [...taken, ...others.map(({ name }) => name)], avoid, this.namesOnOffer())
+  },
+
+  /** Those who may join the team yet. A setup doesn't count: one that is drafted anew keeps its people. */
+  namesOnOffer(this: Office): readonly string[] {
+    return this.openProposals().flatMap(proposal =>
+      isWholeSetup(proposal) ? [] : [proposal.agent, ...proposal.members].map(({ name }) => name),
+    )
   },
 
   /** The same for hires proposed together: one after another, so that no two get the same free name. */

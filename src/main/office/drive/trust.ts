@@ -53,7 +53,7 @@ export const trustMethods = {
     const taken = [...this.agents.values()].flatMap(({ info }) => (info.id === REVIEWER_ID ? [] : info.name))
     try {
       updateAgentFile(file.path, {
-        name: pickName(taken, [this.managerName()], CHECKER_NAME),
+        name: pickName([...taken, ...this.namesOnOffer()], [this.managerName()], CHECKER_NAME),
         role: CHECKER_ROLE,
       })
       this.takeInTeam()
