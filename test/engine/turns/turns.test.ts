@@ -132,6 +132,8 @@ test('a failed request is told once, with its reason, and the next message is an
     "note: Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
     'assistant: I am back.',
   ])
+  const told = opened.events.flatMap(event => (event.type === 'attention' ? event.text : []))
+  expect([told[0], told.at(-1)]).toEqual(['API Error: 400 Odd.', 'I am back.'])
 })
 
 test('a message whose plan runs out is answered once the plan is back, also after a restart', async () => {
@@ -146,6 +148,7 @@ test('a message whose plan runs out is answered once the plan is back, also afte
     'tool: echo soup',
     expect.stringMatching(/^note: Paused until/),
   ])
+  expect(opened.events).not.toContainEqual(expect.objectContaining({ reason: 'finished' }))
 
   opened = await opened.reopen()
   model.replies('Soup.')

@@ -182,7 +182,9 @@ export const queueMethods = {
     if (agentId === 'it') this.syncStartTools()
     if (isLead) this.pumpAutopilot()
     const wasAsked = last?.item.source === 'user' || (last?.item.source === 'update' && isLead)
-    if (!wasAsked || last?.stopped) return
-    this.emit({ type: 'attention', agentId, reason: 'finished', text: this.lastReply(agentId) ?? '' })
+    if (!wasAsked || last.unanswered) return
+    // After a failure, the last reply is an earlier one.
+    const text = last.result.ok ? (this.lastReply(agentId) ?? '') : last.result.text
+    this.emit({ type: 'attention', agentId, reason: 'finished', text })
   },
 }

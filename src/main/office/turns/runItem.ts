@@ -15,8 +15,12 @@ import { type FollowUp, followUps, needsNote, type TurnEnd } from './followUps'
 /** How long an agent's first turn waits for the draft of its area note. */
 const AREA_NOTE_MS = 30_000
 
-/** A turn that ran, and whether it was stopped. */
-export type RanItem = { readonly item: QueueItem; readonly stopped: boolean }
+export type RanItem = {
+  readonly item: QueueItem
+  readonly result: TurnResult
+  /** It was stopped, or is still to go on: there is nothing to tell. */
+  readonly unanswered: boolean
+}
 
 export const runItemMethods = {
   /** Runs a turn that was taken off the queue, and does what follows. Nothing runs for a task that has ended. */
@@ -32,8 +36,9 @@ export const runItemMethods = {
     const result = this.limitForTest(agent, item, await this.attempt(agent, item))
     // What the project's end cut off goes on when it opens again.
     if (this.disposed) return undefined
+    let next: QueueItem | undefined
     try {
-      const next = await this.followUp(agent, item, result)
+      next = await this.followUp(agent, item, result)
       // Whoever waits for the reply hears of the turn that goes on elsewhere, not of this one.
       if (next) this.passReplyOn(queued, next)
       else await this.deliver(agent, queued, result)
@@ -46,7 +51,7 @@ export const runItemMethods = {
     }
     agent.lastPlan = runtime
     this.endTurn(agent, item)
-    return { item, stopped: signal.aborted && !result.ok }
+    return { item, result, unanswered: next !== undefined || (signal.aborted && !result.ok) }
   },
 
   /** Has the task of a turn go on; gives the turn, or nothing when the task stops here. */
