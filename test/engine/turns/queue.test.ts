@@ -181,6 +181,27 @@ test('a turn that another plan takes over is told of once, with its reply', asyn
   expect(office.chatOf('lead').list).toEqual([])
 })
 
+test('a review whose plan runs out is done once the plan is back', async () => {
+  const opened = await open()
+  const { office, agent } = opened
+  const verdicts: TurnResult[] = []
+  office.finishReview = (_card, _reviewer, result) => void verdicts.push(result)
+  const runs = office.runWithContext
+  office.runWithContext = async () => {
+    office.endAtLimit(agent, { until: Date.now() + 3_600_000 }, 'claude', 'Used up.')
+    return { ok: false, text: 'Used up.' }
+  }
+  office.enqueue(agent, { prompt: 'Check it', source: 'task', reviewCardId: 'menu', fresh: true })
+  await idle(opened)
+  expect([verdicts, agent.queue]).toMatchObject([[], [{ reviewCardId: 'menu' }]])
+
+  office.runWithContext = runs
+  office.limitUntil.clear()
+  office.wakeQueues()
+  await idle(opened)
+  expect([verdicts, agent.queue]).toEqual([[{ ok: true, text: 'Done.' }], []])
+})
+
 test('Stop reaches a turn that is still being prepared, and a failure after a turn stops no other', async () => {
   const opened = await open()
   const { office, agent, ran } = opened

@@ -32,25 +32,24 @@ export const usageLimitsMethods = {
     else this.hitUsageLimit(until, runtime)
     agent.hitLimit = true
     const { turn } = agent
-    const isDropped = !turn?.taskId && (agent.quiet || turn?.cardId)
+    const isDropped = agent.quiet && !turn?.taskId && !turn?.cardId
     const goesOn = !model && !isDropped && this.nextPlanFor(agent, turn?.taskId, runtime)
     if (goesOn || agent.isCleared) return
     const text = `Paused until ${clock(until)}: ${cutText(said.trim(), LONGEST_SAID)}`
     this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text, endsTurn: true })
   },
 
-  /** Whether a turn without a task came to a limit that still holds, and somebody waits for its answer. */
+  /** Whether a turn without a task came to a limit that still holds. What the app asks for itself, it asks again. */
   waitsForLimit(this: Office, agent: LiveAgent, item: QueueItem): boolean {
-    if (!agent.hitLimit || item.quiet || item.silent || item.reviewCardId || item.source === 'system') {
-      return false
-    }
+    if (!agent.hitLimit || item.quiet || item.source === 'system') return false
     return this.planOutUntil(this.runtimeOf(agent)) > 0 || this.modelLimitOf(agent, item) !== undefined
   },
 
   /** Has such a turn run again, on the first plan that can take it. */
   putBack(this: Office, agent: LiveAgent, item: QueueItem): void {
-    const { prompt, appNote = '' } = item
-    const isNoted = prompt.startsWith('/') || appNote.includes(PLAN_RAN_OUT_NOTE)
+    const { prompt, fresh, appNote = '' } = item
+    // A new session has no part in what was done, and a command has to stand alone.
+    const isNoted = fresh || prompt.startsWith('/') || appNote.includes(PLAN_RAN_OUT_NOTE)
     const again: QueueItem = {
       ...item,
       appNote: isNoted ? appNote : `${appNote}\n\n${PLAN_RAN_OUT_NOTE}`.trim(),
