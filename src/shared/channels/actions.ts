@@ -299,8 +299,14 @@ export type TeamAction =
 
 /** Notes and handoffs. */
 export type NoteAction =
-  /** Makes a note when it has no id, or is said to be new. */
-  | { readonly type: 'note_save'; readonly note: NotePatch; readonly isNew?: boolean }
+  | {
+      readonly type: 'note_save'
+      readonly note: NotePatch
+      /** Makes the note, as one without an id does. */
+      readonly isNew?: boolean
+      /** The body that the new one was made from: what others have added to it since stays. */
+      readonly before?: string
+    }
   | { readonly type: 'note_delete'; readonly id: string }
   | {
       readonly type: 'handoff_create'

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
@@ -133,6 +133,30 @@ test(
     expect((await office()).notes).toHaveLength(1)
   },
 )
+
+test('what another program adds while the person writes stays', { timeout: WALK_MS }, async () => {
+  const { app: started, project, office, act } = await startTeamApp([])
+  const { page } = started
+  await act({ type: 'note_save', note: { title: 'Menu', body: 'Soup.\n\nBread.\n\nTea.', individual: true } })
+  await page.locator('::-p-text(Scratchpads)').click()
+  await page.locator('.prose ::-p-text(Bread.)').wait()
+  const { id } = (await office()).notes[0] ?? expect.unreachable()
+  const file = join(project.folder, '.halvo/notes', `${id}.md`)
+  const replace = async (from: string, to: string): Promise<void> =>
+    writeFile(file, (await readFile(file, 'utf8')).replace(from, to))
+
+  await caretAfter(page, 'Bread.')
+  for (const [at, word] of ['With', 'butter', 'and', 'salt', 'today'].entries()) {
+    await page.keyboard.type(` ${word}`, { delay: 60 })
+    await replace('Soup.', `Soup. ${at}`)
+  }
+  const whole = 'Soup. 4 3 2 1 0\n\nBread. With butter and salt today\n\nTea.\n'
+  await expect.poll(() => noteBody(project.folder, id)).toBe(whole)
+  await page.locator('.note-title').click()
+  await page.locator('.note-title').fill('Lunch')
+  await expect.poll(async () => (await office()).notes).toMatchObject([{ title: 'Lunch' }])
+  expect(await noteBody(project.folder, id)).toBe(whole)
+})
 
 test(
   'a shared scratchpad that an agent changed is marked until it is opened',

@@ -1,13 +1,19 @@
 /** Notes and handoffs. */
 import type { NoteAction } from '../../../shared/channels/actions'
+import { withAdditions } from '../../../shared/documents/mergeTexts'
 import type { Handlers } from './handlers'
 
 export const NOTE_ACTIONS: Handlers<NoteAction> = {
   // What was typed into a note that is gone must not come back as a new one, for everyone to read.
-  note_save: (office, { note, isNew = false }) =>
-    note.id === undefined || isNew || office.notes.some(({ id }) => id === note.id)
-      ? office.saveNote(note)
-      : undefined,
+  note_save: (office, { note, isNew = false, before }) => {
+    const known = office.notes.find(({ id }) => id === note.id)
+    if (note.id !== undefined && !isNew && !known) return
+    const whole =
+      known && note.body !== undefined && before !== undefined
+        ? withAdditions(before, note.body, known.body)
+        : undefined
+    office.saveNote(whole === undefined ? note : { ...note, body: whole })
+  },
   note_delete: (office, { id }) => office.deleteNote(id),
   handoff_create: (office, action) => office.createHandoff(action),
   handoff_pickup: (office, { id }) => office.pickUpHandoff(id),

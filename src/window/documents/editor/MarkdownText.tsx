@@ -14,7 +14,7 @@ export const MarkdownText = ({
       aria-label="Markdown"
       spellCheck
       {...{ value, placeholder, readOnly }}
-      onChange={event => onChange(event.target.value)}
+      onChange={event => onChange(event.target.value, value)}
     />
   </div>
 )

@@ -11,8 +11,8 @@ import type { Caret } from './TextEditor'
 export type RichTextProps = {
   /** Markdown. */
   readonly value: string
-  /** Hears of what the person changes, never of a text that was only opened. */
-  readonly onChange: (markdown: string) => void
+  /** Hears of what the person changes, and what it was before; never of a text that was only opened. */
+  readonly onChange: (markdown: string, before: string) => void
   readonly placeholder?: string | undefined
   /** The short toolbar. */
   readonly simple?: boolean

@@ -71,12 +71,13 @@ export const TextEditor = ({
 
   const update = ({ editor, transaction }: EditorEvents['update']): void => {
     const written = text.current?.write(editor.state.doc)
-    if (written === undefined || shown.current === undefined || written === shown.current) return
+    const before = shown.current
+    if (written === undefined || before === undefined || written === before) return
     shown.current = written
     own.current = [...own.current, written]
     hasTyped.current ||= !isFromRoom(transaction)
     isAhead.current = false
-    onChange(written)
+    onChange(written, before)
   }
   const editor = useTextEditor({
     extensions: formats,
@@ -96,7 +97,7 @@ export const TextEditor = ({
     },
     // Once, as the person leaves: at once, two people's windows would go on saving over each other.
     onBlur: () => {
-      if (isAhead.current && shown.current !== undefined) onChange(shown.current)
+      if (isAhead.current && shown.current !== undefined) onChange(shown.current, shown.current)
       isAhead.current = false
     },
   })
@@ -128,7 +129,7 @@ export const TextEditor = ({
       if (into.isDestroyed || shown.current !== theirs) continue
       put(into, parsed)
       own.current = [...own.current, shown.current]
-      return onChange(shown.current)
+      return onChange(shown.current, theirs)
     }
   })
   const roomsWait = useStable(() => shared?.wait())

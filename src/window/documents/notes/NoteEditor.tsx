@@ -76,7 +76,7 @@ export const NoteEditor = ({
     drop()
     act({ type: 'note_delete', id: note.id })
   }
-  const changeBody = (body: string): void => change({ body })
+  const changeBody = (body: string, before: string): void => change({ body }, before)
   return (
     <article className={isPage ? 'note-editor note-page' : 'note-editor'}>
       <header className="note-top">

@@ -1,6 +1,7 @@
 /** What the person writes into a note, and how it is saved. */
 import type { RefObject } from 'react'
 import { useEffect, useRef, useState } from 'react'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import { useStable } from '../../app/stable'
@@ -20,8 +21,8 @@ export type NoteDraft = Texts & {
   readonly news: News | undefined
   /** The body as others had it last, as far as this window knows. */
   readonly commonRef: RefObject<string>
-  /** Shows the change at once and saves it after a pause. */
-  readonly change: (patch: Partial<Texts>) => void
+  /** Shows the change at once and saves it after a pause. `before` is the body that a new one was made from. */
+  readonly change: (patch: Partial<Texts>, before?: string) => void
   /** Forgets what isn't saved yet: the note is about to go. */
   readonly drop: () => void
 }
@@ -31,7 +32,7 @@ const PAUSE = 500
 
 /** The draft of one note, for as long as its editor is open. What isn't saved by then is saved as it closes. */
 export const useNoteDraft = (
-  { id, title, body, updatedAt }: Note,
+  { id, title, body, updatedAt, updatedBy }: Note,
   act: (action: OfficeAction) => void,
   { isLive, isAgents }: { readonly isLive: boolean; readonly isAgents: boolean },
 ): NoteDraft => {
@@ -41,6 +42,8 @@ export const useNoteDraft = (
   /** A program that changes only the text leaves this as it was. */
   const savedAt = useRef(updatedAt)
   const unsaved = useRef<Partial<Texts>>(undefined)
+  /** The body that the unsaved one was made from. */
+  const madeFrom = useRef<string>(undefined)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   /** The values that were saved here and may still come back, and the last one taken in. */
   const own = useRef<Readonly<Record<Field, readonly string[]>>>({
@@ -52,10 +55,13 @@ export const useNoteDraft = (
     clearTimeout(timer.current)
     const patch = unsaved.current
     if (!patch) return
+    // A live room's text has what others write already.
+    const before = isLive ? undefined : madeFrom.current
     unsaved.current = undefined
+    madeFrom.current = undefined
     const { title, body } = own.current
     own.current = { title: withValue(title, patch.title), body: withValue(body, patch.body) }
-    act({ type: 'note_save', note: { ...patch, id } })
+    act({ type: 'note_save', note: { ...patch, id }, ...(before !== undefined && { before }) })
   })
   useEffect(() => {
     window.addEventListener('pagehide', save)
@@ -65,11 +71,15 @@ export const useNoteDraft = (
     }
   }, [save])
 
-  const hear = useStable((field: Field, value: string): void => {
+  const hear = useStable((field: Field, value: string, at: Timestamp): void => {
     const known = own.current[field]
-    const place = known.indexOf(value.trim())
+    const isSaved = savedAt.current !== at
+    // What was there before a save still is when it had more than was sent.
+    const isKept = isSaved && !isLive && field === 'body' && known.length > 1 && known[0] === value.trim()
+    const place = isKept ? -1 : known.indexOf(value.trim())
     if (place >= 0) own.current = { ...own.current, [field]: known.slice(place) }
-    const isFromHere = isAgents || savedAt.current === updatedAt
+    // What was saved here may have been brought together with what another program wrote.
+    const isFromHere = isAgents || !isSaved || updatedBy === 'me'
     // What the person is writing goes over what comes meanwhile. In a live room it may be the others who write, and
     // its text takes in both.
     const isMerged = isLive && isFromHere && field === 'body'
@@ -80,8 +90,8 @@ export const useNoteDraft = (
     setNews({ before: known[0] ?? '', isFromHere })
     commonRef.current = value
   })
-  useEffect(() => hear('title', title), [hear, title])
-  useEffect(() => hear('body', body), [hear, body])
+  useEffect(() => hear('title', title, updatedAt), [hear, title, updatedAt])
+  useEffect(() => hear('body', body, updatedAt), [hear, body, updatedAt])
   useEffect(() => {
     savedAt.current = updatedAt
   }, [updatedAt])
@@ -90,7 +100,8 @@ export const useNoteDraft = (
     ...texts,
     news,
     commonRef,
-    change: useStable((patch: Partial<Texts>): void => {
+    change: useStable((patch: Partial<Texts>, before?: string): void => {
+      madeFrom.current ??= before
       setTexts(before => ({ ...before, ...patch }))
       unsaved.current = { ...unsaved.current, ...patch }
       clearTimeout(timer.current)
@@ -99,6 +110,7 @@ export const useNoteDraft = (
     drop: useStable((): void => {
       clearTimeout(timer.current)
       unsaved.current = undefined
+      madeFrom.current = undefined
     }),
   }
 }
