@@ -69,3 +69,16 @@ test("an index from elsewhere can't lead out of the folder, and a damaged one is
   await upload('run.sh')
   expect(readdirSync(join(project.folder, '.halvo/files')).join()).toContain('index.json.damaged-')
 })
+
+test('files that a project kept before it was shared stay in sight', async () => {
+  const { project, upload } = await openPlace()
+  const picture = await upload('a.PNG')
+  const shared = { ...project, share: { teamId: 'team', remoteId: 'remote', teamName: 'Team' } }
+  const [list, remove] = [vi.fn(async () => [{ ...picture, id: 'theirs' }]), vi.fn(async () => undefined)]
+  const cloud = async () => ({ list, remove, upload: noCloud, download: noCloud })
+  expect((await listFiles(shared, cloud)).map(({ id }) => id)).toEqual(['theirs', picture.id])
+  expect(String(await previewFile(shared, picture.id, cloud))).toBe('A picture')
+  await deleteFile(shared, 'theirs', cloud)
+  await deleteFile(shared, picture.id, cloud)
+  expect([remove.mock.calls, (await listFiles(project, noCloud)).length]).toEqual([[['theirs']], 0])
+})

@@ -104,8 +104,13 @@ export const copyHashed = async (
   return hash.digest('hex')
 }
 
-export const listFiles = async ({ folder, share }: Place, cloud: Cloud): Promise<readonly FileDoc[]> =>
-  share ? (await cloud()).list(share.remoteId) : readIndex(folder).filter(file => localPath(folder, file))
+/** Sharing a project takes none of its files out of sight. */
+export const listFiles = async ({ folder, share }: Place, cloud: Cloud): Promise<readonly FileDoc[]> => {
+  const kept = readIndex(folder).filter(file => localPath(folder, file))
+  if (!share) return kept
+  const shared = await (await cloud()).list(share.remoteId)
+  return [...shared, ...kept.map(file => ({ ...file, where: 'here' as const }))]
+}
 
 /** Saves a copy, and gives the file's record. */
 export const downloadFile = async (
@@ -114,14 +119,14 @@ export const downloadFile = async (
   target: string,
   cloud: Cloud,
 ): Promise<FileDoc> => {
-  if (place.share) return (await cloud()).download(fileId, target)
+  if (isWithTeam(place, fileId)) return (await cloud()).download(fileId, target)
   const { file, path } = localFile(place, fileId)
   await copyFile(path, target)
   return file
 }
 
 export const deleteFile = async (place: Place, fileId: string, cloud: Cloud): Promise<void> => {
-  if (place.share) return (await cloud()).remove(fileId)
+  if (isWithTeam(place, fileId)) return (await cloud()).remove(fileId)
   const { folder } = place
   const { id } = localFile(place, fileId).file
   await rm(fileFolder(folder, id), { recursive: true, force: true })
@@ -148,6 +153,9 @@ export const previewFile = async (place: Place, fileId: string, cloud: Cloud): P
     await rm(dirname(copy), { recursive: true, force: true })
   }
 }
+
+const isWithTeam = ({ folder, share }: Place, fileId: string): boolean =>
+  share !== undefined && !readIndex(folder).some(({ id }) => id === fileId)
 
 const localFile = ({ folder }: Place, fileId: string): { readonly file: FileDoc; readonly path: string } => {
   const file = readIndex(folder).find(({ id }) => id === fileId)

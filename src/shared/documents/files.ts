@@ -14,7 +14,8 @@ export type FileDoc = {
   /** "me", or a team member's user id. */
   readonly uploadedBy: string
   readonly uploaderName?: string
-  readonly where: 'project' | 'team'
+  /** "here" is a file that the project kept before it was shared. The team doesn't have it. */
+  readonly where: 'project' | 'team' | 'here'
   readonly canDelete: boolean
 }
 

@@ -50,8 +50,11 @@ export const fileSize = (bytes: number): string => {
 export const uploaderLabel = ({
   uploadedBy,
   uploaderName,
-}: Pick<FileDoc, 'uploadedBy' | 'uploaderName'>): string =>
-  uploaderName || (uploadedBy === 'me' ? 'You' : 'A teammate')
+  where,
+}: Pick<FileDoc, 'uploadedBy' | 'uploaderName' | 'where'>): string => {
+  if (where === 'here') return 'Not with the team'
+  return uploaderName || (uploadedBy === 'me' ? 'You' : 'A teammate')
+}
 
 /** From 0 to 100. */
 export const uploadPercent = ({ sent, total }: { readonly sent: number; readonly total: number }): number =>
