@@ -133,9 +133,18 @@ const open = async (server: ServerConfig): Promise<Connection> => {
   return { ...server, db: client }
 }
 
+/**
+ * After long without a network, the sign-in is too old and takes a while to be renewed. The library asks for rows all
+ * the same, as nobody, and would find everything empty.
+ */
+const isNobodys = ({ key }: ServerConfig, input: Parameters<typeof fetch>[0], init?: RequestInit): boolean =>
+  (input instanceof Request ? input.url : String(input)).includes('/rest/v1/') &&
+  new Headers(init?.headers).get('authorization') === `Bearer ${key}`
+
 const reach =
   (server: ServerConfig): typeof fetch =>
   async (input, init) => {
+    if (isNobodys(server, input, init) && (await isSignInKept())) throw outOfReach(server, 'no renewed sign-in')
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), ANSWER_MS)
     const signal = init?.signal ? AbortSignal.any([init.signal, late.signal]) : late.signal

@@ -88,6 +88,11 @@ export class LiveSync implements TeamSync {
     return !this.stopped && this.copy.isHeard && this.copy.remoteId === remoteId && this.userId === userId
   }
 
+  /** Makes up now for what failed, rather than a while later. */
+  async catchUp(): Promise<void> {
+    if (this.again) await this.mergeAgain()
+  }
+
   stop(): void {
     this.stopped = true
     clearTimeout(this.again)

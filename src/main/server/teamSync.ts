@@ -120,7 +120,7 @@ const follow = async (remoteId: string, office: Office): Promise<void> => {
   const before = signOuts
   const user = await me()
   if (!user) return office.setSync(undefined)
-  if (office.sync instanceof LiveSync && office.sync.follows(remoteId, user.id)) return
+  if (office.sync instanceof LiveSync && office.sync.follows(remoteId, user.id)) return office.sync.catchUp()
   const sync = await startSync(remoteId, office.syncTarget())
   // Meanwhile the person may have signed out, or removed the project.
   if (signOuts === before && !office.disposed) office.setSync(sync)
