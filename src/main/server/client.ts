@@ -144,7 +144,8 @@ const isNobodys = ({ key }: ServerConfig, input: Parameters<typeof fetch>[0], in
 const reach =
   (server: ServerConfig): typeof fetch =>
   async (input, init) => {
-    if (isNobodys(server, input, init) && (await isSignInKept())) throw outOfReach(server, 'no renewed sign-in')
+    if (isNobodys(server, input, init) && (await isSignInKept()))
+      throw outOfReach(server, 'no renewed sign-in')
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), ANSWER_MS)
     const signal = init?.signal ? AbortSignal.any([init.signal, late.signal]) : late.signal
