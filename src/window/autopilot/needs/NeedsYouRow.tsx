@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { useContext, useState } from 'react'
+import { useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
@@ -7,7 +7,7 @@ import type { Blocker, BlockerFixKind } from '../../../shared/planning/autopilot
 import { blockerText, freesLine, money } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import { FileLinkContext } from '../../code/files/fileLinks'
+import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { AmountField } from '../../ui/AmountField'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
@@ -127,7 +127,7 @@ type MoreProps = Pick<NeedsYouRowProps, 'blocker' | 'onOpenCard'> & {
 }
 
 const More = ({ blocker: { title, cardId, secondary, files = [] }, onFix, onOpenCard }: MoreProps) => {
-  const { open } = useContext(FileLinkContext)
+  const open = useOpenFromTop()
   if (!secondary.length && !cardId) return null
   return (
     <MenuButton
@@ -145,7 +145,7 @@ const More = ({ blocker: { title, cardId, secondary, files = [] }, onFix, onOpen
             </MenuItem>
           ))}
           {open && files.length > 0 && (
-            <MenuItem tip={files.join(', ')} onClick={() => files.forEach(file => open(file))}>
+            <MenuItem tip={files.join(', ')} onClick={() => void open(files)}>
               Open the files
             </MenuItem>
           )}

@@ -1,6 +1,5 @@
 /** What a card needs of the person: in a line on its face, and with the answers in its dialog. */
 import type { ReactNode } from 'react'
-import { useContext } from 'react'
 import type { BoardCard, CardInput, LandError } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -14,7 +13,7 @@ import type { OfficeState } from '../../app/officeState'
 import { tasksById } from '../../app/taskList'
 import { useView } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
-import { FileLinkContext } from '../../code/files/fileLinks'
+import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { Button } from '../../ui/Button'
 import { Chip } from '../../ui/Chip'
 import { Dot } from '../../ui/Dot'
@@ -154,7 +153,7 @@ const Answers = ({ cardId, park: { reason, options = [] }, own, onAnswer }: Answ
 /** Finished work that couldn't be merged. */
 export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
   const view = useView()
-  const { open } = useContext(FileLinkContext)
+  const open = useOpenFromTop()
   const error = mergeError(card)
   if (!error) return null
   const { reason, detail, files = [] } = error
@@ -179,7 +178,7 @@ export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
           </Button>
         )}
         {names && open && (
-          <Button kind="quiet" tip={names} onClick={() => files.forEach(file => open(file))}>
+          <Button kind="quiet" tip={names} onClick={() => void open(files)}>
             Open the files
           </Button>
         )}
