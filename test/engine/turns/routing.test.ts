@@ -165,6 +165,25 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   expect(ran).toEqual(['Hello?', 'And now?'])
 })
 
+test('a message is answered while a review before it waits for a model that is used up', async () => {
+  const office = await open()
+  const agent = office.mustGet('writer')
+  const ran: string[] = []
+  office.attempt = async (_agent, { prompt }): Promise<TurnResult> => {
+    ran.push(prompt)
+    return { ok: true, text: '' }
+  }
+  plans = [{ runtime: 'claude' }]
+  office.modelLimitUntil.set('opus', NOW + HOUR)
+  office.held = true
+  office.enqueue(agent, { prompt: 'Check it', source: 'task', reviewCardId: 'c', fresh: true })
+  office.enqueue(agent, { prompt: 'Hello?', source: 'user' })
+  await vi.waitFor(() => expect(agent.running).toBe(false))
+  office.holdTurns(false)
+  await vi.waitFor(() => expect(agent.running).toBe(false))
+  expect([ran, agent.queue]).toMatchObject([['Hello?'], [{ prompt: 'Check it' }]])
+})
+
 test('the person hears of usage limits once all plans are used up, and each card waits for a plan it can use', async () => {
   const plan = {
     refresh: async () => undefined,

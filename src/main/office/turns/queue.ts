@@ -131,15 +131,15 @@ export const queueMethods = {
   },
 
   /**
-   * Takes the first turn off the queue, on the plan that was chosen for it. When that one is a task's and has to
-   * wait, for a new hire's start or for its plan, the first turn without a task goes ahead.
+   * Takes the first turn off the queue, on the plan that was chosen for it. When that one has to wait, for a new
+   * hire's start or for its plan or model, the first turn without a task goes ahead that needn't.
    */
   readyItem(this: Office, agent: LiveAgent): QueueItem | undefined {
     const [head] = agent.queue
-    const chat = agent.queue.find(({ taskId }) => !taskId)
+    const chats = agent.queue.filter(({ taskId }) => !taskId)
     const isHeld = head?.taskId !== undefined && this.startHolds(agent)
     const waits: Timestamp[] = []
-    for (const item of new Set(isHeld ? [chat] : [head, chat])) {
+    for (const item of new Set(isHeld ? chats : [head, ...chats])) {
       if (!item) continue
       const place = agent.queue.indexOf(item)
       // A task on a model that is used up waits on its card instead, so that those behind it can run.
@@ -149,8 +149,8 @@ export const queueMethods = {
       if (until === undefined) return agent.queue.splice(place, 1)[0]
       waits.push(until)
     }
-    if (head?.taskId && isHeld && !chat) this.noteStartWait(agent, head.taskId)
-    if (waits.length) this.waitUntil(agent, Math.min(...waits), chat)
+    if (head?.taskId && isHeld && !chats.length) this.noteStartWait(agent, head.taskId)
+    if (waits.length) this.waitUntil(agent, Math.min(...waits), chats[0])
     return undefined
   },
 
