@@ -95,9 +95,10 @@ test('an idle agent takes its first card that may start, of the next sprint and 
 test('only the computer that started a shared sprint starts its cards unasked', async () => {
   const isShared = vi.spyOn(team.office, 'isShared').mockReturnValue(true)
   planSprint('s', { a: {} })
-  team.office.applyRemote({ sprints: [{ ...sprint(), status: 'active' }] })
+  team.office.applyRemote({ sprints: [{ ...sprint(), status: 'active', budgetUsd: 9 }] })
+  team.office.applyRemote({ cards: [{ ...team.cardOf('a'), actual: { usd: 1, minutes: 1 } }] })
   await team.settle()
-  expect(team.working()).toEqual([])
+  expect([team.working(), sprint().burndown]).toEqual([[], []])
   isShared.mockReturnValue(false)
   team.office.pumpSprints()
   await team.settle()

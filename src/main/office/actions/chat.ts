@@ -93,6 +93,7 @@ const HOW_IT_GOES = /^how(?:['’]s| is) (?:the|my) team doing\??$/i
 
 /** The manager writes down what the team did, in the place of an answer. */
 const lookBack = (office: Office, said: string): void => {
+  office.seeWelcome()
   office.addMessage(office.leadId, { kind: 'user', text: said })
   office.maybeLookBack({ asked: true })
   const text = `${office.managerName()} is writing a short look-back. It'll be under Ready to read.`

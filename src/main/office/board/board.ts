@@ -33,7 +33,8 @@ export const boardMethods = {
     if (rearranged) this.emit({ type: 'board', cards: this.board.list })
     else if (cards.length) this.emit({ type: 'cards', cards })
     this.notifyMyReviews(rearranged ? undefined : cards)
-    this.sampleBurndowns()
+    // Where a card changed, its sprint gets the point. Each of a team's computers would send one of its own.
+    if (!received) this.sampleBurndowns()
     this.flushSoon()
   },
 
