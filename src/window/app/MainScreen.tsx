@@ -82,7 +82,7 @@ export const MainScreen = ({ frame, project, office }: MainScreenProps): ReactNo
         />
       )
     case 'notes':
-      return <NotesView key={projectId} {...{ office, act }} focusId={focus.noteId} onOpenCard={openCard} />
+      return <NotesView key={projectId} {...{ office, act }} focus={focus.note} onOpenCard={openCard} />
     case 'changelog':
       return <ChangelogView key={projectId} office={office} />
     case 'agents':

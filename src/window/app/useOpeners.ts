@@ -14,8 +14,9 @@ import type { Frame } from './useFrame'
 
 /** What the screens of notes, documents, cards and the team's chat open to. */
 export type FocusTargets = {
-  readonly noteId?: string
-  /** Without an id it is the list. Each request is a record of its own, so that the same can be asked again. */
+  /** Each request is a record of its own, so that the same can be asked again. */
+  readonly note?: { readonly id: string } | undefined
+  /** Without an id it is the list. */
   readonly doc?: { readonly id?: string }
   readonly cardId?: string
   readonly sprintId?: string
@@ -80,7 +81,7 @@ export const useOpeners = (frame: OpenersOf): Openers => {
     }),
     pickPlace: useStable((place: Place) => {
       noteMove()
-      aim({ cardId: undefined, doc: {}, noteId: undefined })
+      aim({ cardId: undefined, doc: {}, note: undefined })
       openPlace(place)
     }),
     openBoard: useStable(({ cardId, sprintId } = {}) => {
@@ -94,7 +95,7 @@ export const useOpeners = (frame: OpenersOf): Openers => {
       if (projectId) setPlace(projectId, 'docs')
     }),
     openNote: useStable((noteId: string, projectId = project?.id) => {
-      aim({ noteId })
+      aim({ note: { id: noteId } })
       if (projectId) setPlace(projectId, 'notes')
     }),
     openTeamChat: useStable((request: TeamChatRequest) => {

@@ -199,6 +199,20 @@ test('documents belong to their card or chat, and reach other projects only wher
   expect(await ben.call('doc_read', { id })).toBe(`✗ No doc ${id}.`)
 })
 
+test('an agent reads anew what others changed before it replaces the text', async () => {
+  const { office } = team
+  await ada.call('doc_create', { title: 'Plan', body: 'Soup' })
+  const id = office.notes[0]?.id
+  expect(await ada.call('doc_update', { id, body: 'Stew' })).toBe(`Updated doc ${id}.`)
+  office.saveNote({ id, body: 'Stew, hot' })
+  const update = { id, title: 'Plan', body: 'Stew and bread' }
+  expect(await ada.call('doc_update', update)).toMatch(/^✗ Doc \w+ was changed since you last read it/)
+  expect(await ada.call('notes_write', update)).toMatch(/^✗ Note \w+ was changed since you last read it/)
+  expect(await ada.call('doc_update', { id, title: 'Menu' })).toBe(`Updated doc ${id}.`)
+  await ada.call('notes_read', { id })
+  expect(await ada.call('doc_update', { ...update, body: 'Stew, hot, and bread' })).toBe(`Updated doc ${id}.`)
+})
+
 test('an agent says how its card ended, and what it isn’t sure of', async () => {
   const note = { title: 'Left', body: 'Desserts' }
   expect(await ada.call('finish_card', { status: 'done' })).toMatch(/^✗ finish_card is for a task/)

@@ -126,6 +126,16 @@ test('pictures are pasted, files dropped anywhere, and one that is gone keeps th
   await expect.poll(sent).toEqual([{ type: 'send', agentId: 'lead', text: '/clear', uploads: [picture] }])
 })
 
+test('a command typed in front of a message leaves the message', async () => {
+  const { page } = window
+  await page.keyboard.type('Fix the header')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('/he')
+  await page.keyboard.press('Enter')
+  await page.locator('::-p-text(mentions an agent)').wait()
+  expect([await typed(), sent()]).toEqual(['Fix the header', []])
+})
+
 test('commands run in the window, or are completed for the agent', async () => {
   const { page } = window
   await page.keyboard.type('/cl')

@@ -117,7 +117,12 @@ test(
       tool('mcp__workspace__doc_update', { id, body: 'New start. One two.\n\nThree.' }),
       'Done.',
     )
-    model.on(/Revise: second/, tool('mcp__workspace__doc_update', { id, body: 'Something else.' }), 'Done.')
+    model.on(
+      /Revise: second/,
+      tool('mcp__workspace__doc_read', { id }),
+      tool('mcp__workspace__doc_update', { id, body: 'Something else.' }),
+      'Done.',
+    )
 
     // The caret only rests in it.
     await caretAfter(page, 'One two')

@@ -6,6 +6,7 @@ import { listing, refusal } from '../../tools/toolReply'
 import { lastEdit } from '../../tools/workspaceQueries'
 import type { Office } from '../office'
 import { maybeText, texts } from './inputs'
+import { changedSinceSeen, noteSeen } from './notesSeen'
 import { defineTool } from './tool'
 
 const share = z
@@ -41,6 +42,7 @@ const docCreate = defineTool({
       },
       agentId,
     )
+    noteSeen(agent, doc)
     office.recordOutput(agentId, 'doc_create', office.docFile(doc.id), doc.id)
     if (!agent.turn?.taskId) office.emit({ type: 'doc_opened', agentId, docId: doc.id })
     const where = doc.visibility === 'workspace' ? 'shared with the workspace' : 'kept in this project'
@@ -65,9 +67,16 @@ const docUpdate = defineTool({
         `Doc ${id} belongs to ${foreign.projectName} and is read-only here. Make a doc of your own instead.`,
       )
     }
-    if (!office.teamNote(id)) return refusal(`No doc ${id}.`)
+    const before = office.teamNote(id)
+    if (!before) return refusal(`No doc ${id}.`)
+    if (body !== undefined && changedSinceSeen(agent, before)) {
+      return refusal(
+        `Doc ${id} was changed since you last read it. Read it again, and keep what others wrote.`,
+      )
+    }
     if (isKeptPrivate(office, share)) return refusal(KEPT_PRIVATE)
-    office.saveNote({ id, title, body, ...(share && { visibility: share }) }, agent.info.id)
+    const saved = office.saveNote({ id, title, body, ...(share && { visibility: share }) }, agent.info.id)
+    if (body !== undefined) noteSeen(agent, saved)
     office.recordOutput(agent.info.id, 'doc_update', office.docFile(id), id)
     return { text: `Updated doc ${id}.` }
   },
@@ -97,9 +106,12 @@ const docRead = defineTool({
   description: "Read a document, this project's or one shared to the workspace.",
   input: { id: z.string() },
   readOnly: true,
-  run: ({ office }, { id }) => {
+  run: ({ office, agent }, { id }) => {
     const own = office.teamNote(id)
-    if (own) return { text: `# ${own.title}\n\n${own.body}` }
+    if (own) {
+      noteSeen(agent, own)
+      return { text: `# ${own.title}\n\n${own.body}` }
+    }
     const doc = foreignDocs(office).find(each => each.id === id)
     if (!doc) return refusal(`No doc ${id}.`)
     return { text: `# ${doc.title}\n\n(From ${doc.projectName}, read-only.)\n\n${doc.body}` }

@@ -1,9 +1,11 @@
 /** The tools for the team's notes. The person's scratchpads are neither seen nor changed through them. */
 import { z } from 'zod'
 import type { BoardCard } from '../../../shared/board/board'
+import type { NotePatch } from '../../../shared/documents/notes'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { noteView, searchNotes } from '../../tools/workspaceQueries'
 import { texts } from './inputs'
+import { changedSinceSeen, noteSeen } from './notesSeen'
 import { defineTool } from './tool'
 
 const notesList = defineTool({
@@ -19,9 +21,11 @@ const notesRead = defineTool({
   description: 'Read a note.',
   input: { id: z.string() },
   readOnly: true,
-  run: ({ office }, { id }) => {
+  run: ({ office, agent }, { id }) => {
     const note = office.teamNote(id)
-    return note ? { text: `# ${note.title}\n\n${note.body}` } : refusal(`No note ${id}.`)
+    if (!note) return refusal(`No note ${id}.`)
+    noteSeen(agent, note)
+    return { text: `# ${note.title}\n\n${note.body}` }
   },
 })
 
@@ -49,17 +53,27 @@ const notesWrite = defineTool({
       const saved = office.saveWorkNote(card, { id: noteId, title, body }, by)
       return { text: `Saved work note ${saved.id} on “${card.title}”.` }
     }
+    const saved = (patch: NotePatch): ToolReply => {
+      const note = office.saveNote(patch, by)
+      noteSeen(agent, note)
+      return { text: `Saved ${note.team ? 'team note' : 'note'} ${note.id}.` }
+    }
     if (id) {
       const note = office.notes.find(each => each.id === id)
       if (note?.individual) return refusal(`No note ${id}.`)
       const holder = office.board.list.find(({ workNotes }) => workNotes?.some(each => each.id === id))
       if (holder) return onCard(holder, id)
-      if (note) return { text: `Saved note ${office.saveNote({ id, title, body, cardIds }, by).id}.` }
+      if (note && changedSinceSeen(agent, note)) {
+        return refusal(
+          `Note ${id} was changed since you last read it. Read it again, and keep what others wrote.`,
+        )
+      }
+      if (note) return saved({ id, title, body, cardIds })
     }
     const named = cardIds?.map(cardId => office.cardByAnyId(cardId)).find(Boolean)
     const card = named ?? office.turnWork(agent)?.card
     if (card) return onCard(card)
-    return { text: `Saved team note ${office.saveNote({ title, body, team: true }, by).id}.` }
+    return saved({ title, body, team: true })
   },
 })
 

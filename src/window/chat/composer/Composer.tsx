@@ -135,7 +135,8 @@ export const Composer = (props: ComposerProps) => {
   const pick = ({ insert, runOnPick }: Completion, mayRun: boolean): void => {
     if (!menu.token) return
     if (mayRun && runOnPick) {
-      drafts.set(chatKey, '')
+      // It may have been typed in front of a message that isn't sent yet.
+      drafts.set(chatKey, text.slice(menu.token.end).trimStart())
       if (!run(insert)) act({ type: 'send', agentId: agent.id, text: insert })
       return
     }

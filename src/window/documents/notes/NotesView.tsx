@@ -22,8 +22,8 @@ import { useSeenNotes } from './seenNotes'
 type NotesViewProps = {
   readonly office: OfficeState
   readonly act: (action: OfficeAction) => void
-  /** A note that was opened from elsewhere. */
-  readonly focusId: string | undefined
+  /** A note that was opened from elsewhere. A new record asks again. */
+  readonly focus: { readonly id: string } | undefined
   readonly onOpenCard: (cardId: string) => void
 }
 
@@ -31,7 +31,7 @@ type NotesViewProps = {
 const lastOpen = new Map<string | undefined, string>()
 
 /** What the person and their team jot down. It starts afresh for each project. */
-export const NotesView = ({ office, act, focusId, onOpenCard }: NotesViewProps) => {
+export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) => {
   const { projectId } = useContext(OfficeContext)
   const notes = office.notes.filter(isScratchpad)
   const { unread, markSeen } = useSeenNotes(projectId, office.notes)
@@ -43,13 +43,13 @@ export const NotesView = ({ office, act, focusId, onOpenCard }: NotesViewProps) 
     const unchanged = notes.filter(({ id }) => !unread.has(id))
     const last = unchanged.find(({ id }) => id === lastOpen.get(projectId))
     // What was opened from elsewhere may be another project's.
-    const asked = office.notes.find(({ id }) => id === focusId)
+    const asked = office.notes.find(({ id }) => id === focus?.id)
     return (asked ?? last ?? unchanged[0])?.id
   })
-  const [focused, setFocused] = useState(focusId)
-  if (focused !== focusId) {
-    setFocused(focusId)
-    if (focusId) setOpenId(focusId)
+  const [followed, setFollowed] = useState(focus)
+  if (followed !== focus) {
+    setFollowed(focus)
+    if (focus) setOpenId(focus.id)
   }
   /** The scratchpads there were when a new one was asked for. */
   const [before, setBefore] = useState<ReadonlySet<string>>()
