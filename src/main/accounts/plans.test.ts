@@ -25,10 +25,12 @@ const window = (id: string) => ({ id, label: id, utilization: 10 })
 /** What the next look at the services finds. */
 const find = ({
   claude = true,
+  account = 'ada@example.com',
   chatgpt = {},
   google = { state: 'signedOut' },
 }: {
   readonly claude?: boolean | 'no answer'
+  readonly account?: string
   readonly chatgpt?: Partial<ServiceRow>
   readonly google?: Partial<ServiceRow> | 'nothing'
 } = {}): void => {
@@ -37,7 +39,8 @@ const find = ({
     billedPerToken: false,
     keyRequired: false,
     connected: claude === true,
-    label: '',
+    label: 'Claude Max',
+    detail: account,
   })
   vi.mocked(claudeRow).mockResolvedValue(
     row('claude', { state: claude === 'no answer' ? 'problem' : 'signedOut' }),
@@ -90,6 +93,27 @@ test('a Claude Code that doesn’t answer leaves the sign-in as it was', async (
     await plans.refreshPlans(true)
     expect(signedIn()).toContain('claude')
   }
+})
+
+test('what was used up and measured of Claude is forgotten with its account, and not when the person only signs out', async () => {
+  await plans.refreshPlans(true)
+  plans.noteClaudeLimits({ windows: [window('five_hour')], at: NOW })
+  plans.markOut('claude', NOW + MINUTE)
+  plans.markOut('codex', NOW + MINUTE)
+  const others = vi.fn()
+  plans.onPlansChanged(change => change?.isOtherClaude && others())
+  find({ claude: false })
+  await plans.readClaudePlan()
+  find()
+  await plans.readClaudePlan()
+  expect(others).not.toHaveBeenCalled()
+  expect(plans.planStates()[0]).toMatchObject({ outUntil: NOW + MINUTE, limitsAt: NOW })
+
+  find({ account: 'ben@example.com' })
+  await plans.readClaudePlan()
+  await plans.readClaudePlan()
+  expect(others).toHaveBeenCalledOnce()
+  expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex', outUntil: NOW + MINUTE }])
 })
 
 test('plans are read when they are old, and once for all who ask meanwhile', async () => {

@@ -28,10 +28,18 @@ const seen = new Map<string, Plan>()
 const outUntil = new Map<string, Timestamp>()
 const refusedUntil = new Map<string, Timestamp>()
 
-let notify = (): void => undefined
+/** How Claude was reached when it last could be: by which account, or by which key. */
+let claudeBy: string | undefined
+
+export type PlansChange = {
+  /** Claude is reached by another account or key, so no limit that was met before holds. */
+  readonly isOtherClaude?: boolean
+}
+
+let notify = (_change?: PlansChange): void => undefined
 
 /** Sets the one listener that hears of every change. */
-export const onPlansChanged = (listener: () => void): void => {
+export const onPlansChanged = (listener: typeof notify): void => {
   notify = listener
 }
 
@@ -156,17 +164,19 @@ const readPlans = async (force: boolean) => {
 
 /** Looks whether Claude can be used, which it can by any kind of connection that works. */
 export const readClaudePlan = async (): Promise<void> => {
-  const connected = await connectionStatus().then(
-    status => status.connected,
-    () => false,
-  )
+  const status = await connectionStatus().catch(() => undefined)
+  const connected = status?.connected ?? false
   // A Claude Code that doesn't answer says nothing of its sign-in.
   const isUnknown = !connected && usesPlanRoute() && (await claudeRow()).state === 'problem'
   const plan = seen.get(CLAUDE)
   const signedIn = isUnknown ? plan?.signedIn : connected
   if (signedIn === undefined) return
-  seen.set(CLAUDE, { ...plan, signedIn, checkedAt: Date.now() })
-  notify()
+  const by = connected ? [status?.method, status?.label, status?.detail].join() : claudeBy
+  const isOtherClaude = claudeBy !== undefined && by !== claudeBy
+  claudeBy = by
+  if (isOtherClaude) outUntil.delete(CLAUDE)
+  seen.set(CLAUDE, { ...(!isOtherClaude && plan), signedIn, checkedAt: Date.now() })
+  notify({ isOtherClaude })
 }
 
 // For the offices

@@ -77,17 +77,19 @@ const protectOwnFiles = (): void => {
 const loadAccount = (): void => {
   app.account = { ...app.account, ...readJson(accountFile(), {}) }
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
-  onPlansChanged(() => {
-    const [plans, { limits }] = [planLimits(), app.account]
+  onPlansChanged(change => {
+    // Those of the account before would stand until Claude's next turn.
+    const isStale = change?.isOtherClaude && !app.account.limits?.service
+    const [plans, limits] = [planLimits(), isStale ? null : app.account.limits]
     // Only Claude's limits come with each turn; another service's follow what is read of its plan.
     const { windows, at } = plans.find(({ service }) => service === limits?.service) ?? {}
     app.account = {
       ...app.account,
       plans,
-      ...(limits && windows && at && { limits: { ...limits, windows, at } }),
+      limits: limits && windows && at ? { ...limits, windows, at } : limits,
     }
     send('account:changed', app.account)
-    for (const office of offices.values()) office.noticePlans()
+    for (const office of offices.values()) office.noticePlans(change)
   })
   noteClaudeLimits(app.account.limits)
 }

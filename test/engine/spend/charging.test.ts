@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
 import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
 import { localDay } from '../../../src/shared/basics/localDay'
+import { runCost } from '../../../src/shared/planning/run/runRules'
 import { card } from '../../kit/card'
 import { scriptedModel, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
@@ -46,9 +47,13 @@ test('what turns cost is the same in every count, over midnight and a restart, u
     ['2025-03-31', '2025-04-01'].map(day => [day, costOf(({ at }) => localDay(at) === day)]),
   )
 
+  // The card had cost something when a run took it.
+  office.saveRun({ status: 'paused', plan: [{ cardId: 'c', tag: 'auto', startUsd: 1 }] })
   office.resetCosts()
   expect(office.mustGet('lead').info.costUsd).toBe(0)
   expect(office.taskById('t')?.costUsd).toBeUndefined()
   expect(office.board.get('c')?.actual?.usd).toBe(0)
   expect(office.spendToday()).toBe(0)
+  office.board.put(card('c', { actual: { minutes: 0, usd: 0.5 } }))
+  expect(runCost(office.state.autopilot, office.board)).toBe(0.5)
 })

@@ -217,3 +217,38 @@ test('the person hears of usage limits once all plans are used up, and each card
   office.limitReset()
   expect(statuses()).toEqual(['queued', 'queued'])
 })
+
+test('a card that waits for a used-up plan goes on when the person connects another one, or another Claude', async () => {
+  plans = [{ runtime: 'claude' }]
+  const team = await openTeam({
+    held: true,
+    plans: {
+      list: () => plans,
+      refresh: async () => undefined,
+      markOut: () => undefined,
+      forgetOut: () => undefined,
+      markRefused: () => undefined,
+      testMode: () => undefined,
+    },
+  })
+  const { office } = team
+  office.noticePlans()
+  await team.work('free')
+  const status = (): string => team.taskOf('free').status
+  const useUp = (): void => {
+    office.hitUsageLimit(NOW + HOUR)
+    office.parkInput(team.taskOf('free').id, office.limitPark())
+    office.noticePlans()
+  }
+  useUp()
+  expect(status()).toBe('input')
+  plans = [{ runtime: 'claude' }, { runtime: 'codex' }]
+  office.noticePlans()
+  expect(status()).toBe('queued')
+
+  plans = [{ runtime: 'claude' }]
+  useUp()
+  expect(status()).toBe('input')
+  office.noticePlans({ isOtherClaude: true })
+  expect(status()).toBe('queued')
+})

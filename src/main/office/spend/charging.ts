@@ -157,6 +157,10 @@ export const chargingMethods = {
     for (const card of this.board.list) {
       if (card.actual?.usd) this.board.put({ ...card, actual: { ...card.actual, usd: 0 } })
     }
+    // Or a run would spend once more, past its cap, what its cards had cost before they joined it.
+    const { plan } = this.state.autopilot
+    if (plan.some(({ startUsd }) => startUsd))
+      this.saveRun({ plan: plan.map(entry => ({ ...entry, startUsd: 0 })) })
     this.sprints = this.sprints.map(sprint => ({ ...sprint, burndown: [], warned: undefined }))
     this.saveBoard()
     this.saveSprints()

@@ -12,6 +12,7 @@ import { sizeOfDifficulty } from '../../../shared/board/jobs'
 import { planHandoff } from '../../../shared/tasks/handoffPrompts'
 import { ownerAnswersText } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
+import type { PlansChange } from '../../accounts/plans'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -255,10 +256,16 @@ export const routingMethods = {
     })
   },
 
-  /** The person's plans changed: one that is new can take what waits. */
-  noticePlans(this: Office): void {
+  /** The person's plans changed: one that is new can take what waits, and so can another account with Claude. */
+  noticePlans(this: Office, { isOtherClaude = false }: PlansChange = {}): void {
     const signedIn = this.plans?.list().length ?? 0
-    if (signedIn > this.knownPlans) this.wakeQueues()
+    const hasMore = signedIn > this.knownPlans
+    // What goes on may ask for the plans, and they may have changed again.
     this.knownPlans = signedIn
+    if (isOtherClaude) {
+      this.limitUntil.delete(CLAUDE)
+      this.modelLimitUntil.clear()
+    }
+    if (hasMore || isOtherClaude) this.limitReset()
   },
 }
