@@ -48,7 +48,7 @@ test('what turns cost is the same in every count, over midnight and a restart, u
   )
 
   // The card had cost something when a run took it.
-  office.saveRun({ status: 'paused', plan: [{ cardId: 'c', tag: 'auto', startUsd: 1 }] })
+  office.saveRun({ status: 'paused', plan: [{ cardId: 'c', sprintId: 's', tag: 'auto', startUsd: 1 }] })
   office.resetCosts()
   expect(office.mustGet('lead').info.costUsd).toBe(0)
   expect(office.taskById('t')?.costUsd).toBeUndefined()
