@@ -180,6 +180,20 @@ describe('signing in', () => {
     expect(signInFolders()).toEqual([])
   })
 
+  test('that comes to nothing leaves a connection that worked', async () => {
+    await standInClaude()
+    const connection = { method: 'bedrock', region: 'r' } as const
+    saveConfig(connection)
+    const [first, second] = [vi.fn(), vi.fn()]
+    await startClaudeSignIn(first)
+    await startClaudeSignIn(second)
+    await vi.waitFor(() => expect(first).toHaveBeenCalled(), 10_000)
+    expect(getConfig().method).toBe('claude')
+    await cancelClaudeSignIn()
+    await vi.waitFor(() => expect(second).toHaveBeenCalled(), 10_000)
+    expect(getConfig()).toEqual(connection)
+  })
+
   test('counts only when Claude Code confirms it afterwards', async () => {
     const { behave } = await standInClaude()
     vi.mocked(openAddress).mockImplementationOnce(() => behave({ signedInByBrowser: true, version: '2.1.0' }))
