@@ -1,7 +1,7 @@
 /** Decisions that teammates make, on their own computers, about work that was done here. */
 import { expect, test } from 'vitest'
 import type { BoardCard } from '../../../src/shared/board/board'
-import { openShop, type Shop } from '../../kit/branches'
+import { openShop, REVIEWER_FILES, type Shop } from '../../kit/branches'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -22,6 +22,17 @@ test('work on a branch lands when a teammate moves its card to Done, and is left
   expect(await shop.subjects()).toEqual(['Menu', 'First commit'])
   expect(shop.cardOf('sign').column).toBe('done')
   expect(shop.checkoutOf('sign').branch).toContain('sign')
+})
+
+test('a teammate who takes a card out of Review ends its check, and the landing that was to follow', async () => {
+  const shop = await openShop({ files: REVIEWER_FILES, settings: { reviewMode: 'agent' } })
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  const { queue } = shop.office.mustGet('rita')
+  expect(queue).toHaveLength(1)
+  shop.office.changeCheckout('menu', { landAsked: 1 })
+  receive(shop, 'menu', { column: 'todo', review: undefined })
+  expect(shop.office.mustGet('rita').queue).toEqual([])
+  expect(shop.checkoutOf('menu').landAsked).toBeUndefined()
 })
 
 test('a reviewer decides on their own computer, and the one that did the work follows', async () => {

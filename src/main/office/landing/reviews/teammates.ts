@@ -40,12 +40,14 @@ export const teammatesMethods = {
     return { ...inColumn(card, 'review'), merging: true }
   },
 
-  /** Does what a teammate has decided on work that was done here. */
+  /** Does what a teammate's change of a card means for the work that was done here. */
   followTeammate(this: Office, before: BoardCard | undefined, id: string): void {
     const card = this.board.get(id)
     if (!before || !card || !this.taskById(card.taskId)) return
     const { review, merging, column } = card
     if (merging && !before.merging) return void this.land(id)
+    if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
+    if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
     const branch = this.state.worktrees.get(id)?.branch
     // They changed the card before they had heard of its branch.
     if (branch && !card.branch && column !== 'done') this.saveCard({ id, branch })
