@@ -126,6 +126,7 @@ test.runIf(hasPrograms('gh'))(
     await expect
       .poll(() => textsOf('.pr-card'), SLOW)
       .toContainEqual(expect.stringContaining('Start a branch'))
+    expect(await textsOf('.pr-card .status-line')).toEqual([])
     await press('Create PR')
     await sees('The folder is on another branch now.')
     await project.git('switch', '--quiet', 'better-menu')

@@ -57,7 +57,16 @@ const standingOf = async (projectId: string): Promise<Standing> => {
   return { info, pr, ahead: diff?.commits.length ?? 0 }
 }
 
-type Run = (label: string, step: () => Promise<unknown>, done?: string) => Promise<void>
+/** `on` has the branches that one may be on afterwards, if that isn't the one from before. */
+type Run = (
+  label: string,
+  step: () => Promise<unknown>,
+  done: string,
+  on?: readonly (string | undefined)[],
+) => Promise<void>
+
+/** Under another branch's pull request, "Merged." would be wrong. What failed is said on any branch. */
+type BranchNote = Note & { readonly on?: readonly (string | undefined)[] }
 
 /** What the forms of the card share. */
 type CardProps = Standing &
@@ -72,15 +81,16 @@ type CardProps = Standing &
 export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCardProps) => {
   const { value, error, refresh } = useLive(standingOf, projectId, { everyMs: READ_EVERY_MS, renewal })
   const [busy, setBusy] = useState<string>()
-  const [note, setNote] = useState<Note>()
+  const [note, setNote] = useState<BranchNote>()
   const [creating, setCreating] = useState<BranchInfo>()
   useAppEvent('app:repo-changed', () => void refresh())
-  const run: Run = async (label, step, done) => {
+  const current = value?.info.current
+  const run: Run = async (label, step, done, on = [current]) => {
     setBusy(label)
     setNote(undefined)
     try {
       await step()
-      if (done) setNote({ text: done })
+      setNote({ text: done, on })
     } catch (failure) {
       setNote({ text: errorText(failure), failed: true })
     }
@@ -108,7 +118,10 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
   }
   return (
     <>
-      <Card {...card} status={<StatusLine busy={busy} note={note} />} />
+      <Card
+        {...card}
+        status={<StatusLine busy={busy} note={note?.on?.includes(current) === false ? undefined : note} />}
+      />
       {/* It holds what the person wrote, so it stays when an agent or a terminal switches the branch. */}
       {creating && (
         <CreatePrDialog
@@ -117,7 +130,7 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
           onClose={() => setCreating(undefined)}
           onCreated={url => {
             setCreating(undefined)
-            setNote({ text: `Opened ${url}` })
+            setNote({ text: `Opened ${url}`, on: [creating.current] })
             repoChanged()
           }}
         />
@@ -158,7 +171,7 @@ const StartBranch = ({ projectId, info: { current }, isBusy, run }: CardProps) =
   const name = typed.trim().replaceAll(/\s+/g, '-')
   const create = async (): Promise<void> => {
     if (!name || isBusy) return
-    await run('Creating branch…', () => api.createBranch(projectId, name), `Switched to ${name}.`)
+    await run('Creating branch…', () => api.createBranch(projectId, name), `Switched to ${name}.`, [name])
     setTyped('')
   }
   return (
@@ -315,13 +328,14 @@ type MergeButtonProps = Pick<CardProps, 'projectId' | 'run'> & {
   readonly isDraft: boolean
 }
 
-const MergeButton = ({ projectId, run, pr: { number, base }, disabled, isDraft }: MergeButtonProps) => {
+const MergeButton = ({ projectId, run, pr, disabled, isDraft }: MergeButtonProps) => {
+  const { number, head, base } = pr
   const merge = async (deed: string, method: MergeMethod): Promise<void> => {
     const isSure = await askFirst({
       question: `${deed} #${number} into ${base} and delete the branch?`,
       deed,
     })
-    if (isSure) await run('Merging…', () => api.mergePr(projectId, method, number), 'Merged.')
+    if (isSure) await run('Merging…', () => api.mergePr(projectId, method, number), 'Merged.', [head, base])
   }
   return (
     <SplitButton
