@@ -7,7 +7,7 @@ import { isRecord, isText } from '../../shared/basics/shapes'
 import type { FileDoc } from '../../shared/documents/files'
 import { placeInFolder } from '../files/inFolder'
 import { readParsed } from '../files/readFile'
-import { writeJson } from '../files/store'
+import { writeText } from '../files/store'
 
 /** A path's last name, as one that can't lead anywhere. */
 export const fileName = (path: string): string => {
@@ -21,8 +21,9 @@ export const readIndex = (folder: string): readonly FileDoc[] =>
     .filter(isFileDoc)
     .map(file => ({ ...file, kind: 'file', where: 'project', canDelete: true }))
 
+/** In lines, since git merges it. */
 export const writeIndex = (folder: string, files: readonly FileDoc[]): void =>
-  writeJson(indexFile(folder), files)
+  writeText(indexFile(folder), `${JSON.stringify(files, null, 2)}\n`)
 
 /** The folder of one file. It fails where a link would lead out of the project. */
 export const fileFolder = (folder: string, id: string): string => join(filesDir(folder), id)

@@ -50,6 +50,12 @@ test('what another program writes into a note right before it is saved stays', a
   const saved = office.saveNote({ id, body: 'Soup.\n\nBread. Warm.' })
   expect(saved).toMatchObject({ title: 'Lunch', body: 'Soup. Hot.\n\nBread. Warm.\n' })
 
+  // The window's text may be older than what came meanwhile.
+  const typed = { id, body: 'Soup.\n\nBread. Warm. Today.' }
+  office.act({ type: 'note_save', note: typed, before: 'Soup.\n\nBread. Warm.' })
+  expect(office.notes).toMatchObject([{ body: 'Soup. Hot.\n\nBread. Warm. Today.\n' }])
+  office.act({ type: 'note_save', note: { id, body: 'Soup. Hot.\n\nBread. Warm.' } })
+
   // A teammate's version takes it in too, and they get what it held besides.
   const push = vi.spyOn(office, 'push')
   edit('Hot.', 'Hot. Salted.')

@@ -8,10 +8,10 @@ export const NOTE_ACTIONS: Handlers<NoteAction> = {
   note_save: (office, { note, isNew = false, before }) => {
     const known = office.notes.find(({ id }) => id === note.id)
     if (note.id !== undefined && !isNew && !known) return
+    // Mostly nobody else wrote meanwhile, and a long text takes a while to compare.
+    const isChanged = known && before !== undefined && known.body.trim() !== before.trim()
     const whole =
-      known && note.body !== undefined && before !== undefined
-        ? withAdditions(before, note.body, known.body)
-        : undefined
+      isChanged && note.body !== undefined ? withAdditions(before, note.body, known.body) : undefined
     office.saveNote(whole === undefined ? note : { ...note, body: whole })
   },
   note_delete: (office, { id }) => office.deleteNote(id),
