@@ -31,7 +31,11 @@ const RULES: WorkspaceRules = {
 }
 
 const open = async (rules: Partial<WorkspaceRules> = {}): Promise<Office> => {
-  const { office } = await openOffice(await temporaryProject())
+  const files = {
+    '.halvo/agents/lead.md': '---\nname: Lead\norchestrator: true\n---\n',
+    '.halvo/agents/ann.md': '---\nname: Ann\n---\n',
+  }
+  const { office } = await openOffice(await temporaryProject({ files }))
   setBudget(office, 10)
   office.setWorkspaceRules({ ...RULES, ...rules })
   return office
@@ -133,6 +137,12 @@ test('work that a budget stopped goes on once it is raised', async () => {
   }
   const stop = office.budgetStop()?.text ?? ''
   expect(textsOf(office)).toEqual([stop])
+  // Whoever writes to somebody else may not have read that.
+  const ann = office.mustGet('ann')
+  office.enqueue(ann, { prompt: 'Hello, Ann', source: 'user' })
+  await vi.waitFor(() => expect(ann.running).toBe(false))
+  expect(office.chatOf('ann').list).toMatchObject([{ text: stop }])
+  ann.queue = []
   const parked = (question: string) => ({ reason: 'budget', question, since: NOON }) as const
   office.board.put(card('stopped', { needsInput: parked(stop) }))
   office.board.put(card('own', { needsInput: parked('It reached its $5.00 budget.') }))

@@ -116,7 +116,12 @@ export const queueMethods = {
   stopForBudget(this: Office, agent: LiveAgent): boolean {
     const stop = this.budgetStop()
     if (!stop) return false
+    const isNews = stop.key !== this.pausedNote
     this.tellBudgetStop(stop)
+    const asked = agent.queue.find(({ source }) => source === 'user')
+    // The lead's chat has just said so.
+    if (isNews && agent.info.id === this.leadId) agent.waitNoted = asked
+    else this.noteWait(agent, asked, stop.text)
     agent.pausedForBudget = true
     this.parkQueued(() => true, stop.text)
     return true
@@ -154,13 +159,19 @@ export const queueMethods = {
     return undefined
   },
 
-  /** Goes on when a plan comes back, and tells a person who waits for an answer. */
+  /** Goes on when a plan comes back. */
   waitUntil(this: Office, agent: LiveAgent, until: Timestamp, chat: QueueItem | undefined): void {
     this.wakeAt(until)
-    if (!chat || appView() !== 'simple' || agent.waitNoted === chat) return
+    if (appView() !== 'simple') return
+    const text = `Your plans are used up, so this waits until ${clock(until)}. It goes on by itself then.`
+    this.noteWait(agent, chat, text)
+  },
+
+  /** Tells a person who waits for an answer why there is none yet, once. */
+  noteWait(this: Office, agent: LiveAgent, chat: QueueItem | undefined, text: string): void {
+    if (!chat || agent.waitNoted === chat) return
     if (chat.quiet || chat.reviewCardId || chat.source === 'system') return
     agent.waitNoted = chat
-    const text = `Your plans are used up, so this waits until ${clock(until)}. It goes on by itself then.`
     this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
   },
 
