@@ -58,12 +58,12 @@ export const publishAgent = (teamId: string, agent: SharedAgent): Promise<Librar
     const { id: userId } = await person()
     const { data: before, error } = await client
       .from('team_agents')
-      .select('id, updated_at')
+      .select('id')
       .match({ team_id: teamId, name: soundText(agent.name), created_by: userId })
       .limit(1)
-      .maybeSingle<Pick<Row, 'id' | 'updated_at'>>()
+      .maybeSingle<Pick<Row, 'id'>>()
     fail(error)
-    const row = rowOf(teamId, userId, agent, before ? timeOf(before) : 0)
+    const row = rowOf(teamId, userId, agent)
     const entries = client.from('team_agents')
     const written = before ? entries.update(row).eq('id', before.id) : entries.insert(row)
     const { data: after, error: refusal } = await written
@@ -152,8 +152,8 @@ const LONGEST_ICON = 30
 
 const oneLine = (text: string): string => singleSpaced(text.replaceAll(/\p{Cc}/gu, ' '))
 
-/** A clock that was set back must not hide the change from those who have the version before. */
-const rowOf = (teamId: string, userId: string, agent: SharedAgent, before: Timestamp) => ({
+/** The server notes the time, which is the version that people know it by. */
+const rowOf = (teamId: string, userId: string, agent: SharedAgent) => ({
   team_id: teamId,
   name: soundText(agent.name),
   role: soundText(agent.role),
@@ -162,6 +162,5 @@ const rowOf = (teamId: string, userId: string, agent: SharedAgent, before: Times
   color: agent.color ?? null,
   model: agent.model ?? null,
   permission_mode: agent.permissionMode ?? null,
-  updated_at: new Date(Math.max(Date.now(), before + 1)).toISOString(),
   updated_by: userId,
 })

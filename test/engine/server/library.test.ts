@@ -48,16 +48,15 @@ beforeEach(async () => {
   return () => offices.get('shop')?.dispose()
 })
 
-/** Shares an agent, or changes the one with this id, and answers how it stands then. */
+/** Shares an agent, or changes the one with this id, under a time that would hide it from who saw the one before. */
 const fromBen = async (agent: Readonly<Record<string, unknown>>, id?: string) => {
   const entries = ben.db.from('team_agents')
-  const updated_at = new Date((seconds += 1000)).toISOString()
+  const updated_at = new Date(0).toISOString()
   const written = id
     ? entries.update({ ...agent, updated_at }).eq('id', id)
     : entries.insert({ team_id: team, name: 'Mika', ...agent, updated_at })
   return done<{ readonly id: string } | null>(await written.select('id').single()).id
 }
-let seconds = Date.now()
 
 const updates = () => ask('library:updates', 'shop')
 
