@@ -24,6 +24,8 @@ let person: string | undefined
 /** One sign-in comes here several times, so every step may be repeated. */
 const takeTeamState = async (state: TeamState): Promise<void> => {
   send('team:changed', state)
+  // What runs goes on, and comes back by itself.
+  if (state.isAway) return
   syncView(state)
   app.signedIn = state.signedIn
   if (state.signedIn) {
@@ -36,7 +38,7 @@ const takeTeamState = async (state: TeamState): Promise<void> => {
   stopCodrive()
   app.stopInbox?.()
   app.stopInbox = undefined
-  // Projects follow their copies and the team's rules also while the server is only out of reach.
+  // The server may have failed only once. Projects go on following their copies and the team's rules.
   if ((await isSignInKept()) || app.signedIn) return
   forgetPerson()
 }

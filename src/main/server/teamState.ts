@@ -14,15 +14,22 @@ const TEAMMATES_MS = 120_000
 /** How long a screen says "Loading…" at most. */
 const SOON_MS = 5000
 
-/** Signed out when the server doesn't confirm the sign-in, for whatever reason. What can't be read is left out. */
+/** How things stood when the server last said so. It holds on while that is out of reach. */
+let last: TeamState | undefined
+
+/**
+ * Signed out when the server doesn't confirm the sign-in, for whatever reason, but one that it confirmed before stays
+ * while it is out of reach. What can't be read is left out.
+ */
 export const teamState = async (): Promise<TeamState> => {
   const server = serverConfig().url
   try {
     const user = await me()
-    return user ? await signedInState(server, user) : signedOut(server)
+    last = user && (await signedInState(server, user))
+    return last ?? signedOut(server)
   } catch (error) {
     const isAway = error instanceof Error && error.message === outOfReachText(server)
-    return { ...signedOut(server), ...(isAway && { isAway }) }
+    return isAway ? away(server) : signedOut(server)
   }
 }
 
@@ -32,8 +39,10 @@ export const teamStateSoon = async (): Promise<TeamState> => {
   const soon = await withTimeout(state, SOON_MS)
   if (soon) return soon
   void state.then(({ isAway }) => isAway || refreshTeam())
-  return { ...signedOut(serverConfig().url), isAway: true }
+  return away(serverConfig().url)
 }
+
+const away = (server: string): TeamState => ({ ...(last ?? signedOut(server)), isAway: true })
 
 const signedOut = (server: string): TeamState => ({ server, signedIn: false, teams: [] })
 

@@ -12,7 +12,10 @@ export type TeamState = {
   /** The server's address. */
   readonly server: string
   readonly signedIn: boolean
-  /** Somebody signed in here, but the server can't confirm it now: it is out of reach. */
+  /**
+   * Somebody signed in here, but the server can't confirm it now: it is out of reach. The rest is as it last said, or as
+   * if they were signed out when it said nothing since the app started.
+   */
   readonly isAway?: boolean
   readonly teams: readonly Team[]
   readonly userId?: string

@@ -62,8 +62,5 @@ export const useTeam = (): readonly [
   return [team, setTeam, error]
 }
 
-/**
- * The same without asking: for what opens often, and for what must stay while the server is out of reach, which reads
- * as signed out.
- */
+/** The same without asking: for what opens often. */
 export const useKnownTeam = (): TeamState | undefined => useSyncExternalStore(watch, () => known).team

@@ -109,7 +109,7 @@ it.runIf(hasKeyring)('stays signed in over a restart, and signed out when the se
   const { fetch } = globalThis
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
   await expect(app.me()).rejects.toThrow(new Error(`Can't reach the team server at ${server.url}.`))
-  expect((await app.teamState()).signedIn).toBe(false)
+  expect(await app.teamState()).toEqual({ ...state, view: 'developer', isAway: true })
   expect(await app.isSignInKept()).toBe(true)
   await app.signOut()
   expect(await app.isSignInKept()).toBe(false)
