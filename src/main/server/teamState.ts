@@ -114,7 +114,8 @@ export const onTeamChange = (listener: Listener): void => {
   onTeam = listener
   followSignIn(event => {
     refreshTeam()
-    if (['INITIAL_SESSION', 'SIGNED_IN', 'SIGNED_OUT'].includes(event)) watchAccounts()
+    // An old sign-in that a start without a network couldn't renew has no watch yet.
+    if (!accounts || ['INITIAL_SESSION', 'SIGNED_IN', 'SIGNED_OUT'].includes(event)) watchAccounts()
   })
 }
 

@@ -26,7 +26,8 @@ export const WorkspaceSettings = ({ projects }: { readonly projects: readonly Pr
   const [tab, setTab] = useState<Tab>('library')
   const teams = state?.teams ?? []
   const team = teams.find(({ id }) => id === picked) ?? teams[0]
-  if (state?.isAway) return <PrefGroup title="Workspace" hint={outOfReachText(state.server)} />
+  // What is open stays, with what was edited there.
+  if (state?.isAway && !team) return <PrefGroup title="Workspace" hint={outOfReachText(state.server)} />
   if (!state?.signedIn)
     return (
       <PrefGroup
