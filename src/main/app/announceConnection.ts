@@ -8,8 +8,13 @@ import { offices } from './state'
 /** After a change: everyone hears how the connection stands now, and what waited for it goes on. */
 export const announceConnection = async (): Promise<ConnectionStatus> => {
   const status = await showConnection()
-  for (const office of offices.values()) office.signedInAgain()
+  goOnSignedIn()
   return status
+}
+
+/** What waits for a sign-in goes on. */
+export const goOnSignedIn = (): void => {
+  for (const office of offices.values()) office.signedInAgain()
 }
 
 /** Brings the window, and what is known of the plans, up to date. */

@@ -6,6 +6,8 @@ import { WrittenJson, writeRecord } from '../../shared/channels/wire'
 import { appFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
 import { forgetServiceCheck } from '../accounts/services/serviceRows'
+import { goOnSignedIn } from '../app/announceConnection'
+import { readServices } from '../app/readServices'
 import { app, offices, unopened } from '../app/state'
 import { readBuildInfo } from '../app/updates/buildInfo'
 import { readProfile, writeProfile } from '../files/profile'
@@ -20,7 +22,9 @@ export const registerApp = (): void => {
   handle('subscription:sign-in', async runtime => {
     const status = await (await subscriptions()).signIn(runtime, standIn())
     forgetServiceCheck(runtime === 'codex' ? 'chatgpt' : 'google')
-    for (const office of offices.values()) office.signedInAgain()
+    // To ask every service takes a while, and the person has seen that they are signed in.
+    void readServices(false).catch((error: unknown) => console.error('After a sign-in', error))
+    goOnSignedIn()
     return status
   })
 

@@ -4,7 +4,7 @@ import { openAddress } from '../../shell/open'
 import { type Service, serviceOf } from '../accounts/services/services'
 import { cancelSignIns, submitSignInCode } from '../accounts/services/serviceSignIn'
 import type { SignInEnd } from '../accounts/services/signInEnd'
-import { announceConnection, showConnection } from '../app/announceConnection'
+import { announceConnection, goOnSignedIn, showConnection } from '../app/announceConnection'
 import { readServices } from '../app/readServices'
 import { send } from '../app/send'
 import { handle } from './channels'
@@ -18,7 +18,7 @@ export const registerServices = (): void => {
   handle('ai:services', async check => {
     const rows = await readServices(check)
     // The person may have installed or signed in outside the app.
-    if (check) await showConnection()
+    if (check && (await showConnection()).connected) goOnSignedIn()
     return rows
   })
 
