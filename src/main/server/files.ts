@@ -265,7 +265,9 @@ const outsideService = async (db: SupabaseClient, name: string): Promise<string>
 }
 
 const signedIn = async (db: SupabaseClient): Promise<{ readonly authorization: string }> => {
-  const { session } = (await db.auth.getSession()).data
+  const { data, error } = await db.auth.getSession()
+  fail(error) // One that is too old can't be renewed without a network.
+  const { session } = data
   if (!session) throw new Error('Sign in to share files with your team.')
   return { authorization: `Bearer ${session.access_token}` }
 }

@@ -52,7 +52,7 @@ export const uploaderLabel = ({
   uploaderName,
   where,
 }: Pick<FileDoc, 'uploadedBy' | 'uploaderName' | 'where'>): string => {
-  if (where === 'here') return 'Not with the team'
+  if (where === 'here') return 'Only here'
   return uploaderName || (uploadedBy === 'me' ? 'You' : 'A teammate')
 }
 
