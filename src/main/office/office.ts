@@ -61,6 +61,7 @@ export type TimerName =
   | 'first drive'
   | 'drive'
   | 'team push'
+  | 'team pump'
 
 /** What an office is opened with. */
 export type OfficeOptions = {

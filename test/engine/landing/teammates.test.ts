@@ -60,3 +60,12 @@ test('a reviewer decides on their own computer, and the one that did the work fo
     description: expect.stringContaining('Say closed'),
   })
 })
+
+test('work that was stopped here doesn’t land when a teammate’s agent has done the card', async () => {
+  const shop = await openShop()
+  await shop.finish('menu', { 'menu.md': 'Half a soup\n' }, BY_ROBIN)
+  receive(shop, 'menu', { column: 'doing', taskId: 'theirs' })
+  receive(shop, 'menu', { column: 'done' })
+  expect(shop.cardOf('menu')).toMatchObject({ column: 'done', taskId: 'theirs' })
+  expect(shop.cardOf('menu').merging).toBeUndefined()
+})

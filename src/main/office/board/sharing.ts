@@ -43,6 +43,8 @@ export type SyncTarget = {
 /** How long changed cards are gathered before they go up together. */
 const PUSH_AFTER_MS = 300
 
+const PUMP_AFTER_MS = 1000
+
 export const sharingMethods = {
   syncTarget(this: Office): SyncTarget {
     return {
@@ -112,7 +114,8 @@ export const sharingMethods = {
     // A card here may have waited for a teammate's.
     const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
     if (isDone || deleted !== undefined) this.freeWaiting()
-    this.pumpSoon()
+    // What that computer starts next comes a moment later, and mustn't start here too.
+    if (!this.timers.has('team pump')) this.setTimer('team pump', PUMP_AFTER_MS, () => this.pumpSprints())
   },
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */

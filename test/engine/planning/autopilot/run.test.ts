@@ -251,6 +251,5 @@ test('a run leaves the cards to a teammate that their computer works on, and goe
   expect([team.cardOf('b'), team.cardOf('c')]).toMatchObject([theirs, rider])
 
   office.applyRemote({ cards: ['b', 'c'].map(id => ({ ...team.cardOf(id), column: 'done' })) })
-  await team.settle()
-  expect(team.working()).toEqual(['a', 'd'])
+  await vi.waitFor(() => expect(team.working()).toEqual(['a', 'd']), 5000)
 })

@@ -30,13 +30,13 @@ export const teammatesMethods = {
     this.saveCard({ id, review: { verdict, notes: note.trim(), by, at: Date.now() } })
   },
 
-  /** A card as a teammate has changed it. With its branch on this computer, it isn't done before that has landed. */
+  /** A card as a teammate has changed it. Work that was done on this computer has to land before its card is done. */
   receivedCard(this: Office, remote: BoardCard): BoardCard {
     const before = this.board.get(remote.id)
     const card = cardFromTeam(before, remote)
     const branch = this.state.worktrees.get(card.id)?.branch
     const isApproved = card.column === 'done' && before?.column !== 'done' && card.branch === branch
-    if (!branch || !isApproved || this.isRunning(card)) return card
+    if (!branch || !isApproved || this.isRunning(card) || !this.taskById(card.taskId)) return card
     return { ...inColumn(card, 'review'), merging: true }
   },
 
