@@ -79,7 +79,8 @@ export const useNoteDraft = (
     const place = isKept ? -1 : known.indexOf(value.trim())
     if (place >= 0) own.current = { ...own.current, [field]: known.slice(place) }
     // What was saved here may have been brought together with what another program wrote.
-    const isFromHere = isAgents || !isSaved || updatedBy === 'me'
+    const isOwnSave = isSaved && updatedBy === 'me'
+    const isFromHere = isAgents || !isSaved || isOwnSave
     // What the person is writing goes over what comes meanwhile. In a live room it may be the others who write, and
     // its text takes in both.
     const isMerged = isLive && isFromHere && field === 'body'
@@ -88,7 +89,8 @@ export const useNoteDraft = (
     setTexts(before => ({ ...before, [field]: value }))
     if (field === 'title') return
     setNews({ before: known[0] ?? '', isFromHere })
-    commonRef.current = value
+    // Others don't have what this person wrote yet.
+    if (!isOwnSave) commonRef.current = value
   })
   useEffect(() => hear('title', title, updatedAt), [hear, title, updatedAt])
   useEffect(() => hear('body', body, updatedAt), [hear, body, updatedAt])
