@@ -95,25 +95,28 @@ test('a Claude Code that doesn’t answer leaves the sign-in as it was', async (
   }
 })
 
-test('what was used up and measured of Claude is forgotten with its account, and not when the person only signs out', async () => {
+test('what was used up and measured of a plan is forgotten with its account, and not when the person only signs out', async () => {
   await plans.refreshPlans(true)
   plans.noteClaudeLimits({ windows: [window('five_hour')], at: NOW })
   plans.markOut('claude', NOW + MINUTE)
   plans.markOut('codex', NOW + MINUTE)
-  const others = vi.fn()
-  plans.onPlansChanged(change => change?.isOtherClaude && others())
+  const renewed: string[] = []
+  plans.onPlansChanged(change => void renewed.push(...(change?.renewed ?? [])))
   find({ claude: false })
   await plans.readClaudePlan()
   find()
   await plans.readClaudePlan()
-  expect(others).not.toHaveBeenCalled()
+  expect(renewed).toEqual([])
   expect(plans.planStates()[0]).toMatchObject({ outUntil: NOW + MINUTE, limitsAt: NOW })
 
   find({ account: 'ben@example.com' })
   await plans.readClaudePlan()
   await plans.readClaudePlan()
-  expect(others).toHaveBeenCalledOnce()
   expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex', outUntil: NOW + MINUTE }])
+  find({ account: 'ben@example.com', chatgpt: { plan: 'ChatGPT Pro' } })
+  await plans.refreshPlans(true)
+  expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex' }])
+  expect(renewed).toEqual(['claude', 'codex'])
 })
 
 test('plans are read when they are old, and once for all who ask meanwhile', async () => {

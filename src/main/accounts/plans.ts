@@ -28,12 +28,12 @@ const seen = new Map<string, Plan>()
 const outUntil = new Map<string, Timestamp>()
 const refusedUntil = new Map<string, Timestamp>()
 
-/** How Claude was reached when it last could be: by which account, or by which key. */
-let claudeBy: string | undefined
+/** The account, or the key, by which each plan could last be used. */
+const accounts = new Map<string, string>()
 
 export type PlansChange = {
-  /** Claude is reached by another account or key, so no limit that was met before holds. */
-  readonly isOtherClaude?: boolean
+  /** Plans that are used by another account or key now, so that no limit which was met before holds. */
+  readonly renewed?: readonly string[]
 }
 
 let notify = (_change?: PlansChange): void => undefined
@@ -92,14 +92,16 @@ export const claudeWindows = (): readonly LimitWindow[] | undefined => seen.get(
 /** Takes over what a check of the AI services found. Claude's row says nothing of its limits. */
 export const notePlanRows = (rows: readonly ServiceRow[]): void => {
   const now = Date.now()
-  for (const { id, state, plan = '', limits, agentsNeed } of rows) {
+  const renewed: string[] = []
+  for (const { id, state, plan = '', detail, limits, agentsNeed } of rows) {
     const runtime = runtimeOfService(id)
     if (!runtime || runtime === CLAUDE) continue
     // Some accounts are billed by use, which is no plan.
     const signedIn = state === 'connected' && !agentsNeed && !/api key|codex account/i.test(plan)
     seen.set(runtime, { signedIn, checkedAt: now, ...(limits && { windows: limits, at: now }) })
+    if (state === 'connected' && isRenewed(runtime, [plan, detail])) renewed.push(runtime)
   }
-  notify()
+  notify({ renewed })
 }
 
 /** A plan is used up: no project gives it work until then. */
@@ -171,12 +173,18 @@ export const readClaudePlan = async (): Promise<void> => {
   const plan = seen.get(CLAUDE)
   const signedIn = isUnknown ? plan?.signedIn : connected
   if (signedIn === undefined) return
-  const by = connected ? [status?.method, status?.label, status?.detail].join() : claudeBy
-  const isOtherClaude = claudeBy !== undefined && by !== claudeBy
-  claudeBy = by
-  if (isOtherClaude) outUntil.delete(CLAUDE)
-  seen.set(CLAUDE, { ...(!isOtherClaude && plan), signedIn, checkedAt: Date.now() })
-  notify({ isOtherClaude })
+  const isOther = connected && isRenewed(CLAUDE, [status?.method, status?.label, status?.detail])
+  seen.set(CLAUDE, { ...(!isOther && plan), signedIn, checkedAt: Date.now() })
+  notify({ renewed: isOther ? [CLAUDE] : [] })
+}
+
+/** Notes by which account a plan is used. Gives whether that is another one, whose limits nobody has met yet. */
+const isRenewed = (runtime: string, facts: readonly (string | undefined)[]): boolean => {
+  const [before, account] = [accounts.get(runtime), facts.join()]
+  accounts.set(runtime, account)
+  if (before === undefined || before === account) return false
+  outUntil.delete(runtime)
+  return true
 }
 
 // For the offices

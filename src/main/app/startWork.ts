@@ -1,5 +1,6 @@
 /** What the app starts with beside its window: the accounts, the projects, and what watches over them. */
 import { join } from 'node:path'
+import { CLAUDE } from '../../shared/accounts/plans'
 import { PACKAGED } from '../../shared/app/build'
 import type { AppWindow } from '../../shell/appWindow'
 import { commandLine } from '../../shell/commandLine'
@@ -79,7 +80,7 @@ const loadAccount = (): void => {
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
   onPlansChanged(change => {
     // Those of the account before would stand until Claude's next turn.
-    const isStale = change?.isOtherClaude && !app.account.limits?.service
+    const isStale = change?.renewed?.includes(CLAUDE) && !app.account.limits?.service
     const [plans, limits] = [planLimits(), isStale ? null : app.account.limits]
     // Only Claude's limits come with each turn; another service's follow what is read of its plan.
     const { windows, at } = plans.find(({ service }) => service === limits?.service) ?? {}

@@ -218,7 +218,7 @@ test('the person hears of usage limits once all plans are used up, and each card
   expect(statuses()).toEqual(['queued', 'queued'])
 })
 
-test('a card that waits for a used-up plan goes on when the person connects another one, or another Claude', async () => {
+test('a card that waits for a used-up plan goes on when the person connects another one, or another account', async () => {
   plans = [{ runtime: 'claude' }]
   const team = await openTeam({
     held: true,
@@ -249,6 +249,6 @@ test('a card that waits for a used-up plan goes on when the person connects anot
   plans = [{ runtime: 'claude' }]
   useUp()
   expect(status()).toBe('input')
-  office.noticePlans({ isOtherClaude: true })
+  office.noticePlans({ renewed: ['claude'] })
   expect(status()).toBe('queued')
 })

@@ -256,16 +256,14 @@ export const routingMethods = {
     })
   },
 
-  /** The person's plans changed: one that is new can take what waits, and so can another account with Claude. */
-  noticePlans(this: Office, { isOtherClaude = false }: PlansChange = {}): void {
+  /** The person's plans changed: one that is new can take what waits, and so can one that has another account. */
+  noticePlans(this: Office, { renewed = [] }: PlansChange = {}): void {
     const signedIn = this.plans?.list().length ?? 0
     const hasMore = signedIn > this.knownPlans
     // What goes on may ask for the plans, and they may have changed again.
     this.knownPlans = signedIn
-    if (isOtherClaude) {
-      this.limitUntil.delete(CLAUDE)
-      this.modelLimitUntil.clear()
-    }
-    if (hasMore || isOtherClaude) this.limitReset()
+    for (const runtime of renewed) this.limitUntil.delete(runtime)
+    if (renewed.includes(CLAUDE)) this.modelLimitUntil.clear()
+    if (hasMore || renewed.length) this.limitReset()
   },
 }
