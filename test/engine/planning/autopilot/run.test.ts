@@ -241,7 +241,10 @@ test('a run leaves the cards to a teammate that their computer works on, and goe
       { ...team.cardOf('c'), ...rider },
     ],
   })
-  expect(office.waitFor(office.mustGet('ada'), ['b'], 'Menu').text).toMatch(/^Parked “a”/)
+  const renamed = { ...team.cardOf('a'), title: 'A', column: 'todo', taskId: undefined } as const
+  office.applyRemote({ cards: [renamed] })
+  expect(team.cardOf('a')).toMatchObject({ title: 'A', column: 'doing', taskId: expect.any(String) })
+  expect(office.waitFor(office.mustGet('ada'), ['b'], 'Menu').text).toMatch(/^Parked “A”/)
   await team.end('a')
   expect([team.working(), team.status(), team.cardOf('a').waiting?.blocked]).toEqual([
     [],

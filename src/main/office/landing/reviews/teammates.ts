@@ -6,6 +6,7 @@ import { type BoardCard, inColumn } from '../../../../shared/board/board'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam } from '../../../../shared/server/teamCards'
+import { isUnderWay } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 import { endCall } from '../telling'
 
@@ -34,6 +35,10 @@ export const teammatesMethods = {
   receivedCard(this: Office, remote: BoardCard): BoardCard {
     const before = this.board.get(remote.id)
     const card = cardFromTeam(before, remote)
+    const task = this.taskById(before?.taskId)
+    // They changed it before they heard that it was started here.
+    if (before && task && isUnderWay(task) && card.taskId === undefined)
+      return { ...inColumn(card, before.column), taskId: task.id }
     const branch = this.state.worktrees.get(card.id)?.branch
     const isApproved = card.column === 'done' && before?.column !== 'done' && card.branch === branch
     if (!branch || !isApproved || this.isRunning(card) || !this.taskById(card.taskId)) return card
