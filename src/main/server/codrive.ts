@@ -159,6 +159,8 @@ export const stopHosting = (id: string, reason: string): void => {
   ended.cancelEnd()
   ended.host.send({ type: 'ended', reason })
   ended.host.stop()
+  // What the driver sent ahead would still be paid for here.
+  offices.get(ended.projectId)?.dropDriven(ended.agentId, ended.grant.toName)
 }
 
 export const sendSnapshot = (id: string): void => {

@@ -96,7 +96,12 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   await expect.poll(() => seen().messages, SLOW).toMatchObject(chat)
   expect(model.requests).toHaveLength(1)
 
+  // A line that waits for its turn doesn't run any more.
+  here.office.held = true
+  await say('And a wine list')
+  await expect.poll(() => here.office.mustGet('ada').queue.length, SLOW).toBe(1)
   await here.revoke(lent.id)
+  expect(here.office.mustGet('ada').queue).toEqual([])
   await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access revoked.' })
   expect(here.listGrants()).toEqual([])
 })

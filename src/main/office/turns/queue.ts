@@ -59,6 +59,15 @@ export const queueMethods = {
     }
   },
 
+  /** Takes out what a teammate said to an agent and hasn't been heard yet. */
+  dropDriven(this: Office, agentId: string, driver: string): void {
+    const agent = this.agents.get(agentId)
+    if (!agent) return
+    const dropped = agent.queue.filter(item => item.driver === driver)
+    agent.queue = agent.queue.filter(item => !dropped.includes(item))
+    for (const item of dropped) this.tellWaiter(item, { ok: false, text: 'Stopped.' })
+  },
+
   /** Changes a queued turn. Whoever waits for its reply gets that of the changed one. */
   changeItem(this: Office, agent: LiveAgent, item: QueueItem, patch: Partial<QueueItem>): void {
     const changed = { ...item, ...patch }
