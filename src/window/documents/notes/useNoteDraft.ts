@@ -32,7 +32,7 @@ const PAUSE = 500
 
 /** The draft of one note, for as long as its editor is open. What isn't saved by then is saved as it closes. */
 export const useNoteDraft = (
-  { id, title, body, updatedAt, updatedBy }: Note,
+  { id, title, body, updatedAt, individual }: Note,
   act: (action: OfficeAction) => void,
   { isLive, isAgents }: { readonly isLive: boolean; readonly isAgents: boolean },
 ): NoteDraft => {
@@ -55,8 +55,8 @@ export const useNoteDraft = (
     clearTimeout(timer.current)
     const patch = unsaved.current
     if (!patch) return
-    // A live room's text has what others write already.
-    const before = isLive ? undefined : madeFrom.current
+    // Of a note that may have a live room, the room brings together what several write.
+    const before = individual ? madeFrom.current : undefined
     unsaved.current = undefined
     madeFrom.current = undefined
     const { title, body } = own.current
@@ -75,12 +75,10 @@ export const useNoteDraft = (
     const known = own.current[field]
     const isSaved = savedAt.current !== at
     // What was there before a save still is when it had more than was sent.
-    const isKept = isSaved && !isLive && field === 'body' && known.length > 1 && known[0] === value.trim()
+    const isKept = isSaved && individual && field === 'body' && known.length > 1 && known[0] === value.trim()
     const place = isKept ? -1 : known.indexOf(value.trim())
     if (place >= 0) own.current = { ...own.current, [field]: known.slice(place) }
-    // What was saved here may have been brought together with what another program wrote.
-    const isOwnSave = isSaved && updatedBy === 'me'
-    const isFromHere = isAgents || !isSaved || isOwnSave
+    const isFromHere = isAgents || !isSaved
     // What the person is writing goes over what comes meanwhile. In a live room it may be the others who write, and
     // its text takes in both.
     const isMerged = isLive && isFromHere && field === 'body'
@@ -89,11 +87,15 @@ export const useNoteDraft = (
     setTexts(before => ({ ...before, [field]: value }))
     if (field === 'title') return
     setNews({ before: known[0] ?? '', isFromHere })
-    // Others don't have what this person wrote yet.
-    if (!isOwnSave) commonRef.current = value
+    commonRef.current = value
   })
-  useEffect(() => hear('title', title, updatedAt), [hear, title, updatedAt])
-  useEffect(() => hear('body', body, updatedAt), [hear, body, updatedAt])
+  const heard = useRef<Texts>({ title, body })
+  useEffect(() => {
+    const before = heard.current
+    heard.current = { title, body }
+    if (before.title !== title) hear('title', title, updatedAt)
+    if (before.body !== body || individual) hear('body', body, updatedAt)
+  }, [hear, title, body, updatedAt, individual])
   useEffect(() => {
     savedAt.current = updatedAt
   }, [updatedAt])
