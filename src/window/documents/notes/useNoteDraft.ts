@@ -87,7 +87,8 @@ export const useNoteDraft = (
     setTexts(before => ({ ...before, [field]: value }))
     if (field === 'title') return
     setNews({ before: known[0] ?? '', isFromHere })
-    commonRef.current = value
+    // What was saved from here, the others may not have yet.
+    if (!isFromHere) commonRef.current = value
   })
   const heard = useRef<Texts>({ title, body })
   useEffect(() => {
