@@ -87,8 +87,7 @@ export const useNoteDraft = (
     setTexts(before => ({ ...before, [field]: value }))
     if (field === 'title') return
     setNews({ before: known[0] ?? '', isFromHere })
-    // What was saved from here, the others may not have yet.
-    if (!isFromHere) commonRef.current = value
+    commonRef.current = value
   })
   const heard = useRef<Texts>({ title, body })
   useEffect(() => {
