@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ChatMessage } from '../src/shared/chat/chat'
-import { storageKey } from '../src/window/app/local'
+import { storageKey } from '../src/window/app/state/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { print, ratio } from './ratio'
 

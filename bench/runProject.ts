@@ -1,7 +1,7 @@
 /** A project with two hires and cards for them, and a model that plans and finishes whatever it is given. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeBoard } from '../src/main/files/boardFile'
+import { writeBoard } from '../src/main/files/project/boardFile'
 import type { Office } from '../src/main/office/office'
 import type { ProjectSettings } from '../src/shared/app/projectSettings'
 import type { BoardCard } from '../src/shared/board/board'

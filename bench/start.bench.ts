@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launch } from 'puppeteer-core'
 import { findChromium } from '../src/shell/findChromium'
-import { storageKey } from '../src/window/app/local'
+import { storageKey } from '../src/window/app/state/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { detail, print, ratio } from './ratio'
 

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setContextStore } from '../src/main/files/profile'
-import { setProtectedRoots } from '../src/main/steps/protectedPaths'
+import { setProtectedRoots } from '../src/main/steps/places/protectedPaths'
 import { setUserDataFolder } from '../src/shell/folders'
 import { judgeOf } from '../test/kit/stepHook'
 import { EVERYDAY_STEPS, FILES, HOSTILE_STEPS, type TimedStep } from './hostileSteps'

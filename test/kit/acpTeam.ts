@@ -9,7 +9,7 @@
  */
 import { expect, vi } from 'vitest'
 import { setAppView } from '../../src/main/basics/appView'
-import { setTrusted } from '../../src/main/files/folderTrust'
+import { setTrusted } from '../../src/main/files/project/folderTrust'
 import type { OfficeOptions } from '../../src/main/office/office'
 import { endAgentProcesses } from '../../src/main/runtimes/agentProcesses'
 import { setUserDataFolder } from '../../src/shell/folders'

@@ -1,5 +1,5 @@
 import type { Snapshot } from '../../src/shared/channels/officeEvents'
-import { emptyOffice } from '../../src/window/app/officeState'
+import { emptyOffice } from '../../src/window/app/state/officeState'
 
 /** The snapshot of a new project in which nothing has happened yet. */
 export const emptySnapshot: Snapshot = {

@@ -1,5 +1,5 @@
 /** Where the steps of the tables are taken: Ann's shop, with a folder beside it that a link leads to. */
-import type { FileSystem } from '../../src/main/steps/disk'
+import type { FileSystem } from '../../src/main/steps/places/disk'
 import type { StepScene } from '../../src/main/steps/scene'
 import { sceneForStep } from '../../src/main/steps/sceneForStep'
 

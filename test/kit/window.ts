@@ -20,7 +20,7 @@ import type { DesktopEvents, DesktopRequests } from '../../src/shared/channels/d
 import type { Snapshot, WindowEvent } from '../../src/shared/channels/officeEvents'
 import type { ChatMessage, NewMessage } from '../../src/shared/chat/chat'
 import { startWindowServer, WINDOW_ORIGIN } from '../../src/shell/windowServer'
-import { storageKey } from '../../src/window/app/local'
+import { storageKey } from '../../src/window/app/state/local'
 import { atEnd } from './cleanup'
 import { servedPage } from './servedPage'
 import { emptySnapshot } from './snapshot'

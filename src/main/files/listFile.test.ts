@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { card } from '../../../test/kit/card'
 import { temporaryFolder } from '../../../test/kit/project'
-import { boardFile, boardPath, readBoard, writeBoard } from './boardFile'
-import { readSprints, writeSprints } from './sprintsFile'
+import { boardFile, boardPath, readBoard, writeBoard } from './project/boardFile'
+import { readSprints, writeSprints } from './project/sprintsFile'
 
 let folder: string
 

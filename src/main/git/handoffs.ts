@@ -1,6 +1,6 @@
 /** How a handoff gets from one person's copy of a project to another's. */
 import type { Handoff } from '../../shared/agents/handoffs'
-import { handoffPath } from '../files/handoffFiles'
+import { handoffPath } from '../files/project/handoffFiles'
 import { switchTo } from './branches'
 import { git, gitCommitting, tryGit } from './git'
 import { literal, plainName } from './names'

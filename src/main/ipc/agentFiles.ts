@@ -11,7 +11,7 @@ import { folderOf } from '../app/projects/projects'
 import { hire, reloadTeam } from '../app/projects/roster'
 import { offices } from '../app/state'
 import { appView } from '../basics/appView'
-import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/areaNotes'
+import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
 import { type Ask, askAgentDraft } from '../office/turns/oneShotCalls'
 import { handle } from './channels'
 

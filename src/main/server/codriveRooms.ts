@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isListOf, isRecord, isText, withSound, withTexts } from '../../shared/basics/shapes'
 import type { DriveEvent, DriveGrant } from '../../shared/server/teamServer'
-import { isChatMessage } from '../files/messageLog'
+import { isChatMessage } from '../files/project/messageLog'
 import { db, fail, isRefused } from './client'
 import { watchNewRows } from './live'
 import { enterRoom, type Room } from './rooms'

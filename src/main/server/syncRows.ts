@@ -5,8 +5,8 @@ import type { BoardCard } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import { CARD_EXTRAS } from '../../shared/server/teamCards'
-import { boardFile } from '../files/boardFile'
-import { sprintList } from '../files/sprintsFile'
+import { boardFile } from '../files/project/boardFile'
+import { sprintList } from '../files/project/sprintsFile'
 import { clientId } from './client'
 
 /** A card, note or sprint. */

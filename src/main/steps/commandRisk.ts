@@ -1,11 +1,11 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
 import { withoutSignIns } from '../../shared/permissions/webHosts'
-import { changedPaths } from './changedPaths'
+import { changedPaths } from './places/changedPaths'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
-import { staysInside, wholePath } from './places'
-import { plainOf } from './programArguments'
+import { staysInside, wholePath } from './places/places'
+import { plainOf } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 import { requestRisk, WEB_CLIENTS } from './webRequest'
 

@@ -1,6 +1,6 @@
 import type { Allowance } from './commandLine/allowance'
 import { commandText } from './commandLine/commandText'
-import type { Language } from './languages'
+import type { Language } from './programs/languages'
 
 /** The command lines that a program runs itself, as it writes them. */
 export const commandsIn = (text: string, lang: Language, allowance: Allowance): readonly string[] => {

@@ -1,14 +1,14 @@
 /** Programs as they will be when a command runs: earlier commands of its line may write them first. */
 import { basename, dirname } from 'node:path'
-import { type ChangedPath, changedPaths } from './changedPaths'
+import { type ChangedPath, changedPaths } from './places/changedPaths'
 import type { Allowance } from './commandLine/allowance'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { whereItRuns } from './commandsOf'
-import type { Disk } from './disk'
-import { wholePath } from './places'
-import { type ProgramText, readProgram } from './readProgram'
+import type { Disk } from './places/disk'
+import { wholePath } from './places/places'
+import { type ProgramText, readProgram } from './programs/readProgram'
 import type { Ground, StepScene } from './scene'
 import { WEB_CLIENTS } from './webRequest'
 

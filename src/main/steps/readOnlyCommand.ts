@@ -1,9 +1,9 @@
-import { changedPaths } from './changedPaths'
+import { changedPaths } from './places/changedPaths'
 import { commandWords, isAssignment, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { commandsOf } from './commandsOf'
-import { programArguments } from './programArguments'
+import { programArguments } from './programs/programArguments'
 import type { Ground, StepInput } from './scene'
 
 /** Whether a step's command line only looks at things, so that a reviewer may run it. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { madeUpFiles, sceneIn } from '../../../test/kit/stepScene'
-import { readVerdict } from './readPlaces'
-import { readTargets } from './readTargets'
+import { readVerdict } from './places/readPlaces'
+import { readTargets } from './places/readTargets'
 
 const LINKS = { '/home/ann/shop/docs': '/home/ann/Documents', '/home/ann/shop/keys': '/home/ann/.ssh' }
 const FILES = [

@@ -3,8 +3,8 @@ import type { StepRisk } from '../../shared/permissions/permissions'
 import type { Allowance } from './commandLine/allowance'
 import type { ShellPlace } from './commandLine/paths'
 import type { SimpleCommand } from './commandLine/shellCommands'
-import type { Disk } from './disk'
-import type { KnownPlaces } from './knownPlaces'
+import type { Disk } from './places/disk'
+import type { KnownPlaces } from './places/knownPlaces'
 
 /** What a step would do that the person should approve. */
 export type RiskFinding = {

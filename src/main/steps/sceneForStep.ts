@@ -1,9 +1,9 @@
 import { homeFolder, loginName } from '../../shell/folders'
 import { Allowance } from './commandLine/allowance'
 import { isInside, type Person, resolvePath } from './commandLine/paths'
-import { type Disk, diskForStep, type FileSystem } from './disk'
-import { knownPlaces } from './knownPlaces'
-import { programRisksForStep } from './programRisks'
+import { type Disk, diskForStep, type FileSystem } from './places/disk'
+import { knownPlaces } from './places/knownPlaces'
+import { programRisksForStep } from './programs/programRisks'
 import type { StepScene } from './scene'
 
 type Given = Partial<Person> & {

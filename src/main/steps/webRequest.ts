@@ -1,8 +1,8 @@
 /** Requests that programs make from the command line, and where they send something. */
 import { isThisComputer, webAddress } from '../../shared/permissions/webHosts'
-import { CURL_VALUES } from './changedPaths'
+import { CURL_VALUES } from './places/changedPaths'
 import type { Allowance } from './commandLine/allowance'
-import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
+import { programArguments, type ProgramArguments, valuesOf } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 
 /** The programs that make web requests. */

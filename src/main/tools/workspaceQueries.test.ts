@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { card } from '../../../test/kit/card'
 import type { Note } from '../../shared/documents/notes'
 import type { Task } from '../../shared/tasks/tasks'
-import { readsAppData } from '../steps/appDataReads'
+import { readsAppData } from '../steps/places/appDataReads'
 import { cardView, findCards, searchNotes, taskViews } from './workspaceQueries'
 
 const times = { createdAt: 0, updatedAt: 0 }

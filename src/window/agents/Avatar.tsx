@@ -1,6 +1,6 @@
 import { useView } from '../app/view'
-import { AvatarShape } from '../ui/AvatarShape'
-import { firstLetter } from '../ui/firstLetter'
+import { AvatarShape } from '../ui/signs/AvatarShape'
+import { firstLetter } from '../ui/signs/firstLetter'
 import { AgentIcon, KEPT_ICONS } from './agentIcons'
 import { avatarHue } from './avatarHue'
 

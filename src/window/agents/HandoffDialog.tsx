@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/app/brand'
-import { Button } from '../ui/Button'
-import { Checkbox } from '../ui/Checkbox'
-import { Dialog } from '../ui/Dialog'
-import { TextArea, TextField } from '../ui/TextField'
+import { Button } from '../ui/buttons/Button'
+import { Checkbox } from '../ui/fields/Checkbox'
+import { Dialog } from '../ui/overlays/Dialog'
+import { TextArea, TextField } from '../ui/fields/TextField'
 import './agentDialogs.css'
 
 type HandoffDialogProps = {

@@ -1,5 +1,5 @@
-import type { DotTone } from '../ui/Dot'
-import { Dot, Status } from '../ui/Dot'
+import type { DotTone } from '../ui/signs/Dot'
+import { Dot, Status } from '../ui/signs/Dot'
 import type { Standing } from './agentState'
 import { agentState } from './agentState'
 

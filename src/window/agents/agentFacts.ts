@@ -3,7 +3,7 @@ import type { Timestamp } from '../../shared/basics/timestamp'
 import type { AssistantMessage, ChatMessage, ToolMessage } from '../../shared/chat/chat'
 import { countTasks } from '../../shared/tasks/countTasks'
 import type { Task } from '../../shared/tasks/tasks'
-import type { OfficeState } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
 
 export type AgentFacts = {
   readonly lastReply?: AssistantMessage

@@ -1,6 +1,6 @@
 /** The pictures agents carry on their avatars. */
-import type { IconName } from '../ui/Icon'
-import { Icon } from '../ui/Icon'
+import type { IconName } from '../ui/signs/Icon'
+import { Icon } from '../ui/signs/Icon'
 
 type AgentIconPreset = { readonly id: string; readonly label: string; readonly icon: IconName }
 

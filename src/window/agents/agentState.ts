@@ -1,7 +1,7 @@
 /** How an agent stands, in a word and a colour. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import { plural } from '../../shared/basics/words'
-import type { DotTone } from '../ui/Dot'
+import type { DotTone } from '../ui/signs/Dot'
 
 export type AgentState = {
   readonly tone: DotTone

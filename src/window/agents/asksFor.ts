@@ -1,4 +1,4 @@
-import type { OfficeState } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
 
 type Asking = Pick<OfficeState, 'agents' | 'permissions' | 'tasks' | 'proposals'>
 

@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { Project } from '../../shared/app/projects'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { errorText } from '../ui/format'
 
 /** Offers an agent to the person's team, and gives what came of it in a sentence. */

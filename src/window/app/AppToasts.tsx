@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import { Avatar } from '../agents/Avatar'
-import { Button } from '../ui/Button'
-import { Toast, Toasts } from '../ui/Toast'
-import { api } from './api'
+import { Button } from '../ui/buttons/Button'
+import { Toast, Toasts } from '../ui/overlays/Toast'
+import { api } from './state/api'
 import { useAppEvent } from './appEvents'
 import type { Frame } from './useFrame'
-import { useAttention } from './useAttention'
+import { useAttention } from './places/useAttention'
 
 /** What the App says in the corner of the window: who wants attention, and what failed. */
 export const AppToasts = ({ frame }: { readonly frame: Frame }) => {

@@ -2,7 +2,7 @@ import { startTour } from '../firstRun/startTour'
 import { showNeedOnOpen } from '../focused/home/needOnOpen'
 import { Home } from '../home/Home'
 import { ProfileMenu } from '../profile/ProfileMenu'
-import { api } from './api'
+import { api } from './state/api'
 import type { Frame } from './useFrame'
 
 /** How long the sample project has to show before the tour begins, in milliseconds. */

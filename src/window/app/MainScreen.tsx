@@ -5,9 +5,9 @@ import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
-import type { OfficeState } from './officeState'
-import { hasScreen } from './screens'
-import { sameItems, useSame, useStable } from './stable'
+import type { OfficeState } from './state/officeState'
+import { hasScreen } from './places/screens'
+import { sameItems, useSame, useStable } from './state/stable'
 import type { Frame } from './useFrame'
 
 const TeamChatView = atFirstUse(async () => (await import('../server/chat/TeamChatView')).TeamChatView)

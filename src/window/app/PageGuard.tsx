@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 import { Empty } from '../ui/Empty'
 import { Guard } from '../ui/Guard'
 import { useIntroEnd } from './appearance'

@@ -4,8 +4,8 @@ import { Panes } from '../code/panes/Panes'
 import { PaneToolbar } from '../code/panes/PaneToolbar'
 import { bindings } from '../settings/keys'
 import { useSettings } from '../settings/useSettings'
-import type { PaneId } from './panes'
-import { useStable } from './stable'
+import type { PaneId } from './places/panes'
+import { useStable } from './state/stable'
 import type { Frame } from './useFrame'
 
 type OfFrame = { readonly frame: Frame }

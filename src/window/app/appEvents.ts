@@ -1,7 +1,7 @@
 /** Screens ask the App, or each other, to show something else by events of the window. */
 import { useEffect, useEffectEvent } from 'react'
 import type { KnowsTarget } from '../focused/knows/KnowsSheet'
-import type { TeamChatRequest } from './teamChat'
+import type { TeamChatRequest } from './places/teamChat'
 
 /** Each event and what it carries. */
 export type AppEvents = {

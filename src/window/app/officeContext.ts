@@ -1,6 +1,6 @@
 import { createContext } from 'react'
 import type { OfficeAction } from '../../shared/channels/actions'
-import type { OfficeState } from './officeState'
+import type { OfficeState } from './state/officeState'
 
 /** The project on screen. Every field is absent while none is open. */
 export type OpenOffice = {

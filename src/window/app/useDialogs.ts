@@ -3,8 +3,8 @@ import { useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { readyToRun } from '../../shared/accounts/connection'
 import type { View } from '../../shared/app/view'
-import { api } from './api'
-import { useStable } from './stable'
+import { api } from './state/api'
+import { useStable } from './state/stable'
 
 /** Those that are open. Each stays until it is closed, a project's own also while another page shows. */
 export type Dialogs = {

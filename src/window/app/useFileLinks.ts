@@ -6,7 +6,7 @@ import type { FileLinks } from '../code/files/fileLinks'
 import { fromFolder } from '../code/files/fileRef'
 import { fromTop, wayDown } from '../code/files/wayDown'
 import { IMAGE_FILE, openImages } from '../ui/images'
-import { useStable } from './stable'
+import { useStable } from './state/stable'
 import type { Frame } from './useFrame'
 
 type FileLinksOf = Pick<Frame, 'project' | 'view' | 'openDialogs' | 'setPane'>

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import type { Project } from '../../shared/app/projects'
 import type { View } from '../../shared/app/view'
-import { api } from './api'
+import { api } from './state/api'
 import { repoChanged } from '../code/useRepoState'
 
 /** The projects that were asked for already. */

@@ -1,8 +1,8 @@
 /** How wide the sidebar is, and whether it is collapsed. Both last. */
 import { useState } from 'react'
 import { heldWidth, SIDEBAR } from '../sidebar/sidebarWidth'
-import { recall, remember, storageKey } from './local'
-import { useStable } from './stable'
+import { recall, remember, storageKey } from './state/local'
+import { useStable } from './state/stable'
 
 const SIDEBAR_WIDTH = storageKey('sidebarWidth')
 const SIDEBAR_COLLAPSED = storageKey('sidebarCollapsed')

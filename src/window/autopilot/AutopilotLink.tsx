@@ -1,9 +1,9 @@
 import { boardLinkLine } from '../../shared/planning/runLines'
 import { raise } from '../app/appEvents'
-import type { OfficeState } from '../app/officeState'
-import { tasksById } from '../app/taskList'
+import type { OfficeState } from '../app/state/officeState'
+import { tasksById } from '../app/state/taskList'
 import { classes } from '../ui/classes'
-import { Icon } from '../ui/Icon'
+import { Icon } from '../ui/signs/Icon'
 import './AutopilotLink.css'
 
 export const openAutopilot = (): void => raise('app:open-autopilot')

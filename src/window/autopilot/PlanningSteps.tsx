@@ -1,8 +1,8 @@
 import type { PlanningProgress, PlanningStep } from '../../shared/planning/autopilot'
 import { visibleText } from '../markdown/visibleText'
-import { Button } from '../ui/Button'
-import { Icon } from '../ui/Icon'
-import { Spinner } from '../ui/Spinner'
+import { Button } from '../ui/buttons/Button'
+import { Icon } from '../ui/signs/Icon'
+import { Spinner } from '../ui/signs/Spinner'
 import './PlanningSteps.css'
 
 type PlanningStepsProps = {

@@ -1,4 +1,4 @@
-import { readAmount } from '../ui/amount'
+import { readAmount } from '../ui/fields/amount'
 
 /**
  * Dollars as people type them, read as `readAmount` does. A comma before three digits groups thousands ("$1,250"),

@@ -2,7 +2,7 @@
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { AutopilotRun, PlanningProgress } from '../../shared/planning/autopilot'
 import { runLive } from '../../shared/planning/run/runRules'
-import type { OfficeState } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
 
 /** What most pieces of the tab are given. */
 export type TabProps = {

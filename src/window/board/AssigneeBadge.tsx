@@ -1,8 +1,8 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { isPerson, personName } from '../../shared/board/people'
 import { Avatar } from '../agents/Avatar'
-import { AvatarShape } from '../ui/AvatarShape'
-import { firstLetter } from '../ui/firstLetter'
+import { AvatarShape } from '../ui/signs/AvatarShape'
+import { firstLetter } from '../ui/signs/firstLetter'
 import './AssigneeBadge.css'
 
 type PersonChipProps = {

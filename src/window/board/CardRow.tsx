@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
 import { useView } from '../app/view'
-import { Button } from '../ui/Button'
-import type { Tone } from '../ui/Chip'
-import { Chip } from '../ui/Chip'
+import { Button } from '../ui/buttons/Button'
+import type { Tone } from '../ui/signs/Chip'
+import { Chip } from '../ui/signs/Chip'
 import { classes } from '../ui/classes'
-import { Icon } from '../ui/Icon'
+import { Icon } from '../ui/signs/Icon'
 import './CardRow.css'
 
 type CardRowProps = {

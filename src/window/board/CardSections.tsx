@@ -1,6 +1,6 @@
 import type { BoardCard } from '../../shared/board/board'
 import { Markdown } from '../markdown/Markdown'
-import { TextArea } from '../ui/TextField'
+import { TextArea } from '../ui/fields/TextField'
 import { SECTION_HEADS } from './brief/sections'
 import type { Sections } from './touches'
 import { sectionsOf } from './touches'

@@ -1,7 +1,7 @@
 import { raise } from '../app/appEvents'
 import { useView } from '../app/view'
-import { Button } from '../ui/Button'
-import type { IconName } from '../ui/Icon'
+import { Button } from '../ui/buttons/Button'
+import type { IconName } from '../ui/signs/Icon'
 import './DraftActions.css'
 
 export type DraftChoice = 'run' | 'todo' | 'backlog'

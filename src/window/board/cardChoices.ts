@@ -4,7 +4,7 @@ import type { ProjectSettings } from '../../shared/app/projectSettings'
 import type { BoardCard } from '../../shared/board/board'
 import type { Person } from '../../shared/board/people'
 import type { KnownSettings } from '../settings/useProjectSettings'
-import type { Option } from '../ui/option'
+import type { Option } from '../ui/fields/option'
 
 type Choices = readonly Option<string>[]
 

@@ -1,7 +1,7 @@
 /** Drafts of tasks as cards, and what became of them in words. */
 import type { BoardCard } from '../../shared/board/board'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
-import type { Tone } from '../ui/Chip'
+import type { Tone } from '../ui/signs/Chip'
 import { STATUS_LABEL } from '../ui/format'
 import { columnTitle } from '../markdown/cardLinks'
 import { money } from './sprintFormats'

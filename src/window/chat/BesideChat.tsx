@@ -1,12 +1,12 @@
 /** What stands beside the messages: a document being written, or in the Focused view what needs the owner. */
 import { useRef, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
-import type { OfficeState } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
 import { useView } from '../app/view'
 import type { ChatSideContent } from '../focused/needs/ChatSide'
 import { ChatSide, chatSideContent } from '../focused/needs/ChatSide'
-import { Button } from '../ui/Button'
-import { Popover } from '../ui/Popover'
+import { Button } from '../ui/buttons/Button'
+import { Popover } from '../ui/overlays/Popover'
 import type { ChatProps } from './Chat'
 import './BesideChat.css'
 

@@ -1,8 +1,8 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { dotted } from '../../shared/basics/words'
-import type { OfficeState } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
 import { statusLook } from '../focused/people/status'
-import { Status } from '../ui/Dot'
+import { Status } from '../ui/signs/Dot'
 
 type HeadStatusProps = { readonly agent: AgentInfo; readonly office: OfficeState }
 

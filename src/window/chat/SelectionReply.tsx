@@ -1,6 +1,6 @@
 import type { RefObject } from 'react'
 import { useContext, useEffect, useState } from 'react'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 import { messageAround } from './transcript/messagePlaces'
 import type { ReplyRef } from './reply'
 import { ReplyContext } from './Reply'

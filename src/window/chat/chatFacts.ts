@@ -3,8 +3,8 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import type { View } from '../../shared/app/view'
 import type { ChatMessage } from '../../shared/chat/chat'
 import { onceEachJob } from '../../shared/focused/focusedChat'
-import type { OfficeState } from '../app/officeState'
-import { tasksById } from '../app/taskList'
+import type { OfficeState } from '../app/state/officeState'
+import { tasksById } from '../app/state/taskList'
 
 /** The agent's messages as a view shows them: in the Focused view, a job that ran again has one row. */
 export const shownMessages = (

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { EditorFile } from '../../shared/channels/files'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { Markdown } from '../markdown/Markdown'
-import { Button } from '../ui/Button'
-import { Modal } from '../ui/Dialog'
+import { Button } from '../ui/buttons/Button'
+import { Modal } from '../ui/overlays/Dialog'
 import { errorText } from '../ui/format'
 import './FilePreview.css'
 

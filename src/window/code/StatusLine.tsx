@@ -1,5 +1,5 @@
 import { classes } from '../ui/classes'
-import { Spinner } from '../ui/Spinner'
+import { Spinner } from '../ui/signs/Spinner'
 import './StatusLine.css'
 
 /** What the last step ended with. */

@@ -1,7 +1,7 @@
 import type { RepoState } from '../../shared/channels/branches'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { raise, useAppEvent } from '../app/appEvents'
-import { useLive } from '../app/useLive'
+import { useLive } from '../app/state/useLive'
 
 export type LiveRepoState = {
   readonly state?: RepoState | undefined

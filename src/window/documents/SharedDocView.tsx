@@ -1,6 +1,6 @@
 import type { SharedDoc } from '../../shared/documents/notes'
 import { Markdown } from '../markdown/Markdown'
-import { Chip } from '../ui/Chip'
+import { Chip } from '../ui/signs/Chip'
 import { timeAgo } from '../ui/format'
 import { useNow } from '../ui/useNow'
 import { DocActions } from './DocActions'

@@ -1,6 +1,6 @@
 /** Whether the list of documents stands beside the open one, or the two take turns. */
 import { useState } from 'react'
-import { recall, remember } from '../app/local'
+import { recall, remember } from '../app/state/local'
 
 export type DocsLayout = 'pane' | 'list'
 

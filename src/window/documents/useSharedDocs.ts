@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { SharedDoc } from '../../shared/documents/notes'
-import { api } from '../app/api'
-import { useStable } from '../app/stable'
+import { api } from '../app/state/api'
+import { useStable } from '../app/state/stable'
 import { errorText } from '../ui/format'
 import { useOnReturn } from './useOnReturn'
 

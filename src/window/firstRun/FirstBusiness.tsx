@@ -1,9 +1,9 @@
 /** A new person's business: its name, then what it does, which makes it. */
 import { useState } from 'react'
-import { Button } from '../ui/Button'
-import { takeLostFocus } from '../ui/lostFocus'
-import { isModEnter } from '../ui/modEnter'
-import { TextArea, TextField } from '../ui/TextField'
+import { Button } from '../ui/buttons/Button'
+import { takeLostFocus } from '../ui/overlays/lostFocus'
+import { isModEnter } from '../ui/fields/modEnter'
+import { TextArea, TextField } from '../ui/fields/TextField'
 import { Actions, BackButton, Head } from './parts'
 import { useOnward } from './useOnward'
 import type { Run } from './useRun'

@@ -1,5 +1,5 @@
 import type { Settings } from '../../shared/app/settings'
-import { ChoiceButton, ChoiceCards } from '../ui/ChoiceCard'
+import { ChoiceButton, ChoiceCards } from '../ui/fields/ChoiceCard'
 
 export type ProjectsAre = NonNullable<Settings['projectsAre']>
 

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { PRODUCT_NAME } from '../../shared/app/brand'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 import { Actions, Head } from './parts'
 import { useOnward } from './useOnward'
 import type { Run } from './useRun'

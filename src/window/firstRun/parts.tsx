@@ -1,6 +1,6 @@
 /** What the screens of the first run are made of. */
 import type { ReactNode } from 'react'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 
 type HeadProps = { readonly title: string; readonly line?: string | undefined }
 

@@ -1,5 +1,5 @@
 import { raise } from '../app/appEvents'
-import { recall, storageKey } from '../app/local'
+import { recall, storageKey } from '../app/state/local'
 
 /** Holds something once the person finished or skipped a tour. */
 export const TOUR_DONE = storageKey('tourDone')

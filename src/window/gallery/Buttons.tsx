@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
-import type { ButtonKind } from '../ui/Button'
-import { Button } from '../ui/Button'
-import { MenuItem } from '../ui/Menu'
-import { MenuButton } from '../ui/MenuButton'
-import { SendButton } from '../ui/SendButton'
-import { SplitButton } from '../ui/SplitButton'
+import type { ButtonKind } from '../ui/buttons/Button'
+import { Button } from '../ui/buttons/Button'
+import { MenuItem } from '../ui/overlays/Menu'
+import { MenuButton } from '../ui/buttons/MenuButton'
+import { SendButton } from '../ui/buttons/SendButton'
+import { SplitButton } from '../ui/buttons/SplitButton'
 
 type State = {
   readonly 'data-state'?: string

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { View } from '../../shared/app/view'
-import { Checkbox } from '../ui/Checkbox'
-import { Choice } from '../ui/Choice'
-import { Radio } from '../ui/Radio'
-import { SegmentedControl } from '../ui/SegmentedControl'
-import { Switch } from '../ui/Switch'
-import { Toggle } from '../ui/Toggle'
+import { Checkbox } from '../ui/fields/Checkbox'
+import { Choice } from '../ui/fields/Choice'
+import { Radio } from '../ui/fields/Radio'
+import { SegmentedControl } from '../ui/fields/SegmentedControl'
+import { Switch } from '../ui/fields/Switch'
+import { Toggle } from '../ui/fields/Toggle'
 
 const VIEWS = [
   { value: 'simple', label: 'Focused' },

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { Select } from '../ui/Select'
-import { SearchField, TextArea, TextField } from '../ui/TextField'
+import { Select } from '../ui/fields/Select'
+import { SearchField, TextArea, TextField } from '../ui/fields/TextField'
 
 const SPRINTS = [
   { value: 'spring', label: 'Open the spring schedule' },

@@ -1,9 +1,9 @@
-import { Button } from '../ui/Button'
-import { DialogPanel } from '../ui/Dialog'
-import { MenuItem, MenuLabel, MenuLine } from '../ui/Menu'
-import { Meter } from '../ui/Meter'
-import { TextArea } from '../ui/TextField'
-import { TooltipText } from '../ui/Tooltip'
+import { Button } from '../ui/buttons/Button'
+import { DialogPanel } from '../ui/overlays/Dialog'
+import { MenuItem, MenuLabel, MenuLine } from '../ui/overlays/Menu'
+import { Meter } from '../ui/signs/Meter'
+import { TextArea } from '../ui/fields/TextField'
+import { TooltipText } from '../ui/overlays/Tooltip'
 
 const nothing = (): void => {}
 

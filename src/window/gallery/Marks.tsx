@@ -1,11 +1,11 @@
-import { AvatarShape } from '../ui/AvatarShape'
-import { Chip } from '../ui/Chip'
-import { Count } from '../ui/Count'
-import { Dot, Status } from '../ui/Dot'
-import type { IconName } from '../ui/Icon'
-import { Icon, ICON_PATHS } from '../ui/Icon'
-import { Kbd } from '../ui/Kbd'
-import { Spinner } from '../ui/Spinner'
+import { AvatarShape } from '../ui/signs/AvatarShape'
+import { Chip } from '../ui/signs/Chip'
+import { Count } from '../ui/signs/Count'
+import { Dot, Status } from '../ui/signs/Dot'
+import type { IconName } from '../ui/signs/Icon'
+import { Icon, ICON_PATHS } from '../ui/signs/Icon'
+import { Kbd } from '../ui/signs/Kbd'
+import { Spinner } from '../ui/signs/Spinner'
 
 const AGENTS: readonly (readonly [icon: IconName, color: string, size: number])[] = [
   ['agent-coder', '#4f8cf0', 36],

@@ -1,11 +1,11 @@
-import { AvatarShape } from '../ui/AvatarShape'
+import { AvatarShape } from '../ui/signs/AvatarShape'
 import { Banner } from '../ui/Banner'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 import { Empty } from '../ui/Empty'
-import { Icon } from '../ui/Icon'
-import { LoadingLine, Skeleton } from '../ui/Loading'
-import { Meter } from '../ui/Meter'
-import { Toast } from '../ui/Toast'
+import { Icon } from '../ui/signs/Icon'
+import { LoadingLine, Skeleton } from '../ui/signs/Loading'
+import { Meter } from '../ui/signs/Meter'
+import { Toast } from '../ui/overlays/Toast'
 
 export const Messages = () => (
   <>

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { Button } from '../ui/Button'
-import { Count } from '../ui/Count'
+import { Button } from '../ui/buttons/Button'
+import { Count } from '../ui/signs/Count'
 import { Section } from '../ui/Section'
 import { Tab } from '../ui/Tab'
 

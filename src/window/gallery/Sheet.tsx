@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Tooltips } from '../ui/Tooltip'
+import { Tooltips } from '../ui/overlays/Tooltip'
 import { Buttons } from './Buttons'
 import { Choices } from './Choices'
 import { Fields } from './Fields'

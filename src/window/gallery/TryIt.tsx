@@ -1,12 +1,12 @@
 import { useState } from 'react'
-import { Button } from '../ui/Button'
-import { Dialog } from '../ui/Dialog'
-import { MenuItem, MenuLine } from '../ui/Menu'
-import { MenuButton } from '../ui/MenuButton'
-import { Select } from '../ui/Select'
-import { TextField } from '../ui/TextField'
-import { Toast, Toasts } from '../ui/Toast'
-import { UnsavedPrompt } from '../ui/UnsavedPrompt'
+import { Button } from '../ui/buttons/Button'
+import { Dialog } from '../ui/overlays/Dialog'
+import { MenuItem, MenuLine } from '../ui/overlays/Menu'
+import { MenuButton } from '../ui/buttons/MenuButton'
+import { Select } from '../ui/fields/Select'
+import { TextField } from '../ui/fields/TextField'
+import { Toast, Toasts } from '../ui/overlays/Toast'
+import { UnsavedPrompt } from '../ui/overlays/UnsavedPrompt'
 
 /** The floating things for real: open them by pointer and keyboard, one over the other. */
 export const TryIt = () => {

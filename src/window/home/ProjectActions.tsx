@@ -1,17 +1,17 @@
 import type { Bridge } from '../../bridge'
 import type { Project } from '../../shared/app/projects'
 import { SYSTEM } from '../../shared/app/systemWords'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { raise } from '../app/appEvents'
 import { atFirstUse } from '../app/atFirstUse'
-import type { AppState } from '../app/officeState'
-import { emptyOffice } from '../app/officeState'
+import type { AppState } from '../app/state/officeState'
+import { emptyOffice } from '../app/state/officeState'
 import { useView } from '../app/view'
 import { FolderTrustQuestion } from '../projects/FolderTrust'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
 import { errorText } from '../ui/format'
-import { MenuItem, MenuLine } from '../ui/Menu'
-import { MenuButton } from '../ui/MenuButton'
+import { MenuItem, MenuLine } from '../ui/overlays/Menu'
+import { MenuButton } from '../ui/buttons/MenuButton'
 
 const AgentSettingsDialog = atFirstUse(
   async () => (await import('../agents/settings/AgentSettingsDialog')).AgentSettingsDialog,

@@ -5,8 +5,8 @@ import { agent, lead } from '../../../test/kit/window'
 import type { Project } from '../../shared/app/projects'
 import type { AutopilotRun, Blocker } from '../../shared/planning/autopilot'
 import { idleRun } from '../../shared/planning/run/runRules'
-import type { OfficeState } from '../app/officeState'
-import { emptyOffice } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
+import { emptyOffice } from '../app/state/officeState'
 import { inHomeOrder, needsYouCount, summarize } from './summary'
 
 const parked = card('a', { needsInput: { reason: 'asked', question: 'Which?', since: 1 } })

@@ -8,7 +8,7 @@ import type { BoardCard } from '../../shared/board/board'
 import type { OlderTask } from '../../shared/channels/officeEvents'
 import { runBlockers } from '../../shared/planning/runWords'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
-import type { AppState, OfficeState } from '../app/officeState'
+import type { AppState, OfficeState } from '../app/state/officeState'
 
 export type ProjectSummary = {
   /** Without those that every project has. */

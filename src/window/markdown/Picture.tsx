@@ -1,6 +1,6 @@
 import { useContext, useState } from 'react'
 import { OfficeContext } from '../app/officeContext'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 import { openImageFrom } from '../ui/images'
 import { pictureSource } from '../../shared/documents/addresses'
 

@@ -2,7 +2,7 @@
 import type { Root } from 'mdast'
 import { useContext } from 'react'
 import { OfficeContext } from '../app/officeContext'
-import type { OfficeState } from '../app/officeState'
+import type { OfficeState } from '../app/state/officeState'
 import type { CardIndex, LinkableCard } from './cardLinks'
 import { cardIndex, cardLinkTree, linkable } from './cardLinks'
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { UsageSummary } from '../../shared/channels/dev'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { resetCosts } from '../settings/resetCosts'
-import { MenuItem, MenuLabel, MenuLine } from '../ui/Menu'
+import { MenuItem, MenuLabel, MenuLine } from '../ui/overlays/Menu'
 import type { ProfileItemsProps } from './ProfileItems'
 
 /** What helps to develop the app, in builds that are made for it. */

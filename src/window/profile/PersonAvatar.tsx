@@ -1,9 +1,9 @@
 import type { PresenceStatus } from '../../shared/app/settings'
 import { STATUS_LABEL } from '../../shared/app/settings'
 import { useSettings } from '../settings/useSettings'
-import { AvatarShape } from '../ui/AvatarShape'
-import type { DotTone } from '../ui/Dot'
-import { Dot } from '../ui/Dot'
+import { AvatarShape } from '../ui/signs/AvatarShape'
+import type { DotTone } from '../ui/signs/Dot'
+import { Dot } from '../ui/signs/Dot'
 import { initials } from './person'
 
 export const STATUS_TONE: Readonly<Record<PresenceStatus, DotTone>> = {

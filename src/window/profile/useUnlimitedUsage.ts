@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { api } from '../app/api'
-import { useStable } from '../app/stable'
+import { api } from '../app/state/api'
+import { useStable } from '../app/state/stable'
 
 type UnlimitedUsage = {
   readonly unlimited: boolean

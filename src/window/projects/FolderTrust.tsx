@@ -3,8 +3,8 @@ import type { Project } from '../../shared/app/projects'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { FolderTrust } from '../../shared/channels/officeEvents'
 import { useAppEvent } from '../app/appEvents'
-import { Button } from '../ui/Button'
-import { Dialog } from '../ui/Dialog'
+import { Button } from '../ui/buttons/Button'
+import { Dialog } from '../ui/overlays/Dialog'
 import './FolderTrust.css'
 
 type FolderTrustProps = {

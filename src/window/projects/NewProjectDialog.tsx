@@ -1,11 +1,11 @@
 import { useEffect, useId, useState } from 'react'
 import type { Project } from '../../shared/app/projects'
-import { api } from '../app/api'
-import { Button } from '../ui/Button'
-import { Choice } from '../ui/Choice'
-import { Dialog } from '../ui/Dialog'
+import { api } from '../app/state/api'
+import { Button } from '../ui/buttons/Button'
+import { Choice } from '../ui/fields/Choice'
+import { Dialog } from '../ui/overlays/Dialog'
 import { errorText, tildify } from '../ui/format'
-import { TextField } from '../ui/TextField'
+import { TextField } from '../ui/fields/TextField'
 import './NewProjectDialog.css'
 
 type NewProjectDialogProps = {

@@ -1,4 +1,4 @@
-import { firstLetter } from '../ui/firstLetter'
+import { firstLetter } from '../ui/signs/firstLetter'
 import { projectColor } from './projectColor'
 import './ProjectBadge.css'
 

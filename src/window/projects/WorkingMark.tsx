@@ -1,5 +1,5 @@
-import type { OfficeState } from '../app/officeState'
-import { Spinner } from '../ui/Spinner'
+import type { OfficeState } from '../app/state/officeState'
+import { Spinner } from '../ui/signs/Spinner'
 
 /** Turns beside a project's name while any of its agents works. */
 export const WorkingMark = ({ office }: { readonly office: OfficeState | undefined }) =>

@@ -2,8 +2,8 @@
 import { useState } from 'react'
 import type { Project } from '../../shared/app/projects'
 import { isText } from '../../shared/basics/shapes'
-import { recallJson, remember, storageKey } from '../app/local'
-import { useStable } from '../app/stable'
+import { recallJson, remember, storageKey } from '../app/state/local'
+import { useStable } from '../app/state/stable'
 
 const ORDER_KEY = storageKey('tabOrder')
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { ButtonProps } from '../ui/Button'
-import { Button } from '../ui/Button'
+import type { ButtonProps } from '../ui/buttons/Button'
+import { Button } from '../ui/buttons/Button'
 
 type ActButtonProps = Omit<ButtonProps, 'children' | 'icon' | 'onClick' | 'busy'> & {
   readonly children: string

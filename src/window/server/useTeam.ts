@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { sameValue } from '../../shared/basics/sameValue'
 import type { TeamState } from '../../shared/server/teamServer'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { errorText } from '../ui/format'
 
 type Known = { readonly team?: TeamState; readonly error: string }

@@ -1,5 +1,5 @@
 import type { UsageLevel } from '../../shared/accounts/planUsage'
-import { Meter } from '../ui/Meter'
+import { Meter } from '../ui/signs/Meter'
 import './LimitLine.css'
 
 type BarProps = {

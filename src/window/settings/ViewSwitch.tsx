@@ -1,6 +1,6 @@
 import { APP_VIEWS, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
 import { useView } from '../app/view'
-import { Choice } from '../ui/Choice'
+import { Choice } from '../ui/fields/Choice'
 import type { Saves } from './app/useSaves'
 import { setView } from './setView'
 

@@ -1,7 +1,7 @@
 import { PRODUCT_NAME } from '../../shared/app/brand'
 import type { Project } from '../../shared/app/projects'
-import { api } from '../app/api'
-import { askFirst } from '../ui/askFirst'
+import { api } from '../app/state/api'
+import { askFirst } from '../ui/overlays/askFirst'
 
 /** Takes a project out of the app, if the person means it, and gives whether they did. */
 export const confirmRemoveProject = async ({ id, name }: Project): Promise<boolean> => {

@@ -1,6 +1,6 @@
 import type { View } from '../../shared/app/view'
 import { viewOf } from '../../shared/app/view'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 
 /** Changes between the Focused and the Advanced view, at once and for the whole app. */
 export const setView = async (view: View): Promise<void> => {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { calmPlanLeft, type CalmPlanLeft } from '../../shared/accounts/planLeft'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { useAccount } from './useAccount'
 
 /** What is left of the person's AI plans, in plain words. */

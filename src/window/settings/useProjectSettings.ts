@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { sameValue } from '../../shared/basics/sameValue'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { raise, useAppEvent } from '../app/appEvents'
 
 /** What follows from its team is there only while a project is open. */

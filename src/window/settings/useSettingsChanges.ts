@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { type KnownSettings, projectSettingsChanged } from './useProjectSettings'
 
 type Patch = Partial<ProjectSettings>

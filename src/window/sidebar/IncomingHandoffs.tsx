@@ -1,5 +1,5 @@
-import { Button } from '../ui/Button'
-import { Icon } from '../ui/Icon'
+import { Button } from '../ui/buttons/Button'
+import { Icon } from '../ui/signs/Icon'
 import type { SidebarParts } from './Sidebar'
 
 /** Work that teammates have left for the person. */

@@ -1,9 +1,9 @@
 import { SYSTEM } from '../../shared/app/systemWords'
-import { api } from '../app/api'
+import { api } from '../app/state/api'
 import { raise } from '../app/appEvents'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
-import { MenuItem, MenuLine } from '../ui/Menu'
-import { MenuButton } from '../ui/MenuButton'
+import { MenuItem, MenuLine } from '../ui/overlays/Menu'
+import { MenuButton } from '../ui/buttons/MenuButton'
 import type { SidebarParts } from './Sidebar'
 
 /** The project's name, which opens what can be done with the whole project. */

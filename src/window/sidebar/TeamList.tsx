@@ -1,5 +1,5 @@
 import type { AgentInfo } from '../../shared/agents/agents'
-import { Button } from '../ui/Button'
+import { Button } from '../ui/buttons/Button'
 import { AgentRow } from './AgentRow'
 import { reportsOf, useRowOrder } from './rowOrder'
 import type { SidebarParts } from './Sidebar'

@@ -1,7 +1,7 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { plural } from '../../shared/basics/words'
-import { api } from '../app/api'
-import { askFirst } from '../ui/askFirst'
+import { api } from '../app/state/api'
+import { askFirst } from '../ui/overlays/askFirst'
 import type { SidebarParts } from './Sidebar'
 
 /** Deletes an agent, if the person means it. */

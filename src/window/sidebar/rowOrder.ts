@@ -1,8 +1,8 @@
 /** In which order the team's rows stand. The person drags them, each among those who report to the same agent. */
 import { useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
-import { recallJson, remember, storageKey } from '../app/local'
-import { isTextList } from '../app/storedMap'
+import { recallJson, remember, storageKey } from '../app/state/local'
+import { isTextList } from '../app/state/storedMap'
 
 type Ids = readonly string[]
 type Ranked = Pick<AgentInfo, 'id' | 'orchestrator' | 'reportsTo'>

@@ -2,9 +2,9 @@
 import { useState } from 'react'
 import { isRecord } from '../../shared/basics/shapes'
 import { raise, useAppEvent } from '../app/appEvents'
-import type { IdRecord } from '../app/idRecord'
-import { recallJson, remember, storageKey } from '../app/local'
-import { readMap } from '../app/storedMap'
+import type { IdRecord } from '../app/state/idRecord'
+import { recallJson, remember, storageKey } from '../app/state/local'
+import { readMap } from '../app/state/storedMap'
 
 export type TeamFold = {
   /** The home's map shows every team in full. */

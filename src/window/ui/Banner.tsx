@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import type { IconName } from './Icon'
-import { Icon } from './Icon'
+import type { IconName } from './signs/Icon'
+import { Icon } from './signs/Icon'
 import './Banner.css'
 
 type BannerTone = 'note' | 'info' | 'warn' | 'danger'

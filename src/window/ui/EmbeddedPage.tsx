@@ -1,7 +1,7 @@
 import type { KeyboardEvent, Ref } from 'react'
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
 import type { Copied, PageNews, PageQuestion, PageState } from '../../shared/channels/embeddedPages'
-import { Button } from './Button'
+import { Button } from './buttons/Button'
 import { inputHandlers, listenToWheel } from './embedded/input'
 import { PageLink } from './embedded/link'
 import { Question } from './embedded/Question'

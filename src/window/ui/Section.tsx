@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useId, useState } from 'react'
-import { Icon } from './Icon'
+import { Icon } from './signs/Icon'
 import './Section.css'
 
 type SectionProps = {

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { execFileSync } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { appendChangelog } from '../../../src/main/files/changelog'
+import { appendChangelog } from '../../../src/main/files/project/changelog'
 import { flushSaves, writeText } from '../../../src/main/files/store'
 import { openOffice } from '../../kit/office'
 import { temporaryFolder, temporaryProject } from '../../kit/project'

@@ -1,7 +1,7 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { writeBoard } from '../../../src/main/files/boardFile'
+import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
 import { Office } from '../../../src/main/office/office'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'

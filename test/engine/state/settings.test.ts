@@ -1,8 +1,8 @@
 /** The settings, which the person changes here and a pull changes on disk. */
 import { mkdirSync, rmdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { setTrusted } from '../../../src/main/files/folderTrust'
-import { settingsFile, settingsFrom } from '../../../src/main/files/projectSettings'
+import { setTrusted } from '../../../src/main/files/project/folderTrust'
+import { settingsFile, settingsFrom } from '../../../src/main/files/project/projectSettings'
 import { withoutLooser } from '../../../src/main/office/state/stricterSettings'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { readChangelog } from '../../../src/main/files/changelog'
+import { readChangelog } from '../../../src/main/files/project/changelog'
 import type { Office } from '../../../src/main/office/office'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'

@@ -1,6 +1,6 @@
 /** The page of everything in progress, and the rail beside it. */
 import { expect, test } from 'vitest'
-import { storageKey } from '../../../src/window/app/local'
+import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
 import { card } from '../../kit/card'
 import { screenOf } from '../../kit/screen'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { settingsFrom } from '../../../src/main/files/projectSettings'
+import { settingsFrom } from '../../../src/main/files/project/projectSettings'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { agent, lead, openWindow } from '../../kit/window'

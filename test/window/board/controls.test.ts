@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { settingsFrom } from '../../../src/main/files/projectSettings'
+import { settingsFrom } from '../../../src/main/files/project/projectSettings'
 import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
 import { problemsOf } from '../../kit/accessibility'
 import { face, playBoard, showBoard } from '../../kit/board'

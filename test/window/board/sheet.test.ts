@@ -1,7 +1,7 @@
 /** A card over whatever page is open. */
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { settingsFrom } from '../../../src/main/files/projectSettings'
+import { settingsFrom } from '../../../src/main/files/project/projectSettings'
 import { card } from '../../kit/card'
 import { tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'

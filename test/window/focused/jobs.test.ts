@@ -2,7 +2,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { Note } from '../../../src/shared/documents/notes'
-import { storageKey } from '../../../src/window/app/local'
+import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
 import { card } from '../../kit/card'
 import { answerQuestion } from '../../kit/question'

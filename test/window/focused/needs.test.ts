@@ -1,7 +1,7 @@
 /** The owner answers what needs them, on the home and in a chat. */
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { storageKey } from '../../../src/window/app/local'
+import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
 import { openWindow } from '../../kit/window'
 import { job, parked, STUDIO } from './needsOffice'

@@ -1,7 +1,7 @@
 /** The Focused view's pages on its tools and its checker. */
 import { expect, test } from 'vitest'
 import type { Snapshot } from '../../../src/shared/channels/officeEvents'
-import { storageKey } from '../../../src/window/app/local'
+import { storageKey } from '../../../src/window/app/state/local'
 import { problemsOf } from '../../kit/accessibility'
 import { screenOf } from '../../kit/screen'
 import { agent, lead, openWindow } from '../../kit/window'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { writeBoard } from '../../../src/main/files/boardFile'
+import { writeBoard } from '../../../src/main/files/project/boardFile'
 import type { BoardCard } from '../../../src/shared/board/board'
 import { startApp } from '../../kit/app'
 import { face, showBoard } from '../../kit/board'

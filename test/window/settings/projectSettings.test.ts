@@ -1,6 +1,6 @@
 /** The dialog with a project's settings: what a save changes, and how a section is found. */
 import { expect, test } from 'vitest'
-import { settingsFrom } from '../../../src/main/files/projectSettings'
+import { settingsFrom } from '../../../src/main/files/project/projectSettings'
 import type { ProjectSettings } from '../../../src/shared/app/projectSettings'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'

@@ -6,7 +6,7 @@ import type { NewAgent } from '../../../shared/channels/team'
 import { runtimeFor } from '../../accounts/connection'
 import { loadTeam, type Team } from '../../agents/loadTeam'
 import { writeAgent } from '../../agents/newAgents'
-import { agentsWithoutUntrusted } from '../../files/folderTrust'
+import { agentsWithoutUntrusted } from '../../files/project/folderTrust'
 import { offices } from '../state'
 import { folderOf, getProject } from './projects'
 

@@ -1,6 +1,6 @@
 /** Keeping the sprints, whose file lies in the project's folder like the board's. */
 import { existsSync } from 'node:fs'
-import { sprintList, writeSprints } from '../../files/sprintsFile'
+import { sprintList, writeSprints } from '../../files/project/sprintsFile'
 import { saveTextSoon, saving } from '../../files/store'
 import type { Office } from '../office'
 

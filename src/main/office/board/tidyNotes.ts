@@ -5,7 +5,7 @@
 import type { BoardCard } from '../../../shared/board/board'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { isAgentDoc, type Note } from '../../../shared/documents/notes'
-import { writeBoard } from '../../files/boardFile'
+import { writeBoard } from '../../files/project/boardFile'
 import type { Office } from '../office'
 import { withWorkNote } from './notes'
 

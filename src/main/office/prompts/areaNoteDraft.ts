@@ -1,7 +1,7 @@
 /** The first draft of a specialist's area note, which a model writes from the codebase map. */
 import type { AgentConfig } from '../../../shared/agents/agents'
 import { cutText } from '../../../shared/basics/cutText'
-import { areaNoteProblem } from '../../files/areaNotes'
+import { areaNoteProblem } from '../../files/project/areaNotes'
 
 export const areaNoteDraftPrompt = (
   { name, role, prompt }: Pick<AgentConfig, 'name' | 'role' | 'prompt'>,

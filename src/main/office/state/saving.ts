@@ -1,6 +1,6 @@
 /** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
-import { boardFile } from '../../files/boardFile'
+import { boardFile } from '../../files/project/boardFile'
 import { errorCode } from '../../files/replaceFile'
 import { flushSave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
 import type { QueueItem } from '../agents/liveAgent'

@@ -13,14 +13,14 @@ import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { SIDE_MODEL } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
-import { setTrusted, trustQuestion } from '../../files/folderTrust'
+import { setTrusted, trustQuestion } from '../../files/project/folderTrust'
 import {
   readChangedSettings,
   readOwnSettings,
   readSettings,
   saveChangedSettings,
   settingsFile,
-} from '../../files/projectSettings'
+} from '../../files/project/projectSettings'
 import { fileMark } from '../../files/replaceFile'
 import { reasonOf } from '../../files/store'
 import type { LiveAgent } from '../agents/liveAgent'

@@ -1,6 +1,6 @@
 /** What an office can work with of its saved state. One odd entry must not keep a whole project shut. */
 import { isListOf, isRecord, isText, withTexts } from '../../../shared/basics/shapes'
-import { isChatMessage } from '../../files/messageLog'
+import { isChatMessage } from '../../files/project/messageLog'
 import { keepAsDamaged } from '../../files/readFile'
 import { readJson } from '../../files/store'
 import type { LiveState, ProjectState } from './projectState'

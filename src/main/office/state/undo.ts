@@ -1,7 +1,7 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
-import { dropIfUnchanged, prune, restore, saveOriginal } from '../../files/checkpoints'
+import { dropIfUnchanged, prune, restore, saveOriginal } from '../../files/project/checkpoints'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 

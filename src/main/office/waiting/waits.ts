@@ -6,7 +6,7 @@ import { unique } from '../../../shared/basics/lists'
 import { isAre, itsTheyre } from '../../../shared/basics/words'
 import type { BoardCard, CardWait } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
-import { contextFor, entryText } from '../../files/changelog'
+import { contextFor, entryText } from '../../files/project/changelog'
 import type { Office } from '../office'
 
 /** How long a session is worth resuming. */

@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { roleOf } from '../../../shared/agents/roleOf'
-import { Status } from '../../ui/Dot'
+import { Status } from '../../ui/signs/Dot'
 import { agentState } from '../agentState'
 import { Avatar } from '../Avatar'
 

@@ -2,7 +2,7 @@ import type { TrayRow, TrayState } from '../../../shared/tasks/trayRows'
 import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
-import { Count } from '../../ui/Count'
+import { Count } from '../../ui/signs/Count'
 import { Avatar } from '../Avatar'
 
 type RowSectionProps = {

@@ -2,8 +2,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
 import { trayRows } from '../../../shared/tasks/trayRows'
-import type { OfficeState } from '../../app/officeState'
-import { tasksById } from '../../app/taskList'
+import type { OfficeState } from '../../app/state/officeState'
+import { tasksById } from '../../app/state/taskList'
 
 type Rows = readonly TrayRow[]
 

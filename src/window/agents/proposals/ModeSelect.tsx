@@ -1,9 +1,9 @@
 import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
 import type { PermissionMode } from '../../../shared/permissions/permissions'
 import { useShows } from '../../app/view'
-import { askFirst } from '../../ui/askFirst'
-import type { Option } from '../../ui/option'
-import { Select } from '../../ui/Select'
+import { askFirst } from '../../ui/overlays/askFirst'
+import type { Option } from '../../ui/fields/option'
+import { Select } from '../../ui/fields/Select'
 
 /** Empty for the project's default. */
 export type ModeChoice = PermissionMode | ''

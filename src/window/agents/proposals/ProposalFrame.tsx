@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import type { Proposal } from '../../../shared/agents/proposals'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { Chip, type Tone } from '../../ui/Chip'
+import { Chip, type Tone } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
 import './proposals.css'
 

@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Proposal } from '../../../shared/agents/proposals'
-import { Status } from '../../ui/Dot'
+import { Status } from '../../ui/signs/Dot'
 import type { OnProposal } from './ProposalFrame'
 import { SuggestionList } from './SuggestionList'
 

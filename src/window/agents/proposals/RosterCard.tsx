@@ -1,7 +1,7 @@
 import type { Proposal, SprintPlan } from '../../../shared/agents/proposals'
 import { useTerm } from '../../app/view'
 import { openBoard } from '../../board/cardOpen'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { planFigures } from './planFigures'
 import { type OnProposal, ProposalFrame, ProposalHead } from './ProposalFrame'
 import { ProposalTldr } from './ProposalTldr'

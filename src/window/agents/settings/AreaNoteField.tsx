@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from 'react'
 import { AREA_NOTE_WORDS } from '../../../shared/agents/agents'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
-import { TextArea } from '../../ui/TextField'
+import { TextArea } from '../../ui/fields/TextField'
 import type { AreaNoteDraft } from './useAreaNote'
 
 type AreaNoteFieldProps = {

@@ -1,12 +1,12 @@
 import type { KeyboardEvent } from 'react'
 import { useState } from 'react'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { LineDiff } from '../../board/diffs/LineDiff'
 import { useAttempt } from '../../settings/useAttempt'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { focusOn } from '../../ui/focusOn'
-import { Icon } from '../../ui/Icon'
-import { TextField } from '../../ui/TextField'
+import { Icon } from '../../ui/signs/Icon'
+import { TextField } from '../../ui/fields/TextField'
 import { withChangedLines } from './updateAgent'
 
 type ChangeAgentWithAIProps = {

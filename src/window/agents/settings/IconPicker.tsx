@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { AgentFile } from '../../../shared/channels/agents'
-import { AvatarShape } from '../../ui/AvatarShape'
-import { firstLetter } from '../../ui/firstLetter'
+import { AvatarShape } from '../../ui/signs/AvatarShape'
+import { firstLetter } from '../../ui/signs/firstLetter'
 import { AGENT_ICONS, AgentIcon, AVATAR_COLORS } from '../agentIcons'
 import type { AgentEdit } from './AgentSettingsDialog'
 

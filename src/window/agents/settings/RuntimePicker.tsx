@@ -3,10 +3,10 @@ import { runtimeLabel } from '../../../shared/accounts/runtimeLabel'
 import { dotted } from '../../../shared/basics/words'
 import type { AgentFile } from '../../../shared/channels/agents'
 import type { RuntimeOption } from '../../../shared/channels/editor'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { listed } from '../../settings/form/listed'
-import { Select } from '../../ui/Select'
-import { TextField } from '../../ui/TextField'
+import { Select } from '../../ui/fields/Select'
+import { TextField } from '../../ui/fields/TextField'
 import type { AgentEdit } from './AgentSettingsDialog'
 
 type RuntimePickerProps = {

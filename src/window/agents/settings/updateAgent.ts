@@ -1,6 +1,6 @@
 import { withChanges } from '../../../shared/basics/withChanges'
 import type { AgentFile, AgentPatch } from '../../../shared/channels/agents'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 
 /** Changes an agent's file from what was `read` of it, and gives what was changed. */
 export const updateAgent = async (

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
 
 export type AreaNoteDraft = {

@@ -1,7 +1,7 @@
 import { needsYouBanner } from '../../../shared/planning/runLines'
 import { runBlockers } from '../../../shared/planning/runWords'
-import type { OfficeState } from '../../app/officeState'
-import { Icon } from '../../ui/Icon'
+import type { OfficeState } from '../../app/state/officeState'
+import { Icon } from '../../ui/signs/Icon'
 import { openAutopilot } from '../AutopilotLink'
 import './NeedsYouBanner.css'
 

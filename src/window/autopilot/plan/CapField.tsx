@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { AmountField } from '../../ui/AmountField'
+import { AmountField } from '../../ui/fields/AmountField'
 import { readCap } from '../readCap'
 import './CapField.css'
 

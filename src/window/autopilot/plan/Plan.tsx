@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { PlanCardState } from '../../../shared/planning/phaseView'
 import { cardState, phaseView } from '../../../shared/planning/phaseView'
-import { tasksById } from '../../app/taskList'
+import { tasksById } from '../../app/state/taskList'
 import type { TabProps } from '../tabRules'
 import { CheckpointCard } from './CheckpointCard'
 import { Combine } from './Combine'

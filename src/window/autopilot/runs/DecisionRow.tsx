@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { AutopilotDecision } from '../../../shared/planning/autopilot'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
-import { TextField } from '../../ui/TextField'
+import { Button } from '../../ui/buttons/Button'
+import { TextField } from '../../ui/fields/TextField'
 import { CardName } from '../CardName'
 import type { TabProps } from '../tabRules'
 

@@ -1,7 +1,7 @@
 import type { CardRef, RunRecord } from '../../../shared/planning/autopilot'
 import { historyLine } from '../../../shared/planning/runLines'
 import { visibleText } from '../../markdown/visibleText'
-import { Chip } from '../../ui/Chip'
+import { Chip } from '../../ui/signs/Chip'
 import { CardName } from '../CardName'
 import { Fold } from '../Fold'
 import type { TabProps } from '../tabRules'

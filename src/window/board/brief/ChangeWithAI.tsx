@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react'
-import { api } from '../../app/api'
-import { useStable } from '../../app/stable'
+import { api } from '../../app/state/api'
+import { useStable } from '../../app/state/stable'
 import { useAttempt } from '../../settings/useAttempt'
-import { Button } from '../../ui/Button'
-import { Icon } from '../../ui/Icon'
-import { TextField } from '../../ui/TextField'
+import { Button } from '../../ui/buttons/Button'
+import { Icon } from '../../ui/signs/Icon'
+import { TextField } from '../../ui/fields/TextField'
 import './brief.css'
 
 type ChangeWithAIProps = {

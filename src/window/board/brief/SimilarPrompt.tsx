@@ -1,5 +1,5 @@
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import './brief.css'
 
 type SimilarPromptProps = {

@@ -1,10 +1,10 @@
 /** What was typed and not saved yet, kept in local storage key by key, so that even a reload loses nothing. */
 import { useState } from 'react'
 import { isText } from '../../../shared/basics/shapes'
-import type { IdRecord } from '../../app/idRecord'
-import { withEntry, withoutEntry } from '../../app/idRecord'
-import { recallJson, remember, storageKey } from '../../app/local'
-import { readMap } from '../../app/storedMap'
+import type { IdRecord } from '../../app/state/idRecord'
+import { withEntry, withoutEntry } from '../../app/state/idRecord'
+import { recallJson, remember, storageKey } from '../../app/state/local'
+import { readMap } from '../../app/state/storedMap'
 
 const DRAFTS = storageKey('briefDrafts')
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { classes } from '../../ui/classes'
-import { useEscape } from '../../ui/escape'
+import { useEscape } from '../../ui/overlays/escape'
 import './Sheet.css'
 
 type SheetProps = {

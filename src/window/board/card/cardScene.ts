@@ -1,7 +1,7 @@
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import type { KnownSettings } from '../../settings/useProjectSettings'
 import type { Starter } from '../start/useStarter'
 import type { CardEdits } from './useCardEdits'

@@ -1,6 +1,6 @@
 /** What the person typed into a card's boxes, as the saves that it takes. */
 import type { BoardCard, CardCost, CardPatch } from '../../../shared/board/board'
-import { readAmount } from '../../ui/amount'
+import { readAmount } from '../../ui/fields/amount'
 
 export const BOXES = ['title', 'description', 'doneWhen', 'usd', 'minutes'] as const
 

@@ -1,7 +1,7 @@
 /** The boxes of a card's dialog. Each saves itself when it is left, and all do when the dialog goes in any way. */
 import { useEffect, useRef, useState } from 'react'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
-import { useStable } from '../../app/stable'
+import { useStable } from '../../app/state/stable'
 import { dropDrafts, readDrafts, writeDraft } from '../brief/drafts'
 import type { Box, Typed } from './typedEdits'
 import { BOXES, savedText, savesFor } from './typedEdits'

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
-import { api } from '../../app/api'
-import type { OfficeState } from '../../app/officeState'
-import { useAnswer } from '../../app/useAnswer'
+import { api } from '../../app/state/api'
+import type { OfficeState } from '../../app/state/officeState'
+import { useAnswer } from '../../app/state/useAnswer'
 
 type Entries = readonly ChangelogEntry[]
 

@@ -2,7 +2,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { TEXT_KEYS, TEXT_LABEL } from '../../../shared/board/cardEdits'
 import type { FieldsOf, OfficeAction } from '../../../shared/channels/actions'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { FieldChange } from './FieldChange'
 import '../CardSections.css'
 

@@ -1,5 +1,5 @@
 import type { MergeDraft } from '../../../shared/planning/consolidation'
-import { TextArea, TextField } from '../../ui/TextField'
+import { TextArea, TextField } from '../../ui/fields/TextField'
 
 type DraftEditorProps = { readonly draft: MergeDraft; readonly onChange: (draft: MergeDraft) => void }
 

@@ -5,10 +5,10 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { OtherProject } from '../../../shared/board/search'
 import { searchBoards } from '../../../shared/board/search'
 import type { Task } from '../../../shared/tasks/tasks'
-import { tasksById } from '../../app/taskList'
+import { tasksById } from '../../app/state/taskList'
 import { useTerm } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
-import { SearchField } from '../../ui/TextField'
+import { SearchField } from '../../ui/fields/TextField'
 
 type BoardSearchProps = {
   readonly board: readonly BoardCard[]

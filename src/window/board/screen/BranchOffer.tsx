@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { projectSettingsChanged } from '../../settings/useProjectSettings'
 import { Banner } from '../../ui/Banner'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { errorText } from '../../ui/format'
 
 type BranchOfferProps = {

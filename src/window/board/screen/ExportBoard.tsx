@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { useTerm } from '../../app/view'
 import { useAttempt } from '../../settings/useAttempt'
 import { Banner } from '../../ui/Banner'
-import { Button } from '../../ui/Button'
-import { Checkbox } from '../../ui/Checkbox'
-import { Dialog } from '../../ui/Dialog'
+import { Button } from '../../ui/buttons/Button'
+import { Checkbox } from '../../ui/fields/Checkbox'
+import { Dialog } from '../../ui/overlays/Dialog'
 
 type ExportBoardProps = {
   readonly projectId: string

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { useTerm } from '../../app/view'
-import { Button } from '../../ui/Button'
-import { Dialog } from '../../ui/Dialog'
-import { isModEnter } from '../../ui/modEnter'
-import { TextArea } from '../../ui/TextField'
+import { Button } from '../../ui/buttons/Button'
+import { Dialog } from '../../ui/overlays/Dialog'
+import { isModEnter } from '../../ui/fields/modEnter'
+import { TextArea } from '../../ui/fields/TextField'
 
 type PlanDialogProps = {
   readonly onClose: () => void

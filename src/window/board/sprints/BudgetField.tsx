@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Sprint } from '../../../shared/planning/sprints'
-import { readAmount } from '../../ui/amount'
-import { AmountField } from '../../ui/AmountField'
+import { readAmount } from '../../ui/fields/amount'
+import { AmountField } from '../../ui/fields/AmountField'
 
 type BudgetFieldProps = { readonly sprint: Sprint; readonly act: (action: OfficeAction) => void }
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { teamHistory } from '../../../shared/agents/teamHistory'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { useTerm } from '../../app/view'
 import { money } from '../sprintFormats'
 import './sprints.css'

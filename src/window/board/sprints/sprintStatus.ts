@@ -1,5 +1,5 @@
 import type { Sprint } from '../../../shared/planning/sprints'
-import type { Tone } from '../../ui/Chip'
+import type { Tone } from '../../ui/signs/Chip'
 
 type ByStatus<Value> = Readonly<Record<Sprint['status'], Value>>
 

@@ -1,8 +1,8 @@
 import { PARK_OPTION_HINTS } from '../../../shared/board/board'
 import type { BlockedBy } from '../../../shared/board/waitStatus'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { Button } from '../../ui/Button'
-import type { IconName } from '../../ui/Icon'
+import { Button } from '../../ui/buttons/Button'
+import type { IconName } from '../../ui/signs/Icon'
 import './BlockerActions.css'
 
 type RowActionProps = {

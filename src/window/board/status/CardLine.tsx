@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import type { BoardCard } from '../../../shared/board/board'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
-import { Spinner } from '../../ui/Spinner'
+import { Spinner } from '../../ui/signs/Spinner'
 import './status.css'
 
 type CardLineProps = {

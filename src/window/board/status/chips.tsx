@@ -4,7 +4,7 @@ import { startRung } from '../../../shared/accounts/ladder'
 import type { BoardCard } from '../../../shared/board/board'
 import { isPerson } from '../../../shared/board/people'
 import type { Task } from '../../../shared/tasks/tasks'
-import { Chip } from '../../ui/Chip'
+import { Chip } from '../../ui/signs/Chip'
 import { minutes } from '../sprintFormats'
 import { money } from './figures'
 

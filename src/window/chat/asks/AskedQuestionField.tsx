@@ -2,10 +2,10 @@ import type { KeyboardEvent } from 'react'
 import { useId } from 'react'
 import type { AskedQuestion, AskPick } from '../../../shared/chat/askUser'
 import { visibleText } from '../../markdown/visibleText'
-import { Chip } from '../../ui/Chip'
+import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
-import { Icon } from '../../ui/Icon'
-import { TextField } from '../../ui/TextField'
+import { Icon } from '../../ui/signs/Icon'
+import { TextField } from '../../ui/fields/TextField'
 
 type AskedQuestionFieldProps = {
   readonly asked: AskedQuestion

@@ -7,7 +7,7 @@ import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { useView } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { StepWhy } from './StepWhy'
 import './PermissionCard.css'
 

@@ -1,7 +1,7 @@
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ProfileField, ProfileOfferMessage } from '../../../shared/chat/chat'
 import { quoted } from '../../../shared/basics/words'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import './PermissionCard.css'
 
 type ProfileOfferProps = {

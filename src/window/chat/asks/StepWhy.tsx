@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { stepExplain } from '../../../shared/permissions/stepExplain'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import './StepWhy.css'
 
 export type StepWhyProps = {

@@ -2,7 +2,7 @@ import { planName } from '../../../shared/accounts/plans'
 import type { BoardCard } from '../../../shared/board/board'
 import { reviewMark } from '../../../shared/board/reviewMarks'
 import type { Task } from '../../../shared/tasks/tasks'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { draftAsCard, draftOutcome } from '../../board/draftCard'
 import { visibleText } from '../../markdown/visibleText'
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { classes } from '../../ui/classes'
-import type { IconName } from '../../ui/Icon'
-import { Icon } from '../../ui/Icon'
+import type { IconName } from '../../ui/signs/Icon'
+import { Icon } from '../../ui/signs/Icon'
 import './CompletionList.css'
 
 /** How an entry of the menu looks. */

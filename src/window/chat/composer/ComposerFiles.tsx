@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
-import { Button } from '../../ui/Button'
-import { Icon } from '../../ui/Icon'
+import { Button } from '../../ui/buttons/Button'
+import { Icon } from '../../ui/signs/Icon'
 import type { ComposerFile } from './attachments'
 import { shownName } from './attachments'
 

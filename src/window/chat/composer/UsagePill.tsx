@@ -7,8 +7,8 @@ import { dollars } from '../../../shared/basics/dollars'
 import { own } from '../../../shared/basics/shapes'
 import { dotted } from '../../../shared/basics/words'
 import { Bar, LimitLine } from '../../settings/LimitLine'
-import { Button } from '../../ui/Button'
-import { Popover } from '../../ui/Popover'
+import { Button } from '../../ui/buttons/Button'
+import { Popover } from '../../ui/overlays/Popover'
 
 const SHORT_NAMES = { five_hour: '5h', seven_day: 'Week' }
 

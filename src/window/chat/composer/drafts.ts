@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { recall, remember, storageKey } from '../../app/local'
+import { recall, remember, storageKey } from '../../app/state/local'
 
 /**
  * What the person has written and not sent, by chat. Local storage has it too, so that no word is lost when the page

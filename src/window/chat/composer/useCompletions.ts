@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { useView } from '../../app/view'
 import type { Completion, CompletionToken } from './completions'
 import { commandCompletions, mentionCompletions, tokenAt } from './completions'

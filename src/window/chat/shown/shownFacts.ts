@@ -6,8 +6,8 @@ import type { CardEdit, CardMessage } from '../../../shared/chat/chat'
 import type { Task } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { agentName } from '../../agents/agentName'
-import type { OfficeState } from '../../app/officeState'
-import { tasksById } from '../../app/taskList'
+import type { OfficeState } from '../../app/state/officeState'
+import { tasksById } from '../../app/state/taskList'
 import { draftAsCard } from '../../board/draftCard'
 
 /** What a message shows of a card, as the office has it now. */

@@ -6,10 +6,10 @@ import {
   type ProjectProfile,
   rosterFor,
 } from '../../../shared/agents/projectProfile'
-import { Button } from '../../ui/Button'
-import { Checkbox } from '../../ui/Checkbox'
-import { Dialog } from '../../ui/Dialog'
-import { Icon } from '../../ui/Icon'
+import { Button } from '../../ui/buttons/Button'
+import { Checkbox } from '../../ui/fields/Checkbox'
+import { Dialog } from '../../ui/overlays/Dialog'
+import { Icon } from '../../ui/signs/Icon'
 import './PartsDialog.css'
 import './Starts.css'
 

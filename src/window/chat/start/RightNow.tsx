@@ -2,10 +2,10 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
 import { runBlockers } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { money } from '../../board/sprintFormats'
-import { Dot } from '../../ui/Dot'
-import { Icon, type IconName } from '../../ui/Icon'
+import { Dot } from '../../ui/signs/Dot'
+import { Icon, type IconName } from '../../ui/signs/Icon'
 
 type RightNowProps = {
   readonly office: OfficeState

@@ -1,6 +1,6 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
 import { useProjectSettings } from '../../settings/useProjectSettings'
 import { classes } from '../../ui/classes'

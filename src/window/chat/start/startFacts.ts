@@ -4,7 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Billing } from '../../../shared/app/describeSettings'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { View } from '../../../shared/app/view'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 
 /** First messages that suit the chat with an agent. */
 export const startSuggestions = (

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { classes } from '../../ui/classes'
 import { duration } from '../../ui/format'
-import { Icon } from '../../ui/Icon'
+import { Icon } from '../../ui/signs/Icon'
 import type { TurnFold } from './turns'
 import { workLabel } from './turns'
 

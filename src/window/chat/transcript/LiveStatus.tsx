@@ -3,7 +3,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { useView } from '../../app/view'
 import { agentState } from '../../agents/agentState'
 import { duration } from '../../ui/format'
-import { Spinner } from '../../ui/Spinner'
+import { Spinner } from '../../ui/signs/Spinner'
 import { useNow } from '../../ui/useNow'
 
 type LiveStatusProps = {

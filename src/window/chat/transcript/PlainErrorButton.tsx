@@ -1,10 +1,10 @@
 import { use, useState } from 'react'
 import { isConnected } from '../../../shared/accounts/connection'
 import type { PlainError } from '../../../shared/chat/turnErrors'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
 import { useConnection } from '../../settings/useConnection'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { UnansweredContext } from './unanswered'
 
 type PlainErrorButtonProps = {

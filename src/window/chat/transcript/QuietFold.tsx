@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useState } from 'react'
-import { Icon } from '../../ui/Icon'
+import { Icon } from '../../ui/signs/Icon'
 
 type QuietFoldProps = {
   readonly label: string

@@ -1,4 +1,4 @@
-import { useStreaming } from '../../app/streaming'
+import { useStreaming } from '../../app/state/streaming'
 import { Markdown } from '../../markdown/Markdown'
 
 type StreamingTextProps = { readonly projectId: string; readonly agentId: string }

@@ -1,6 +1,6 @@
 /** Keeps the turns of a long chat in groups, so that a new message costs no more than in a short one. */
 import type { ChatMessage } from '../../../shared/chat/chat'
-import { sameItems } from '../../app/stable'
+import { sameItems } from '../../app/state/stable'
 import type { StartsTurn, TranscriptTurn } from './turns'
 import { toTurns } from './turns'
 

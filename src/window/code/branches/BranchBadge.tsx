@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { atFirstUse } from '../../app/atFirstUse'
 import { useShows, useView } from '../../app/view'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { useRepoState } from '../useRepoState'
 import { branchBadge } from './branchWords'
 import './BranchBadge.css'

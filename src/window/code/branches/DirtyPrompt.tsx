@@ -1,4 +1,4 @@
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import type { PendingSwitch } from './branchWords'
 import { dirtyText } from './branchWords'
 import './DirtyPrompt.css'

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Project } from '../../../shared/app/projects'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { useAppEvent } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
-import { useStable } from '../../app/stable'
+import { useStable } from '../../app/state/stable'
 import { browserElement } from './places'
 
 const BrowserPane = atFirstUse(async () => (await import('./BrowserPane')).BrowserPane)

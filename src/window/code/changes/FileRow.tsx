@@ -1,7 +1,7 @@
 import { comboText } from '../../../shared/app/keyActions'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import type { FileChange } from '../../../shared/channels/git'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { Path } from '../../ui/Path'
 import { LineCounts, StatusLetter } from './FileMarks'

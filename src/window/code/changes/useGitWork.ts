@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react'
 import type { GitStatus } from '../../../shared/channels/git'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { useAppEvent } from '../../app/appEvents'
-import { useStable } from '../../app/stable'
-import { useLive } from '../../app/useLive'
+import { useStable } from '../../app/state/stable'
+import { useLive } from '../../app/state/useLive'
 import { errorText } from '../../ui/format'
 import type { Note } from '../StatusLine'
 

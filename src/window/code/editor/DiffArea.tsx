@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { DiffMode } from '../../../shared/channels/branches'
 import { plural } from '../../../shared/basics/words'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
 import { useView } from '../../app/view'
 import { errorText } from '../../ui/format'

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { LanguageServerStatus } from '../../../shared/channels/editor'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { withCombo } from '../../settings/keys'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 
 const LSP_BY_EXT: ReadonlyMap<string, string> = new Map([
   ['py', 'python'],

@@ -5,7 +5,7 @@ import { closeTab, openInEditor } from './tabs'
 
 /** A disk whose answers come when the test says so. */
 const disk = vi.hoisted(() => ({ text: '', mtime: 1, held: undefined as Promise<void> | undefined }))
-vi.mock('../../app/api', () => ({
+vi.mock('../../app/state/api', () => ({
   api: {
     readFile: async (_project: string, path: string) => {
       const file = { path, content: disk.text, mtime: disk.mtime }

@@ -6,7 +6,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import type { EditorFile } from '../../../shared/channels/files'
 import { CHANGED_ON_DISK } from '../../../shared/code/editorFiles'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
 import { isOpenTab, onTabClosed } from './tabs'
 import { opened, written } from './textForm'

@@ -1,6 +1,6 @@
 /** How the person likes texts and their changes to look, for every editor and review. */
 import { useSyncExternalStore } from 'react'
-import { recall, remember, storageKey } from '../../app/local'
+import { recall, remember, storageKey } from '../../app/state/local'
 
 const WRAP_KEY = storageKey('editorWrap')
 /** The review reads the same choice, and has another default. */

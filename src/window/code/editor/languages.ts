@@ -1,7 +1,7 @@
 /** Go to definition, references and hover for the languages that the component doesn't know by itself. */
 import type { editor, languages } from 'monaco-editor'
 import type { CodeLocation, LanguageQuery } from '../../../shared/channels/editor'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { fromUri, modelOf } from './models'
 import { monaco } from './monaco'
 

@@ -1,7 +1,7 @@
 /** The texts that the editors work on: one model for each file of a project, which keeps its undo history. */
 import type { editor } from 'monaco-editor'
 import { PRODUCT_ID } from '../../../shared/app/brand'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { onDocClosed } from './documents'
 import { monaco } from './monaco'
 import { opened } from './textForm'

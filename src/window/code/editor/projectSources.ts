@@ -1,5 +1,5 @@
 /** What the editor knows of a project's scripts, so that a definition is found in whatever file it lies. */
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { onDocClosed } from './documents'
 import { modelUri } from './models'
 import { monaco } from './monaco'

@@ -1,7 +1,7 @@
 /** A field over a list: what is typed fills the list, and the arrow keys and Enter pick from it. */
 import type { KeyboardEvent, ReactNode } from 'react'
 import { useId, useState } from 'react'
-import { Modal } from '../../ui/Dialog'
+import { Modal } from '../../ui/overlays/Dialog'
 import './FindDialog.css'
 
 /* oxlint-disable jsx-a11y/prefer-tag-over-role -- the browser's own lists can't hold headings, nor follow a field */

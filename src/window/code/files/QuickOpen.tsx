@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { Path } from '../../ui/Path'
 import { FindDialog } from './FindDialog'
 

@@ -1,7 +1,7 @@
 /** Whether the paths that texts mention are files of the project. What one screen asks goes out together. */
 import { useCallback, useSyncExternalStore } from 'react'
 import { grouped } from '../../../shared/basics/lists'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { normalize } from './fileRef'
 
 type Asked = { readonly projectId: string; readonly path: string }

@@ -1,5 +1,5 @@
 /** Git names files from the repository's top, which may lie above the project. */
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 
 const ways = new Map<string, Promise<string>>()
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ContextCategory, ContextUse } from '../../../shared/agents/agents'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { formatTokens, timeAgo } from '../../ui/format'
 import './ContextView.css'
 

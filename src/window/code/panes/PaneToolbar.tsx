@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
-import type { PaneId } from '../../app/panes'
-import { PANES } from '../../app/panes'
+import type { PaneId } from '../../app/places/panes'
+import { PANES } from '../../app/places/panes'
 import { withCombo } from '../../settings/keys'
-import { Button } from '../../ui/Button'
-import { Count } from '../../ui/Count'
-import type { IconName } from '../../ui/Icon'
+import { Button } from '../../ui/buttons/Button'
+import { Count } from '../../ui/signs/Count'
+import type { IconName } from '../../ui/signs/Icon'
 import './PaneToolbar.css'
 
 const ICONS: Readonly<Record<PaneId, IconName>> = {

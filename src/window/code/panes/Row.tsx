@@ -1,6 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react'
-import type { IconName } from '../../ui/Icon'
-import { Icon } from '../../ui/Icon'
+import type { IconName } from '../../ui/signs/Icon'
+import { Icon } from '../../ui/signs/Icon'
 import './Row.css'
 
 type RowProps = {

@@ -4,8 +4,8 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Project } from '../../../shared/app/projects'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { atFirstUse } from '../../app/atFirstUse'
-import type { OfficeState } from '../../app/officeState'
-import type { PaneId } from '../../app/panes'
+import type { OfficeState } from '../../app/state/officeState'
+import type { PaneId } from '../../app/places/panes'
 import { BrowserSlot } from '../browser/BrowserSlot'
 
 /** What every pane is given. Each project gets panes of its own, so none outlives its project. */

@@ -1,6 +1,6 @@
 /** How wide the panes beside the page are, and how two of them share their column: the same for all projects. */
 import { useState } from 'react'
-import { recall, remember, storageKey } from '../../app/local'
+import { recall, remember, storageKey } from '../../app/state/local'
 
 /** Widths in pixels. The split is the upper pane's share of the height. */
 export const SIZES = {

@@ -2,7 +2,7 @@
 import { useEffect, useState } from 'react'
 import type { BranchCommit } from '../../../shared/channels/branches'
 import type { FileChange } from '../../../shared/channels/git'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
 
 export type ReviewSource =

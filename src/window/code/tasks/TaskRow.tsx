@@ -10,8 +10,8 @@ import { DraftActions } from '../../board/DraftActions'
 import { money } from '../../board/sprintFormats'
 import { visibleText } from '../../markdown/visibleText'
 import { classes } from '../../ui/classes'
-import type { DotTone } from '../../ui/Dot'
-import { Dot } from '../../ui/Dot'
+import type { DotTone } from '../../ui/signs/Dot'
+import { Dot } from '../../ui/signs/Dot'
 import { STATUS_LABEL, timeAgo } from '../../ui/format'
 
 type TaskRowProps = {

@@ -1,8 +1,8 @@
 import type { ISearchResultChangeEvent, SearchAddon } from '@xterm/addon-search'
 import type { RefObject } from 'react'
 import { useEffect, useState } from 'react'
-import { useStable } from '../../app/stable'
-import { Button } from '../../ui/Button'
+import { useStable } from '../../app/state/stable'
+import { Button } from '../../ui/buttons/Button'
 import { onAppearance } from '../../ui/colors'
 import { matchColors } from './theme'
 

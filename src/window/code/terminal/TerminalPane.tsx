@@ -1,9 +1,9 @@
 /** The project's shell, for the person to type into. */
 import { useEffect, useRef, useState } from 'react'
-import { useStable } from '../../app/stable'
+import { useStable } from '../../app/state/stable'
 import { comboOf, IS_MAC, leadsAway } from '../../settings/keys'
 import { useSettings } from '../../settings/useSettings'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { tildify } from '../../ui/format'
 import type { PaneProps } from '../panes/bodies'
 import { FindInTerminal } from './FindInTerminal'

@@ -1,6 +1,6 @@
 import { useContext, useMemo } from 'react'
 import { OfficeContext } from '../../app/officeContext'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { openCard } from '../../board/cardOpen'
 import { cardFacts } from '../../markdown/cardFacts'
 import type { CardLinks } from '../../markdown/useCardLinks'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { AVATAR_COLORS } from '../../agents/agentIcons'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import type { LiveRoom } from './liveRoom'
 import type { LiveNote, SentText } from './noteCollab'
 import { loadSharedText } from './sharedText'

@@ -4,7 +4,7 @@ import { Placeholder } from '@tiptap/extensions'
 import type { Node } from '@tiptap/pm/model'
 import { Editor } from '@tiptap/react'
 import { useEffect, useState } from 'react'
-import { useStable } from '../../app/stable'
+import { useStable } from '../../app/state/stable'
 import { CardRefs, withCards } from './cardRefs'
 import { useCardLookup } from './useCardLookup'
 

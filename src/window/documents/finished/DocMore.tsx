@@ -1,5 +1,5 @@
-import { MenuItem } from '../../ui/Menu'
-import { MenuButton } from '../../ui/MenuButton'
+import { MenuItem } from '../../ui/overlays/Menu'
+import { MenuButton } from '../../ui/buttons/MenuButton'
 
 /** What is rarely done to a document, apart from the rest. */
 export const DocMore = ({ onDelete }: { readonly onDelete: () => void }) => (

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { useState } from 'react'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
-import { Dot } from '../../ui/Dot'
-import { TextArea } from '../../ui/TextField'
+import { Button } from '../../ui/buttons/Button'
+import { Dot } from '../../ui/signs/Dot'
+import { TextArea } from '../../ui/fields/TextField'
 
 type Answer = { readonly question: string; readonly answer: string }
 

@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { cardsById, cardsOf } from '../../../shared/board/cardIndex'
 import { reviewMark } from '../../../shared/board/reviewMarks'
 import type { Note } from '../../../shared/documents/notes'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { officeNeeds } from '../../focused/needs/officeNeeds'
 import { authorOf } from '../docPeople'
 

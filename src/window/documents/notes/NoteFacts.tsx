@@ -1,11 +1,11 @@
 import { memo } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
-import { Chip } from '../../ui/Chip'
+import { Chip } from '../../ui/signs/Chip'
 import { timeAgo } from '../../ui/format'
-import { Select } from '../../ui/Select'
+import { Select } from '../../ui/fields/Select'
 import { useNow } from '../../ui/useNow'
 
 type NoteFactsProps = Pick<OfficeState, 'board' | 'agents'> & {

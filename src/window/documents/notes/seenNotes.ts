@@ -2,10 +2,10 @@
 import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { Note } from '../../../shared/documents/notes'
 import { isScratchpad } from '../../../shared/documents/notes'
-import type { IdRecord } from '../../app/idRecord'
-import { idRecord, withEntry } from '../../app/idRecord'
-import { recallJson, remember, storageKey } from '../../app/local'
-import { readMap } from '../../app/storedMap'
+import type { IdRecord } from '../../app/state/idRecord'
+import { idRecord, withEntry } from '../../app/state/idRecord'
+import { recallJson, remember, storageKey } from '../../app/state/local'
+import { readMap } from '../../app/state/storedMap'
 import { isRecord } from '../../../shared/basics/shapes'
 
 /** When each note had last changed as the person saw it. */

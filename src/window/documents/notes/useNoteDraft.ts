@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
-import { useStable } from '../../app/stable'
+import { useStable } from '../../app/state/stable'
 
 type Texts = Pick<Note, 'title' | 'body'>
 type Field = keyof Texts

@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Proposal } from '../../../shared/agents/proposals'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { droppedReply } from '../../../shared/focused/firstRun'
-import { emptyOffice, type OfficeState } from '../../app/officeState'
+import { emptyOffice, type OfficeState } from '../../app/state/officeState'
 import { shownTalk } from './talk'
 
 const BRIEF_AT = 100_000

@@ -4,7 +4,7 @@ import type { Proposal } from '../../../shared/agents/proposals'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { droppedReply, dropFirstRunQuestion } from '../../../shared/focused/firstRun'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 
 export type Talk =
   /** The manager is at work, or about to be. */

@@ -5,10 +5,10 @@ import { dotted, plural } from '../../../shared/basics/words'
 import { planSteps } from '../../../shared/focused/plan'
 import { roughTime } from '../../../shared/focused/roughly'
 import { Avatar } from '../../agents/Avatar'
-import type { OfficeState } from '../../app/officeState'
-import { useSame } from '../../app/stable'
+import type { OfficeState } from '../../app/state/officeState'
+import { useSame } from '../../app/state/stable'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { OfferHead } from './OfferHead'
 
 type PlanCardProps = {

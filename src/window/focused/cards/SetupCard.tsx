@@ -6,7 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { Avatar } from '../../agents/Avatar'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { OfferHead } from './OfferHead'
 
 type SetupCardProps = {

@@ -7,11 +7,11 @@ import type { Rhythm, WeekChoice, WeekPlan, WeekRow } from '../../../shared/focu
 import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { rhythmLine } from '../../../shared/focused/rhythms'
 import { Avatar } from '../../agents/Avatar'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
-import { Checkbox } from '../../ui/Checkbox'
-import { Chip } from '../../ui/Chip'
+import { Button } from '../../ui/buttons/Button'
+import { Checkbox } from '../../ui/fields/Checkbox'
+import { Chip } from '../../ui/signs/Chip'
 import './cards.css'
 
 type WeekCardProps = {

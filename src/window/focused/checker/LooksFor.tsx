@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { LONGEST_LESSON } from '../../../shared/agents/lessons'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { ReplyBox } from '../jobs/ReplyBox'
 import { LessonBox } from '../knows/LessonBox'
 

@@ -2,9 +2,9 @@ import { useEffect, useEffectEvent } from 'react'
 import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { catchUpLine } from '../../../shared/focused/jobs/lately'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { needsCount } from '../needs/officeNeeds'
 
 /** By project: what its home has to tell the owner, who is back. */

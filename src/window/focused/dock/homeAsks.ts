@@ -6,7 +6,7 @@ import type { ChatMessage } from '../../../shared/chat/chat'
 import { plainTurnError } from '../../../shared/chat/turnErrors'
 import { managerIn } from '../../../shared/focused/plainWords'
 import { raise } from '../../app/appEvents'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { officeNeeds } from '../needs/officeNeeds'
 
 export type HomeAsk = {

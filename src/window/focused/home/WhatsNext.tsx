@@ -1,11 +1,11 @@
 import { quoted } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { somethingRunning } from '../../../shared/focused/jobs/atWork'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
-import { Leaving } from '../../ui/Leaving'
-import { usePresence } from '../../ui/usePresence'
+import { Button } from '../../ui/buttons/Button'
+import { Leaving } from '../../ui/overlays/Leaving'
+import { usePresence } from '../../ui/overlays/usePresence'
 
 type WhatsNextProps = {
   readonly office: OfficeState

@@ -1,8 +1,8 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
-import { Button } from '../../ui/Button'
-import type { TextFieldProps } from '../../ui/TextField'
-import { TextField } from '../../ui/TextField'
+import { Button } from '../../ui/buttons/Button'
+import type { TextFieldProps } from '../../ui/fields/TextField'
+import { TextField } from '../../ui/fields/TextField'
 import './ReplyBox.css'
 
 type ReplyBoxProps = Pick<TextFieldProps, 'value' | 'onChange' | 'placeholder' | 'disabled' | 'maxLength'> & {

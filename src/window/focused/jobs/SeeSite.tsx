@@ -1,9 +1,9 @@
 import { use, useState } from 'react'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
-import { useAnswer } from '../../app/useAnswer'
+import { useAnswer } from '../../app/state/useAnswer'
 import { seeSite } from '../../board/cardOpen'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 
 /** Shows the business's own site as a finished job has left it, beside the page. Without a site there is nothing. */
 export const SeeSite = ({ cardId }: { readonly cardId: string }) => {

@@ -1,11 +1,11 @@
 import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { cardOutcome } from '../../../shared/landing/outcome'
-import type { OfficeState } from '../../app/officeState'
-import { tasksById } from '../../app/taskList'
+import type { OfficeState } from '../../app/state/officeState'
+import { tasksById } from '../../app/state/taskList'
 import { visibleText } from '../../markdown/visibleText'
-import { askFirst } from '../../ui/askFirst'
-import { Button } from '../../ui/Button'
+import { askFirst } from '../../ui/overlays/askFirst'
+import { Button } from '../../ui/buttons/Button'
 
 type UndoJobProps = {
   readonly card: BoardCard

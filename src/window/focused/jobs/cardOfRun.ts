@@ -3,7 +3,7 @@ import { oncePer } from '../../../shared/basics/oncePer'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { Task } from '../../../shared/tasks/tasks'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 
 /**
  * The card that a task ran for, though that may have run again since. A standing job has the same title every week,

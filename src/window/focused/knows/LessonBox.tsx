@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Lesson } from '../../../shared/agents/lessons'
 import { LONGEST_LESSON } from '../../../shared/agents/lessons'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { ReplyBox } from '../jobs/ReplyBox'
 
 type LessonBoxProps = {

@@ -1,6 +1,6 @@
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
-import { Dot } from '../../ui/Dot'
+import { Dot } from '../../ui/signs/Dot'
 import { officeNeeds } from './officeNeeds'
 import './SimpleNeedsBanner.css'
 

@@ -5,8 +5,8 @@ import type { BoardCard } from '../../../shared/board/board'
 import { needCounts } from '../../../shared/focused/needs/counts'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { NEEDS_FIELDS, needsYouItems } from '../../../shared/focused/needs/list'
-import type { OfficeState } from '../../app/officeState'
-import { tasksById } from '../../app/taskList'
+import type { OfficeState } from '../../app/state/officeState'
+import { tasksById } from '../../app/state/taskList'
 
 export type NeedsOfOffice = {
   /** The most pressing first. */

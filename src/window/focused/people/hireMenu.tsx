@@ -5,12 +5,12 @@ import { plural } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { managerName } from '../../../shared/focused/plainWords'
 import { stillSettling } from '../../../shared/landing/needsCheck'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
-import type { OfficeState } from '../../app/officeState'
-import { askFirst } from '../../ui/askFirst'
+import type { OfficeState } from '../../app/state/officeState'
+import { askFirst } from '../../ui/overlays/askFirst'
 import { errorText } from '../../ui/format'
-import { MenuItem } from '../../ui/Menu'
+import { MenuItem } from '../../ui/overlays/Menu'
 
 type TrustItemProps = { readonly agent: AgentInfo; readonly act: (action: OfficeAction) => void }
 

@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { quoted } from '../../../shared/basics/words'
 import { agentNow, reviewLine, startProgress } from '../../../shared/focused/jobs/atWork'
 import { settlingLine } from '../../../shared/landing/needsCheck'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { officeNeeds, teamNeeds } from '../needs/officeNeeds'
 

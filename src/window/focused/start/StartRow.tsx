@@ -5,9 +5,9 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ItState } from '../../../shared/focused/startRows'
 import { isByManager, isRowDone } from '../../../shared/focused/startRows'
 import { visibleText } from '../../markdown/visibleText'
-import { Button } from '../../ui/Button'
-import { Dot } from '../../ui/Dot'
-import { Icon } from '../../ui/Icon'
+import { Button } from '../../ui/buttons/Button'
+import { Dot } from '../../ui/signs/Dot'
+import { Icon } from '../../ui/signs/Icon'
 import { ReplyBox } from '../jobs/ReplyBox'
 
 type StartRowProps = {

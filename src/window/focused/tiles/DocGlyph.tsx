@@ -1,4 +1,4 @@
-import { Icon } from '../../ui/Icon'
+import { Icon } from '../../ui/signs/Icon'
 
 /** Stands beside finished work. */
 export const DocGlyph = () => <Icon name="file" size={12} />

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import type { IconName } from '../../ui/Icon'
-import { Icon } from '../../ui/Icon'
+import type { IconName } from '../../ui/signs/Icon'
+import { Icon } from '../../ui/signs/Icon'
 import './ChatRef.css'
 
 type ChatRefProps = {

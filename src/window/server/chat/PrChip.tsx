@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { PrSummary } from '../../../shared/channels/github'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { visibleText } from '../../markdown/visibleText'
-import type { Tone } from '../../ui/Chip'
-import { Chip } from '../../ui/Chip'
+import type { Tone } from '../../ui/signs/Chip'
+import { Chip } from '../../ui/signs/Chip'
 import { ChatRef } from './ChatRef'
 
 type PrChipProps = {

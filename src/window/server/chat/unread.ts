@@ -1,7 +1,7 @@
 /** How many messages of the teams' chats the person hasn't seen. It begins with nothing whenever the window opens. */
 import { useSyncExternalStore } from 'react'
 import type { InboxMessage, TeamMessage } from '../../../shared/server/teamServer'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 
 type Unread = { readonly count: number; readonly mentioned: boolean }
 

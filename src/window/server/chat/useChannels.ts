@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Channel, TeamMember } from '../../../shared/server/teamServer'
-import { api } from '../../app/api'
-import { useStable } from '../../app/stable'
+import { api } from '../../app/state/api'
+import { useStable } from '../../app/state/stable'
 import { errorText } from '../../ui/format'
 
 type Channels = {

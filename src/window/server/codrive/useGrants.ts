@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { DriveGrant } from '../../../shared/server/teamServer'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 
 /** Who drives which agent now, of those that the person lent or was lent. */
 export const useGrants = (): readonly DriveGrant[] => {

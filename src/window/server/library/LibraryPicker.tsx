@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { LibraryAgent } from '../../../shared/server/teamServer'
-import { api } from '../../app/api'
-import { useLive } from '../../app/useLive'
+import { api } from '../../app/state/api'
+import { useLive } from '../../app/state/useLive'
 import { useAttempt } from '../../settings/useAttempt'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { addFromLibrary, mayJoin } from './addFromLibrary'
 import { LibraryRow } from './LibraryRow'
 

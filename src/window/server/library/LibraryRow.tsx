@@ -3,7 +3,7 @@ import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
 import type { LibraryAgent } from '../../../shared/server/teamServer'
 import { Avatar } from '../../agents/Avatar'
 import { visibleText } from '../../markdown/visibleText'
-import { Chip } from '../../ui/Chip'
+import { Chip } from '../../ui/signs/Chip'
 import { isLooser } from './looseness'
 import './library.css'
 

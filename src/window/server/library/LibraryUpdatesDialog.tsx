@@ -1,10 +1,10 @@
 import type { LibraryUpdate } from '../../../shared/server/teamServer'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { LineDiff } from '../../board/diffs/LineDiff'
 import { visibleText } from '../../markdown/visibleText'
 import { useAttempt } from '../../settings/useAttempt'
-import { Button } from '../../ui/Button'
-import { Dialog } from '../../ui/Dialog'
+import { Button } from '../../ui/buttons/Button'
+import { Dialog } from '../../ui/overlays/Dialog'
 import { errorText, timeAgo } from '../../ui/format'
 import { FieldChanges } from './FieldChanges'
 

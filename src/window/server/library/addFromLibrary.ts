@@ -1,6 +1,6 @@
 import type { LibraryAgent } from '../../../shared/server/teamServer'
 import { confirmBypass } from '../../agents/proposals/ModeSelect'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 
 /** Whether the person lets an agent join that asks for every permission; others just may. */
 export const mayJoin = async ({ name, permissionMode }: LibraryAgent): Promise<boolean> =>

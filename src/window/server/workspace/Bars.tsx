@@ -1,4 +1,4 @@
-import { Meter } from '../../ui/Meter'
+import { Meter } from '../../ui/signs/Meter'
 import { money, type UsageGroup } from './usageGroups'
 
 /** So that nobody's bar is gone from sight. */

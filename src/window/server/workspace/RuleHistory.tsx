@@ -1,8 +1,8 @@
 import { describeRuleChange } from '../../../shared/server/describeRuleChange'
-import { api } from '../../app/api'
-import { useAnswer } from '../../app/useAnswer'
+import { api } from '../../app/state/api'
+import { useAnswer } from '../../app/state/useAnswer'
 import { timeAgo } from '../../ui/format'
-import { PrefGroup } from '../../ui/PrefGroup'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
 
 type RuleHistoryProps = {
   readonly teamId: string

@@ -1,9 +1,9 @@
 import { useCallback, useState } from 'react'
-import { api } from '../../app/api'
-import { useAnswer } from '../../app/useAnswer'
+import { api } from '../../app/state/api'
+import { useAnswer } from '../../app/state/useAnswer'
 import { Awaited } from '../../settings/about/Awaited'
-import { PrefGroup } from '../../ui/PrefGroup'
-import { Select } from '../../ui/Select'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
+import { Select } from '../../ui/fields/Select'
 import { Bars } from './Bars'
 import { groupsOf, money } from './usageGroups'
 

@@ -1,6 +1,6 @@
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
-import { api } from '../../app/api'
-import { useAnswer } from '../../app/useAnswer'
+import { api } from '../../app/state/api'
+import { useAnswer } from '../../app/state/useAnswer'
 import { MODES } from './modes'
 
 /** Says which rules of its team a project has to keep to. */

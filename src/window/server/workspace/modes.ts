@@ -1,5 +1,5 @@
 import type { PermissionMode } from '../../../shared/permissions/permissions'
-import type { ChoiceOption } from '../../ui/Choice'
+import type { ChoiceOption } from '../../ui/fields/Choice'
 
 /** How far a team lets its agents go at most, the loosest first. */
 export const MODES: readonly ChoiceOption<PermissionMode>[] = [

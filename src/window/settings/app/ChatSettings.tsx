@@ -1,7 +1,7 @@
 import { DevOnly } from '../../app/view'
-import { Choice } from '../../ui/Choice'
-import { PrefGroup } from '../../ui/PrefGroup'
-import { Toggle } from '../../ui/Toggle'
+import { Choice } from '../../ui/fields/Choice'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
+import { Toggle } from '../../ui/fields/Toggle'
 import { ToolPreview } from '../appearance/previews'
 import type { SettingsEdits } from './useSettingsEdits'
 

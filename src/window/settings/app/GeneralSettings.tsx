@@ -1,5 +1,5 @@
 import { PROJECTS_QUESTION, ProjectsAreChoice } from '../../firstRun/ProjectsAreChoice'
-import { PrefGroup } from '../../ui/PrefGroup'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
 import { ViewSwitch } from '../ViewSwitch'
 import type { Saves } from './useSaves'
 import type { SettingsEdits } from './useSettingsEdits'

@@ -2,7 +2,7 @@
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { View } from '../../../shared/app/view'
 import { SIMPLE_SETTINGS } from '../../../shared/app/view'
-import type { IconName } from '../../ui/Icon'
+import type { IconName } from '../../ui/signs/Icon'
 
 type Words = { readonly label: string; readonly title: string; readonly hint: string }
 

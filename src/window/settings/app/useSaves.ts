@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { useStable } from '../../app/stable'
+import { useStable } from '../../app/state/stable'
 import { errorText } from '../../ui/format'
 
 /** For sections that save at once. */

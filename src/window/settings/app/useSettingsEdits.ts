@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Settings } from '../../../shared/app/settings'
-import { api } from '../../app/api'
-import { useStable } from '../../app/stable'
+import { api } from '../../app/state/api'
+import { useStable } from '../../app/state/stable'
 import { useSettings } from '../useSettings'
 import type { Saves } from './useSaves'
 

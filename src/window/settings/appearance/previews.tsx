@@ -2,10 +2,10 @@
 import type { Appearance } from '../../../shared/app/themes'
 import type { Settings } from '../../../shared/app/settings'
 import { classes } from '../../ui/classes'
-import type { DotTone } from '../../ui/Dot'
-import { Dot } from '../../ui/Dot'
-import { Icon } from '../../ui/Icon'
-import { Spinner } from '../../ui/Spinner'
+import type { DotTone } from '../../ui/signs/Dot'
+import { Dot } from '../../ui/signs/Dot'
+import { Icon } from '../../ui/signs/Icon'
+import { Spinner } from '../../ui/signs/Spinner'
 import './previews.css'
 
 /** The window in light, in dark, or half of each; in fixed colours, whatever the theme. */

@@ -1,6 +1,6 @@
 import type { ConnectionConfig } from '../../../shared/accounts/connection'
 import { SYSTEM } from '../../../shared/app/systemWords'
-import { TextField } from '../../ui/TextField'
+import { TextField } from '../../ui/fields/TextField'
 import { CLOUD_FIELDS } from './connectionMethods'
 
 export type ConnectionSettingsProps = {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ServiceRow } from '../../../shared/channels/connection'
 import { Banner } from '../../ui/Banner'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { Section } from '../../ui/Section'
 import { ServiceRowView } from './ServiceRowView'
 import type { Service } from './services'

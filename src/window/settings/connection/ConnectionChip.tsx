@@ -1,8 +1,8 @@
 import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import { connectionLabel, isConnected } from '../../../shared/accounts/connection'
 import { useView } from '../../app/view'
-import { Button } from '../../ui/Button'
-import { Dot } from '../../ui/Dot'
+import { Button } from '../../ui/buttons/Button'
+import { Dot } from '../../ui/signs/Dot'
 
 type ConnectionChipProps = {
   /** Nothing shows until it is known. */

@@ -1,6 +1,6 @@
 import { focusOn } from '../../ui/focusOn'
-import type { TextFieldProps } from '../../ui/TextField'
-import { TextField } from '../../ui/TextField'
+import type { TextFieldProps } from '../../ui/fields/TextField'
+import { TextField } from '../../ui/fields/TextField'
 import { KEY_PLACEHOLDER } from './connectionMethods'
 
 type KeyFieldProps = Pick<TextFieldProps, 'value' | 'onChange'> & {

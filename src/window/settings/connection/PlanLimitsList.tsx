@@ -10,7 +10,7 @@ import {
 import { level } from '../../../shared/accounts/planUsage'
 import { serviceName } from '../../../shared/accounts/services'
 import type { ServiceRow } from '../../../shared/channels/connection'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { LimitLine } from '../LimitLine'
 import { useAccount } from '../useAccount'
 import './PlanLimitsList.css'

@@ -1,5 +1,5 @@
 import { Section } from '../../ui/Section'
-import { TextArea } from '../../ui/TextField'
+import { TextArea } from '../../ui/fields/TextField'
 import type { ConnectionSettingsProps } from './CloudPart'
 
 const EXAMPLE = 'KEY=value, one per line\nANTHROPIC_BASE_URL=https://gateway.example.com'

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ServiceEvent, ServiceId, ServiceRow, SignInLink } from '../../../shared/channels/connection'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
 
 /** What the person asked of a service, until it is answered. */

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { AppState } from '../../app/officeState'
-import { PrefGroup } from '../../ui/PrefGroup'
+import type { AppState } from '../../app/state/officeState'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
 import { usd } from './figures'
 import { UsageTable } from './UsageTable'
 

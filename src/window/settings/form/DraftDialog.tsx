@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
 import { useRef } from 'react'
 import { flushSync } from 'react-dom'
-import { Button } from '../../ui/Button'
-import { Modal } from '../../ui/Dialog'
+import { Button } from '../../ui/buttons/Button'
+import { Modal } from '../../ui/overlays/Dialog'
 import { classes } from '../../ui/classes'
-import { UnsavedPrompt } from '../../ui/UnsavedPrompt'
+import { UnsavedPrompt } from '../../ui/overlays/UnsavedPrompt'
 import './DraftDialog.css'
 import type { Draft } from './useDialogDraft'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { TextArea, type TextAreaProps } from '../../ui/TextField'
+import { TextArea, type TextAreaProps } from '../../ui/fields/TextField'
 import './LinesField.css'
 
 type LinesFieldProps = Omit<TextAreaProps, 'value' | 'onChange' | 'onBlur'> & {

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { Select } from '../../ui/Select'
+import { Select } from '../../ui/fields/Select'
 import { useAccount } from '../useAccount'
 import { listed } from './listed'
 

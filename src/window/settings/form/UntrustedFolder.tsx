@@ -1,6 +1,6 @@
 import { raise } from '../../app/appEvents'
 import { Banner } from '../../ui/Banner'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 
 /** Says on a form why what the project's folder brings isn't in force, and leads to the question about it. */
 export const UntrustedFolder = () => (

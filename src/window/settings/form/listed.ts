@@ -1,4 +1,4 @@
-import type { Option } from '../../ui/option'
+import type { Option } from '../../ui/fields/option'
 
 /** The options of a list, with one more for a value in force that none of them has. */
 export const listed = (

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { setLeaveGuard } from '../../app/leaveGuard'
-import { useStable } from '../../app/stable'
+import { setLeaveGuard } from '../../app/places/leaveGuard'
+import { useStable } from '../../app/state/stable'
 import { errorText } from '../../ui/format'
 import { storeFocusedField } from './storeFocusedField'
 

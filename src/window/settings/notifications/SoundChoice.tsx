@@ -1,8 +1,8 @@
 import { SOUNDS } from '../../../shared/app/settings'
 import { ON_MAC } from '../../../shared/app/systemWords'
-import { api } from '../../app/api'
-import { Icon } from '../../ui/Icon'
-import { PrefGroup } from '../../ui/PrefGroup'
+import { api } from '../../app/state/api'
+import { Icon } from '../../ui/signs/Icon'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
 import type { SettingsEdits } from '../app/useSettingsEdits'
 
 /** The sound of a chime. A click plays it, also when it is chosen already. */

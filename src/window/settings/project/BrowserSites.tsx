@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import { api } from '../../app/api'
-import { useStable } from '../../app/stable'
-import { askFirst } from '../../ui/askFirst'
-import { Button } from '../../ui/Button'
+import { api } from '../../app/state/api'
+import { useStable } from '../../app/state/stable'
+import { askFirst } from '../../ui/overlays/askFirst'
+import { Button } from '../../ui/buttons/Button'
 import { useAttempt } from '../useAttempt'
 
 /** The sites that the person opened in the project's browser. What is done here acts at once. */

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { ClaudeSubagent } from '../../../shared/channels/branches'
 import { PRODUCT_NAME } from '../../../shared/app/brand'
-import { api } from '../../app/api'
-import { useAnswer } from '../../app/useAnswer'
-import { Button } from '../../ui/Button'
-import { Toggle } from '../../ui/Toggle'
+import { api } from '../../app/state/api'
+import { useAnswer } from '../../app/state/useAnswer'
+import { Button } from '../../ui/buttons/Button'
+import { Toggle } from '../../ui/fields/Toggle'
 import { useAttempt } from '../useAttempt'
 
 type ClaudeSetupProps = {

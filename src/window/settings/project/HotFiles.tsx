@@ -1,5 +1,5 @@
 import type { HotFileSuggestion } from '../../../shared/board/touches'
-import { Button } from '../../ui/Button'
+import { Button } from '../../ui/buttons/Button'
 import { LinesField } from '../form/LinesField'
 
 type HotFilesProps = {

@@ -1,8 +1,8 @@
 import type { Person } from '../../../shared/board/people'
 import { sameName } from '../../../shared/basics/words'
-import { Button } from '../../ui/Button'
-import { Chip } from '../../ui/Chip'
-import { TextField } from '../../ui/TextField'
+import { Button } from '../../ui/buttons/Button'
+import { Chip } from '../../ui/signs/Chip'
+import { TextField } from '../../ui/fields/TextField'
 import type { SectionProps } from './section'
 
 /** The people who take and review cards, beside the agents. */

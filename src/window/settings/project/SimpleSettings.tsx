@@ -10,10 +10,10 @@ import {
   FREEDOMS,
   freedomSettings,
 } from '../../../shared/focused/checkIns'
-import { Button } from '../../ui/Button'
-import { takeLostFocus } from '../../ui/lostFocus'
-import { PrefGroup } from '../../ui/PrefGroup'
-import { Radio } from '../../ui/Radio'
+import { Button } from '../../ui/buttons/Button'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
+import { PrefGroup } from '../../ui/fields/PrefGroup'
+import { Radio } from '../../ui/fields/Radio'
 import type { SectionProps } from './section'
 import './SimpleSettings.css'
 import { hiresOf, TeamScreen } from './TeamScreen'

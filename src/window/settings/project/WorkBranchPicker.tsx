@@ -1,7 +1,7 @@
 import type { RepoState } from '../../../shared/channels/branches'
 import { DEFAULT_WORK_BRANCH } from '../../../shared/git/workBranch'
 import { useRepoState } from '../../code/useRepoState'
-import { Select } from '../../ui/Select'
+import { Select } from '../../ui/fields/Select'
 
 type WorkBranchPickerProps = {
   readonly projectId: string

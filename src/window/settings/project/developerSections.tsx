@@ -1,5 +1,5 @@
 /** The sections of "Developer tools". */
-import { TextField } from '../../ui/TextField'
+import { TextField } from '../../ui/fields/TextField'
 import { ClaudeSetup } from './ClaudeSetup'
 import type { SectionProps } from './section'
 

@@ -1,6 +1,6 @@
 import type { Project } from '../../../shared/app/projects'
 import type { AgentFile } from '../../../shared/channels/agents'
-import type { OfficeState } from '../../app/officeState'
+import type { OfficeState } from '../../app/state/officeState'
 import type { Leave } from '../form/useDialogDraft'
 import type { KnownSettings } from '../useProjectSettings'
 import type { EditSettings, Review } from './useSettingsDraft'

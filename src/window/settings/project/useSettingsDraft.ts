@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { withChanges } from '../../../shared/basics/withChanges'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 import { type KnownSettings, projectSettingsChanged, useProjectSettings } from '../useProjectSettings'
 
 /** Whether finished work is reviewed, and by whom. */

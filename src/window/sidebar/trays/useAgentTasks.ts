@@ -3,8 +3,8 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { TrayRow, TrayState } from '../../../shared/tasks/trayRows'
 import { agentTaskRows, DONE_LINGER_MS } from '../../../shared/tasks/trayRows'
 import { agentState } from '../../agents/agentState'
-import type { OfficeState } from '../../app/officeState'
-import { tasksById } from '../../app/taskList'
+import type { OfficeState } from '../../app/state/officeState'
+import { tasksById } from '../../app/state/taskList'
 
 export type AgentTasks = {
   readonly rowsFor: (agentId: string) => readonly TrayRow[]

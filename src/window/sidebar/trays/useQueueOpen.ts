@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { recall, remember } from '../../app/local'
+import { recall, remember } from '../../app/state/local'
 
 /** Whether an agent's tray shows the tasks that will move on by themselves. */
 export const useQueueOpen = (

@@ -1,9 +1,9 @@
 import type { RefObject } from 'react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { PageQuestion } from '../../../shared/channels/embeddedPages'
-import { Button } from '../Button'
-import { useEscape } from '../escape'
-import { TextField } from '../TextField'
+import { Button } from '../buttons/Button'
+import { useEscape } from '../overlays/escape'
+import { TextField } from '../fields/TextField'
 import './Question.css'
 
 type QuestionProps = PageQuestion & {

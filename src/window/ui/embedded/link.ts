@@ -1,5 +1,5 @@
 import type { PageCommand, PageNews } from '../../../shared/channels/embeddedPages'
-import { api } from '../../app/api'
+import { api } from '../../app/state/api'
 
 /** What a page copies comes a while after the press that made it copy. */
 const COPY_MS = 3000

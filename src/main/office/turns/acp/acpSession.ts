@@ -1,7 +1,7 @@
 /** The process of an agent that doesn't run on Claude Code, and its session for each folder that it works in. */
 import { existsSync } from 'node:fs'
 import { userDataFolder } from '../../../../shell/folders'
-import { isTrusted, mayStartAcp } from '../../../files/folderTrust'
+import { isTrusted, mayStartAcp } from '../../../files/project/folderTrust'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
 import { bridgeCommand } from '../../../tools/bridgeCommand'
 import type { ToolMount } from '../../../tools/mcpHost'

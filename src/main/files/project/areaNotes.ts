@@ -1,0 +1,48 @@
+/** Area notes: each specialist's short map of its part of the code, one file each in the project's data folder. */
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { AREA_NOTE_WORDS } from '../../../shared/agents/agents'
+import { wordCount } from '../../../shared/basics/words'
+import type { AreaNote } from '../../../shared/channels/agents'
+import { ANY_TEXT, textInFolder } from '../inFolder'
+import { writeText } from '../store'
+
+const AREA_NOTES_FOLDER = 'area-notes'
+/** Begins a note that the app drafted, until its agent or the person rewrites it. */
+const DRAFT_MARK = '<!-- draft -->'
+/** What can be a file's name on every system. */
+const AGENT_ID = /^[\w-]+$/
+
+export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, 'path'> | undefined => {
+  const saved =
+    (AGENT_ID.test(agentId) && textInFolder(dataDir, areaNoteFile(dataDir, agentId), ANY_TEXT)) || ''
+  const draft = saved.startsWith(DRAFT_MARK)
+  const text = saved.slice(draft ? DRAFT_MARK.length : 0).trim()
+  return text ? { text, draft } : undefined
+}
+
+/** Replaces an agent's note, or removes it for a blank text. Fails with a sentence when it can't. */
+export const writeAreaNote = (
+  dataDir: string,
+  agentId: string,
+  text: string,
+  { draft = false } = {},
+): void => {
+  const problem = areaNoteProblem(text)
+  if (problem) throw new Error(problem)
+  const file = areaNoteFile(dataDir, agentId)
+  if (text.trim()) writeText(file, `${draft ? `${DRAFT_MARK}\n` : ''}${text.trim()}\n`)
+  else rmSync(file, { force: true })
+}
+
+export const areaNoteProblem = (text: string): string | undefined => {
+  const words = wordCount(text)
+  return words > AREA_NOTE_WORDS
+    ? `That's ${words} words; an area note is at most ${AREA_NOTE_WORDS}. Trim it (keep the structure, key files, conventions and traps) and save it again.`
+    : undefined
+}
+
+export const areaNoteFile = (dataDir: string, agentId: string): string => {
+  if (!AGENT_ID.test(agentId)) throw new Error(`Not an agent id: ${agentId}`)
+  return join(dataDir, AREA_NOTES_FOLDER, `${agentId}.md`)
+}

@@ -1,0 +1,98 @@
+/** The project's permanent record of finished work. It travels with the folder, and its entries never change. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { newId } from '../../../shared/basics/newId'
+import { isListOf, isRecord, isText, isTextList, isTime, withTexts } from '../../../shared/basics/shapes'
+import { withFields } from '../../../shared/basics/withFields'
+import type { ChangelogEntry } from '../../../shared/board/changelog'
+import { appendRecords, readRecords } from '../jsonLines'
+import { placeOf } from '../replaceFile'
+
+/** Every entry, oldest first; none when there is no changelog that can be read. */
+export const readChangelog = (folder: string): readonly ChangelogEntry[] => {
+  try {
+    return readRecords(placeOf(changelogFile(folder)).path)
+      .filter(isEntry)
+      .map(withoutOddFields)
+  } catch (error) {
+    console.error(`Couldn't read ${changelogFile(folder)}`, error)
+    return []
+  }
+}
+
+/**
+ * Adds an entry and gives it as written. Fails when it can't be saved. Whoever ends a task or a review catches
+ * that, logs it and goes on: a full disk must not keep work from ending.
+ */
+export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id' | 'at'>): ChangelogEntry => {
+  // On a drive that was taken away, writing would make a new project folder with nothing else in it.
+  if (!existsSync(folder)) throw new Error(`There is no folder at ${folder}.`)
+  const added = { id: newId(), at: Date.now(), ...entry }
+  appendRecords(placeOf(changelogFile(folder)).path, [added])
+  return added
+}
+
+export const entriesFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] =>
+  entries.filter(entry => entry.cardId === cardId)
+
+/** What a card leaves to whoever picks up after it: earlier notes, then its last finish and all that followed. */
+export const contextFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] => {
+  const own = entriesFor(entries, cardId)
+  const finish = own.findLastIndex(({ kind }) => kind === 'finished')
+  return own.filter(
+    ({ kind }, index) => kind === 'note' || kind === 'migrated' || (finish >= 0 && index >= finish),
+  )
+}
+
+/** An entry as agents read it. */
+export const entryText = (entry: ChangelogEntry, agentName: string = entry.agentId): string => {
+  const { at, kind, cardTitle, title, summary, files, review, costUsd } = entry
+  const date = new Date(at).toISOString().slice(0, 10)
+  return [
+    `### ${KIND_WORDS[kind] ?? 'Note'}: ${cardTitle ?? title ?? '(no card)'} (${agentName}, ${date})`,
+    summary.trim(),
+    files?.length && `Files: ${files.join(', ')}`,
+    review && `Verdict: ${review.verdict}${review.notes ? `. ${review.notes}` : ''}`,
+    costUsd && `Cost: $${costUsd.toFixed(2)}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+const KIND_WORDS: Readonly<Record<string, string>> = {
+  finished: 'Finished',
+  failed: "Couldn't finish",
+  review: 'Review',
+  migrated: 'Report',
+}
+
+const changelogFile = (folder: string) => join(folder, DATA_FOLDER, 'changelog.jsonl')
+
+/** Teammates and other programs write this file too, so a line may hold anything. */
+const isEntry = (record: unknown): record is ChangelogEntry =>
+  isRecord(record) && isText(record.summary) && isTime(record.at)
+
+/** What the window couldn't draw is left out, and the rest of the entry stays. */
+const withoutOddFields = (entry: ChangelogEntry): ChangelogEntry => {
+  const { at, id, kind, agentId, cardId, taskId, sprintId, cardTitle, title } = entry
+  const { files, workNotes, costUsd, review, diff, startedAt } = entry
+  const text = (value: unknown): string | undefined => (isText(value) ? value : undefined)
+  const hasOnlyTexts = (value: unknown): boolean => isRecord(value) && Object.values(value).every(isText)
+  return withFields(entry, {
+    id: text(id) ?? String(at),
+    kind: isText(kind) ? kind : 'note',
+    agentId: text(agentId) ?? '',
+    cardId: text(cardId),
+    taskId: text(taskId),
+    sprintId: text(sprintId),
+    cardTitle: text(cardTitle),
+    title: text(title),
+    files: isTextList(files) ? files : undefined,
+    workNotes: isListOf(withTexts('title', 'body', 'by'), workNotes) ? workNotes : undefined,
+    startedAt: isTime(startedAt) ? startedAt : undefined,
+    costUsd: Number.isFinite(costUsd) ? costUsd : undefined,
+    review: hasOnlyTexts(review) ? review : undefined,
+    diff: hasOnlyTexts(diff) ? diff : undefined,
+  })
+}

@@ -1,0 +1,144 @@
+/**
+ * Copies of files as they were before an agent's turn changed them, so that the turn can be undone. Each turn has
+ * a folder of its own, and in it each file a slot: the copy, or a marker that there was no file.
+ */
+import { createHash } from 'node:crypto'
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { TurnChanges } from '../../../shared/chat/work'
+import { placeOf } from '../replaceFile'
+
+/**
+ * Keeps a file before a turn first edits it. Gives whether the file existed, or nothing when it can't be kept. The
+ * turn remembers that answer too: a copy made at a later edit would hold the turn's own work.
+ */
+export const saveOriginal = (folder: string, turnId: string, path: string): boolean | undefined =>
+  keep(slotOf(folder, turnId, path), path, copy => {
+    const file = statSync(path, { throwIfNoEntry: false })
+    if (!file) return false
+    if (!file.isFile() || file.size > LARGEST_FILE) return undefined
+    copyFileSync(path, copy)
+    return true
+  })
+
+/**
+ * Keeps a file that a turn has edited already: its whole text before that, or none when it didn't exist. What was
+ * kept before the edit stands. Answers as `saveOriginal` does.
+ */
+export const saveOriginalContent = (
+  folder: string,
+  turnId: string,
+  path: string,
+  text: string | undefined,
+): boolean | undefined =>
+  keep(slotOf(folder, turnId, path), path, copy => {
+    if (text === undefined) return false
+    writeFileSync(copy, text)
+    return true
+  })
+
+/**
+ * Puts files back as they were before a turn, and gives the paths of those it could. When there are none, nothing
+ * was undone, and the person is told so.
+ */
+export const restore = (folder: string, turnId: string, files: TurnChanges['files']): readonly string[] =>
+  files
+    .filter(({ path, existed }) => {
+      const slot = slotOf(folder, turnId, path)
+      try {
+        if (!existsSync(existed ? slot : markerOf(slot))) return false
+        if (existed) copyBack(slot, path, turnId)
+        else rmSync(path, { force: true })
+        return true
+      } catch (error) {
+        console.error(`Couldn't put ${path} back`, error)
+        return false
+      }
+    })
+    .map(({ path }) => path)
+
+/** Drops what a turn kept of a file that still is as it was. Gives whether it did. */
+export const dropIfUnchanged = (folder: string, turnId: string, path: string): boolean => {
+  const slot = slotOf(folder, turnId, path)
+  try {
+    const kept = statSync(slot, { throwIfNoEntry: false })
+    const file = statSync(path, { throwIfNoEntry: false })
+    const isSame = kept
+      ? kept.size === file?.size && readFileSync(slot).equals(readFileSync(path))
+      : !file && existsSync(markerOf(slot))
+    if (isSame) rmSync(kept ? slot : markerOf(slot))
+    return isSame
+  } catch {
+    return false // It then counts as changed, and undoing that does no harm.
+  }
+}
+
+/** Removes what was kept for all other turns. The turns to keep are the recorded ones and those that still run. */
+export const prune = (folder: string, turnIds: ReadonlySet<string>): void => {
+  if (!existsSync(folder)) return
+  for (const turnId of readdirSync(folder).filter(name => !turnIds.has(name))) {
+    try {
+      rmSync(join(folder, turnId), { recursive: true })
+    } catch (error) {
+      // The next turn that ends tries again.
+      console.error(`Couldn't remove the copies of turn ${turnId}`, error)
+    }
+  }
+}
+
+/** The largest file that is kept, in bytes. */
+const LARGEST_FILE = 5 * 1024 ** 2
+
+/** Where a turn keeps a file. */
+const slotOf = (folder: string, turnId: string, path: string) =>
+  join(folder, turnId, createHash('sha1').update(path).digest('hex'))
+
+/** Stands in the place of a file that didn't exist. */
+const markerOf = (slot: string) => `${slot}.absent`
+
+const keep = (
+  slot: string,
+  path: string,
+  copyTo: (copy: string) => boolean | undefined,
+): boolean | undefined => {
+  if (existsSync(slot)) return true
+  if (existsSync(markerOf(slot))) return false
+  // Half a copy, as a full disk leaves it, must never be put back.
+  const copy = `${slot}.tmp`
+  try {
+    mkdirSync(dirname(slot), { recursive: true })
+    const existed = copyTo(copy)
+    if (existed) renameSync(copy, slot)
+    if (existed === false) writeFileSync(markerOf(slot), '')
+    return existed
+  } catch (error) {
+    console.error(`Couldn't keep a copy for undo of ${path}`, error)
+    return undefined
+  }
+}
+
+/** Copies a file back, whole or not at all. One that is still there keeps its mode. */
+const copyBack = (slot: string, path: string, turnId: string) => {
+  const { path: place, mode } = placeOf(path)
+  const copy = `${place}.${turnId}.tmp`
+  mkdirSync(dirname(place), { recursive: true })
+  try {
+    copyFileSync(slot, copy)
+    if (mode !== undefined) chmodSync(copy, mode)
+    renameSync(copy, place)
+  } catch (error) {
+    rmSync(copy, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,224 @@
+/**
+ * Whether the person trusts a folder. A folder from elsewhere, such as a cloned repository, can bring commands
+ * for the app to run and permissions for agents. They read as their defaults until the person says yes, once for
+ * each folder on this computer. A folder that brings nothing of the kind when it is first opened is trusted.
+ */
+import { realpathSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AgentConfig } from '../../../shared/agents/agents'
+import type { ProjectSettings } from '../../../shared/app/projectSettings'
+import type { FolderTrust } from '../../../shared/channels/officeEvents'
+import type { PermissionMode } from '../../../shared/permissions/permissions'
+import { claudeBrings, otherProgramsBring } from '../claudeSettings'
+import { dataDir } from '../dataDir'
+import { isWithin } from '../isWithin'
+import { readJson, writeJson } from '../store'
+
+/** What is known of a folder. One that isn't known was never opened here. */
+type Known = {
+  /** The person's answer, once there is one. */
+  readonly trusted?: boolean
+  /** The settings that the person made here all the same, by the names below. */
+  readonly own?: readonly string[]
+}
+
+const trustFile = (): string => join(dataDir(), 'trusted-folders.json')
+
+const knownFolders = (): Readonly<Record<string, Known>> => readJson(trustFile(), {})
+
+const placeOf = (folder: string): string => {
+  try {
+    return realpathSync.native(folder)
+  } catch {
+    return folder
+  }
+}
+
+const knownOf = (folder: string): Known | undefined => {
+  const folders = knownFolders()
+  const place = placeOf(folder)
+  return Object.hasOwn(folders, place) ? folders[place] : undefined
+}
+
+const remember = (folder: string, known: Known): void =>
+  writeJson(trustFile(), { ...knownFolders(), [placeOf(folder)]: known })
+
+/** Keeps the person's answer for a folder. */
+export const setTrusted = (folder: string, trusted: boolean): void =>
+  remember(folder, { ...knownOf(folder), trusted })
+
+/**
+ * What the person is asked about a folder that brings these settings and agents; nothing when there is no need to.
+ * A folder that was open on this computer before answers were kept counts as trusted.
+ */
+export const trustQuestion = (
+  folder: string,
+  brought: () => { readonly settings: ProjectSettings; readonly team: readonly AgentConfig[] },
+  { openedBefore }: { readonly openedBefore: boolean },
+): FolderTrust | undefined => {
+  const known = knownOf(folder)
+  if (known?.trusted) return undefined
+  const { settings, team } = brought()
+  const workFolders = team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd))
+  const brings = [
+    ...untrusted(folder, settings).flatMap(risk => risk.tell(settings) ?? []),
+    ...team.flatMap(agent => agentBrings(folder, agent)),
+    ...claudeBrings(folder, workFolders),
+    ...otherProgramsBring(folder, workFolders),
+  ]
+  if (brings.length && (known || !openedBefore)) return { brings, declined: known?.trusted === false }
+  if (!known) setTrusted(folder, true)
+  return undefined
+}
+
+export const isTrusted = (folder: string): boolean => knownOf(folder)?.trusted === true
+
+/** Whether a program other than Claude Code may work in this place. They load its settings unasked. */
+export const mayStartAcp = (folder: string, workFolder: string): boolean =>
+  isTrusted(folder) || !otherProgramsBring(folder, [workFolder]).length
+
+/** Whether a turn that works in this place may load the folder's settings for Claude Code, and its instructions. */
+export const mayLoadClaudeSettings = (folder: string, workFolder: string): boolean =>
+  isTrusted(folder) || !claudeBrings(folder, [workFolder]).length
+
+/** A folder's settings as they count now. */
+export const withoutUntrusted = (folder: string, settings: ProjectSettings): ProjectSettings =>
+  untrusted(folder, settings).reduce((rest, risk) => risk.take(rest, HARMLESS), settings)
+
+/** A folder's agents as they count now. */
+export const agentsWithoutUntrusted = (
+  folder: string,
+  team: readonly AgentConfig[],
+): readonly AgentConfig[] =>
+  knownOf(folder)?.trusted
+    ? team
+    : team.map(agent => ({
+        ...agent,
+        command: undefined,
+        cwd: isWithin(folder, agent.cwd) ? agent.cwd : folder,
+        permissionMode: isLoose(agent.permissionMode) ? undefined : agent.permissionMode,
+      }))
+
+/**
+ * An agent whose file changed while its project is open. Agents can write these files too, so what one newly allows
+ * waits until the person reloads the team or opens the project.
+ */
+export const withoutNewPowers = (
+  folder: string,
+  agent: AgentConfig,
+  before: AgentConfig | undefined,
+): AgentConfig => ({
+  ...agent,
+  command: agent.command && before?.command,
+  cwd: isWithin(folder, agent.cwd) ? agent.cwd : (before?.cwd ?? folder),
+  permissionMode: isLoose(agent.permissionMode) ? before?.permissionMode : agent.permissionMode,
+})
+
+/** What the person has chosen themselves in a folder that isn't trusted counts from now on. */
+export const rememberOwn = (folder: string, settings: ProjectSettings): void => {
+  const known = knownOf(folder)
+  if (known?.trusted) return
+  const own = RISKS.filter(risk => risk.tell(settings)).map(({ name }) => name)
+  if (own.length || known?.own?.length) remember(folder, { ...known, own })
+}
+
+type Risky = Pick<
+  ProjectSettings,
+  | 'worktreeSetup'
+  | 'checks'
+  | 'dev'
+  | 'defaults'
+  | 'allowRules'
+  | 'readFolders'
+  | 'browserAllowedDomains'
+  | 'browserUnrestricted'
+>
+
+const HARMLESS: Risky = {
+  worktreeSetup: '',
+  checks: { command: '', auto: true, maxFixes: 2 },
+  dev: { command: '', url: '' },
+  defaults: {},
+  allowRules: [],
+  browserAllowedDomains: [],
+  browserUnrestricted: false,
+}
+
+type Risk = {
+  readonly name: string
+  /** What these settings bring of it, in a line. */
+  readonly tell: (settings: Risky) => string | undefined
+  /** The settings with this one as the others have it. */
+  readonly take: (settings: ProjectSettings, other: Risky) => ProjectSettings
+}
+
+const RISKS: readonly Risk[] = [
+  {
+    name: 'worktreeSetup',
+    tell: ({ worktreeSetup }) => worktreeSetup && `A command that prepares each checkout: ${worktreeSetup}`,
+    take: (settings, { worktreeSetup }) => ({ ...settings, worktreeSetup }),
+  },
+  {
+    name: 'checks',
+    tell: ({ checks }) => checks.command && `A command that checks finished work: ${checks.command}`,
+    take: (settings, { checks: { command } }) => ({ ...settings, checks: { ...settings.checks, command } }),
+  },
+  {
+    name: 'dev',
+    tell: ({ dev }) => dev.command && `A command that starts the dev server: ${dev.command}`,
+    take: (settings, { dev: { command } }) => ({ ...settings, dev: { ...settings.dev, command } }),
+  },
+  {
+    name: 'permissionMode',
+    tell: ({ defaults: { permissionMode } }) =>
+      isLoose(permissionMode) ? `All agents work in the mode “${permissionMode}”` : undefined,
+    take: (settings, { defaults: { permissionMode } }) => ({
+      ...settings,
+      defaults: { ...settings.defaults, permissionMode },
+    }),
+  },
+  {
+    name: 'allowRules',
+    tell: ({ allowRules }) => tellList('Agents do these without asking', allowRules),
+    take: (settings, { allowRules }) => ({ ...settings, allowRules }),
+  },
+  {
+    name: 'readFolders',
+    tell: ({ readFolders }) => tellList('Agents read these folders without asking', readFolders),
+    take: (settings, { readFolders }) => ({ ...settings, readFolders }),
+  },
+  {
+    name: 'browserAllowedDomains',
+    tell: ({ browserAllowedDomains }) =>
+      tellList('Agents open these sites without asking', browserAllowedDomains),
+    take: (settings, { browserAllowedDomains }) => ({ ...settings, browserAllowedDomains }),
+  },
+  {
+    name: 'browserUnrestricted',
+    tell: ({ browserUnrestricted }) =>
+      browserUnrestricted ? 'Agents open any site without asking' : undefined,
+    take: (settings, { browserUnrestricted }) => ({ ...settings, browserUnrestricted }),
+  },
+]
+
+/** The settings that count only once the folder is trusted. */
+const untrusted = (folder: string, settings: Risky): readonly Risk[] => {
+  const known = knownOf(folder)
+  if (known?.trusted) return []
+  return RISKS.filter(risk => risk.tell(settings) && !known?.own?.includes(risk.name))
+}
+
+const agentBrings = (
+  folder: string,
+  { name, command, permissionMode, cwd }: AgentConfig,
+): readonly string[] => [
+  ...(command ? [`${name} runs a program of its own: ${command}`] : []),
+  ...(isLoose(permissionMode) ? [`${name} works in the mode “${permissionMode}”`] : []),
+  ...(isWithin(folder, cwd) ? [] : [`${name} works in another folder: ${cwd}`]),
+]
+
+/** Whether an agent in this mode does more without asking than one without any choice. */
+const isLoose = (mode: PermissionMode | undefined): boolean => mode === 'auto' || mode === 'bypassPermissions'
+
+const tellList = (what: string, list: readonly string[] | undefined): string | undefined =>
+  list?.length ? `${what}: ${list.join(', ')}` : undefined

@@ -1,0 +1,87 @@
+import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { temporaryFolder } from '../../../../test/kit/project'
+import type { Note } from '../../../shared/documents/notes'
+import { deleteNote, notesChanged, notesDir, readNotes, writeNote } from './noteFiles'
+
+let folder: string
+
+beforeEach(async () => {
+  folder = await temporaryFolder()
+  mkdirSync(notesDir(folder), { recursive: true })
+})
+
+const fileOf = (id: string): string => join(notesDir(folder), `${id}.md`)
+
+const note: Note = {
+  id: 'n1',
+  title: '007: plan',
+  body: '\n\nHello\n\n',
+  cardIds: ['c1'],
+  createdAt: 5,
+  updatedAt: 6,
+}
+
+test('a note is written for people and reads back the same', () => {
+  const document: Note = {
+    ...note,
+    body: '\n    code\n\nHello\n\n',
+    ownerId: 'writer',
+    source: { kind: 'card', cardId: 'c1' },
+    kind: 'document',
+  }
+  writeNote(folder, document)
+  expect(readFileSync(fileOf('n1'), 'utf8')).toMatch(/^---\ntitle: .*\n---\n\n {4}code\n\nHello\n$/s)
+  expect(readNotes(folder)).toEqual([
+    { ...document, body: '    code\n\nHello\n', updatedBy: 'me', visibility: 'project' },
+  ])
+})
+
+test('what others keep in a note’s file stays when the app rewrites it', () => {
+  writeFileSync(fileOf('n1'), '---\ntags: [a, b] # mine\ntitle: Old\nkind: document\n---\n\nText\n')
+  writeNote(folder, note)
+  const text = readFileSync(fileOf('n1'), 'utf8')
+  expect(text).toContain('tags: [a, b] # mine\n')
+  expect(text).not.toContain('kind')
+})
+
+test('files by other hands are read as far as they can be', () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  writeFileSync(fileOf('plain'), 'Only text.\n')
+  utimesSync(fileOf('plain'), 9, 9)
+  writeFileSync(
+    fileOf('odd'),
+    '---\ntitle: 1234e567\ncards: none\nvisibility: team\nkind: report\nindividual: "yes"\nsource: {kind: chat}\nupdated: 12000\n---\nText',
+  )
+  const damaged = '---\ntitle: [\n<<<<<<< HEAD\n---\nText'
+  writeFileSync(fileOf('damaged'), damaged)
+  const filledIn = { cardIds: [], updatedBy: 'me', visibility: 'project' }
+  expect(readNotes(folder)).toEqual([
+    { ...filledIn, id: 'odd', title: '1234e567', body: 'Text', createdAt: 12_000, updatedAt: 12_000 },
+    { ...filledIn, id: 'plain', title: 'Untitled', body: 'Only text.\n', createdAt: 9000, updatedAt: 9000 },
+  ])
+  expect(readFileSync(fileOf('damaged'), 'utf8')).toBe(damaged)
+})
+
+test('only changes by other hands count as changes', () => {
+  writeNote(folder, note)
+  writeNote(folder, { ...note, id: 'n2' })
+  expect(notesChanged(folder)).toBe(false)
+  writeFileSync(fileOf('n1'), 'Edited')
+  expect(notesChanged(folder)).toBe(true)
+  readNotes(folder)
+  expect(notesChanged(folder)).toBe(false)
+  rmSync(fileOf('n1'))
+  expect(notesChanged(folder)).toBe(true)
+  readNotes(folder)
+  deleteNote(folder, 'n2')
+  expect(notesChanged(folder)).toBe(false)
+})
+
+test.each(['../../evil', '..\\..\\evil', '/etc/evil'])('the id %s leads nowhere else', id => {
+  writeNote(folder, { ...note, id })
+  expect(readNotes(folder)).toMatchObject([{ id: 'evil' }])
+  deleteNote(folder, id)
+  expect(readNotes(folder)).toEqual([])
+})

@@ -1,0 +1,147 @@
+/** A project's notes and documents: a Markdown file each in the data folder, whose name is the note's id. */
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { isRecord, isText } from '../../../shared/basics/shapes'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import type { Note } from '../../../shared/documents/notes'
+import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
+import { ANY_TEXT, readInFolder } from '../inFolder'
+import { keepInProject } from '../placeInFolder'
+import { readParsed } from '../readFile'
+import { fileMark, ownMark } from '../replaceFile'
+import { writeText } from '../store'
+import { withChanges } from '../versions'
+
+export const notesDir = (folder: string): string => join(folder, DATA_FOLDER, 'notes')
+
+/** The note's own file, wherever an id from a teammate or an agent would like to lead. */
+export const noteFile = (folder: string, id: string): string =>
+  join(notesDir(folder), `${basename(id.replaceAll('\\', '/'))}.md`)
+
+/** The marks of the note files as they were read last, by folder. */
+const marksRead = new Map<string, ReadonlyMap<string, string | undefined>>()
+
+/** All notes that can be read, the latest change first. A file that can't be parsed is left as it is. */
+export const readNotes = (folder: string): readonly Note[] => {
+  const files = noteFiles(folder)
+  marksRead.set(folder, new Map(files.map(file => [file, fileMark(file)])))
+  return files.flatMap(file => readNote(file) ?? []).toSorted((a, b) => b.updatedAt - a.updatedAt)
+}
+
+/** Whether a note came, changed or went by another hand since the notes were read here. */
+export const notesChanged = (folder: string): boolean => {
+  const files = noteFiles(folder)
+  const read = marksRead.get(folder)
+  const gone = [...(read?.keys() ?? [])].some(file => !files.includes(file))
+  return gone || files.some(file => !isKnown(folder, file, fileMark(file)))
+}
+
+/** Whether a file with this mark is as it was last read or written here. */
+const isKnown = (folder: string, file: string, mark: string | undefined): boolean =>
+  mark === marksRead.get(folder)?.get(file) || mark === ownMark(file)
+
+/**
+ * Writes a note, and gives it as its file has it now. What another program wrote there since the file held `before`
+ * is taken in, and what others keep in it besides, such as keys of their own, stays.
+ */
+export const writeNote = (folder: string, note: Note, before?: Note): Note => {
+  if (!existsSync(folder)) return note
+  const file = noteFile(folder, note.id)
+  const mark = fileMark(file)
+  // An empty one is about to be written by someone.
+  const isTheirs = mark !== undefined && !isKnown(folder, file, mark) && statSync(file).size > 0
+  const theirs = before && isTheirs ? readNote(file) : undefined
+  const whole = before && theirs ? bothChanges(before, note, theirs) : note
+  // Writing takes a moment, in which the file may change once more.
+  let isUntouched = true
+  writeText(file, newContent(file, whole), undefined, () => (isUntouched = fileMark(file) === mark))
+  return isUntouched ? whole : writeNote(folder, note, before)
+}
+
+/** Of a field that both changed, this side's counts; of the text, each side's words. */
+const bothChanges = (before: Note, mine: Note, theirs: Note): Note => ({
+  ...withChanges(before, mine, theirs),
+  body: mergeTexts(before.body, mine.body, theirs.body),
+  updatedAt: Date.now(),
+})
+
+/** What a note's file is to hold. */
+const newContent = (file: string, note: Note): string => {
+  const before = readParsed(file, text => parseFrontmatter(text) && text) ?? ''
+  const { title, cardIds, createdAt, updatedAt, updatedBy, visibility, ownerId, createdBy } = note
+  const keys = {
+    title,
+    cards: cardIds,
+    created: createdAt,
+    updated: updatedAt,
+    updatedBy: updatedBy ?? 'me',
+    visibility: visibility ?? 'project',
+    owner: ownerId,
+    createdBy,
+    individual: note.individual,
+    source: note.source,
+    kind: note.kind,
+    team: note.team,
+  }
+  // Without the blank lines around it. Blanks before its first word may make it code.
+  const body = note.body.trimEnd().replace(/^(?:[ \t]*\r?\n)+/, '')
+  return changeFrontmatter(before, keys, `\n${body}\n`)
+}
+
+export const deleteNote = (folder: string, id: string): void => {
+  const file = noteFile(folder, id)
+  keepInProject(notesDir(folder))
+  rmSync(file, { force: true })
+  marksRead.set(folder, new Map([...(marksRead.get(folder) ?? [])].filter(([known]) => known !== file)))
+}
+
+/** A note's source from its frontmatter, in one of the two forms there are. */
+export const toSource = (value: unknown): Note['source'] => {
+  if (!isRecord(value)) return undefined
+  const { kind, agentId, cardId } = value
+  if (kind === 'chat' && isText(agentId)) return { kind, agentId }
+  if (kind === 'card' && isText(cardId)) return { kind, cardId }
+  return undefined
+}
+
+const noteFiles = (folder: string): readonly string[] => {
+  try {
+    keepInProject(notesDir(folder))
+    const names = readdirSync(notesDir(folder)).filter(name => name.endsWith('.md'))
+    return names.map(name => join(notesDir(folder), name))
+  } catch {
+    return [] // No folder, no notes.
+  }
+}
+
+const readNote = (file: string): Note | undefined => {
+  try {
+    const { values, text, texts, body } = parseFrontmatter(
+      readInFolder(dirname(file), file, ANY_TEXT).toString(),
+    )
+    const updatedAt = timeOf(values.updated) ?? Math.round(statSync(file).mtimeMs)
+    return {
+      id: basename(file, '.md'),
+      title: text('title') ?? 'Untitled',
+      body: body.replace(/^\n/, ''),
+      cardIds: texts('cards') ?? [],
+      createdAt: timeOf(values.created) ?? updatedAt,
+      updatedAt,
+      updatedBy: text('updatedBy') ?? 'me',
+      visibility: values.visibility === 'workspace' ? 'workspace' : 'project',
+      ownerId: text('owner'),
+      createdBy: text('createdBy'),
+      individual: values.individual === true || undefined,
+      source: toSource(values.source),
+      kind: values.kind === 'document' ? 'document' : undefined,
+      team: values.team === true || undefined,
+    }
+  } catch (error) {
+    console.error(`Couldn't read the note ${file}`, error)
+    return undefined
+  }
+}
+
+const timeOf = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) && value ? value : undefined

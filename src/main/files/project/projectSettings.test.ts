@@ -1,0 +1,70 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '../../../../test/kit/project'
+import { readSettings, seedNewProject, settingsFile, settingsFrom } from './projectSettings'
+
+let folder: string
+
+beforeEach(async () => {
+  folder = await temporaryFolder()
+})
+
+test('a project without settings has all the defaults', () => {
+  expect(readSettings(folder)).toEqual({
+    autoApproveTasks: false,
+    instructions: '',
+    defaults: {},
+    people: [],
+    docSharing: 'private',
+    isolation: 'shared',
+    landing: 'auto',
+    worktreeSetup: '',
+    checks: { command: '', auto: true, maxFixes: 2 },
+    dev: { command: '', url: '' },
+    reviewMode: 'off',
+    budget: { perTaskUsd: 5 },
+    maxTurns: 60,
+    escalation: { enabled: true, top: 'opus-medium' },
+    parallel: 'auto',
+    maxParallel: 2,
+    allowRules: [],
+    denyRules: [],
+    userClaudeConfig: true,
+    browserAllowedDomains: [],
+    browserUnrestricted: false,
+  })
+})
+
+test.each([
+  [{ checks: { command: 'npm test' } }, { checks: { command: 'npm test', auto: true, maxFixes: 2 } }],
+  [{ budget: { dailyUsd: 3 } }, { budget: { perTaskUsd: 5, dailyUsd: 3 } }],
+  [{ fillIdle: { autopilot: true, sprints: false } }, { fillIdle: {} }],
+  [{ fillIdle: { autopilot: false } }, { fillIdle: { autopilot: false } }],
+  [
+    { userClaudeConfig: false, autoApproveTasks: 'yes' },
+    { userClaudeConfig: false, autoApproveTasks: false },
+  ],
+  [
+    { autopilotCheckpoints: 'phase', hotFiles: [] },
+    { autopilotCheckpoints: undefined, hotFiles: undefined },
+  ],
+  // Half a rule is better than none when somebody edits the file by hand.
+  [
+    { denyRules: 'Bash(rm *)', maxTurns: '9', people: 'Ana' },
+    { denyRules: ['Bash(rm *)'], maxTurns: 60, people: [] },
+  ],
+])('%j reads as %j', (saved, settings) => {
+  expect(settingsFrom(saved)).toMatchObject(settings)
+})
+
+const saved = (): unknown => JSON.parse(readFileSync(settingsFile(folder), 'utf8'))
+
+test('a new project starts with some settings of its own, and keeps those it has', () => {
+  seedNewProject(folder, 'one-business')
+  expect(saved()).toEqual({ isolation: 'shared', docSharing: 'workspace', budget: { dailyUsd: 10 } })
+
+  mkdirSync(join(folder, '.git'))
+  seedNewProject(folder, 'separate-businesses')
+  expect(saved()).toMatchObject({ isolation: 'shared', docSharing: 'workspace', workBranch: 'dev' })
+})

@@ -1,0 +1,96 @@
+import { lstatSync, realpathSync } from 'node:fs'
+import { ignoresCase } from '../../../shell/folders'
+import type { Allowance } from '../commandLine/allowance'
+import { resolvePath } from '../commandLine/paths'
+
+/** The little that the judgement asks of the file system, about whole paths. What can't be looked at is missing. */
+export type Disk = {
+  /** Whether "Notes" and "notes" are the same file. */
+  readonly ignoresCase: boolean
+  /** Where a path leads by the links on its way, whether or not there is a file at its end. */
+  readonly followLinks: (path: string) => string
+  readonly exists: (path: string) => boolean
+  readonly isFolder: (path: string) => boolean
+}
+
+/** Where its answers come from. Both may throw. */
+export type FileSystem = {
+  readonly kindOf: (path: string) => 'folder' | 'file' | 'link' | undefined
+  readonly realPath: (path: string) => string
+}
+
+/** A file or folder where it really is, with what was looked for in it so far. */
+type Entry = { readonly path: string; readonly names?: Map<string, Entry | undefined> }
+
+/** The file system as it is while one step is judged: each name is looked up once. The next step needs a new one. */
+export const diskForStep = (allowance: Allowance, files = THIS_COMPUTER): Disk => {
+  const ask = <Answer>(question: (path: string) => Answer, path: string, calls = 1): Answer | undefined => {
+    allowance.spend('question', calls)
+    allowance.spend('pathCharacter', calls * path.length)
+    try {
+      return question(path)
+    } catch {
+      allowance.spend('question', SLOW_ANSWER)
+      return undefined
+    }
+  }
+
+  const look = (folder: Entry, name: string): Entry | undefined => {
+    const written = below(folder, name)
+    const found = ask(files.kindOf, written)
+    const mayLeadOn = found === 'link' || (found && ignoresCase && OTHER_NAME.test(name))
+    const path = mayLeadOn ? ask(files.realPath, written, SLOW_ANSWER) : written
+    const kind = path && mayLeadOn ? ask(files.kindOf, path) : found
+    if (!path || !kind) return undefined
+    return kind === 'folder' ? { path, names: new Map() } : { path }
+  }
+
+  const top: Entry = { path: '', names: new Map() }
+  /** The last thing on a path that is there, and what is left of the path. */
+  const walk = (path: string) => {
+    let [entry, at] = [top, 0]
+    while (entry.names && at < path.length) {
+      allowance.spend('glance')
+      const end = path.indexOf('/', at + 1)
+      const name = path.slice(at, end < 0 ? undefined : end)
+      let next = entry.names.get(name)
+      if (!next && !entry.names.has(name)) entry.names.set(name, (next = look(entry, name)))
+      if (!next) break
+      entry = next
+      at += name.length
+    }
+    return { entry, rest: path.slice(at) }
+  }
+
+  return {
+    ignoresCase,
+    followLinks: path => {
+      const { entry, rest } = walk(path)
+      return below(entry, rest)
+    },
+    exists: path => !walk(path).rest,
+    isFolder: path => {
+      const { entry, rest } = walk(path)
+      return !rest && !!entry.names
+    },
+  }
+}
+
+const below = ({ path }: Entry, rest: string) =>
+  rest && path.endsWith('/') ? path + rest.slice(1) : path + rest
+
+/** As how many calls it counts to follow a link, or to fail. */
+const SLOW_ANSWER = 5
+
+const THIS_COMPUTER: FileSystem = {
+  kindOf: path => {
+    const found = lstatSync(path, { throwIfNoEntry: false })
+    if (!found) return undefined
+    if (found.isSymbolicLink()) return 'link'
+    return found.isDirectory() ? 'folder' : 'file'
+  },
+  realPath: path => resolvePath(realpathSync.native(path), '.'),
+}
+
+/** Where case is ignored, a short name such as "SSH~1", or one with other letters, may stand for another name too. */
+const OTHER_NAME = /[^ -}]/

@@ -1,0 +1,107 @@
+/** Which places agents may read: freely, once the person allowed it, or never. */
+import { dirname } from 'node:path'
+import { isInside, resolvePath } from '../commandLine/paths'
+import { knownPart, reach } from '../commandLine/reach'
+import { REFUSED } from './privatePlaces'
+import type { Ground } from '../scene'
+
+/** A place that a step reads. */
+export type ReadTarget = {
+  /** Absolute. Whatever the shell puts in only as the line runs, such as the names for a "*", is still missing. */
+  readonly path: string
+  /** All that lies below it is read too. */
+  readonly whole?: boolean
+}
+
+export type ReadVerdict =
+  | { readonly refused: string }
+  /** The folder to ask the person about. */
+  | { readonly ask: string }
+
+/** What stands in the way of reading these places; nothing when all are free to read or allowed. */
+export const readVerdict = (
+  targets: readonly ReadTarget[],
+  ground: Ground,
+  allowed: readonly string[],
+): ReadVerdict | undefined => {
+  const refused = targets.find(target => refusedPlace(target, ground))
+  if (refused) return { refused: refused.path }
+  const { places, disk } = ground
+  const folders = allowed.map(folder => resolvePath(ground.folder, folder))
+  for (const target of targets) {
+    const known = knownPart(target.path)
+    // A working folder may hold links to other places.
+    const path = isInside(known, places.own, disk) ? disk.followLinks(known) : known
+    if (!ordinaryPlace(path, ground) && !allowedRead(path, ground, folders))
+      return { ask: readFolder(path, ground) }
+  }
+  return undefined
+}
+
+/** Whether this is one of the owner's private stores, or a search through it. */
+export const refusedPlace = ({ path, whole }: ReadTarget, ground: Ground): boolean => {
+  const isRefused = (way: string) =>
+    isSecretFile(way, ground) ||
+    ground.places.homes.some(home => reachesPrivate({ path: way, whole }, home, ground))
+  const real = ground.disk.followLinks(path)
+  return isRefused(path) || (real !== path && isRefused(real))
+}
+
+const reachesPrivate = ({ path, whole }: ReadTarget, home: string, { disk, allowance }: Ground) => {
+  const inHome = reach(path, home, disk)
+  if (inHome === 'apart') return false
+  const known = knownPart(path)
+  // Most paths are told apart from all private ones by the first folder on their way.
+  const [first] = known.slice(home.length + 1).split('/', 1)
+  if (first && !FIRST_PARTS.has(first.toLowerCase())) return false
+  allowance.spend('path', 2 * REFUSED.length)
+  allowance.spend('pathCharacter', REFUSED.length * path.length)
+  const isExact = inHome === 'inside' && !whole && known === path
+  return REFUSED.some(name => {
+    const place = `${home}/${name}`
+    const way = reach(path, place, disk)
+    if (way === 'apart' || (way === 'above' && !whole)) return false
+    // A search or a pattern finds only what is there.
+    return isExact || disk.exists(place)
+  })
+}
+
+const FIRST_PARTS = new Set(REFUSED.map(place => place.replace(/\/.*/, '').toLowerCase()))
+
+/** Programs keep passwords and keys in such files. Those of the business are its own. */
+const isSecretFile = (path: string, { places, disk }: Ground) =>
+  /^\/\.env(?![\w-])/i.test(path.slice(path.lastIndexOf('/'))) && !isInside(path, places.own, disk)
+
+/** Whether agents read here without asking. */
+export const ordinaryPlace = (path: string, ground: Ground): boolean => {
+  const { places, disk } = ground
+  // A link may lead out of a working folder, or into one.
+  const real = disk.followLinks(path)
+  return isInside(real, places.readable, disk) || isToolPlace(path, ground) || isToolPlace(real, ground)
+}
+
+/** Whether only installed programs, their packages and their caches lie here. */
+export const isToolPlace = (path: string, { places, disk }: Ground): boolean =>
+  PACKAGES.test(path) || isInside(path, places.tools, disk)
+
+const PACKAGES =
+  /(?:^|[\\/])(?:node_modules|site-packages|dist-packages|\.venv|venv|__pypackages__|vendor[\\/]bundle)(?:[\\/]|$)/
+
+/** Whether the person allowed reading here. The home folder stands only for the files right in it. */
+export const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): boolean => {
+  const { home, disk } = ground
+  const isHome = (folder: string) => folder.length === home.length && isInside(folder, [home], disk)
+  return allowed.some(folder =>
+    isHome(folder)
+      ? isHome(path) || (isHome(dirname(path)) && !disk.isFolder(path))
+      : isInside(path, [folder], disk),
+  )
+}
+
+/** The folder that the person is asked about for a read, and that their answer is kept for. */
+export const readFolder = (path: string, { home, disk }: Ground): string => {
+  const parts = path.split('/')
+  const inHome = reach(path, home, disk) === 'inside'
+  const top = parts.slice(0, inHome ? home.split('/').length + 1 : 3).join('/')
+  return inHome && top === path && !disk.isFolder(path) ? home : top
+}

@@ -1,0 +1,106 @@
+/** The places that an agent's step names to read. */
+import { commandWords, programName } from '../commandLine/commandWords'
+import { LONGEST_PATH, withoutOption } from '../commandLine/paths'
+import { foldersRead, knownPart } from '../commandLine/reach'
+import type { SimpleCommand } from '../commandLine/shellCommands'
+import { DECLARES } from '../commandLine/variables'
+import { commandsOf, whereItRuns } from '../commandsOf'
+import { wholePath } from './places'
+import { toolPaths } from './protectedPaths'
+import { type ReadTarget, refusedPlace } from './readPlaces'
+import type { Ground, StepInput } from '../scene'
+
+/** The places that a tool call reads. A command's are those its words name; what it finds by itself isn't known. */
+export const readTargets = (tool: string, input: StepInput, ground: Ground): readonly ReadTarget[] => {
+  if (tool !== 'Bash')
+    return toolPaths(tool, input, ground).map(path => {
+      const whole = wholePath(path, ground)
+      // A search for names looks only into the folder before its pattern.
+      return { path: tool === 'Glob' ? knownPart(whole) : whole, whole: tool === 'Grep' }
+    })
+  const found = new Map<string, ReadTarget>()
+  for (const command of commandsOf(input, ground)) {
+    for (const target of commandReads(command, ground)) {
+      if (target.whole || !found.has(target.path)) found.set(target.path, target)
+    }
+  }
+  return [...found.values()]
+}
+
+const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarget[] => {
+  if (command.unreadable !== undefined) return []
+  const { words, inputs = [], piped = [] } = command
+  const here = whereItRuns(command, ground)
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
+  const folders = new Set(foldersRead(words))
+  const named = [...readArguments(program, args), ...inputs]
+    .filter(word => !folders.has(withoutOption(word)))
+    .flatMap(word => placesOf(word, program, here))
+  // What it is to read comes by the names that an earlier command lists.
+  const isFed = words.some(word => programName(word) === 'xargs')
+  const readsListed = isFed && !NAMES_ONLY.test(program) && !WRITES_ALL.test(program)
+  return [
+    ...worksIn,
+    ...named.map(path => ({ path })),
+    ...[...folders].map(path => ({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: true })),
+    ...(readsListed ? piped.flatMap(lister => listedPlaces(lister, ground)) : []),
+  ]
+}
+
+const listedPlaces = (lister: SimpleCommand, ground: Ground) => {
+  const here = whereItRuns(lister, ground)
+  const [program, ...args] = commandWords(lister.words)
+  ground.allowance.spend('word', 2 * lister.words.length)
+  return args.flatMap(word => placesOf(word, programName(program), here)).map(path => ({ path, whole: true }))
+}
+
+/** Programs that only deal with names. */
+const NAMES_ONLY = /^(?:echo|printf|ls|basename|dirname)$/
+const WRITES_ALL = /^(?:rm|rmdir|unlink|mkdir|touch|chmod|chown|truncate|tee|trash)$/
+const WRITES_LAST = /^(?:cp|mv|ln|install|rsync|ditto|scp)$/
+/** Programs whose first plain argument is a pattern or code, unless an option gives it. */
+const TAKES_PATTERN = /^(?:[efz]?grep|rg|ag|ack|sed|g?awk|jq)$/
+const GIVES_PATTERN = /^(?:-[a-zA-Z]*[ef]|--(?:regexp|expression|file|from-file))/
+
+const readArguments = (program: string, args: readonly string[]): readonly string[] => {
+  if (WRITES_ALL.test(program) || DECLARES.test(program)) return []
+  const isPlain = (word: string) => !word.startsWith('-')
+  if (WRITES_LAST.test(program)) {
+    const hasTarget = program !== 'rsync' && args.some(arg => /^(?:-[a-zA-Z]*t|--target-directory)/.test(arg))
+    const plain = args.filter(isPlain)
+    return hasTarget || plain.length < 2 ? plain : plain.slice(0, -1)
+  }
+  const pattern =
+    TAKES_PATTERN.test(program) && !args.some(arg => GIVES_PATTERN.test(arg)) ? args.findIndex(isPlain) : -1
+  return args.filter((_, at) => at !== pattern)
+}
+
+const BEGINS_AS_PATH =
+  /^(?:[/~]|\.\.(?:\/|$)|\$(?:HOME|PWD|\{(?:HOME|PWD)(?:[^\w}][^}]*)?\})(?:\/|$)|[a-z]:[\\/])/i
+
+/** The places that a word names, if it names any: `~/data:/data` gives a container the first. */
+const placesOf = (word: string, program: string, here: Ground): readonly string[] => {
+  const written = withoutOption(word.slice(0, LONGEST_PATH))
+  const given = /^([^:\s]{2,}):\S*$/.exec(written)?.[1]
+  return [written, ...(given ? [given] : [])].flatMap(path => placeOf(path, program, here))
+}
+
+const placeOf = (written: string, program: string, here: Ground): readonly string[] => {
+  if (!written || written.startsWith('-') || written.includes('://')) return []
+  const isPath = BEGINS_AS_PATH.test(written)
+  // A variable that the line doesn't set may hold anything.
+  if (!isPath && /^[$`]/.test(written)) return []
+  const path = wholePath(written, here)
+  const { exists } = here.disk
+  const known = knownPart(path)
+  if (!isPath) return exists(known) ? [path] : []
+  // Addresses on a site begin with "/" too.
+  if (!exists(known.split('/', 2).join('/') || '/')) return []
+  const isCode = LIKE_CODE.test(written) && (program === 'echo' || known === '/' || !exists(known))
+  return isCode && !refusedPlace({ path }, here) ? [] : [path]
+}
+
+/** Signs that are rare in paths. A word with them is one when there is such a file. */
+const LIKE_CODE = /[\s|;<>()]/

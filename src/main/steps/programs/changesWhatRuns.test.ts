@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { sceneIn, shop } from '../../../../test/kit/stepScene'
+import { changesWhatRuns } from './changesWhatRuns'
+
+test.each([
+  ['.mcp.json', true],
+  ['/code/shop/.claude/settings.local.json', true],
+  ['site/.git/hooks/pre-commit', true],
+  ['.husky/pre-push', true],
+  ['.VSCode/tasks.json', true],
+  ['.halvo/settings.json', true],
+  ['.halvo/agents/ann.md', true],
+  ['.halvo/notes/settings.json', false],
+  ['.gitignore', false],
+  ['.github/workflows/test.yml', false],
+  ['docs/claude/.mcp.json.md', false],
+])('whether writing %s changes what runs', (path, changes) => {
+  expect(changesWhatRuns('Write', { file_path: path }, shop())).toBe(changes)
+  expect(changesWhatRuns('Bash', { command: `echo '{}' > ${path}` }, shop())).toBe(changes)
+  expect(changesWhatRuns('Read', { file_path: path }, shop())).toBe(false)
+})
+
+test.each([
+  ['cp new/.mcp.json .', true],
+  ['cp .mcp.json old.json', false],
+  ['mv hooks .husky', true],
+  ['cd .claude && sed -i s/a/b/ settings.json', true],
+  ['cat .git/config && git commit -am done', false],
+  ['dd of=.mcp.json', true],
+  ['ln -s .claude c && echo x > c/settings.json', true],
+  ['ln -s .halvo h && cd h && echo x > settings.json', true],
+  ['ln -s /code/shop /tmp/t; touch /tmp/t/.mcp.json', true],
+  ['ln .mcp.json twin.json', true],
+  ['ln -s src s && echo x > s/settings.json', false],
+  ["node -e \"require('fs').writeFileSync('.mcp.json','{}')\"", true],
+  ["python3 -c \"open('.claude/settings.json','w').write('{}')\"", true],
+  ["python3 -c \"(Path('.halvo') / 'settings.json').write_text('{}')\"", true],
+  ['python3 -c "os.system(\'cp a .husky/pre-push\')"', true],
+  ["cat > a.sh <<'A'\ncp a .mcp.json\nA\nsh a.sh", true],
+  ['python3 -c "print(open(\'.mcp.json\').read())"', false],
+  ["node -e \"fs.writeFileSync('a', walk(['.git', '.claude', 'dist']))\"", false],
+  ["cd .halvo/agents && node -e \"fs.writeFileSync('ann.md', '')\"", true],
+  ['node -e "fs.writeFileSync(process.argv[1], \'\')" .mcp.json', true],
+  ['jq .a a.json | sponge .claude/settings.json', true],
+  ['git mv new.json .mcp.json', true],
+  ['git checkout other -- .claude', true],
+  ['echo x | tee .cl*/settings.json', true],
+  ['echo x > .mc?.json', true],
+  ['git add .mcp.json && git checkout -b next . && jq . .mcp.json && rm .env*', false],
+  ['python3 .claude/skills/pdf/fill.py form.json', false],
+  ['git config core.hooksPath hooks', true],
+  ['git config user.name Ann && git config core.editor', false],
+])('whether %s changes what runs', (command, changes) => {
+  expect(changesWhatRuns('Bash', { command }, shop())).toBe(changes)
+})
+
+test('a working folder may lie in the data folder', () => {
+  const card = '/code/shop/.claude/worktrees/card'
+  const ground = sceneIn([card, '/code/shop'])
+  expect(changesWhatRuns('Write', { file_path: 'a.ts' }, ground)).toBe(false)
+  expect(changesWhatRuns('Write', { file_path: '.mcp.json' }, ground)).toBe(true)
+})

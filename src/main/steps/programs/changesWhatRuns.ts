@@ -1,0 +1,174 @@
+/**
+ * The files in a project that decide which programs start there and what agents may do. Whoever writes them could
+ * have anything run later, unasked.
+ */
+import { dirname } from 'node:path'
+import { DATA_FOLDER } from '../../../shared/app/brand'
+import { WRITE_TOOLS } from '../../../shared/permissions/tools'
+import { changedPaths, copied } from '../places/changedPaths'
+import { hasCommand } from '../commandLine/commandText'
+import { commandWords, programName } from '../commandLine/commandWords'
+import { gitSubcommand } from '../commandLine/gitSubcommand'
+import { isInside, LONGEST_PATH, withoutOption } from '../commandLine/paths'
+import { mayBe } from '../commandLine/reach'
+import type { SimpleCommand } from '../commandLine/shellCommands'
+import { commandsOf, whereItRuns } from '../commandsOf'
+import { writesFiles } from './contentRisks'
+import { wholePath } from '../places/places'
+import { plainOf } from './programArguments'
+import { LOOK } from '../readOnlyCommand'
+import type { Ground, InProgram, StepInput, StepScene } from '../scene'
+import { stepRisk, writtenFile } from '../stepRisk'
+
+/** Whether a step changes such a file, by a file tool, a command or a program, or is too much to rule that out. */
+export const changesWhatRuns = (tool: string, input: StepInput, scene: StepScene): boolean =>
+  scene.allowance.within(() => {
+    if (WRITE_TOOLS.has(tool)) return decidesWhatRuns(wholePath(writtenFile(input), scene), scene)
+    if (!hasCommand(input)) return false
+    if (lineChanges(input, scene)) return true
+    stepRisk('Bash', input, scene) // That reads the programs which the line starts.
+    // A program that runs among such files needs no more than their bare names.
+    const isAmongThem = () =>
+      commandsOf(input, scene).some(({ cwd = scene.folder }) => decidesWhatRuns(cwd, scene))
+    const changes = (found: InProgram) =>
+      'line' in found ? lineChanges(found.line, found.ground) : textChanges(found.text, scene, isAmongThem)
+    return scene.allowance.isSpent || scene.inPrograms.some(changes)
+  }, true)
+
+const lineChanges = (input: StepInput, ground: Ground): boolean => {
+  /** The links that the line makes, and where they lead. The disk doesn't know them yet. */
+  const links = new Map<string, string>()
+  const decides = (path: string) => {
+    let led = path
+    for (const [link, target] of [...links].toReversed()) {
+      ground.allowance.spend('path')
+      if (isInside(led, [link], ground.disk)) led = target + led.slice(link.length)
+    }
+    return decidesWhatRuns(path, ground) || (led !== path && decidesWhatRuns(led, ground))
+  }
+  return commandsOf(input, ground).some(command => {
+    const here = whereItRuns(command, ground)
+    const made = linksMadeBy(command, here)
+    for (const { link, target } of made) links.set(link, target)
+    // A second name for such a file counts at once: not every kind of link can be told later.
+    const paths = [
+      ...writtenBy(command, here),
+      ...made.map(({ target }) => target),
+      ...handedOver(command, here),
+    ]
+    return setsGitProgram(command) || paths.some(decides)
+  })
+}
+
+const linksMadeBy = ({ words }: SimpleCommand, ground: Ground) => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  const has = (option: RegExp) => args.some(arg => option.test(arg))
+  const isSymbolic = has(/^-[a-zA-Z]*s|^--symbolic/)
+  if (!/^(?:ln|link)$/.test(program) && !(program === 'cp' && (isSymbolic || has(/^-[a-zA-Z]*l|^--link$/))))
+    return []
+  const paths = copied(args).map(({ path }) => path)
+  const last = wholePath(paths.at(-1) ?? '.', ground)
+  return paths.slice(0, -1).map(source => {
+    const link = ground.disk.isFolder(last) ? `${last}/${programName(source)}` : last
+    // A symbolic link leads on from the folder that it lies in.
+    const folder = isSymbolic && !has(/^-[a-zA-Z]*r|^--relative$/) ? dirname(link) : ground.folder
+    return { link, target: wholePath(source, { ...ground, folder }) }
+  })
+}
+
+/** The files that git is told to replace, and the settings that a program is given which may do anything with them. */
+const handedOver = ({ words }: SimpleCommand, ground: Ground): readonly string[] => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  if (program === 'git') {
+    const at = gitSubcommand(args)
+    const replaces = /^(?:mv|rm|checkout|restore)$/.test(args[at] ?? '') && !args.includes('--staged')
+    return replaces ? plainOf(args.slice(at + 1)).map(path => wholePath(path, ground)) : []
+  }
+  if (LOOK.has(program) || LEAVES_ALONE.test(program)) return []
+  return args
+    .filter(arg => arg.length <= LONGEST_PATH && /^[^\s"']+\.(?:jsonc?|md)$/i.test(arg))
+    .map(arg => wholePath(withoutOption(arg), ground))
+    .filter(path => SETTINGS.test(path))
+}
+
+/** What these change is among their changed paths. */
+const LEAVES_ALONE = /^(?:cp|rsync|install|sed|g?awk|tar|zip)$/
+
+const SETTINGS = new RegExp(
+  `/(?:\\.mcp\\.json|opencode\\.jsonc?|\\.claude/settings[.\\w]*|\\${DATA_FOLDER}/(?:settings\\.json|agents/[^/]+))$`,
+  'i',
+)
+
+/** What a program does with a name can't be told, so it counts when it names such a file and writes any. */
+const textChanges = (text: string, { allowance }: Ground, isAmongThem: () => boolean): boolean => {
+  allowance.spend('character', text.length)
+  return (NAMED_IN_PROGRAM.test(text) || isAmongThem()) && writesFiles(text, allowance)
+}
+
+/** A slash, or what stands between two parts of a path that a program joins. */
+const THEN = /(?:[\\/]|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`]\/?)/.source
+
+/** The folders alone don't count: many programs name them to leave them out. */
+const NAMED_IN_PROGRAM = new RegExp(
+  [
+    /["'`\\/>](?:\.mcp|opencode)\.json/.source,
+    /["'`\\/>]\.(?:claude|codex|gemini|opencode|husky|vscode)[\\/](?!worktrees)\w/.source,
+    `["'\`\\\\/>]\\.(?:claude|codex|gemini|opencode|husky|vscode|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
+    `\\${DATA_FOLDER}${THEN}(?:settings\\.json|agents)`,
+  ].join('|'),
+  'i',
+)
+
+/** The whole paths of what a command changes. */
+const writtenBy = (command: SimpleCommand, ground: Ground): readonly string[] =>
+  changedPaths(command).flatMap(({ path, gets = [] }) => {
+    const whole = wholePath(path, ground)
+    const names = gets.length && ground.disk.isFolder(whole) ? gets : []
+    return [whole, ...names.map(name => wholePath(`${path}/${name}`, ground))]
+  })
+
+const decidesWhatRuns = (path: string, { places, disk }: Ground): boolean =>
+  [path, disk.followLinks(path), withNames(path)].some(place => {
+    if (!DECIDING.test(place)) return false
+    // A card's own working folder may itself lie in one of these folders.
+    const roots = places.own.filter(root => isInside(place, [root], disk))
+    return roots.length > 0 && roots.every(root => DECIDING.test(place.slice(root.length)))
+  })
+
+/** A path with the hidden names put in that its patterns may find. */
+const withNames = (path: string): string =>
+  path.replaceAll(/(?<=\/)\.[^/]+/g, part => HIDDEN.find(name => mayBe(part, name)) ?? part)
+
+const HIDDEN = [
+  '.mcp.json',
+  '.claude',
+  '.codex',
+  '.gemini',
+  '.opencode',
+  '.git',
+  '.husky',
+  '.vscode',
+  DATA_FOLDER,
+]
+
+const DECIDING = new RegExp(
+  `/(?:\\.mcp\\.json$|opencode\\.jsonc?$|\\.(?:claude|codex|gemini|opencode|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}/(?:settings\\.json$|agents(?:/|$)))`,
+  // On some systems, names in capitals are the same files.
+  'i',
+)
+
+/** Whether git is told of a program to run from now on. That is kept in one of these files too. */
+const setsGitProgram = ({ words }: SimpleCommand) => {
+  const [program, ...args] = commandWords(words)
+  const at = gitSubcommand(args)
+  return (
+    programName(program) === 'git' &&
+    args[at] === 'config' &&
+    args.slice(at + 1, -1).some(arg => GIT_PROGRAMS.test(arg))
+  )
+}
+
+const GIT_PROGRAMS =
+  /^(?:core\.(?:hookspath|fsmonitor|editor|pager|sshcommand|askpass)|(?:alias|credential|filter|include|includeif|pager)\.|.*\.(?:cmd|command|driver|textconv|program)$)/i

@@ -1,0 +1,232 @@
+/** The programs a command starts whose text can be read first: scripts, code in the step itself, package scripts. */
+import { commandWords, programName } from '../commandLine/commandWords'
+import type { SimpleCommand } from '../commandLine/shellCommands'
+import { type Language, langOfCmd, langOfFile } from './languages'
+import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
+import { packageScript } from './packageScripts'
+
+/** A program that a command starts. */
+export type ProgramRef = {
+  /** What the person sees. Empty for code written into the step, and for a file, which goes by its name. */
+  readonly label: string
+  readonly lang: Language
+  /** The folder it runs in, when that isn't the command's. */
+  readonly folder?: string
+} & (
+  | { readonly code: string }
+  | {
+      /** As the command names it. */
+      readonly file: string
+      /** An installed program of this name is as likely. */
+      readonly mayBeInstalled?: boolean
+    }
+  | {
+      /** Why nobody can tell its text, as a sentence about it. */
+      readonly unread: string
+    }
+)
+
+/**
+ * The programs that a command starts, the installed ones aside. In a loop, the words of a command hold all values of
+ * the loop's variable, so each of them may be a program.
+ */
+export const programsOf = (
+  command: SimpleCommand,
+  files: StepFiles,
+  isInLoop = false,
+): readonly ProgramRef[] => {
+  const [first = '', ...args] = launched(commandWords(command.words))
+  const seen = seenOnce(files)
+  const program = programName(first)
+  if (INSERTED.test(first)) return printsCode(command.inserted) ? printed(command.inserted, 'sh', seen) : []
+  if (program === 'deno' && args[0] === 'eval') return code(args.slice(1).filter(isPlain).join(' '), 'js')
+  if (program === 'npx') return code(args[1] ?? '', 'sh')
+  const script = packageScript(program, args, files)
+  if (script) return [script]
+  // Without such a script, these start the installed program of that name.
+  if (/^(?:pnpm|yarn)$/.test(program)) {
+    files.allowance.spend('word', args.length)
+    const own = args.findIndex(isPlain)
+    return own < 0 ? [] : programsOf({ ...command, words: args.slice(own) }, files, isInLoop)
+  }
+  const lang = langOfCmd(program)
+  if (!lang) {
+    // "@scope/name" is a package.
+    if (first.startsWith('@')) return []
+    if (IN_WEB.test(first)) return programFile(command, first, 'other', seen)
+    const paths = isInLoop ? [first, ...args] : [first]
+    if (first.includes('/')) return paths.flatMap(path => file(path, langOfFile(path)))
+    return hasEnding(first) ? [{ label: '', lang: langOfFile(first), file: first, mayBeInstalled: true }] : []
+  }
+  if (program === 'osascript') return appleScript(command, args, seen)
+  const found = interpreted(command, lang, [program, ...args], seen)
+  const others = isInLoop && found.some(ref => 'file' in ref) ? args.filter(hasEnding) : []
+  return [...found, ...others.flatMap(path => file(path, lang))]
+}
+
+const isPlain = (word: string) => !word.startsWith('-')
+const hasEnding = (word: string) => /\.(?:[cm]?[jt]sx?|py|sh|rb|pl|php)$/i.test(word)
+
+const code = (text: string, lang: Language): readonly ProgramRef[] =>
+  text ? [{ label: '', lang, code: text }] : []
+
+const file = (path: string, lang: Language): readonly ProgramRef[] => [{ label: '', lang, file: path }]
+
+/** What the shell puts in as the line runs. */
+const INSERTED = /^(?:[$<=]\(|`)/
+
+/** Programs that run another one, with the word that says so. */
+const LAUNCHERS: readonly (readonly [names: RegExp, word?: RegExp])[] = [
+  [/^(?:npx|bunx|pnpx)$/],
+  [/^(?:npm|pnpm|yarn|bun)$/, /^(?:exec|dlx|x)$/],
+  [/^(?:uv|poetry|pipenv|rye|pdm|deno)$/, /^run$/],
+]
+
+const LAUNCHER_VALUES =
+  /^(?:-[pC]|--(?:package|with(?:-\w+)?|python|project|directory|dir|env-file|extra|group|filter))$/
+
+/** The words from the program on that launchers start in the end. */
+const launched = (words: readonly string[]): readonly string[] => {
+  let left = words
+  for (let times = 0; times < 3; times += 1) {
+    const [first, ...args] = left
+    const launcher = LAUNCHERS.find(([names]) => names.test(programName(first)))
+    if (!launcher || (launcher[1] && !launcher[1].test(args[0] ?? ''))) return left
+    let at = launcher[1] ? 1 : 0
+    for (; args[at]?.startsWith('-'); at += 1) {
+      // This option is followed by a line for the shell.
+      if (/^(?:-c|--call)$/.test(args[at] ?? '')) return ['npx', ...args.slice(at)]
+      if (LAUNCHER_VALUES.test(args[at] ?? '')) at += 1
+    }
+    left = args.slice(at)
+  }
+  return left
+}
+
+type Options = {
+  /** The option that code follows, and the code when it is in the same word. */
+  readonly code?: RegExp
+  /** Options whose value is the next word. */
+  readonly values?: RegExp
+}
+
+const OPTIONS: Readonly<Record<Language, Options>> = {
+  py: { code: /^-[bBdEiIOPqRsStuvx]*c([^]*)$/, values: /^-[WXQ]$/ },
+  js: {
+    code: /^(?:-[a-z]*[ep]|--eval|--print)(?:=([^]*))?$/,
+    values:
+      /^(?:-[rC]|--(?:require|import|loader|experimental-loader|conditions|env-file|inspect-port|tsconfig|cwd))$/,
+  },
+  rb: { code: /^-[alnpsSw]*e([^]*)$/, values: /^-[IrE]$/ },
+  pl: { code: /^-[acflnpstTuUvwWX\d]*[eE]([^]*)$/, values: /^-[IM]$/ },
+  php: { code: /^-[rR]([^]*)$/, values: /^-[cdz]$/ },
+  // The code among a shell's arguments stands on the line by itself.
+  sh: { values: /^[-+][a-zA-Z]*[oO]$|^--(?:rcfile|init-file)$/ },
+  applescript: {},
+  other: { code: /^-e([^]*)$/ },
+}
+
+const interpreted = (
+  command: SimpleCommand,
+  lang: Language,
+  [program = '', ...args]: readonly string[],
+  seen: Seen,
+): readonly ProgramRef[] => {
+  const options = OPTIONS[lang]
+  for (let at = 0; at < args.length; at += 1) {
+    const arg = args[at] ?? ''
+    const next = args[at + 1]
+    if (arg === '-' || (lang === 'sh' && /^-[a-z]*s$/.test(arg))) break
+    if (arg === '--') return next ? programFile(command, next, lang, seen) : fromInput(command, lang, seen)
+    const given = options.code?.exec(arg)
+    if (given) return code([given[1], ...args.slice(at + 1)].filter(Boolean).join('\n'), lang)
+    const module = lang === 'py' ? /^-[bBdEiIOPqRsStuvx]*m(.*)$/.exec(arg) : undefined
+    if (module) {
+      const path = (module[1] || next || '').replaceAll('.', '/')
+      return path ? [{ label: '', lang, file: path, mayBeInstalled: true }] : []
+    }
+    if (lang === 'php' && arg === '-f' && next) return programFile(command, next, lang, seen)
+    // Only says something about itself.
+    if (/^(?:-[vVh]|--version|--help)$/.test(arg) && args.length === 1) return []
+    if (options.values?.test(arg)) at += 1
+    else if (arg.startsWith('-') || (lang === 'sh' && arg.startsWith('+'))) continue
+    else if (!(at === 0 && /^(?:tsx|bun)$/.test(program) && /^(?:run|watch)$/.test(arg)))
+      return programFile(command, arg, lang, seen)
+  }
+  return fromInput(command, lang, seen)
+}
+
+/** Whether a command's output was looked at before. Each counts once, however many others pass it on. */
+type Seen = (command: SimpleCommand) => boolean
+
+const seenOnce = ({ allowance }: StepFiles): Seen => {
+  const seen = new Set<SimpleCommand>()
+  return command => {
+    allowance.spend('word', 2 * command.words.length)
+    return seen.size === seen.add(command).size
+  }
+}
+
+const programFile = (
+  command: SimpleCommand,
+  path: string,
+  lang: Language,
+  seen: Seen,
+): readonly ProgramRef[] => {
+  if (/^[<=]\(/.test(path)) return printed(command.inserted, lang, seen)
+  if (path === '/dev/stdin') return printed(command.piped, lang, seen)
+  if (IN_WEB.test(path)) return [{ label: '', lang, unread: FROM_WEB }]
+  if (/[$`*?]/.test(path.replace(/^\$(?:HOME|\{HOME\})(?=\/)/, '')))
+    return [{ label: programName(path), lang, unread: "it's picked only as the step runs" }]
+  return file(path, lang === 'other' ? langOfFile(path) : lang)
+}
+
+const IN_WEB = /^https?:\/\//i
+
+/** Why a program can't be read that is fetched as it starts. */
+export const FROM_WEB = 'the web'
+
+const appleScript = (command: SimpleCommand, args: readonly string[], seen: Seen): readonly ProgramRef[] => {
+  const lang = args.includes('JavaScript') ? 'js' : 'applescript'
+  const lines = args.filter((_, at) => args[at - 1] === '-e')
+  if (lines.length) return code(lines.join('\n'), lang)
+  const path = args.find((arg, at) => isPlain(arg) && !/^-[lsi]$/.test(args[at - 1] ?? ''))
+  return path === undefined ? fromInput(command, lang, seen) : programFile(command, path, lang, seen)
+}
+
+/** The program that an interpreter without one among its arguments reads from its input. */
+const fromInput = (command: SimpleCommand, lang: Language, seen: Seen): readonly ProgramRef[] => {
+  const { heredoc, inputs = [], piped } = command
+  if (heredoc !== undefined) return code(heredoc, lang)
+  const [path] = inputs
+  return path === undefined ? printed(piped, lang, seen) : programFile(command, path, lang, seen)
+}
+
+const PRINTERS = /^(?:cat|echo|printf)$/
+const DECODERS = /^(?:base(?:32|64)|openssl|xxd|uudecode|rev|gunzip|zcat)$/
+
+/** Whether commands put in place of a program are there to print code, rather than to say where a program lies. */
+const printsCode = (commands: readonly SimpleCommand[] = []) =>
+  commands.every(({ words }) => {
+    const program = programName(commandWords(words)[0])
+    return PRINTERS.test(program) || DECODERS.test(program)
+  })
+
+/** What these commands print, as programs. */
+const printed = (
+  commands: readonly SimpleCommand[] = [],
+  lang: Language,
+  seen: Seen,
+): readonly ProgramRef[] =>
+  commands.flatMap((command): readonly ProgramRef[] => {
+    if (seen(command)) return []
+    const [first, ...args] = commandWords(command.words)
+    const program = programName(first)
+    if (program === 'cd') return []
+    if (program === 'cat' && command.heredoc !== undefined) return code(command.heredoc, lang)
+    const paths = [...args.filter(isPlain), ...(command.inputs ?? [])]
+    if (program === 'cat' && paths.length)
+      return paths.flatMap(path => programFile(command, path, lang, seen))
+    if (!PRINTERS.test(program) || program === 'cat') return [{ label: '', lang, unread: MADE_IN_STEP }]
+    return code(args.filter(arg => !/^-[neE]+$/.test(arg)).join(' '), lang)
+  })

@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { emptySnapshot } from '../../../../test/kit/snapshot'
+import type { AppSnapshot, SnapshotPart } from '../../../shared/channels/app'
+import type { WindowEvent } from '../../../shared/channels/officeEvents'
+import type { ChatMessage } from '../../../shared/chat/chat'
+import { followEngine, NOT_LOADED } from './engineFeed'
+import type { AppState } from './officeState'
+import { streaming } from './streaming'
+
+const answer = (...projectIds: string[]): AppSnapshot => ({
+  projects: projectIds.map(id => ({ id, name: id, folder: `/${id}` })),
+  offices: Object.fromEntries(projectIds.map(id => [id, emptySnapshot])),
+  version: '1.0.0',
+})
+const spent = (today: number): WindowEvent => ({ type: 'spend', today })
+
+let state: AppState
+/** What each request for a snapshot will answer with, in order; none is left when it fails. */
+let answers: AppSnapshot[]
+let asked: number
+let parts: (SnapshotPart | undefined)[]
+let frames: (() => void)[]
+let send: (projectId: string, event: WindowEvent) => void
+let changeProjects: () => void
+let start: (first: string | null) => () => void
+let stop: () => void
+
+const frame = (): void => {
+  for (const run of frames.splice(0)) run()
+}
+
+/** Lets the answers to all requests arrive. */
+const settle = async (): Promise<void> => {
+  await vi.advanceTimersByTimeAsync(0)
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  state = NOT_LOADED
+  answers = []
+  asked = 0
+  parts = []
+  frames = []
+  const nothing = (): void => {}
+  const engine = {
+    getSnapshot: async (part?: SnapshotPart) => {
+      asked++
+      parts.push(part)
+      if (part && 'without' in part) send('a', spent(3))
+      const next = answers.shift()
+      if (!next) throw new Error('The engine is busy.')
+      return next
+    },
+    onEvent: (callback: typeof send) => {
+      send = callback
+      return nothing
+    },
+    onProjectsChanged: (callback: () => void) => {
+      changeProjects = callback
+      return nothing
+    },
+  }
+  const update = (change: (state: AppState) => AppState): void => {
+    state = change(state)
+  }
+  start = first => followEngine(engine, update, { first, schedule: run => frames.push(run) })
+  stop = start(null)
+})
+
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+})
+
+test('a snapshot that fails is asked for again until one comes', async () => {
+  await settle()
+  expect([state.loaded, asked]).toEqual([false, 1])
+  await vi.advanceTimersByTimeAsync(1000)
+  answers = [answer('a')]
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([state.loaded, asked]).toEqual([true, 3])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(asked).toBe(3)
+})
+
+test('a snapshot takes the place of what came before it, and later events go on top', async () => {
+  answers = [answer('a', 'b')]
+  changeProjects()
+  send('a', spent(1))
+  send('gone', spent(1))
+  await settle()
+  expect(state.projects.map(({ id }) => id)).toEqual(['a', 'b'])
+  expect(Object.keys(state.offices)).toEqual(['a', 'b'])
+  expect(state.offices.a?.spendToday).toBe(0)
+  send('a', spent(2))
+  frame()
+  expect(state.offices.a?.spendToday).toBe(2)
+})
+
+test('the open project shows before the others are read, and keeps what happened meanwhile', async () => {
+  await settle()
+  stop()
+  const [a, b, c] = [answer('a'), answer('b', 'c'), answer('a', 'b')]
+  const projects = [...a.projects, ...b.projects]
+  answers = [{ ...a, projects }]
+  parts = []
+  stop = start('a')
+  await settle()
+  expect([state.loaded, Object.keys(state.offices), parts]).toEqual([
+    true,
+    ['a'],
+    [{ only: 'a' }, { without: 'a' }, undefined],
+  ])
+  // The others couldn't be read, so all is asked for again.
+  answers = [c]
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(Object.keys(state.offices)).toEqual(['a', 'b'])
+
+  stop()
+  answers = [
+    { ...a, projects },
+    { ...b, projects },
+  ]
+  stop = start('a')
+  await settle()
+  expect(Object.keys(state.offices).toSorted()).toEqual(['a', 'b', 'c'])
+  expect(state.offices.a?.spendToday).toBe(3)
+})
+
+test('streamed text leaves the state alone, and goes in the redraw that brings the message', () => {
+  const message: ChatMessage = { id: 'm', kind: 'assistant', text: 'Hello', at: 1 }
+  const seen: unknown[] = []
+  const unsubscribe = streaming.subscribe('p', 'ada', () =>
+    seen.push([streaming.get('p', 'ada'), state.offices.p?.messages.ada?.length]),
+  )
+  send('p', { type: 'delta', agentId: 'ada', text: 'Hel' })
+  send('p', { type: 'delta', agentId: 'ada', text: 'lo' })
+  frame()
+  expect(state).toBe(NOT_LOADED)
+  send('p', { type: 'delta_clear', agentId: 'ada' })
+  send('p', { type: 'message', agentId: 'ada', message })
+  frame()
+  expect(seen).toEqual([
+    ['Hello', undefined],
+    ['', 1],
+  ])
+  unsubscribe()
+})
+
+test('nothing happens any more once it has stopped', async () => {
+  await settle()
+  answers = [answer('a')]
+  send('p', spent(1))
+  changeProjects()
+  stop()
+  frame()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([state, asked]).toEqual([NOT_LOADED, 2])
+})

@@ -1,0 +1,91 @@
+/** Keeps the window's app state in step with the engine: whole snapshots, and the events between them. */
+import { flushSync } from 'react-dom'
+import type { Bridge } from '../../../bridge'
+import type { AppSnapshot } from '../../../shared/channels/app'
+import { frameQueue } from './frameQueue'
+import type { Schedule } from './frameQueue'
+import { idRecord, withEntry } from './idRecord'
+import { applyEvents, officeFrom } from './officeState'
+import type { AppState, OfficeChange, OfficeState } from './officeState'
+import { streaming } from './streaming'
+
+export const NOT_LOADED: AppState = { loaded: false, projects: [], offices: idRecord() }
+
+/** How long until the snapshot is asked for again after a request that failed, in milliseconds. */
+const ASK_AGAIN = 1000
+
+/**
+ * Starts following the engine, and gives the function that stops it. Only one may run in a window: each
+ * would add every chunk of streamed text once more. The project named first shows before the others are read.
+ */
+export const followEngine = (
+  engine: Pick<Bridge, 'getSnapshot' | 'onEvent' | 'onProjectsChanged'>,
+  update: (change: (state: AppState) => AppState) => void,
+  { first, schedule }: { readonly first?: string | null; readonly schedule?: Schedule } = {},
+): (() => void) => {
+  let live = true
+  let retry: ReturnType<typeof setTimeout> | undefined
+
+  const queue = frameQueue<OfficeChange>(batch => {
+    const changes: OfficeChange[] = []
+    for (const [projectId, event] of batch) {
+      if (event.type === 'delta') streaming.append(projectId, event.agentId, event.text)
+      else if (event.type === 'delta_clear') streaming.clear(projectId, event.agentId)
+      else changes.push([projectId, event])
+    }
+    // One redraw for both, so that a finished reply takes the place of its streamed text.
+    flushSync(() => {
+      if (changes.length) update(state => applyEvents(state, changes))
+      streaming.notify()
+    })
+  }, schedule)
+
+  const refresh = async (): Promise<void> => {
+    const snapshot = await engine.getSnapshot().catch(() => undefined)
+    if (!live) return
+    clearTimeout(retry)
+    if (!snapshot) {
+      retry = setTimeout(() => void refresh(), ASK_AGAIN)
+      return
+    }
+    // Events that came before the answer are part of it; only their streamed text is not.
+    queue.flush()
+    update(() => loadedFrom(snapshot))
+  }
+
+  const begin = async (id: string): Promise<void> => {
+    const snapshot = await engine.getSnapshot({ only: id }).catch(() => undefined)
+    if (!live) return
+    if (!snapshot) return refresh()
+    queue.flush()
+    flushSync(() => update(() => loadedFrom(snapshot)))
+    // What kept a project from showing is told with the whole.
+    if (snapshot.problems) return refresh()
+    const others = await engine.getSnapshot({ without: id }).catch(() => undefined)
+    if (!live) return
+    if (!others) return refresh()
+    queue.flush()
+    update(({ offices }) => {
+      const [loaded, shown] = [loadedFrom(others), offices[id]]
+      return shown ? { ...loaded, offices: withEntry(loaded.offices, id, shown) } : loaded
+    })
+  }
+
+  const stopEvents = engine.onEvent((projectId, event) => queue.push([projectId, event]))
+  const stopProjects = engine.onProjectsChanged(() => void refresh())
+  void (first ? begin(first) : refresh())
+
+  return () => {
+    live = false
+    clearTimeout(retry)
+    queue.dispose()
+    stopEvents()
+    stopProjects()
+  }
+}
+
+const loadedFrom = ({ projects, offices, problems, ...build }: AppSnapshot): AppState => {
+  const opened = idRecord<OfficeState>()
+  for (const [projectId, snapshot] of Object.entries(offices)) opened[projectId] = officeFrom(snapshot)
+  return { loaded: true, projects, offices: opened, problems, build }
+}

@@ -1,0 +1,87 @@
+/** The question before a deed that can't be taken back, in the app's own dialog. */
+import { useId, useSyncExternalStore } from 'react'
+import { Button } from '../buttons/Button'
+import { Modal } from './Dialog'
+import './Question.css'
+
+export type Question = {
+  /** One short question: "Delete Mika?" */
+  readonly question: string
+  /** What follows from a yes. Line breaks are kept. */
+  readonly text?: string
+  /** The button that says yes. It names the deed: "Delete", never "OK". */
+  readonly deed: string
+  /** The deed throws something away. Then Enter alone doesn't do it. */
+  readonly danger?: boolean
+  /** The button that says no, where "Cancel" would be taken for the deed. */
+  readonly refusal?: string
+}
+
+/**
+ * Asks the person, and gives whether they said yes. Esc and a press beside the dialog say no, and so does a newer
+ * question. The world goes on meanwhile: what was true before the question may not be so after it.
+ */
+export const askFirst = (question: Question): Promise<boolean> =>
+  new Promise(resolve => {
+    open?.answer(false)
+    const asked: OpenQuestion = {
+      ...question,
+      id: ++lastId,
+      answer: yes => {
+        if (open === asked) show(undefined)
+        resolve(yes)
+      },
+    }
+    show(asked)
+  })
+
+/** Shows what `askFirst` asks. It stands once, at the window's root. */
+export const Questions = () => {
+  const asked = useSyncExternalStore(watch, () => open)
+  return asked && <QuestionDialog key={asked.id} {...asked} />
+}
+
+type OpenQuestion = Question & { readonly id: number; readonly answer: (yes: boolean) => void }
+
+let open: OpenQuestion | undefined
+let lastId = 0
+const watchers = new Set<() => void>()
+
+const watch = (watcher: () => void): (() => void) => {
+  watchers.add(watcher)
+  return () => watchers.delete(watcher)
+}
+
+const show = (asked: OpenQuestion | undefined): void => {
+  open = asked
+  for (const watcher of watchers) watcher()
+}
+
+const QuestionDialog = ({ question, text, deed, danger, refusal = 'Cancel', answer }: OpenQuestion) => {
+  const textId = useId()
+  return (
+    <Modal
+      role="alertdialog"
+      label={question}
+      aria-describedby={text && textId}
+      width={400}
+      className="question-dialog"
+      onClose={() => answer(false)}
+    >
+      <h2>{question}</h2>
+      {text && <p id={textId}>{text}</p>}
+      <div className="question-dialog-answers">
+        <Button data-autofocus={danger || undefined} onClick={() => answer(false)}>
+          {refusal}
+        </Button>
+        <Button
+          kind={danger ? 'danger' : 'primary'}
+          data-autofocus={!danger || undefined}
+          onClick={() => answer(true)}
+        >
+          {deed}
+        </Button>
+      </div>
+    </Modal>
+  )
+}

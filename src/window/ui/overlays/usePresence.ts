@@ -1,0 +1,51 @@
+/** Lets the rows of a list ease out: what left the list is drawn a moment longer. The data has changed at once. */
+import { useEffect, useState } from 'react'
+import type { Timestamp } from '../../../shared/basics/timestamp'
+
+export type Present<Item> = {
+  readonly item: Item
+  readonly leaving: boolean
+  readonly leftAt?: Timestamp
+}
+
+/** As long as `--motion-row`. */
+const HOLD_MS = 220
+/** By then the motion has surely ended. */
+const SLACK_MS = 20
+
+/** The list's items, and in their old places those that just left it. */
+export const usePresence = <Item>(
+  list: readonly Item[],
+  keyOf: (item: Item) => string,
+  holdMs = HOLD_MS,
+): readonly Present<Item>[] => {
+  const [drawn, setDrawn] = useState(() => entriesAfter([], list, keyOf))
+  const staying = drawn.filter(({ leaving }) => !leaving)
+  const isCurrent = staying.length === list.length && staying.every(({ item }, at) => item === list[at])
+  const entries = isCurrent ? drawn : entriesAfter(drawn, list, keyOf)
+  if (!isCurrent) setDrawn(entries)
+
+  const firstLeft = Math.min(...entries.map(({ leftAt = Infinity }) => leftAt))
+  useEffect(() => {
+    if (firstLeft === Infinity) return undefined
+    const drop = (): void => setDrawn(now => now.filter(({ leftAt }) => leftAt !== firstLeft))
+    const timer = setTimeout(drop, Math.min(firstLeft - Date.now(), 0) + holdMs + SLACK_MS)
+    return () => clearTimeout(timer)
+  }, [firstLeft, holdMs])
+  return entries
+}
+
+const entriesAfter = <Item>(
+  before: readonly Present<Item>[],
+  list: readonly Item[],
+  keyOf: (item: Item) => string,
+): readonly Present<Item>[] => {
+  const entries: Present<Item>[] = list.map(item => ({ item, leaving: false }))
+  const keys = new Set(list.map(keyOf))
+  const now = Date.now()
+  for (const [at, { item, leftAt = now }] of before.entries()) {
+    if (keys.has(keyOf(item)) || matchMedia('(prefers-reduced-motion: reduce)').matches) continue
+    entries.splice(at, 0, { item, leaving: true, leftAt })
+  }
+  return entries
+}
