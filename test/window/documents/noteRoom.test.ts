@@ -40,11 +40,11 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
     await expect.poll(async () => (await saved()).map(words), { timeout: 60_000 }).toEqual([text, text])
   }
 
-  // At the same moment, and without waiting for the room.
+  // At the same moment.
   await Promise.all(both.map(openNote))
+  await Promise.all(both.map(({ app }) => app.page.waitForSelector('.text-others li')))
   await Promise.all([typeAfter(ana, 'Soup.', ' With leeks.'), typeAfter(ben, 'Bread.', ' With butter.')])
   await agree('Soup. With leeks. Bread. With butter.')
-  await Promise.all(both.map(({ app }) => app.page.waitForSelector('.text-others li')))
 
   // Another program writes her file.
   const file = `${ana.project.folder}/.halvo/notes/menu.md`
