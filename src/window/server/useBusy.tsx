@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { AttemptNote } from '../settings/AttemptNote'
 import { useAttempt } from '../settings/useAttempt'
 
 type Busy = {
@@ -23,13 +24,6 @@ export const useBusy = (): Busy => {
         return typeof answer === 'string' ? answer : done
       })
     },
-    note: note && (
-      <p
-        className={note.failed ? 'field-note field-problem' : 'field-note'}
-        role={note.failed ? 'alert' : 'status'}
-      >
-        {note.text}
-      </p>
-    ),
+    note: note && <AttemptNote running={undefined} note={note} />,
   }
 }

@@ -4,6 +4,7 @@ import { dotted } from '../../../shared/basics/words'
 import type { LibraryAgent } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { useLive } from '../../app/state/useLive'
+import { AttemptNote } from '../../settings/AttemptNote'
 import { useAttempt } from '../../settings/useAttempt'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Banner } from '../../ui/Banner'
@@ -115,14 +116,7 @@ export const Library = ({ teamId, projects }: LibraryProps) => {
           </ul>
         </>
       )}
-      {(running || note) && (
-        <p
-          className={note?.failed ? 'field-note field-problem' : 'field-note'}
-          role={note?.failed ? 'alert' : 'status'}
-        >
-          {running ?? note?.text}
-        </p>
-      )}
+      <AttemptNote running={running} note={note} />
     </PrefGroup>
   )
 }

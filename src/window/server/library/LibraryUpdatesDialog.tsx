@@ -2,6 +2,7 @@ import type { LibraryUpdate } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { LineDiff } from '../../board/diffs/LineDiff'
 import { visibleText } from '../../markdown/visibleText'
+import { AttemptNote } from '../../settings/AttemptNote'
 import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/buttons/Button'
 import { Dialog } from '../../ui/overlays/Dialog'
@@ -45,11 +46,7 @@ export const LibraryUpdatesDialog = ({
       onClose={onClose}
       foot={
         <>
-          {(running || note) && (
-            <p className={note ? 'field-note field-problem' : 'field-note'} role={note ? 'alert' : 'status'}>
-              {running ?? note?.text}
-            </p>
-          )}
+          <AttemptNote running={running} note={note} />
           <Button kind="primary" onClick={onClose}>
             Done
           </Button>
