@@ -1,5 +1,6 @@
 /** Cards, notes and sprints as the team server keeps them. What comes from there is checked as their files are. */
 import { isRecord, isText } from '../../shared/basics/shapes'
+import { soundText } from '../../shared/basics/soundText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
@@ -127,8 +128,6 @@ const LATEST = Date.parse('9999-12-31')
 /** Later years have a form that the database doesn't read, and one row that it refuses fails all that go with it. */
 const isoTime = (at: Timestamp): string => new Date(Math.min(Math.max(at, 0), LATEST)).toISOString()
 
-/** The row without what the database refuses in a text: the character zero, and halves of characters. */
+/** The row without what the database refuses in a text. */
 export const storable = <Row extends SyncedRow>(row: Row): Row =>
-  JSON.parse(JSON.stringify(row), (_, value: unknown) =>
-    isText(value) ? value.replaceAll('\0', '').replaceAll(/\p{Cs}/gu, '\uFFFD') : value,
-  )
+  JSON.parse(JSON.stringify(row), (_, value: unknown) => (isText(value) ? soundText(value) : value))

@@ -6,7 +6,7 @@ export const chatLink = (words: string, target: string): string =>
 
 const WEB = /^https?:\/\//i
 
-/** Where a link of a message may lead beside what any text may link to; "" for nowhere. */
+/** Where a link of a message may lead, beside what any text may link to. Empty for all others. */
 export const safeUrl = (target: string): string => {
   if (target.startsWith('ref:pr:')) return WEB.test(target.slice('ref:pr:'.length)) ? target : ''
   return /^(?:mention:(?:user|agent)|ref:(?:card|note)):/.test(target) ? target : ''

@@ -6,16 +6,14 @@ import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
 import { CompletionList, optionId } from '../../chat/composer/CompletionList'
 import { Kbd } from '../../ui/signs/Kbd'
-import { SendButton } from '../../ui/buttons/SendButton'
 import type { ChatDraft } from './chatDrafts'
 import { useChatDraft } from './chatDrafts'
 import type { ChatCompletion } from './completions'
 import { completionsAt, linked } from './completions'
+import { MessageForm } from './MessageForm'
 import { useShared } from './pendingShare'
 import type { CommandPlace } from './runChatCommand'
 import { runChatCommand } from './runChatCommand'
-import '../../chat/composer/Composer.css'
-import './ChatComposer.css'
 
 type ChatComposerProps = CommandPlace & {
   readonly channelId: string
@@ -137,47 +135,35 @@ export const ChatComposer = (props: ChatComposerProps) => {
 
   const said = problem ?? error
   return (
-    <form
-      className="chat-composer"
-      onSubmit={event => {
-        event.preventDefault()
-        void submit()
-      }}
+    <MessageForm
+      problem={entries.length ? undefined : said}
+      mayNotSend={!text.trim() || sending}
+      onSubmit={() => void submit()}
+      above={
+        entries.length > 0 && <CompletionList {...{ entries, index, highlight }} id={listId} onPick={pick} />
+      }
+      below={<Tips isSending={sending} />}
     >
-      <div className="composer">
-        {entries.length > 0 && (
-          <CompletionList {...{ entries, index, highlight }} id={listId} onPick={pick} />
-        )}
-        {said && !entries.length && (
-          <p className="chat-composer-note" role="alert">
-            {said}
-          </p>
-        )}
-        <div className="composer-row">
-          <textarea
-            ref={box}
-            rows={1}
-            value={text}
-            placeholder={placeholder}
-            aria-label={placeholder}
-            aria-autocomplete="list"
-            aria-controls={entries.length ? listId : undefined}
-            aria-activedescendant={entries.length ? optionId(listId, index) : undefined}
-            onChange={({ target }) => {
-              setDraft(({ picked }) => ({ text: target.value, picked: target.value ? picked : [] }))
-              setCaret(target.selectionStart)
-              setClosedAt(undefined)
-            }}
-            onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
-            onBlur={() => setClosedAt(text)}
-            onFocus={() => setClosedAt(undefined)}
-            onKeyDown={pressKey}
-          />
-          <SendButton disabled={!text.trim() || sending} />
-        </div>
-      </div>
-      <Tips isSending={sending} />
-    </form>
+      <textarea
+        ref={box}
+        rows={1}
+        value={text}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        aria-autocomplete="list"
+        aria-controls={entries.length ? listId : undefined}
+        aria-activedescendant={entries.length ? optionId(listId, index) : undefined}
+        onChange={({ target }) => {
+          setDraft(({ picked }) => ({ text: target.value, picked: target.value ? picked : [] }))
+          setCaret(target.selectionStart)
+          setClosedAt(undefined)
+        }}
+        onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
+        onBlur={() => setClosedAt(text)}
+        onFocus={() => setClosedAt(undefined)}
+        onKeyDown={pressKey}
+      />
+    </MessageForm>
   )
 }
 

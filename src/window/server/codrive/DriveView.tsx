@@ -17,12 +17,10 @@ import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Status } from '../../ui/signs/Dot'
-import { SendButton } from '../../ui/buttons/SendButton'
 import { useNow } from '../../ui/useNow'
 import { useChatDraft } from '../chat/chatDrafts'
-import '../../chat/composer/Composer.css'
+import { MessageForm } from '../chat/MessageForm'
 import '../../chat/transcript/Transcript.css'
-import '../chat/ChatComposer.css'
 import '../chat/MessageList.css'
 import { applyDriveEvent, left, UNKNOWN } from './driven'
 import '../chat/Talk.css'
@@ -151,32 +149,16 @@ const DriveBox = ({ grantId, owner, name, over }: DriveBoxProps) => {
   const said = note?.text ?? (over && `${over} Ask ${owner} for more time.`)
   const placeholder = `Message ${name ?? 'the agent'} as yourself. ${owner} sees it too.`
   return (
-    <form
-      className="chat-composer"
-      onSubmit={event => {
-        event.preventDefault()
-        void submit()
-      }}
-    >
-      <div className="composer">
-        {said && (
-          <p className="chat-composer-note" role="alert">
-            {said}
-          </p>
-        )}
-        <div className="composer-row">
-          <textarea
-            rows={1}
-            value={text}
-            placeholder={placeholder}
-            aria-label={placeholder}
-            disabled={over !== undefined}
-            onChange={({ target }) => setDraft(() => ({ text: target.value, picked: [] }))}
-            onKeyDown={pressKey}
-          />
-          <SendButton disabled={mayNotSend} />
-        </div>
-      </div>
-    </form>
+    <MessageForm problem={said} mayNotSend={mayNotSend} onSubmit={() => void submit()}>
+      <textarea
+        rows={1}
+        value={text}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        disabled={over !== undefined}
+        onChange={({ target }) => setDraft(() => ({ text: target.value, picked: [] }))}
+        onKeyDown={pressKey}
+      />
+    </MessageForm>
   )
 }
