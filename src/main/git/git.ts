@@ -1,4 +1,5 @@
 /** The one way in which the app runs git. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
 import { refuseStandIn } from '../runtimes/appleGit'
 import type { Environment } from '../runtimes/installFolders'
@@ -24,9 +25,9 @@ export const git = async (
   args: readonly string[],
   { timeoutMs = 15_000, input, env }: GitOptions = {},
 ): Promise<string> => {
-  try {
-    await refuseStandIn()
-    return await runProgram(
+  await refuseStandIn()
+  const run = (): Promise<string> =>
+    runProgram(
       // A repository's own settings could name a program that git would start for a mere question.
       { file: 'git', args: ['-c', 'core.fsmonitor=false', ...args] },
       {
@@ -37,11 +38,30 @@ export const git = async (
         mostOutput: MOST_OUTPUT,
       },
     )
+  const inTurn = async ([waitMs, ...later]: readonly number[]): Promise<string> => {
+    try {
+      return await run()
+    } catch (error) {
+      if (waitMs === undefined || !isLockedOut(error)) throw error
+      await wait(waitMs)
+      return inTurn(later)
+    }
+  }
+  try {
+    return await inTurn(LOCK_WAITS_MS)
   } catch (error) {
     if (error instanceof ProgramFailure) error.message = allSaid(error)
     throw error
   }
 }
+
+/** A shell's prompt or an agent's status holds the index for a moment only. A lock that stays is left to the person. */
+const LOCK_WAITS_MS = [50, 150, 400, 1000]
+
+/** Whether git found the index locked before it did anything. */
+const isLockedOut = (error: unknown): boolean =>
+  error instanceof ProgramFailure &&
+  /^fatal: Unable to create '.*index\.lock': File exists/.test(error.stderr)
 
 /** The same, where a failure reads as no answer. Never ask so before something is deleted. */
 export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>

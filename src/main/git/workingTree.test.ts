@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { rm, stat, symlink, utimes } from 'node:fs/promises'
+import { rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import { branchDiff, branchFileDiff } from './branchDiff'
@@ -230,4 +231,18 @@ test("a branch is pushed to origin and held against origin's base", async () => 
   await git('switch', 'main')
   await gitSync(folder)
   expect(await gitStatus(folder)).toMatchObject({ ahead: 0 })
+})
+
+test('a lock that another program holds for a moment is waited for, and one that stays is told', async () => {
+  const { folder, write, git } = await temporaryProject({ files: { 'a.txt': 'a\n' } })
+  await write({ 'a.txt': 'b\n' })
+  const lock = join(folder, '.git/index.lock')
+  await writeFile(lock, '')
+  const discarded = gitDiscard(folder, ['a.txt'])
+  await pause(100)
+  await rm(lock)
+  await discarded
+  expect(await git('status', '--short')).toBe('')
+  await writeFile(lock, '')
+  await expect(gitStage(folder, ['a.txt'])).rejects.toThrow('Another git process seems to be running')
 })
