@@ -6,18 +6,17 @@ import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { db, me } from './client'
-import { type Rows, ServerCopy, type Table } from './serverCopy'
+import { NoteSync } from './noteSync'
+import { type Rows, ServerCopy } from './serverCopy'
 import { Unheard } from './unheard'
 import {
   fromCardRow,
-  fromNoteRow,
   fromSprintRow,
   isSoundId,
   type Synced,
   type SyncedRow,
   timeOf,
   toCardRow,
-  toNoteRow,
   toSprintRow,
 } from './syncRows'
 
@@ -27,6 +26,7 @@ type Found<Row> = { readonly times: ReadonlyMap<string, Timestamp>; readonly row
 /** How long after a failure a merge makes up for it. Each further failure doubles that. */
 const AGAIN_MS = 60_000
 const MOST_DOUBLINGS = 6
+const SOON_MS = 2000
 
 /** A single change is taken over at once. Those that follow are gathered, since each new card sends the whole board. */
 const GATHER_MS = 250
@@ -44,6 +44,7 @@ export class LiveSync implements TeamSync {
   readonly userId: string
   private readonly copy: ServerCopy
   private readonly target: SyncTarget
+  private readonly notes: NoteSync
   private readonly inTurn = takingTurns()
   /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
   private readonly touched = new Set<string>()
@@ -60,6 +61,7 @@ export class LiveSync implements TeamSync {
     this.copy = copy
     this.target = target
     this.userId = userId
+    this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(SOON_MS) })
   }
 
   async start(): Promise<void> {
@@ -67,13 +69,16 @@ export class LiveSync implements TeamSync {
     await this.copy.listen({
       onRow: {
         cards: row => this.take(row.id, { cards: cardsIn([row]) }),
-        notes: row => this.take(row.id, { notes: [fromNoteRow(row, this.userId)] }),
+        notes: row => {
+          this.notes.hear(row)
+          this.takeSoon()
+        },
         sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
       },
       onEcho: id => this.unheard.heard(id),
       onDeletion: (table, id) => {
         if (table === 'cards') this.take(id, { deleteCard: id })
-        if (table === 'notes') this.take(id, { deleteNote: id })
+        if (table === 'notes') this.hearNoteDeletion(id)
       },
       onLive: () => {
         // What is on its way up now may arrive before the server begins to tell.
@@ -104,14 +109,19 @@ export class LiveSync implements TeamSync {
   /** Fails when the server didn't take the change. A later merge sends it. */
   async push(change: LocalChange): Promise<void> {
     const { card = [], cards = [], sprint = [], deleteCard, deleteNote } = change
-    const note = change.note && !change.note.individual ? change.note : []
-    for (const id of [deleteCard, deleteNote]) if (id) this.touched.add(id)
+    if (deleteCard) this.touched.add(deleteCard)
+    if (deleteNote) this.hearNoteDeletion(deleteNote)
     try {
-      await this.announced([card, cards, sprint, note].flat(), () => this.inTurn(() => this.send(change)))
+      await this.announced([card, cards, sprint].flat(), () => this.inTurn(() => this.send(change)))
     } catch (error) {
       this.mergeLater()
       throw error
     }
+  }
+
+  private hearNoteDeletion(id: string): void {
+    this.notes.hearDeletion(id)
+    this.takeSoon()
   }
 
   private async announced(entries: readonly Synced[], write: () => Promise<void>): Promise<void> {
@@ -128,14 +138,13 @@ export class LiveSync implements TeamSync {
     await this.write({
       cards: card ? [card, ...cards] : cards,
       sprints: sprint ? [sprint] : [],
-      notes: note && !note.individual ? [note] : [],
     })
     if (deleteCard) await this.copy.remove('cards', deleteCard)
-    if (note?.individual) await this.copy.remove('notes', note.id)
+    if (note) await (note.individual ? this.copy.remove('notes', note.id) : this.notes.send(note.id))
     if (deleteNote) await this.copy.remove('notes', deleteNote)
   }
 
-  private async write({ cards = [], notes = [], sprints = [] }: RemoteChange): Promise<void> {
+  private async write({ cards = [], sprints = [] }: RemoteChange): Promise<void> {
     const { copy, userId } = this
     const { remoteId } = copy
     await copy.write(
@@ -145,10 +154,6 @@ export class LiveSync implements TeamSync {
     await copy.write(
       'cards',
       cards.filter(isSound).map(card => toCardRow(remoteId, card, userId)),
-    )
-    await copy.write(
-      'notes',
-      notes.filter(isSound).map(note => toNoteRow(remoteId, note, userId)),
     )
   }
 
@@ -162,6 +167,11 @@ export class LiveSync implements TeamSync {
     }
     this.touched.add(id)
     this.arrived.set(id, change)
+    this.takeSoon()
+  }
+
+  private takeSoon(): void {
+    if (this.stopped) return
     const wait = Date.now() - this.lastTaken < GATHER_MS ? GATHER_MS : 0
     this.takeOver ??= setTimeout(() => this.takeArrived(), wait)
   }
@@ -172,50 +182,56 @@ export class LiveSync implements TeamSync {
     clearTimeout(this.takeOver)
     this.takeOver = undefined
     this.arrived.clear()
+    this.lastTaken = Date.now()
+    // Whether a note that is on its way up was made from this one shows once it is there.
+    this.inTurn(async () => this.notes.takeArrived()).catch(this.failedToTake)
     if (!changes.length) return
-    const gone = changes.filter(({ deleteCard, deleteNote }) => deleteCard ?? deleteNote)
+    const gone = changes.filter(({ deleteCard }) => deleteCard)
     const written = {
       cards: changes.flatMap(({ cards = [] }) => cards),
-      notes: changes.flatMap(({ notes = [] }) => notes),
       sprints: changes.flatMap(({ sprints = [] }) => sprints),
     }
     try {
       for (const change of [...gone, written]) this.target.applyRemote(change)
     } catch (error) {
-      console.error("Couldn't take over what a teammate changed", error)
-      this.mergeLater()
+      this.failedToTake(error)
     }
-    this.lastTaken = Date.now()
+  }
+
+  private readonly failedToTake = (error: unknown): void => {
+    console.error("Couldn't take over what a teammate changed", error)
+    this.mergeLater()
   }
 
   /** Takes over what is newer in the copy, and sends what is newer here. */
   private async merge(): Promise<void> {
-    const { target, userId } = this
+    const { target } = this
     this.takeArrived()
     this.touched.clear()
-    const [sprints, cards, notes] = await Promise.all([
+    const [sprints, cards] = await Promise.all([
       this.find('sprints', target.sprints),
       this.find('cards', target.board),
-      this.find('notes', target.notes),
     ])
     if (this.stopped) return
     const newer = {
       sprints: sprintsIn(this.newer(sprints.rows, target.sprints())),
       cards: cardsIn(this.newer(cards.rows, target.board())),
-      notes: this.newer(notes.rows, target.notes()).map(row => fromNoteRow(row, userId)),
     }
     if (Object.values(newer).some(({ length }) => length)) target.applyRemote(newer)
     const mine = {
       sprints: this.unsent(target.sprints(), sprints.times),
       cards: this.unsent(target.board(), cards.times),
-      notes: this.unsent(target.notes(), notes.times),
     }
-    await this.announced([...mine.sprints, ...mine.cards, ...mine.notes], () => this.write(mine))
+    await this.announced([...mine.sprints, ...mine.cards], () => this.write(mine))
+    await this.notes.merge()
     this.failures = 0
   }
 
   /** Reads whole rows only from the first on that is newer than what is here: mostly none are. */
-  private async find<T extends Table>(table: T, here: () => readonly Synced[]): Promise<Found<Rows[T]>> {
+  private async find<T extends 'cards' | 'sprints'>(
+    table: T,
+    here: () => readonly Synced[],
+  ): Promise<Found<Rows[T]>> {
     const times = await this.copy.times(table)
     const known = timesOf(here())
     let first = Infinity
@@ -256,7 +272,12 @@ export class LiveSync implements TeamSync {
     if (this.stopped) return
     const wait = AGAIN_MS * 2 ** Math.min(this.failures, MOST_DOUBLINGS)
     this.failures += 1
-    this.again = setTimeout(() => void this.mergeAgain(), wait).unref()
+    this.mergeIn(wait)
+  }
+
+  private mergeIn(ms: number): void {
+    clearTimeout(this.again)
+    if (!this.stopped) this.again = setTimeout(() => void this.mergeAgain(), ms).unref()
   }
 }
 

@@ -44,7 +44,7 @@ export class ServerCopy {
     return this.read(table, '*', at)
   }
 
-  private async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
+  async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
     const rows = this.client.from(table)
     const { data, error } = await rows
       .select()
@@ -56,6 +56,33 @@ export class ServerCopy {
 
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {
     for (const part of inParts(rows)) fail((await this.client.from(table).upsert(part)).error)
+  }
+
+  /** Writes the rows that aren't there yet, and gives their ids. */
+  async add<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<ReadonlySet<string>> {
+    const added = new Set<string>()
+    for (const part of inParts(rows)) {
+      const { data, error } = await this.client
+        .from(table)
+        .upsert(part, { ignoreDuplicates: true })
+        .select('id')
+        .overrideTypes<{ readonly id: string }[], { merge: false }>()
+      fail(error)
+      for (const { id } of data ?? []) added.add(id)
+    }
+    return added
+  }
+
+  /** Writes a row in the place of another one. Gives whether that was still there. */
+  async replace<T extends Table>(table: T, before: Rows[T], row: Rows[T]): Promise<boolean> {
+    const { id, updated_at: at } = before
+    const { data, error } = await this.client
+      .from(table)
+      .update(storable(row))
+      .match({ project_id: this.remoteId, id, updated_at: at })
+      .select('id')
+    fail(error)
+    return data?.length === 1
   }
 
   async remove(table: Table, id: string): Promise<void> {

@@ -84,6 +84,47 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   expect([...(await stored())][0]).toMatch(/ 4$/)
 })
 
+it.runIf(hasKeyring)('keeps all that several write into one note, together and apart', async () => {
+  const { ana, ben, remoteId } = await people()
+  const [hers, his] = [await openBoard(), await openBoard()]
+  const { id } = hers.saveNote({ title: 'Menu', body: 'Soup.\n\nBread.\n\nTea.' })
+  const [syncHers, syncHis] = [await computerOf(ana), await computerOf(ben)]
+  const bodies = () => [hers, his].map(({ notes }) => notes.map(({ body }) => body.trim()))
+  const write = (office: Office, from: string, to: string): void => {
+    const before = office.notes.find(note => note.id === id)?.body ?? ''
+    office.saveNote({ id, body: before.replace(from, to) })
+  }
+  const agree = (body: string) => expect.poll(bodies, { timeout: 10_000 }).toEqual([[body], [body]])
+  await syncHers(hers, remoteId)
+  await syncHis(his, remoteId)
+  await agree('Soup.\n\nBread.\n\nTea.')
+
+  // At the same moment, again and again.
+  for (let round = 1; round <= 5; round++) {
+    write(hers, 'Soup.', `Soup. ${round}`)
+    write(his, 'Tea.', `Tea. ${round}`)
+    await new Promise(resolve => setTimeout(resolve, round * 10))
+  }
+  await agree('Soup. 5 4 3 2 1\n\nBread.\n\nTea. 5 4 3 2 1')
+
+  // He has no network, and his line is older than hers.
+  his.setSync(undefined)
+  write(his, 'Bread.', 'Bread. Warm.')
+  his.saveNote({ id, title: 'Lunch' })
+  write(hers, 'Soup.', 'Leek soup.')
+  await syncHis(his, remoteId)
+  await agree('Leek soup. 5 4 3 2 1\n\nBread. Warm.\n\nTea. 5 4 3 2 1')
+  expect(hers.notes).toMatchObject([{ title: 'Lunch' }])
+
+  // Neither has one, and his is newer.
+  his.setSync(undefined)
+  hers.setSync(undefined)
+  write(hers, 'Warm.', 'Warm. Salted.')
+  write(his, 'Tea. 5', 'Tea. Green')
+  await Promise.all([syncHers(hers, remoteId), syncHis(his, remoteId)])
+  await agree('Leek soup. 5 4 3 2 1\n\nBread. Warm. Salted.\n\nTea. Green 4 3 2 1')
+})
+
 it.runIf(hasKeyring)('merges more than one read gives, and nothing when a part can’t be read', async () => {
   const { ana, remoteId } = await people()
   await server.sql(

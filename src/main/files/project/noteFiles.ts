@@ -11,7 +11,7 @@ import { keepInProject } from '../placeInFolder'
 import { readParsed } from '../readFile'
 import { fileMark, ownMark } from '../replaceFile'
 import { writeText } from '../store'
-import { withChanges } from '../versions'
+import { timeAfter, withChanges } from '../versions'
 
 export const notesDir = (folder: string): string => join(folder, DATA_FOLDER, 'notes')
 
@@ -60,10 +60,10 @@ export const writeNote = (folder: string, note: Note, before?: Note): Note => {
 }
 
 /** Of a field that both changed, this side's counts; of the text, each side's words. */
-const bothChanges = (before: Note, mine: Note, theirs: Note): Note => ({
+export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => ({
   ...withChanges(before, mine, theirs),
   body: mergeTexts(before.body, mine.body, theirs.body),
-  updatedAt: Date.now(),
+  updatedAt: timeAfter(theirs),
 })
 
 /** What a note's file is to hold. */

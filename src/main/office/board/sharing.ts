@@ -1,7 +1,9 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
+import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import type { Note } from '../../../shared/documents/notes'
 import type { Sprint } from '../../../shared/planning/sprints'
+import { bothChanges } from '../../files/project/noteFiles'
 import type { Office } from '../office'
 
 /** A change made here. */
@@ -20,6 +22,8 @@ export type RemoteChange = {
   readonly cards?: readonly BoardCard[]
   readonly sprints?: readonly Sprint[]
   readonly notes?: readonly Note[]
+  /** The notes as they and this computer both had them last, by id. */
+  readonly agreed?: ReadonlyMap<string, Note>
   readonly deleteCard?: string
   readonly deleteNote?: string
 }
@@ -86,7 +90,7 @@ export const sharingMethods = {
     const { cards = [], sprints = [], notes = [] } = change
     if (sprints.length) this.takeRemoteSprints(sprints)
     if (cards.length || change.deleteCard !== undefined) this.takeRemoteCards(cards, change.deleteCard)
-    if (notes.length || change.deleteNote !== undefined) this.takeRemoteNotes(notes, change.deleteNote)
+    if (notes.length || change.deleteNote !== undefined) this.takeRemoteNotes(change)
   },
 
   takeRemoteSprints(this: Office, sprints: readonly Sprint[]): void {
@@ -119,7 +123,7 @@ export const sharingMethods = {
   },
 
   /** A note that is a private scratchpad by now isn't the team's any more, whatever still comes in for it. */
-  takeRemoteNotes(this: Office, notes: readonly Note[], deleted: string | undefined): void {
+  takeRemoteNotes(this: Office, { notes = [], agreed, deleteNote: deleted }: RemoteChange): void {
     const noteOf = (noteId: string): Note | undefined => this.notes.find(({ id }) => id === noteId)
     for (const remote of notes) {
       const local = noteOf(remote.id)
@@ -128,11 +132,23 @@ export const sharingMethods = {
         continue
       }
       const { createdAt, createdBy, visibility, ownerId, source, kind, team } = local ?? remote
-      const taken = { ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team }
-      const written = this.putNote(taken)
-      if (written !== taken) this.push({ note: written }) // It holds more than they know.
+      const theirs = { ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team }
+      const before = agreed?.get(remote.id)
+      const written = this.putNote(local && before ? withOurChanges(before, local, theirs) : theirs)
+      if (written !== theirs) this.push({ note: written }) // It holds more than they know.
     }
     if (deleted !== undefined && !noteOf(deleted)?.individual) this.dropNote(deleted)
     this.emit({ type: 'notes', notes: this.notes })
   },
+}
+
+/** Their note with what changed here since both were the same; theirs itself when it has all that. */
+const withOurChanges = (before: Note, mine: Note, theirs: Note): Note => {
+  const { title, body, cardIds } = before
+  const both = bothChanges({ ...mine, title, body, cardIds }, mine, theirs)
+  const isSame =
+    both.title === theirs.title &&
+    both.body.trim() === theirs.body.trim() &&
+    sameValue(both.cardIds, theirs.cardIds)
+  return isSame ? theirs : both
 }

@@ -1,0 +1,45 @@
+/**
+ * The notes as the server and this computer both had them last. What either side changed since is told from that, so
+ * it is kept for each note, also while the app is closed.
+ */
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { sameValue } from '../../shared/basics/sameValue'
+import type { Note } from '../../shared/documents/notes'
+import { dataDir } from '../files/dataDir'
+import { readJson, writeTextSoon } from '../files/store'
+import type { NoteRow } from './syncRows'
+
+/** By their files. A sync may follow another one whose last writes are still on their way. */
+const known = new Map<string, NoteRow | undefined>()
+
+export class AgreedNotes {
+  private readonly folder: string
+
+  constructor(remoteId: string) {
+    this.folder = join(dataDir(), 'team-notes', remoteId)
+  }
+
+  get(id: string): NoteRow | undefined {
+    const file = this.file(id)
+    if (!known.has(file)) known.set(file, readJson<NoteRow | null>(file, null) ?? undefined)
+    return known.get(file)
+  }
+
+  /** To be called once the note's own file has it: after a crash, what is missing there would count as taken out. */
+  set(row: NoteRow): void {
+    const file = this.file(row.id)
+    known.set(file, row)
+    void writeTextSoon(file, JSON.stringify(row))
+  }
+
+  /** An id may be longer than a file's name, and each write looks through the file's folder. */
+  private file(id: string): string {
+    const name = createHash('sha256').update(id).digest('hex')
+    return join(this.folder, name.slice(0, 2), `${name}.json`)
+  }
+}
+
+/** Whether a note says something else than its row. A note that is read from its file has one more line end. */
+export const isChanged = ({ title, body, cardIds }: Note, row: NoteRow): boolean =>
+  title !== row.title || body.trim() !== (row.body ?? '').trim() || !sameValue(cardIds, row.card_ids ?? [])

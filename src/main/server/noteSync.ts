@@ -1,0 +1,117 @@
+/**
+ * Keeps a project's notes and their copy on the team server the same, without anybody's words getting lost: a row is
+ * only replaced by one that was made from it, and what both sides wrote since they agreed is brought together here.
+ */
+import type { Timestamp } from '../../shared/basics/timestamp'
+import type { Note } from '../../shared/documents/notes'
+import { stamped } from '../files/versions'
+import type { SyncTarget } from '../office/board/sharing'
+import { AgreedNotes, isChanged } from './agreedNotes'
+import type { ServerCopy } from './serverCopy'
+import { fromNoteRow, isSoundId, type NoteRow, timeOf, toNoteRow } from './syncRows'
+
+type Sides = {
+  readonly copy: ServerCopy
+  readonly target: SyncTarget
+  readonly userId: string
+  /** Has all be merged again a moment from now. */
+  readonly mergeSoon: () => void
+}
+
+/** All but `hear` and `hearDeletion` take their turns. */
+export class NoteSync {
+  private readonly sides: Sides
+  private readonly agreed: AgreedNotes
+  /** What came live since the last turn: a row, or nothing where one was deleted. */
+  private readonly arrived = new Map<string, NoteRow | undefined>()
+
+  constructor(sides: Sides) {
+    this.sides = sides
+    this.agreed = new AgreedNotes(sides.copy.remoteId)
+  }
+
+  hear(row: NoteRow): void {
+    if (isSoundId(row.id)) this.arrived.set(row.id, row)
+  }
+
+  hearDeletion(id: string): void {
+    this.arrived.set(id, undefined)
+  }
+
+  takeArrived(): void {
+    const arrived = [...this.arrived]
+    this.arrived.clear()
+    for (const [id, row] of arrived) if (!row) this.sides.target.applyRemote({ deleteNote: id })
+    this.take(arrived.flatMap(([, row]) => (row && timeIn(row) > this.agreedAt(row.id) ? row : [])))
+  }
+
+  async merge(): Promise<void> {
+    const { copy, target } = this.sides
+    const times = await copy.times('notes')
+    const here = new Map(target.notes().map(note => [note.id, note]))
+    const isNews = (id: string, at: Timestamp): boolean => {
+      const note = here.get(id)
+      return isSoundId(id) && (!note || at > (this.agreed.get(id) ? this.agreedAt(id) : timeOf(note)))
+    }
+    let first = Infinity
+    for (const [id, at] of times) if (isNews(id, at)) first = Math.min(first, at)
+    const rows = first === Infinity ? [] : await copy.rowsSince('notes', first)
+    this.take(rows.filter(row => !this.arrived.has(row.id) && isNews(row.id, timeIn(row))))
+
+    const missing: Note[] = []
+    for (const note of target.notes()) {
+      const { id } = note
+      if (!isSoundId(id) || this.arrived.has(id)) continue
+      if (!times.has(id) && !rows.some(row => row.id === id)) missing.push(note)
+      else if (this.agreed.get(id) || times.get(id) !== timeOf(note)) await this.send(id)
+      else this.agreed.set(this.rowOf(note))
+    }
+    const added = missing.map(note => this.rowOf(note))
+    const ids = await copy.add('notes', added)
+    for (const row of added) {
+      if (ids.has(row.id)) this.agreed.set(row)
+      else await this.send(row.id)
+    }
+  }
+
+  /** Sends a note as it is now, unless the server has it so. */
+  async send(id: string): Promise<void> {
+    const { copy, target } = this.sides
+    const note = target.notes().find(other => other.id === id)
+    const before = this.agreed.get(id)
+    if (!note || !isSoundId(id) || (before && !isChanged(note, before))) return
+    const row = this.rowOf(before ? stamped(fromNoteRow(before, ''), note) : note)
+    const isWritten = before
+      ? await copy.replace('notes', before, row)
+      : (await copy.add('notes', [row])).has(id)
+    if (isWritten) return this.agreed.set(row)
+    const theirs = await copy.row('notes', id)
+    // Whoever deleted it just now says so. What was deleted while apart comes back with the next merge.
+    if (!theirs) return this.sides.mergeSoon()
+    this.take([theirs], before ? undefined : { ...theirs, body: '' })
+  }
+
+  /** Takes over rows. What comes of them and of what changed here is sent by the office. */
+  private take(rows: readonly NoteRow[], base?: NoteRow): void {
+    if (!rows.length) return
+    const { target, userId } = this.sides
+    const agreed = new Map<string, Note>()
+    for (const { id } of rows) {
+      const before = this.agreed.get(id) ?? base
+      if (before) agreed.set(id, fromNoteRow(before, userId))
+    }
+    target.applyRemote({ notes: rows.map(row => fromNoteRow(row, userId)), agreed })
+    for (const row of rows) this.agreed.set(row)
+  }
+
+  private rowOf(note: Note): NoteRow {
+    return toNoteRow(this.sides.copy.remoteId, note, this.sides.userId)
+  }
+
+  private agreedAt(id: string): Timestamp {
+    const row = this.agreed.get(id)
+    return row ? timeIn(row) : -1
+  }
+}
+
+const timeIn = ({ updated_at: at }: NoteRow): Timestamp => Date.parse(at)
