@@ -8,10 +8,20 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 const folder = mkdtempSync(join(tmpdir(), 'halvo-lock-'))
 const started: ChildProcess[] = []
 
-/** A program that takes the lock of a folder, says what came of it, and repeats what later starts hand over. */
+/**
+ * A program that takes the lock of a folder, says what came of it, and repeats what later starts hand over. Told to
+ * end, it takes its time.
+ */
 const PROGRAM = `
 import { takeInstanceLock } from '${join(import.meta.dirname, 'singleInstance')}'
-const first = await takeInstanceLock(process.env.FOLDER, words => console.log('heard ' + words.join(' ')))
+let ending = false
+process.on('SIGTERM', () => {
+  ending = true
+  console.log('ending')
+  setTimeout(() => process.exit(), 500)
+})
+const hear = words => console.log('heard ' + words.join(' '))
+const first = await takeInstanceLock(process.env.FOLDER, hear, () => ending)
 console.log(first ? 'first' : 'second')
 if (first) setInterval(() => {}, 1000)
 `
@@ -42,13 +52,19 @@ const start = (...words: string[]) => {
   return { child, says: (text: string) => expect.poll(() => said, { timeout: 10_000 }).toContain(text) }
 }
 
-it('gives the lock to one start, hands over the words of the next, and survives a kill', async () => {
+it('gives the lock to one start, hands over the words of the next, and survives an end and a kill', async () => {
   const first = start()
   await first.says('first')
   await start('halvo://auth/x').says('second')
   await first.says('heard halvo://auth/x')
 
-  first.child.kill('SIGKILL')
+  first.child.kill()
+  await first.says('ending')
+  const next = start()
+  await next.says('first')
+  expect(first.child.exitCode).toBe(0)
+
+  next.child.kill('SIGKILL')
   const rush = Array.from({ length: 6 }, () => start())
   for (const { says } of rush) await says('s') // Both "first" and "second" hold one.
   await expect.poll(() => rush.filter(({ child }) => child.exitCode === null).length).toBe(1)

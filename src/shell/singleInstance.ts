@@ -1,7 +1,7 @@
 /**
  * One engine per user-data folder. The first start listens on a socket that belongs to the folder; a later
- * one finds it answering, hands over its command line and ends. A socket left by a killed engine answers
- * nobody, so it is taken over.
+ * one finds it answering, hands over its command line and ends. One that comes while the first is ending waits
+ * for that, and then starts. A socket left by a killed engine answers nobody, so it is taken over.
  */
 import { createHash } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
@@ -14,6 +14,9 @@ import { commandLine } from './commandLine'
 
 const ANSWER_MS = 5000
 
+/** Said by an engine that won't open its window again. It lets go of the connection only as it ends. */
+const ENDING = 'ending'
+
 /** Taking over a dead socket takes milliseconds; a mark left longer belongs to a start that was killed. */
 const TAKEOVER_MS = 5000
 
@@ -22,16 +25,18 @@ const LONGEST_PATH = 100
 
 /**
  * Gives true when this process is the folder's only engine, and false when another one runs: that one has
- * then been given this process's command line. `onSecondStart` hears the command lines of later starts.
+ * then been given this process's command line. `onSecondStart` hears the command lines of later starts, until
+ * this process says that it is ending.
  */
 export const takeInstanceLock = async (
   userData: string,
   onSecondStart: (commandLine: readonly string[]) => void,
+  isEnding: () => boolean,
 ): Promise<boolean> => {
   mkdirSync(userData, { recursive: true })
   const path = socketPath(userData)
   for (;;) {
-    if (await listen(path, onSecondStart)) return true
+    if (await listen(path, onSecondStart, isEnding)) return true
     if (await handOver(path)) return false
     await oneAtATime(`${path}.takeover`, async () => {
       // Another start may have taken the socket over since it was found dead.
@@ -47,10 +52,15 @@ const socketPath = (userData: string): string => {
   return Buffer.byteLength(inFolder) <= LONGEST_PATH ? inFolder : join(tmpdir(), `${name}.sock`)
 }
 
-const listen = (path: string, onSecondStart: (commandLine: readonly string[]) => void): Promise<boolean> =>
+const listen = (
+  path: string,
+  onSecondStart: (commandLine: readonly string[]) => void,
+  isEnding: () => boolean,
+): Promise<boolean> =>
   new Promise((resolve, reject) => {
     const server = createServer({ allowHalfOpen: true }, socket => {
       void readAll(socket).then(text => {
+        if (isEnding()) return void socket.write(ENDING)
         socket.end('taken')
         const given = parse(text)
         if (given) onSecondStart(given)
@@ -66,14 +76,15 @@ const listen = (path: string, onSecondStart: (commandLine: readonly string[]) =>
     })
   })
 
-/** Gives this process's command line to the engine behind the socket; false when the socket is dead. */
+/** Gives this process's command line to the engine behind the socket; false when there is none, or no longer. */
 const handOver = async (path: string): Promise<boolean> => {
   const socket = await reach(path)
   if (!socket) return false
   socket.setTimeout(ANSWER_MS, () => socket.destroy())
+  socket.once('readable', () => socket.setTimeout(0))
   socket.end(JSON.stringify(commandLine))
-  await readAll(socket) // A busy engine that doesn't answer in time is there all the same.
-  return true
+  // A busy engine that doesn't answer in time is there all the same.
+  return (await readAll(socket)) !== ENDING
 }
 
 const answers = async (path: string): Promise<boolean> => {
@@ -115,7 +126,9 @@ const made = (folder: string): boolean => {
 const readAll = async (socket: Socket): Promise<string> => {
   let text = ''
   try {
-    for await (const piece of socket.setEncoding('utf8')) text += String(piece)
+    // An answer may still be due.
+    const pieces = socket.setEncoding('utf8').iterator({ destroyOnReturn: false })
+    for await (const piece of pieces) text += String(piece)
   } catch {
     return '' // The other side is gone; what it began to say doesn't count.
   }

@@ -17,7 +17,7 @@ export const startApp = async (): Promise<void> => {
   const work = async () => await import('./startWork')
   const onSecondStart = (words: readonly string[]): void =>
     void work().then(({ takeSecondStart }) => takeSecondStart(words))
-  if (!(await takeInstanceLock(userDataFolder(), onSecondStart))) return
+  if (!(await takeInstanceLock(userDataFolder(), onSecondStart, isQuitting))) return
   quitOnSignals()
   outliveFailures()
   tellOfDamagedFiles()
