@@ -27,6 +27,7 @@ import { setProtectedRoots } from '../steps/places/protectedPaths'
 import { openOffice } from './projects/openOffice'
 import { loadProjects } from './projects/projects'
 import { startDailyStandups } from './projects/standup'
+import { prepareQuit } from './quit'
 import { send } from './send'
 import { beginFirstRunIfNew } from './settings'
 import { app, offices, unopened } from './state'
@@ -53,6 +54,7 @@ export const startRest = async (win: AppWindow): Promise<void> => {
   // This starts the plans' own programs.
   void refreshPlans(true).catch(() => undefined) // The next turn reads them again.
   void import('./updates').then(({ startUpdaters }) => startUpdaters())
+  void prepareQuit()
   win.on('focused', () => void refreshTeammates())
   if (!hiddenWindow) void registerLinkScheme()
   const link = signInLinkOf(commandLine)
