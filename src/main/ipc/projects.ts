@@ -1,8 +1,10 @@
 /** The channels of the project list. */
+import { existsSync } from 'node:fs'
 import type { Runner } from '../../shared/app/projects'
 import type { ProjectSettings } from '../../shared/app/projectSettings'
 import { SYSTEM } from '../../shared/app/systemWords'
 import { isRecord } from '../../shared/basics/shapes'
+import { attentionGate } from '../app/attention/attention'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
 import { getProject, replaceProject, saveProjects, settingsOf } from '../app/projects/projects'
 import { sshHosts } from '../app/projects/sshHosts'
@@ -51,6 +53,8 @@ const removeProject = (id: string): void => {
   void stopEditorServers(id)
   send('dev:changed', id)
   app.projects = app.projects.filter(project => project.id !== id)
+  // From here on, nobody hears what its agents still say.
+  attentionGate.forget(id)
   hostGrants()
   saveProjects()
 }
@@ -59,6 +63,8 @@ const renameProject = (id: string, name: string): void => {
   const project = getProject(id)
   if (!name.trim()) throw new Error('A project needs a name.')
   replaceProject({ ...project, name: name.trim() })
+  // The lead's instructions name the project. On a drive that was taken away there are none to read.
+  if (existsSync(project.folder)) offices.get(id)?.takeInChoice()
 }
 
 /** A project that is pinned goes to the end of the list. */

@@ -60,6 +60,14 @@ test('waits for a team at work, and then for it to settle', () => {
   expect(heardAfter(2000)).toEqual(['finished', 'Text + Post'])
 })
 
+test('a project that is removed while its team works holds nothing back', () => {
+  gate.setBusy('shop', true)
+  gate.add(item('shop/ann', 'Text'))
+  gate.add(item('blog/ann', 'Post'))
+  gate.forget('shop')
+  expect(heardAfter(2000)).toEqual(['finished', 'Post'])
+})
+
 test.each<[string, boolean, OnScreen, string[]]>([
   ['the agent’s chat', true, { projectId: 'shop', agentId: 'ann' }, []],
   ['the project without a chat', true, { projectId: 'shop' }, []],

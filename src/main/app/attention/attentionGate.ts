@@ -72,6 +72,12 @@ export class AttentionGate {
     }
   }
 
+  /** For a project that is removed: nobody will say that its team has settled, and everything would wait for it. */
+  forget(projectId: string): void {
+    this.#pending = this.#pending.filter(({ project }) => project.id !== projectId)
+    this.setBusy(projectId, false)
+  }
+
   onScreen({ project, agentId }: AttentionItem): boolean {
     const { view } = this
     return this.#focused() && view.projectId === project.id && (!view.agentId || view.agentId === agentId)

@@ -184,9 +184,11 @@ describe('changing', () => {
     ])
   })
 
-  test('a project needs a name', async () => {
+  test('a project needs a name, and its lead knows it', async () => {
     const id = await add('site')
     await ask('project:rename', id, ' Website ')
+    const office = offices.get(id) ?? expect.fail()
+    expect(office.agents.get(office.leadId)?.config.prompt).toContain('the "Website" project')
     await expect(ask('project:rename', id, '  ')).rejects.toThrow('A project needs a name.')
     expect(saved()).toMatchObject([{ name: 'Website', folder: join(root, 'site') }])
   })
