@@ -4,7 +4,8 @@
  */
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import type { LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
+import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
+import { CardRuns } from './cardRuns'
 import { db, me } from './client'
 import { NoteSync } from './noteSync'
 import { type Rows, ServerCopy } from './serverCopy'
@@ -49,6 +50,7 @@ export class LiveSync implements TeamSync {
   /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
   private readonly touched = new Set<string>()
   private readonly unheard = new Unheard()
+  private readonly runs: CardRuns
   /** What came live and is taken over soon, by the record's id. */
   private readonly arrived = new Map<string, RemoteChange>()
   private takeOver: NodeJS.Timeout | undefined
@@ -62,6 +64,11 @@ export class LiveSync implements TeamSync {
     this.target = target
     this.userId = userId
     this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(SOON_MS) })
+    const server = {
+      begin: (run: CardRun) => copy.beginRun(run),
+      cards: async (ids: readonly string[]) => cardsIn(await copy.rowsOf('cards', ids)),
+    }
+    this.runs = new CardRuns(server, target)
   }
 
   async start(): Promise<void> {
@@ -124,6 +131,13 @@ export class LiveSync implements TeamSync {
     this.takeSoon()
   }
 
+  async settleRuns(): Promise<void> {
+    const ours = new Set(await this.runs.settle())
+    const cards = this.target.board().filter(({ id }) => ours.has(id))
+    // Nobody who starts a card waits for that, and a merge makes up for it.
+    if (cards.length) void this.push({ cards }).catch(() => undefined)
+  }
+
   private async announced(entries: readonly Synced[], write: () => Promise<void>): Promise<void> {
     const ids = entries.map(({ id }) => id)
     this.unheard.sending(ids)
@@ -147,13 +161,18 @@ export class LiveSync implements TeamSync {
   private async write({ cards = [], sprints = [] }: RemoteChange): Promise<void> {
     const { copy, userId } = this
     const { remoteId } = copy
+    const undecided = this.runs.undecided()
+    const held = cards.filter(({ id }) => undecided.has(id))
+    for (const { id } of held) this.unheard.heard(id)
     await copy.write(
       'sprints',
       sprints.filter(isSound).map(sprint => toSprintRow(remoteId, sprint, userId)),
     )
     await copy.write(
       'cards',
-      cards.filter(isSound).map(card => toCardRow(remoteId, card, userId)),
+      cards
+        .filter(card => isSound(card) && !undecided.has(card.id))
+        .map(card => toCardRow(remoteId, card, userId)),
     )
   }
 
@@ -206,6 +225,7 @@ export class LiveSync implements TeamSync {
   /** Takes over what is newer in the copy, and sends what is newer here. */
   private async merge(): Promise<void> {
     const { target } = this
+    await this.runs.settleAnew()
     this.takeArrived()
     this.touched.clear()
     const [sprints, cards] = await Promise.all([

@@ -2,8 +2,11 @@
 import type { RealtimeChannel, RealtimePostgresChangesPayload, SupabaseClient } from '@supabase/supabase-js'
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
+import type { CardRun, OtherRun } from '../office/board/sharing'
 import { clientId, fail } from './client'
 import { type CardRow, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
+
+type RunRow = { readonly card_id: string; readonly task_id: string; readonly user_id: string }
 
 export type Rows = { readonly cards: CardRow; readonly notes: NoteRow; readonly sprints: SprintRow }
 export type Table = keyof Rows
@@ -45,13 +48,25 @@ export class ServerCopy {
   }
 
   async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
-    const rows = this.client.from(table)
-    const { data, error } = await rows
-      .select()
-      .match({ project_id: this.remoteId, id })
-      .maybeSingle<Rows[T]>()
+    return (await this.rowsOf(table, [id]))[0]
+  }
+
+  /** Whole rows by their ids, as far as there are any. */
+  async rowsOf<T extends Table>(table: T, ids: readonly string[]): Promise<readonly Rows[T][]> {
+    const rows = this.client.from(table).select().eq('project_id', this.remoteId)
+    const { data, error } = await rows.in('id', ids).overrideTypes<Rows[T][], { merge: false }>()
     fail(error)
-    return data ?? undefined
+    return data ?? []
+  }
+
+  /** Begins a run of some cards, or gives those that another computer has. */
+  async beginRun({ taskId: task, cardIds: cards, ended }: CardRun): Promise<readonly OtherRun[]> {
+    const asked = { project: this.remoteId, cards, task, client: clientId(), ended }
+    const { data, error, status } = await this.client.rpc('begin_run', asked)
+    if (status === 0 || status >= 500) fail(error)
+    // A server without the newest SQL can't tell, and keeps nobody from working.
+    if (error) return []
+    return data.map((row: RunRow) => ({ cardId: row.card_id, taskId: row.task_id, userId: row.user_id }))
   }
 
   async write<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<void> {

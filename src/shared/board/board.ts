@@ -66,6 +66,8 @@ export type BoardCard = BriefSections &
     /** The issue it was made from. */
     readonly issueUrl?: string
     readonly taskId?: string
+    /** The run that a person ended, on whichever computer of the team. Only a person starts the card again. */
+    readonly stoppedRun?: string
     readonly noteIds: readonly string[]
     /** Notes that agents left on the card, oldest first. */
     readonly workNotes?: readonly WorkNote[]

@@ -31,6 +31,7 @@ export const CARD_EXTRAS = [
   'blockedBy',
   'parentId',
   'bundledWith',
+  'stoppedRun',
   'branch',
   'prUrl',
   'issueUrl',

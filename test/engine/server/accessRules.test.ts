@@ -125,6 +125,14 @@ const recordRows = Object.entries(RECORDS).flatMap(([table, record]): [string, s
   ]
 })
 
+/** It gives the cards that others have. */
+const beginRun =
+  (project: () => string): Try =>
+  async (db, me) => {
+    const run = { project: project(), cards: ['one'], task: me, client: me }
+    return { error: (await db.rpc('begin_run', run)).error }
+  }
+
 const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
   ["sees the owner's profile", TEAM, db => db.from('profiles').select().eq('id', people.owner.id)],
   [
@@ -439,6 +447,15 @@ const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
     db => db.from('usage_events').select('*, projects(name)').eq('team_id', ids.team),
   ],
   ['forgets what was used', NOBODY, db => db.from('usage_events').delete().eq('team_id', ids.team).select()],
+  ['begins a card of a shared project', TEAM, beginRun(() => ids.project)],
+  ["begins a card of the owner's own project", 'owner', beginRun(() => ids.backup)],
+  ['reads who runs a card', NOBODY, db => db.from('card_runs').select()],
+  [
+    'takes a card from whoever runs it',
+    NOBODY,
+    db => db.from('card_runs').update({ client_id: 'mine' }).eq('project_id', ids.project).select(),
+  ],
+
   ["reads the month's spend", TEAM, db => db.rpc('month_spend', { t: ids.team })],
 
   ['records a file', TEAM, insert('team_files', () => newFile())],
@@ -573,6 +590,40 @@ it('fills in who and when by itself', async () => {
 
   const file = newFile({ uploaded_by: owner.id, created_at: at })
   expect(done(await member.db.from('team_files').insert(file).select().single()).uploaded_by).toBe(member.id)
+})
+
+it('gives a card to the first computer that begins it, until it leaves Doing', async () => {
+  const { owner, member } = people
+  const project = (await made('projects', { name: 'Raced', team_id: ids.team })).id
+  const begin = async ({ db }: Person, client: string, more: object = {}): Promise<readonly string[]> => {
+    const run = { project, cards: ['menu', 'sign'], task: `${client}'s`, client, ...more }
+    return done(await db.rpc('begin_run', run)).map((other: { task_id: string }) => other.task_id)
+  }
+  const move = async (
+    column_name: string,
+    client_id: string,
+    task_id: string | null = null,
+  ): Promise<void> => {
+    const row = { ...RECORDS.cards, project_id: project, id: 'menu', column_name, client_id, task_id }
+    done(await member.db.from('cards').upsert(row).select())
+  }
+  const answers = await Promise.all([begin(owner, 'a'), begin(member, 'b'), begin(owner, 'c')])
+  const [first = ''] = answers.find(({ length }) => length) ?? []
+  expect(answers.toSorted()).toEqual([[], [first, first], [first, first]])
+  const winner = first.slice(0, 1)
+  expect(await begin(owner, winner)).toEqual([])
+  expect(await begin(owner, 'd', { cards: ['sign'] })).toEqual([first])
+  expect(await begin(owner, 'd', { cards: ['sign'], ended: first })).toEqual([])
+
+  await move('doing', winner, first)
+  await server.sql("update card_runs set begun_at = now() - interval '1 hour' where project_id = $1", project)
+  expect(await begin(owner, 'e')).toEqual([first])
+  await move('todo', 'e')
+  await move('doing', winner, first)
+  expect(await begin(owner, 'e')).toEqual([first])
+  await move('review', winner, first)
+  await move('doing', 'e')
+  expect(await begin(owner, 'e')).toEqual([])
 })
 
 it('keeps agents from being lent where the rules forbid it', async () => {

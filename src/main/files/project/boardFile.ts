@@ -93,6 +93,7 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   unsure: isText,
   issueUrl: isText,
   taskId: isText,
+  stoppedRun: isText,
   blocked: isText,
   overlapWait: isText,
   earlierRun: isText,

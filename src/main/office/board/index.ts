@@ -10,6 +10,9 @@ import { tidyNotesMethods } from './tidyNotes'
 class BoardFields {
   /** The changed cards that still have to go to the team server. */
   readonly pushCards = new Set<string>()
+  /** Aborted once the project has joined the team server, or nobody is signed in there. */
+  readonly joined = new AbortController()
+  readonly openedAt = Date.now()
 }
 
 export const boardRoom = {

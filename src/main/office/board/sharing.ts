@@ -28,12 +28,25 @@ export type RemoteChange = {
   readonly deleteNote?: string
 }
 
+/** A task under way here, with its card and those that run with it. */
+export type CardRun = {
+  readonly taskId: string
+  readonly cardIds: readonly string[]
+  /** A run of the card on another computer that somebody stopped from here. */
+  readonly ended?: string | undefined
+}
+
+/** A card that another computer runs. */
+export type OtherRun = { readonly cardId: string; readonly taskId: string; readonly userId: string }
+
 /** Keeps a project and its copy on the team server together, until it is stopped. */
 export type TeamSync = {
   /** Absent when nobody is signed in. */
   readonly userId?: string
   readonly stop: () => void
   readonly push: (change: LocalChange) => Promise<void>
+  /** Has each run here that began on another computer before give way to that one. */
+  readonly settleRuns?: () => Promise<void>
 }
 
 /** What a sync reads of a project, and where it brings other computers' changes. */
@@ -42,6 +55,9 @@ export type SyncTarget = {
   readonly notes: () => readonly Note[]
   readonly sprints: () => readonly Sprint[]
   readonly applyRemote: (change: RemoteChange) => void
+  readonly runs: () => readonly CardRun[]
+  /** Leaves a run's cards to the computers that have them. `cards` are as the team has them. */
+  readonly giveWay: (run: CardRun, others: readonly OtherRun[], cards: readonly BoardCard[]) => void
 }
 
 /** How long changed cards are gathered before they go up together. */
@@ -56,6 +72,8 @@ export const sharingMethods = {
       notes: () => this.teamNotes,
       sprints: () => this.sprints,
       applyRemote: change => this.applyRemote(change),
+      runs: () => this.cardRuns(),
+      giveWay: (run, others, cards) => this.giveWay(run, others, cards),
     }
   },
 
@@ -63,6 +81,7 @@ export const sharingMethods = {
   setSync(this: Office, sync: TeamSync | undefined): void {
     this.sync?.stop()
     this.sync = sync
+    this.joined.abort()
     this.notifyMyReviews()
     this.flushSoon()
   },

@@ -56,9 +56,10 @@ export const schedulingMethods = {
   },
 
   /** Whether the person ended a card's last run. Only they start it again. */
-  isStopped(this: Office, { taskId }: BoardCard): boolean {
+  isStopped(this: Office, { taskId, stoppedRun }: BoardCard): boolean {
     const task = this.taskById(taskId)
-    return task?.status === 'failed' && wasStopped(task)
+    // Of a run on a teammate's computer, only the card tells.
+    return task ? task.status === 'failed' && wasStopped(task) : !!taskId && stoppedRun === taskId
   },
 
   /** Whether a card's task is the lead's draft, which the person hasn't approved. */

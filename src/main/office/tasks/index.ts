@@ -15,6 +15,7 @@ import { startingMethods } from './starting'
 import { taskMessagesMethods } from './taskMessages'
 import { taskReportsMethods } from './taskReports'
 import { tasksMethods } from './tasks'
+import { teamRunsMethods } from './teamRuns'
 import { workChecksMethods } from './workChecks'
 
 class TasksFields {
@@ -44,6 +45,7 @@ export const tasksRoom = {
     taskMessagesMethods,
     taskReportsMethods,
     tasksMethods,
+    teamRunsMethods,
     workChecksMethods,
   ],
   fields: () => new TasksFields(),

@@ -28,6 +28,9 @@ export const startingMethods = {
     const wasFinished = isFinished(card, this.state.tasks)
     if (column === 'done') this.closeForDone(card)
     if (column === 'done' && !isActive && this.doneLands(cardId)) return
+    const isPutOff = column === 'todo' || column === 'backlog'
+    // Its computer hears by that to stop.
+    if (isPutOff && this.isElsewhere(card)) this.board.put({ ...card, stoppedRun: card.taskId })
     this.moveCard(cardId, column, beforeId)
     const moved = this.board.get(cardId) ?? card
     const isNew = card.column !== column
@@ -36,15 +39,20 @@ export const startingMethods = {
     if (column === 'doing' && isNew && this.isAgentCard(card) && !isActive && !wasFinished) {
       if (card.blocked) this.saveCard({ id: cardId, blocked: undefined, reviewCycles: 0 })
       if (!this.startCard(this.board.get(cardId) ?? moved, { now: true })) this.moveCard(cardId, card.column)
-    } else if (task && isNew && (column === 'todo' || column === 'backlog')) {
-      const isYetToStart = card.column === 'todo' && card.waiting?.kind === 'after'
-      const title = BOARD_COLUMNS.find(({ id }) => id === column)?.title ?? column
-      if (STALE.has(task.status) && !isYetToStart) this.supersede(moved, task, `moved to ${title}`)
-      else if (isActive && card.column === 'doing') this.stopCard(moved, task)
+    } else if (task && isNew && isPutOff) {
+      this.putOff(card, moved, task)
     } else if (column === 'review' && isNew && awaitingPerson(moved, this.settings)) {
       this.messageReviewer(cardId)
     }
     this.pumpSprints()
+  },
+
+  /** A card was moved to To do or Backlog: the work on it ends. */
+  putOff(this: Office, before: BoardCard, card: BoardCard, task: Task): void {
+    const isYetToStart = before.column === 'todo' && before.waiting?.kind === 'after'
+    const title = BOARD_COLUMNS.find(({ id }) => id === card.column)?.title ?? card.column
+    if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, `moved to ${title}`)
+    else if (isActiveTask(task.status) && before.column === 'doing') this.stopCard(card, task)
   },
 
   /** Starts a card, or has it go on. Gives whether it is on its way. */

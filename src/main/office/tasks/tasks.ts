@@ -5,7 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
 import { needsOutcome } from '../../../shared/tasks/needs'
 import { columnForTask, isActiveTask, type Task, type TaskStatus } from '../../../shared/tasks/tasks'
-import { isUnderWay } from '../../../shared/tasks/taskStates'
+import { isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
 /** What a task is made from. */
@@ -105,6 +105,10 @@ export const tasksMethods = {
         : undefined
     }
     try {
+      if (this.isShared()) {
+        await this.settleRuns()
+        if (!wanted()) return
+      }
       // Otherwise the card asks the person about the branch.
       if (!here && !(await this.toWorkBranch(id))) return
       const problem = wanted() && (await this.ensureWorktree(id))
@@ -152,7 +156,12 @@ export const tasksMethods = {
 
   /** Counts the time that a task's card is worked on, and puts the card where its new status belongs. */
   followTask(this: Office, card: BoardCard, status: TaskStatus, before: TaskStatus): void {
-    const timed = withRunTime(card, status, before)
+    const task = this.taskById(card.taskId)
+    const stoppedRun = status === 'failed' && task && wasStopped(task) ? task.id : undefined
+    const timed = {
+      ...withRunTime(card, status, before),
+      ...(stoppedRun !== card.stoppedRun && { stoppedRun }),
+    }
     this.board.put(timed)
     if (isActiveTask(status) || status === 'waiting') this.mayAssign(card.id, false)
     const column = columnFor(timed, status)

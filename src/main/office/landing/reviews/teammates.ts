@@ -6,6 +6,7 @@ import { type BoardCard, inColumn } from '../../../../shared/board/board'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam } from '../../../../shared/server/teamCards'
+import type { Task } from '../../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 import { endCall } from '../telling'
@@ -36,9 +37,10 @@ export const teammatesMethods = {
     const before = this.board.get(remote.id)
     const card = cardFromTeam(before, remote)
     const task = this.taskById(before?.taskId)
-    // They changed it before they heard that it was started here.
-    if (before && task && isUnderWay(task) && card.taskId === undefined)
-      return { ...inColumn(card, before.column), taskId: task.id }
+    if (before && task && isUnderWay(task) && !endsRun(card, before, task)) {
+      this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
+      return { ...inColumn(card, before.column), taskId: task.id, assignee: before.assignee }
+    }
     const branch = this.state.worktrees.get(card.id)?.branch
     const isApproved = card.column === 'done' && before?.column !== 'done' && card.branch === branch
     if (!branch || !isApproved || this.isRunning(card) || !this.taskById(card.taskId)) return card
@@ -48,8 +50,12 @@ export const teammatesMethods = {
   /** Does what a teammate's change of a card means for the work that was done here. */
   followTeammate(this: Office, before: BoardCard | undefined, id: string): void {
     const card = this.board.get(id)
-    if (!before || !card || !this.taskById(card.taskId)) return
+    const mine = this.taskById(before?.taskId)
+    if (before && card && mine && mine.id !== card.taskId) return this.followRun(card, mine)
+    const task = this.taskById(card?.taskId)
+    if (!before || !card || !task) return
     const { review, merging, column } = card
+    if (card.stoppedRun === task.id && isUnderWay(task)) return this.putOff(before, card, task)
     if (merging && !before.merging) return void this.land(id)
     if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
     if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
@@ -60,4 +66,24 @@ export const teammatesMethods = {
     if (!isDecided || review.by !== reviewerOf(card, this.settings)) return
     this.decideReview(id, review.verdict === 'pass' ? 'approve' : 'send_back', review.notes, review.by)
   },
+
+  /** A card that has a task here was started, or finished, on another computer. */
+  followRun(this: Office, card: BoardCard, task: Task): void {
+    if (isUnderWay(task)) return this.leaveRun(task, card.id)
+    if (card.column !== 'doing' || (task.status !== 'proposed' && task.status !== 'carded')) return
+    this.settleDraft(task)
+    this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: card.id })
+  },
+}
+
+/** Whether a teammate's version of a card counts though its task is under way here, and not only changed it before they heard of that. */
+const endsRun = (card: BoardCard, before: BoardCard, task: Task): boolean => {
+  const { column, taskId, stoppedRun } = card
+  if (taskId === undefined) return false
+  if (taskId === task.id && (stoppedRun === taskId || column === before.column)) return true
+  if (column === 'review' || column === 'done') return true
+  // A card that waits in To do hasn't begun.
+  if (before.column !== 'doing') return true
+  // Both began it, and the server couldn't say who was first. On both computers the same one stays.
+  return column === 'doing' && taskId < task.id
 }

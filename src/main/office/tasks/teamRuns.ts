@@ -1,0 +1,101 @@
+/**
+ * Runs of cards that a team shares. Several computers may start one card at the same moment: the first keeps it, and
+ * the others give way, however late they hear of that. Their work is kept.
+ */
+import { setTimeout as pause } from 'node:timers/promises'
+import { type BoardCard, inColumn } from '../../../shared/board/board'
+import { cardFromTeam } from '../../../shared/server/teamCards'
+import type { Task } from '../../../shared/tasks/tasks'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
+import type { CardRun, OtherRun } from '../board/sharing'
+import type { Office } from '../office'
+
+/** How long a start waits for the team server, and for the project to join it after opening. */
+const ANSWER_MS = 3000
+
+export const teamRunsMethods = {
+  /** Gives the team server a moment to say whose computer runs the cards that were started here. */
+  async settleRuns(this: Office): Promise<void> {
+    if (!this.isShared()) return
+    const left = this.openedAt + ANSWER_MS - Date.now()
+    if (!this.sync && left > 0) await orAborted(left, this.joined.signal)
+    if (!this.sync?.settleRuns) return
+    const answered = new AbortController()
+    const asked = this.sync.settleRuns().catch((error: unknown) => {
+      console.error('Nobody said whether a teammate has the card', error) // The next merge asks again.
+    })
+    void asked.then(() => answered.abort())
+    await orAborted(ANSWER_MS, answered.signal)
+  },
+
+  /** The tasks under way on cards in Doing. */
+  cardRuns(this: Office): readonly CardRun[] {
+    if (!this.isShared()) return []
+    const doing = this.board.inColumn('doing')
+    return doing.flatMap(({ id, taskId, stoppedRun }) => {
+      const task = this.taskById(taskId)
+      if (!task || !isUnderWay(task)) return []
+      const riders = doing.filter(({ bundledWith }) => bundledWith === id)
+      return { taskId: task.id, cardIds: [id, ...riders.map(rider => rider.id)], ended: stoppedRun }
+    })
+  },
+
+  /** Leaves a run's cards to the computers that have them. `cards` are as the team has them. */
+  giveWay(
+    this: Office,
+    { taskId, cardIds }: CardRun,
+    others: readonly OtherRun[],
+    cards: readonly BoardCard[],
+  ): void {
+    const task = this.taskById(taskId)
+    const card = this.cardForTask(taskId)
+    if (!task || !card || !isUnderWay(task)) return
+    for (const mine of this.board.withIds(cardIds)) {
+      const other = others.find(({ cardId }) => cardId === mine.id)
+      const theirs = cards.find(({ id }) => id === mine.id)
+      const left: BoardCard = {
+        ...inColumn(mine, other ? 'doing' : 'todo'),
+        taskId: other?.taskId,
+        startedAt: undefined,
+        bundledWith: undefined,
+        // Whatever the team has of it counts as newer.
+        updatedAt: mine.createdAt,
+      }
+      // Their start may be on its way still.
+      const isKnown = theirs && (!other || theirs.taskId === other.taskId)
+      this.board.put(isKnown ? cardFromTeam(left, theirs) : left)
+    }
+    const [other] = others
+    this.leaveRun(task, card.id, other?.userId)
+  },
+
+  /** Ends a task whose card another computer has by now. */
+  leaveRun(this: Office, task: Task, cardId: string, userId?: string): void {
+    const { agentId, turnsUsed } = task
+    const card = this.board.get(cardId)
+    if (!card) return
+    const { name } = this.people().find(person => person.userId === userId) ?? {}
+    const isMine = userId !== undefined && userId === this.sync?.userId
+    const where = `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
+    const hasBegun = turnsUsed !== undefined
+    if (hasBegun) {
+      const earlierRun = this.handoffOf(task, `started on ${where}`, undefined, undefined)
+      this.board.put({ ...card, earlierRun })
+    }
+    this.saveBoard(new Set([cardId]))
+    this.updateTask(task, { status: 'superseded', result: `It runs on ${where}.`, runOf: cardId })
+    this.dropTurns(task)
+    this.abortTurnOf(task)
+    this.emit({ type: 'attention_resolved', key: `card:${cardId}` })
+    const branch = this.state.worktrees.get(cardId)?.branch
+    const text = hasBegun
+      ? `Stopped “${card.title}”: it runs on ${where}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
+      : `“${card.title}” runs on ${where}, which started it first.`
+    this.addMessage(agentId, { kind: 'note', tone: 'info', text })
+    this.refreshWaiting(agentId)
+  },
+}
+
+/** Waits so long, or until the signal. */
+const orAborted = (ms: number, signal: AbortSignal): Promise<void> =>
+  pause(ms, undefined, { signal, ref: false }).catch(() => undefined)

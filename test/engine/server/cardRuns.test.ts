@@ -1,0 +1,134 @@
+/** Cards that several people's computers start: one runs each, and the others leave it to that one. */
+import { beforeAll, expect, it, vi } from 'vitest'
+import { atEnd, setEnvironment } from '../../kit/cleanup'
+import { fullCard, holdTurns, THREE_HIRES } from '../../kit/heldTurns'
+import { hasKeyring, startKeyring } from '../../kit/keyring'
+import { scriptedModel } from '../../kit/model'
+import { openOffice } from '../../kit/office'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { done, newPerson, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
+import { wireTo } from '../../kit/wire'
+
+let server: TeamServer
+
+beforeAll(async () => {
+  if (!hasKeyring) return
+  server = await teamServer()
+  setEnvironment({ ...server.env, ...(await startKeyring()) })
+  await scriptedModel()
+})
+
+/** Someone's computer with the team's project, whose agents' turns last until the test ends them. */
+const computerOf = async ({ email, password }: Person, remoteId: string) => {
+  vi.resetModules()
+  const wire = await wireTo(server.url)
+  setEnvironment({ TEAM_SERVER_URL: wire.url })
+  const { setUserDataFolder } = await import('../../../src/shell/folders')
+  setUserDataFolder(await temporaryFolder())
+  const { signIn } = await import('../../../src/main/server/signIn')
+  const { db } = await import('../../../src/main/server/client')
+  const { startSync } = await import('../../../src/main/server/liveSync')
+  await signIn(email, password)
+  atEnd(async () => (await db()).removeAllChannels())
+  const project = await temporaryProject({ files: THREE_HIRES, git: false })
+  const team = holdTurns(await openOffice(project, { isShared: () => true }))
+  team.set({ isolation: 'shared' })
+  const join = async (): Promise<void> =>
+    team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
+  await join()
+  return { ...team, wire, join }
+}
+
+const twoComputers = async () => {
+  const [ana, ben] = [await newPerson('Ana'), await newPerson('Ben')]
+  const row = { team_id: await newTeam(ana, ben), name: 'Bakery' }
+  const { id: remoteId }: { id: string } = done(await ana.db.from('projects').insert(row).select().single())
+  const [hers, his] = [await computerOf(ana, remoteId), await computerOf(ben, remoteId)]
+  const members = [ana, ben].map(({ id }, at) => ({ userId: id, name: at ? 'Ben' : 'Ana' }))
+  for (const { office } of [hers, his]) office.setTeamMembers(members)
+  return { hers, his }
+}
+
+type Computer = Awaited<ReturnType<typeof computerOf>>
+
+const startOf = (id: string) => ({ type: 'card_move', id, column: 'doing' }) as const
+
+/** Puts a card on the first one's board, and waits until the other has it. */
+const share = async (from: Computer, to: Computer, id: string, assignee: string): Promise<void> => {
+  from.office.saveCard(fullCard(id, { assignee }))
+  await expect.poll(() => to.office.board.get(id)).toBeDefined()
+}
+
+/** The card runs on the first one's computer, and shows there on the other's. */
+const runsOnlyAt = async (runner: Computer, other: Computer, id: string): Promise<void> => {
+  await expect.poll(() => other.working()).not.toContain(id)
+  expect(runner.working()).toContain(id)
+  await expect.poll(() => other.cardOf(id)).toMatchObject({ column: 'doing', taskId: runner.taskOf(id).id })
+  expect(other.office.isElsewhere(other.cardOf(id))).toBe(true)
+}
+
+const notesOf = ({ office }: Computer, agentId: string): readonly string[] =>
+  office.chatOf(agentId).list.flatMap(message => (message.kind === 'note' ? message.text : []))
+
+it.runIf(hasKeyring)('runs a card once that two start at the same moment', async () => {
+  const { hers, his } = await twoComputers()
+  await share(hers, his, 'menu', 'ada')
+  await Promise.all([hers.act(startOf('menu')), his.act(startOf('menu'))])
+  expect([...hers.begun, ...his.begun]).toHaveLength(1)
+  const [first, second] = hers.begun.length ? [hers, his] : [his, hers]
+  await runsOnlyAt(first, second, 'menu')
+  expect(notesOf(second, 'ada')).toEqual([
+    `“menu” runs on ${first === hers ? "Ana's" : "Ben's"} computer, which started it first.`,
+  ])
+  await first.end('menu')
+  await expect.poll(() => second.cardOf('menu').column).toBe('done')
+
+  // A lead drafts work on a card that is just being started.
+  await share(hers, his, 'sign', 'ben')
+  const draft = his.office.createTask({ agentId: 'cy', title: 'Sign', brief: 'Paint it', cardId: 'sign' })
+  await hers.act(startOf('sign'))
+  await runsOnlyAt(hers, his, 'sign')
+  await expect.poll(() => his.office.taskById(draft.id)?.status).toBe('superseded')
+})
+
+it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it only for a person', async () => {
+  const { hers, his } = await twoComputers()
+  await share(hers, his, 'menu', 'ada')
+  await hers.act(startOf('menu'))
+  await runsOnlyAt(hers, his, 'menu')
+  his.office.saveCard({ id: 'menu', title: 'Menu' })
+  await expect.poll(() => hers.cardOf('menu').title).toBe('Menu')
+  expect(hers.working()).toEqual(['menu'])
+
+  await his.act({ type: 'card_move', id: 'menu', column: 'todo' })
+  await expect.poll(() => hers.working()).toEqual([])
+  for (const { office, cardOf } of [hers, his]) expect(office.mayStart(cardOf('menu'))).toBe(false)
+  await his.act(startOf('menu'))
+  await runsOnlyAt(his, hers, 'menu')
+})
+
+it.runIf(hasKeyring)('lets whoever was away give way, and keeps their work', async () => {
+  const { hers, his } = await twoComputers()
+  await share(hers, his, 'menu', 'ada')
+  await share(hers, his, 'sign', 'ben')
+  his.wire.set('cut')
+  await his.act(startOf('menu'))
+  expect(his.working()).toEqual(['menu'])
+  await hers.act(startOf('menu'))
+  his.wire.set('up')
+  await runsOnlyAt(hers, his, 'menu')
+  expect(notesOf(his, 'ada')[0]).toBe(
+    "Stopped “menu”: it runs on Ana's computer. What was done here is kept.",
+  )
+  expect(his.cardOf('menu').earlierRun).toContain('Its work is on disk')
+
+  // A server that doesn't know of runs yet says nothing, so both start.
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
+    url.endsWith('begin_run') ? Promise.resolve(new Response('{}', { status: 404 })) : fetch(url, how),
+  )
+  await Promise.all([hers.act(startOf('sign')), his.act(startOf('sign'))])
+  await expect.poll(() => [...hers.working(), ...his.working()].filter(id => id === 'sign')).toHaveLength(1)
+  const [first, second] = hers.working().includes('sign') ? [hers, his] : [his, hers]
+  await runsOnlyAt(first, second, 'sign')
+})
