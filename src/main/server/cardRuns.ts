@@ -31,7 +31,7 @@ export class CardRuns {
 
   /** Asks about the runs that began here since, and gives the cards that are this computer's now. */
   async settle(): Promise<readonly string[]> {
-    const asked = this.underWay().map(run => {
+    const asked = this.underWay().flatMap(run => {
       const known = this.known.get(run.taskId)
       if (known === 'ours') return []
       const answer = known ?? this.ask(run)

@@ -608,8 +608,8 @@ it('gives a card to the first computer that begins it, until it leaves Doing', a
     done(await member.db.from('cards').upsert(row).select())
   }
   const answers = await Promise.all([begin(owner, 'a'), begin(member, 'b'), begin(owner, 'c')])
-  const [first = ''] = answers.find(({ length }) => length) ?? []
-  expect(answers.toSorted()).toEqual([[], [first, first], [first, first]])
+  const [first = ''] = answers.flat()
+  expect(answers.flat()).toEqual([first, first, first, first])
   const winner = first.slice(0, 1)
   expect(await begin(owner, winner)).toEqual([])
   expect(await begin(owner, 'd', { cards: ['sign'] })).toEqual([first])

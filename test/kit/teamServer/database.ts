@@ -62,7 +62,11 @@ export const openDatabase = async (migrations: string): Promise<Database> => {
   const connection = await createPgliteConnection({})
   const sql = connection.driver
   await sql.exec(SUPABASE_AUTH_HELPERS_SQL + getAuthSchemaSql() + getStorageSchemaSql() + HOSTED_PROJECT)
-  for (const file of (await readdir(migrations)).toSorted()) {
+  const files = (await readdir(migrations)).toSorted()
+  const numbers = new Set(files.map(file => file.split('_')[0]))
+  if (numbers.size < files.length)
+    throw new Error('Two migrations have one number, so a hosted project takes only one.')
+  for (const file of files) {
     await sql.exec(await readFile(join(migrations, file), 'utf8'))
   }
   await sql.exec(NOTE_CHANGES)
