@@ -43,7 +43,9 @@ test('a tool that IT connects shows as soon as its turn has ended', async () => 
   await expect.poll(() => textsOf('.tool')).toEqual(['GmailConnected by ITConnected'])
 
   await press('Connect something')
-  await expect.poll(() => page.$eval('.composer textarea', box => box.value)).toBe("I'd like to connect: ")
+  await page.locator('.composer textarea:focus').wait()
+  await page.keyboard.type('my calendar')
+  expect(await page.$eval('.composer textarea', box => box.value)).toBe("I'd like to connect: my calendar")
 })
 
 test('the owner changes what the checker looks for, and sees what it sent back', async () => {

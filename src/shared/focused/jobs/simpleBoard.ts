@@ -4,6 +4,7 @@ import { wasCancelled } from '../../board/doneNotes'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { dollars } from '../plainWords'
+import { splitBrief } from './jobTexts'
 
 export const SIMPLE_COLUMNS = [
   { id: 'ideas', title: 'Ideas', hint: 'Not planned yet', columns: ['backlog'] },
@@ -50,7 +51,7 @@ export const simpleCost = ({ actual, estimate }: BoardCard, task?: Pick<Task, 'c
 
 export type BriefRow = { readonly label: string; readonly text: string }
 
-/** The parts of a card's brief that say something. A brief without parts stands as the solution. */
+/** The parts of a card's brief that say something. One without parts stands as the solution, as it was first written. */
 export const briefRows = ({
   problem = '',
   solution,
@@ -60,7 +61,7 @@ export const briefRows = ({
 }: BoardCard): readonly BriefRow[] =>
   [
     { label: 'Problem', text: problem },
-    { label: 'Solution', text: solution ?? (problem ? '' : description) },
+    { label: 'Solution', text: solution ?? (problem ? '' : splitBrief(description).brief) },
     { label: 'Done when', text: doneWhen },
     { label: 'Touches', text: files.join(', ') },
   ].filter(({ text }) => text.trim())

@@ -94,6 +94,11 @@ export const Composer = (props: ComposerProps) => {
   useEffect(() => {
     if (takeFocusWish(projectId)) box.current?.focus()
   }, [projectId])
+  useEffect(() => {
+    // The person goes on after a text that was there before. The browser would begin in front of it.
+    const end = box.current?.value.length ?? 0
+    box.current?.setSelectionRange(end, end)
+  }, [])
   useEffect(() => drafts.showing(chatKey, newestId), [drafts, chatKey, newestId])
 
   const run = (line: string): boolean =>
