@@ -15,8 +15,11 @@ type FileLinksOf = Pick<Frame, 'project' | 'view' | 'openDialogs' | 'setPane'>
 export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksOf): FileLinks => {
   const openFile = useStable((path: string, line?: number) => {
     if (!project) return
-    if (IMAGE_FILE.test(path)) openImages([pictureAt(path, project.folder)])
-    else if (view === 'simple') openDialogs({ peek: { kind: 'file', path } })
+    if (IMAGE_FILE.test(path)) {
+      const picture = pictureAt(path, project.folder)
+      // Without this, a picture that was drawn anew would show as the window first saw it.
+      openImages([{ ...picture, src: `${picture.src}?${Date.now()}` }])
+    } else if (view === 'simple') openDialogs({ peek: { kind: 'file', path } })
     else {
       openInEditor(project.id, fromFolder(path, project.folder), line)
       setPane('editor', true)

@@ -1,14 +1,21 @@
 /** What the window remembers of cards in chats until it closes: which are open, and choices made on them. */
 import { useCallback, useEffect, useState } from 'react'
+import { readDrafts } from './brief/drafts'
 
 /** The ids of the cards that are open now. */
 const openCards = new Set<string>()
 
 type CardOpen = { readonly open: boolean; readonly toggle: () => void }
 
-/** A card folds to one row unless it can't. */
-export const useCardOpen = (id: string, collapsible = true): CardOpen => {
-  const [, redraw] = useState(0)
+/**
+ * A card folds to one row unless it can't. With the key of what may be typed in it, an edit that a reload cut off
+ * opens it.
+ */
+export const useCardOpen = (id: string, collapsible = true, draftKey?: string): CardOpen => {
+  const [, redraw] = useState(() => {
+    if (draftKey !== undefined && draftKey in readDrafts()) openCards.add(id)
+    return 0
+  })
   const toggle = useCallback(() => {
     if (!openCards.delete(id)) openCards.add(id)
     redraw(count => count + 1)

@@ -108,7 +108,7 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
       <p className="create-project-folder">
         {isNew ? (
           <>
-            <span className="clip">{`${tildify(root)}/${name.trim() || '…'}`}</span>
+            <FolderPath inside={tildify(root)} name={name.trim() || '…'} />
             <Button kind="link" onClick={() => void changeRoot()}>
               Change location
             </Button>
@@ -130,3 +130,11 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
     </Dialog>
   )
 }
+
+/** Where room runs short, its own name is the last to give way. */
+const FolderPath = ({ inside, name }: { readonly inside: string; readonly name: string }) => (
+  <span className="create-project-path" data-tip={`${inside}/${name}`}>
+    <span className="clip">{inside}</span>
+    <span className="clip">/{name}</span>
+  </span>
+)

@@ -117,8 +117,8 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
         />
       </div>
       <ProjectMenu {...parts} />
-      <IncomingHandoffs {...parts} />
       <div className="sidebar-list">
+        <IncomingHandoffs {...parts} />
         {view === 'developer' ? (
           <>
             <PlaceList {...parts} />

@@ -1,12 +1,13 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { plural } from '../../shared/basics/words'
 import { api } from '../app/state/api'
+import { errorText } from '../ui/format'
 import { askFirst } from '../ui/overlays/askFirst'
 import type { SidebarParts } from './Sidebar'
 
 /** Deletes an agent, if the person means it. */
 export const deleteAgent = async (parts: SidebarParts, { id, name }: AgentInfo): Promise<void> => {
-  const { project, office, lead, current, onSelectAgent } = parts
+  const { project, office, lead, current, onSelectAgent, say } = parts
   const reports = office.agents.filter(({ reportsTo }) => reportsTo === id).length
   const follows = [
     'This removes its agent file.',
@@ -16,6 +17,5 @@ export const deleteAgent = async (parts: SidebarParts, { id, name }: AgentInfo):
   const text = follows.filter(Boolean).join(' ')
   if (!(await askFirst({ question: `Delete ${name}?`, text, deed: 'Delete', danger: true }))) return
   if (current === id && lead) onSelectAgent(lead.id)
-  // An agent that can't be deleted stays in the list.
-  api.deleteAgent(project.id, id).catch(() => undefined)
+  api.deleteAgent(project.id, id).catch((error: unknown) => say(errorText(error)))
 }

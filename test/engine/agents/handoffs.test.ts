@@ -76,7 +76,7 @@ test('a brief that fails leaves nothing, and a push that is rejected leaves the 
   expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: The request failed: API Error: 400/)
   expect(office.handoffs).toEqual([])
   await handOff()
-  expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: [^]*rejected/)
+  expect(notesOf('ada').at(-1)).toMatch(/^Couldn't hand off: [^]*rejected[^]* Handoff saved in /)
   expect(office.handoffs).toMatchObject([{ title: "Ada's work", status: 'open' }])
 })
 

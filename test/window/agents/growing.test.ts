@@ -74,6 +74,7 @@ test(
     await page.locator('.proposal .card-row-main').click()
     await press('Edit')
     await type('Brief', 'Launch in June.')
+    await page.reload()
     await press('Create team')
     await expect.poll(() => model.requests.at(-1)?.text).toContain('Your brief:\n\nLaunch in June.')
 

@@ -115,6 +115,9 @@ test('each way past a failed blocker works, and the inbox, Finished tasks and th
   await expect
     .poll(() => textsOf('.finished-row > .clip'))
     .toEqual(['oven', 'pot', 'pan', 'oven', 'bread', 'soup', 'fish'])
+  await app.page.locator('.finished-row ::-p-text(soup)').click()
+  await ui().sees('ready', '.finished-report')
+  expect(await textsOf('.finished-report .link')).toEqual([])
   await app.page.locator('.finished-row ::-p-text(bread)').click()
   await ui().sees('ready', '.finished-report')
   expect(await problemsOf(app.page)).toEqual([])

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { startApp } from '../../kit/app'
 import { hold, scriptedModel, slowly, tool } from '../../kit/model'
 import type { ScriptedModel } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { type TemporaryProject, temporaryProject } from '../../kit/project'
 
 // Each test starts the app and has several turns with the real Claude Code.
 vi.setConfig({ testTimeout: 60_000 })
@@ -16,6 +16,7 @@ const CARD = { id: 'abc12345', title: 'Fix login', column: 'doing', description:
 async function openChat(): Promise<{
   page: Page
   model: ScriptedModel
+  project: TemporaryProject
   say: (text: string) => Promise<void>
 }> {
   const model = await scriptedModel()
@@ -36,7 +37,7 @@ async function openChat(): Promise<{
     await page.locator('.composer textarea').fill(text)
     await page.keyboard.press('Enter')
   }
-  return { page, model, say }
+  return { page, model, project, say }
 }
 
 /** What the page shows of the elements that a selector finds. */
@@ -118,7 +119,7 @@ test('text from an agent can neither act nor take the window with it', async () 
 })
 
 test('pictures of the project open in the viewer, by pointer and by key', async () => {
-  const { page, model, say } = await openChat()
+  const { page, model, project, say } = await openChat()
   model.replies('![first](one.svg) ![second](./two.svg) ![lost](gone.png)')
   await say('Pictures, please')
   await page.waitForFunction(() => document.querySelectorAll('.md-picture img').length === 2)
@@ -140,4 +141,11 @@ test('pictures of the project open in the viewer, by pointer and by key', async 
   await page.keyboard.press('Escape')
   expect(await page.$('dialog.viewer')).toBeNull()
   expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('second')
+
+  await project.write({ 'one.svg': PICTURE.replace('width="40"', 'width="55"') })
+  model.replies('![wider](one.svg)')
+  await say('Make it wider')
+  await page.waitForFunction(
+    () => document.querySelector<HTMLImageElement>('.md-picture img[alt=wider]')?.naturalWidth === 55,
+  )
 })

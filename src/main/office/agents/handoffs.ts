@@ -48,11 +48,14 @@ export const handoffsMethods = {
         createdAt: Date.now(),
       }
       this.saveHandoff(handoff)
-      if (push) await shareHandoff(folder, handoff)
-      const outcome = push
-        ? `Handed off to ${handoff.to || 'the team'} and pushed. They'll see it after pulling.`
-        : `Handoff saved in ${handoffPath(handoff.id)}. Commit and push it when you're ready.`
-      tell(this, agentId, outcome)
+      const saved = `Handoff saved in ${handoffPath(handoff.id)}. Commit and push it when you're ready.`
+      if (push) {
+        await shareHandoff(folder, handoff).catch((error: unknown) => {
+          throw new Error(`${messageOf(error)} ${saved}`, { cause: error })
+        })
+      }
+      const sent = `Handed off to ${handoff.to || 'the team'} and pushed. They'll see it after pulling.`
+      tell(this, agentId, push ? sent : saved)
     } catch (error) {
       tell(this, agentId, `Couldn't hand off: ${messageOf(error)}`, 'error')
     }

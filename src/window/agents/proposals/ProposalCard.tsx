@@ -28,8 +28,8 @@ export const ProposalCard = ({
   collapsible = false,
 }: OnProposal & { readonly collapsible?: boolean }) => {
   const { office } = useContext(OfficeContext)
-  const { open, toggle } = useCardOpen(proposal.id, collapsible)
   const { id, kind, status, agent, members, reasoning, brief } = proposal
+  const { open, toggle } = useCardOpen(id, collapsible, status === 'proposed' ? draftKey(id) : undefined)
   const title = PROPOSAL_TITLE[kind]
   const accept = kind === 'team' ? 'Create team' : 'Add'
   const decide = (approve: boolean): void => act({ type: 'proposal_decision', proposalId: id, approve })
@@ -123,6 +123,8 @@ const ProposedAgent = ({
   )
 }
 
+const draftKey = (proposalId: string): string => `proposal:${proposalId}`
+
 const TeamBrief = ({ proposal: { id, status, brief = '' }, act }: OnProposal) => {
   const [editing, setEditing] = useState(false)
   const waits = status === 'proposed'
@@ -137,7 +139,7 @@ const TeamBrief = ({ proposal: { id, status, brief = '' }, act }: OnProposal) =>
         )}
       </header>
       <BriefField
-        draftKey={`proposal:${id}`}
+        draftKey={draftKey(id)}
         text={brief}
         editable={waits}
         editing={editing}

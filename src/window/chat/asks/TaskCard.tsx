@@ -1,4 +1,4 @@
-import { useContext, useState } from 'react'
+import { useContext } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Sprint } from '../../../shared/planning/sprints'
@@ -6,7 +6,6 @@ import type { Task } from '../../../shared/tasks/tasks'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
-import { readDrafts } from '../../board/brief/drafts'
 import { openCard } from '../../board/cardOpen'
 import { useCardOpen } from '../../board/cardMemory'
 import { CardRow } from '../../board/CardRow'
@@ -47,16 +46,8 @@ type OrdinaryProps = TaskCardProps & { readonly office: OfficeState; readonly fa
 const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
   const { task, agent, act, sprint } = props
   const isDraft = task.status === 'proposed'
-  const { open: isOpen, toggle } = useCardOpen(task.id)
-  // An edit that a reload cut off goes on by itself.
-  const [resumed] = useState(() => isDraft && `task:${task.id}` in readDrafts())
-  const [folded, setFolded] = useState(false)
-  const open = isOpen || (resumed && !folded)
+  const { open, toggle } = useCardOpen(task.id, true, isDraft ? `task:${task.id}` : undefined)
   const decision = useDraftDecision({ task, linked: facts.linked, board: office.board, act })
-  const fold = (): void => {
-    setFolded(true)
-    if (isOpen) toggle()
-  }
   return (
     <section
       data-unfolds
@@ -64,7 +55,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
       aria-label={facts.title}
     >
       {open ? (
-        <OpenTaskCard {...{ ...props, office, facts, decision, sprint }} onFold={fold} />
+        <OpenTaskCard {...{ ...props, office, facts, decision, sprint }} onFold={toggle} />
       ) : (
         <>
           <CardRow

@@ -3,6 +3,7 @@ import { Fragment } from 'react'
 import type { AssistantMessage, ChatMessage } from '../../../shared/chat/chat'
 import { looksLikeWorkingNotes } from '../../../shared/focused/focusedChat'
 import { Markdown } from '../../markdown/Markdown'
+import { WrittenAt } from '../../markdown/Picture'
 import { Guard } from '../../ui/Guard'
 import { splitBlocks } from './cardPlacement'
 import type { Drawing } from './drawing'
@@ -78,7 +79,9 @@ const Reply = ({ message, drawing, cards }: ReplyProps) => {
   }
   return (
     <div className="reply read" {...messageMarks(id, author)}>
-      {cards ? <WithCards {...{ text, cards, drawing }} /> : <Markdown text={text} />}
+      <WrittenAt value={at}>
+        {cards ? <WithCards {...{ text, cards, drawing }} /> : <Markdown text={text} />}
+      </WrittenAt>
       <MsgFoot at={at} to={{ text, author, messageId: id }} />
     </div>
   )

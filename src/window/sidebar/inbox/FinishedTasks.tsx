@@ -3,6 +3,7 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useMemo, useState } from 'react'
 import { dollars } from '../../../shared/basics/dollars'
 import { unique } from '../../../shared/basics/lists'
+import { cardsById } from '../../../shared/board/cardIndex'
 import type { ChangelogEntry } from '../../../shared/board/changelog'
 import { finishedTasks } from '../../../shared/tasks/inbox'
 import type { OfficeState } from '../../app/state/officeState'
@@ -17,14 +18,18 @@ import { when } from './when'
 
 type Folder = {
   readonly nameOf: (agentId: string) => string
+  readonly board: OfficeState['board']
   readonly onClose: () => void
 }
 
 /** The whole changelog is held only while this is open. */
-export const FinishedTasksFolder = ({ office, ...folder }: Folder & { readonly office: OfficeState }) => {
+export const FinishedTasksFolder = ({
+  office,
+  ...folder
+}: Omit<Folder, 'board'> & { readonly office: OfficeState }) => {
   const changelog = useChangelog(office)
   const entries = useMemo(() => finishedTasks(changelog), [changelog])
-  return <FinishedTasks {...folder} entries={entries} />
+  return <FinishedTasks {...folder} board={office.board} entries={entries} />
 }
 
 type FinishedTasksProps = Folder & { readonly entries: readonly ChangelogEntry[] }
@@ -54,7 +59,7 @@ const FinishedTasks = (props: FinishedTasksProps) => {
 const ROW_HEIGHT = 35
 
 /** Only the rows in view are drawn, and the one that had the focus last. */
-const Rows = ({ entries, nameOf, onClose }: FinishedTasksProps) => {
+const Rows = ({ entries, nameOf, board, onClose }: FinishedTasksProps) => {
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
   const [openId, setOpenId] = useState<string>()
   const [focusedAt, setFocusedAt] = useState(0)
@@ -107,7 +112,7 @@ const Rows = ({ entries, nameOf, onClose }: FinishedTasksProps) => {
                   {[nameOf(agentId), when(at), costUsd && dollars(costUsd)].filter(Boolean).join(' · ')}
                 </span>
               </button>
-              {isOpen && <Report {...{ entry, onClose }} />}
+              {isOpen && <Report {...{ entry, board, onClose }} />}
             </li>
           )
         })}
@@ -118,13 +123,14 @@ const Rows = ({ entries, nameOf, onClose }: FinishedTasksProps) => {
 
 const Report = ({
   entry: { summary, cardId },
+  board,
   onClose,
-}: Pick<Folder, 'onClose'> & { readonly entry: ChangelogEntry }) => (
+}: Pick<Folder, 'board' | 'onClose'> & { readonly entry: ChangelogEntry }) => (
   <div className="finished-report">
     <div className="read">
       {summary.trim() ? <Markdown text={summary} /> : <p className="muted">No report.</p>}
     </div>
-    {cardId && (
+    {cardId && cardsById(board).get(cardId) && (
       <Button
         kind="link"
         onClick={() => {

@@ -1,5 +1,6 @@
 import { memo, useState } from 'react'
 import { today } from '../../../shared/basics/localDay'
+import { cardsById } from '../../../shared/board/cardIndex'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { inboxOrder } from '../../../shared/tasks/inbox'
 import type { InboxItem } from '../../../shared/tasks/tasks'
@@ -24,7 +25,7 @@ type TaskInboxProps = {
 /** Where tasks that ended report, until the person dismisses them. */
 export const TaskInbox = ({ office, act }: TaskInboxProps) => {
   const [folderOpen, setFolderOpen] = useState(false)
-  const { taskInbox: items = [], agents } = office
+  const { taskInbox: items = [], agents, board } = office
   const day = today()
   const nameOf = (agentId: string): string => agentName(agents, agentId)
   const dismiss = useStable((id: string) => act({ type: 'inbox_dismiss', id }))
@@ -49,7 +50,14 @@ export const TaskInbox = ({ office, act }: TaskInboxProps) => {
       {items.length ? (
         <ul>
           {inboxOrder(items).map(item => (
-            <InboxCard key={item.id} item={item} name={nameOf(item.agentId)} day={day} onDismiss={dismiss} />
+            <InboxCard
+              key={item.id}
+              item={item}
+              name={nameOf(item.agentId)}
+              isOnBoard={cardsById(board).get(item.cardId) !== undefined}
+              day={day}
+              onDismiss={dismiss}
+            />
           ))}
         </ul>
       ) : (
@@ -66,34 +74,38 @@ type InboxCardProps = {
   readonly item: InboxItem
   /** Of its agent. */
   readonly name: string
+  /** Its card may have been deleted, or it never had one. */
+  readonly isOnBoard: boolean
   /** Today. A new day draws the card anew, since its time becomes a date. */
   readonly day: string
   readonly onDismiss: (id: string) => void
 }
 
-const InboxCard = memo(({ item: { id, cardId, ok, ...item }, name, day, onDismiss }: InboxCardProps) => {
-  const title = visibleText(item.title)
-  return (
-    <li className={classes('inbox-card', !ok && 'inbox-card-failed')}>
-      <button
-        type="button"
-        className="inbox-open"
-        disabled={!cardId}
-        data-tip={visibleText(item.summary) || title}
-        onClick={() => cardId && openCard(cardId)}
-      >
-        <Icon name={ok ? 'check' : 'error'} />
-        <span className="inbox-verdict">{ok ? 'Task Complete' : "Couldn't finish"}</span>
-        <span>{title}</span>
-        <span className="muted">{`${name} · ${when(item.at, day)}`}</span>
-      </button>
-      <Button
-        icon="close"
-        size="small"
-        label={`Dismiss “${title}”`}
-        tip="Dismiss"
-        onClick={() => onDismiss(id)}
-      />
-    </li>
-  )
-})
+const InboxCard = memo(
+  ({ item: { id, cardId, ok, ...item }, name, isOnBoard, day, onDismiss }: InboxCardProps) => {
+    const title = visibleText(item.title)
+    return (
+      <li className={classes('inbox-card', !ok && 'inbox-card-failed')}>
+        <button
+          type="button"
+          className="inbox-open"
+          disabled={!isOnBoard}
+          data-tip={visibleText(item.summary) || title}
+          onClick={() => cardId && openCard(cardId)}
+        >
+          <Icon name={ok ? 'check' : 'error'} />
+          <span className="inbox-verdict">{ok ? 'Task Complete' : "Couldn't finish"}</span>
+          <span>{title}</span>
+          <span className="muted">{`${name} · ${when(item.at, day)}`}</span>
+        </button>
+        <Button
+          icon="close"
+          size="small"
+          label={`Dismiss “${title}”`}
+          tip="Dismiss"
+          onClick={() => onDismiss(id)}
+        />
+      </li>
+    )
+  },
+)
