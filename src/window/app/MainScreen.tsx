@@ -105,12 +105,12 @@ const BusinessHome = ({ frame, project, office }: MainScreenProps) => {
       onConnection={frame.openConnection}
       onOpenBoard={openBoard}
       onOpenDoc={frame.openDoc}
-      onSettings={openProjectSettings}
+      onSettings={openSpendingLimit}
     />
   )
 }
 
-const openProjectSettings = (): void => raise('app:project-settings')
+const openSpendingLimit = (): void => raise('app:project-settings', { section: 'budget' })
 
 const AgentChat = ({ frame, project, office }: MainScreenProps) => {
   const { agent, chatKey, drafts, scrolls, setPane, openSettings, openPlace } = frame

@@ -99,6 +99,7 @@ test("the chat's side panel, its job cards, the sidebar and the banner tell the 
     'Two hours before',
     'Approve',
     'Let Ada carry on',
+    'Try again',
     'Have Ada try again',
   ])
   expect(await problemsOf(page)).toEqual([])

@@ -7,6 +7,7 @@ import type { Bridge } from '../../../src/bridge'
 import { startApp } from '../../kit/app'
 import { failure, scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
+import { screenOf } from '../../kit/screen'
 import { TEAM_FILES } from '../../kit/team'
 
 declare const app: Bridge
@@ -104,8 +105,6 @@ test("the day's limit is a need only while it stops the team", WALK, async () =>
   model.on(/./, 'Fine.')
   model.on(/Make the/, FINISH, 'It is made.')
   const { started, rows, start } = await openHome()
-  const unlimited = (on: boolean) =>
-    started.page.evaluate(unlimitedUsage => app.setDevFlags({ unlimitedUsage }), on)
   const made = expect.stringContaining('It is made.')
   await started.page.evaluate(async () => {
     // A plan has no limit in dollars.
@@ -115,9 +114,13 @@ test("the day's limit is a need only while it stops the team", WALK, async () =>
   })
   await start('menu')
   await expect.poll(rows, SLOW).toEqual([made])
-  await unlimited(false)
+  await started.page.evaluate(() => app.setDevFlags({ unlimitedUsage: false }))
   await start('poster')
   await expect.poll(rows).toEqual([made, expect.stringContaining("The team reached today's limit")])
-  await unlimited(true)
+  const { named, press } = screenOf(started.page)
+  await press('Change the limit')
+  await named('Dollars a day', 'textbox').click({ count: 3 })
+  await started.page.keyboard.type('50')
+  await press('Save')
   await expect.poll(rows, SLOW).toEqual([made, made])
 })

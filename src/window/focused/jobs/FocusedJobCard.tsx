@@ -1,4 +1,4 @@
-import { use } from 'react'
+import { use, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { reviewMark, uncheckedDone } from '../../../shared/board/reviewMarks'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -18,7 +18,7 @@ import { Button } from '../../ui/buttons/Button'
 import { Status } from '../../ui/signs/Dot'
 import { needOfCard } from '../needs/officeNeeds'
 import { cardOfRun } from './cardOfRun'
-import { JobQuestion } from './JobQuestion'
+import { JobAsk } from './JobQuestion'
 import { StuckStory } from './StuckStory'
 import './FocusedJobCard.css'
 
@@ -61,26 +61,40 @@ export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
         )}
       </header>
       {asked && <p className="muted clip">Asked: {visibleText(asked)}</p>}
-      {need && <Need key={`${need.id} ${need.cause}`} {...{ need, act, open }} />}
+      {need && <Need key={`${need.id} ${need.cause}`} worker={agent?.name} {...{ need, act, open }} />}
     </article>
   )
 }
 
-type NeedProps = { readonly need: NeedsYouItem; readonly act: Act; readonly open: (() => void) | undefined }
+type NeedProps = {
+  readonly need: NeedsYouItem
+  readonly worker: string | undefined
+  readonly act: Act
+  readonly open: (() => void) | undefined
+}
 
-const Need = ({ need, act, open }: NeedProps) => {
-  const { story, question, kind, buttons, suggest, impartial } = need
+const Need = ({ need, worker, act, open }: NeedProps) => {
+  const [done, setDone] = useState(false)
+  const { story, question, kind, title, buttons, suggest, impartial } = need
   if (story) return <StuckStory {...{ story, act }} />
-  if (question === undefined && kind !== 'review') return null
   const pressOf = ({ action }: NeedButton): (() => void) | undefined => {
-    if (action) return () => act(action)
-    return question === undefined ? open : undefined
+    if (!action) return question === undefined ? open : undefined
+    return () => {
+      setDone(true)
+      act(action)
+    }
   }
   const shown = buttons.filter(pressOf)
   const main = impartial ? undefined : (suggest ?? shown[0]?.label)
   const rest = question === undefined ? 'quiet' : 'secondary'
   const draw = (button: NeedButton, at: number) => (
-    <Button key={at} size="small" kind={button.label === main ? 'soft' : rest} onClick={pressOf(button)}>
+    <Button
+      key={at}
+      size="small"
+      kind={button.label === main ? 'soft' : rest}
+      disabled={done && button.action !== undefined}
+      onClick={pressOf(button)}
+    >
       <span className="clip">
         {!button.action && button.label === LOOK_FIRST.label ? 'Open job' : visibleText(button.label)}
       </span>
@@ -88,7 +102,8 @@ const Need = ({ need, act, open }: NeedProps) => {
   )
   return (
     <div>
-      {question !== undefined && <JobQuestion {...need} />}
+      {kind === 'permission' && <p className="read">{visibleText(title)}</p>}
+      {kind !== 'review' && <JobAsk {...{ need, worker }} />}
       <div className="job-answers">
         {shown.map(draw)}
         {open && buttons.some(({ answer }) => answer) && (

@@ -3,10 +3,9 @@ import type { BoardCard } from '../../../shared/board/board'
 import { uncheckedDone } from '../../../shared/board/reviewMarks'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/items'
-import { StepWhy } from '../../chat/asks/StepWhy'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
-import { JobQuestion } from './JobQuestion'
+import { JobAsk } from './JobQuestion'
 import { ReplyBox } from './ReplyBox'
 import type { StuckStoryProps } from './StuckStory'
 import { StuckStory } from './StuckStory'
@@ -21,8 +20,8 @@ type JobNeedProps = Pick<StuckStoryProps, 'act' | 'onOpenDoc'> & {
 }
 
 /** Why the job stopped, what it asks, or the step that it wants to take. Finished work has its buttons further down. */
-export const JobNeed = ({ cardId, need, reply, worker = 'your hire', act, onOpenDoc }: JobNeedProps) => {
-  const { kind, title, sentence, story, question, step, buttons, suggest } = need
+export const JobNeed = ({ cardId, need, reply, worker, act, onOpenDoc }: JobNeedProps) => {
+  const { kind, title, story, question, buttons, suggest } = need
   if (story) {
     return (
       <section className="job-need">
@@ -35,15 +34,9 @@ export const JobNeed = ({ cardId, need, reply, worker = 'your hire', act, onOpen
   const isQuestion = question !== undefined
   return (
     <section className="job-need">
-      {/* What stopped goes by the job's own title, which stands above. */}
-      <h3>{kind === 'failed' ? 'Needs you' : visibleText(title)}</h3>
-      {isQuestion ? (
-        <JobQuestion {...need} />
-      ) : step ? (
-        <StepWhy request={step} name={worker} lead={sentence} />
-      ) : (
-        sentence && <p className="muted">{visibleText(sentence)}</p>
-      )}
+      {/* Other needs go by the job's own title, which stands above. */}
+      <h3>{kind === 'question' || kind === 'permission' ? visibleText(title) : 'Needs you'}</h3>
+      <JobAsk {...{ need, worker }} />
       <div className="job-answers">
         <Choices
           {...{ buttons, reply }}

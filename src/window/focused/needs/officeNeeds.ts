@@ -44,4 +44,4 @@ export const teamNeeds = (office: OfficeState, agentIds: readonly string[]): num
 
 /** What a card needs of the owner. A changed plan names the card that it began with, but asks nothing of that one. */
 export const needOfCard = (office: OfficeState, id: string): NeedsYouItem | undefined =>
-  officeNeeds(office).items.find(({ cardId, kind }) => cardId === id && kind !== 'checkin')
+  officeNeeds(office).items.find(item => item.cardId === id && !item.id.startsWith('replan:'))

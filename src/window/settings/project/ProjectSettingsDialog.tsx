@@ -92,7 +92,10 @@ export const ProjectSettingsDialog = ({
       />
       <WorkspaceRulesNote projectId={project.id} />
       {isFocused ? (
-        <SimpleSettings {...{ project, draft, edit, files, readFiles }} />
+        <SimpleSettings
+          {...{ project, draft, edit, files, readFiles }}
+          asksForLimit={props.section === 'budget'}
+        />
       ) : (
         <Sections
           {...{ project, office, draft, edit, saveReview, files, readFiles, leave, onEditAgent }}

@@ -14,14 +14,25 @@ import { Button } from '../../ui/buttons/Button'
 import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { PrefGroup } from '../../ui/fields/PrefGroup'
 import { Radio } from '../../ui/fields/Radio'
+import { DailyCap } from './limitSections'
 import type { SectionProps } from './section'
 import './SimpleSettings.css'
 import { hiresOf, TeamScreen } from './TeamScreen'
 
-type SimpleSettingsProps = Pick<SectionProps, 'project' | 'draft' | 'edit' | 'files' | 'readFiles'>
+type SimpleSettingsProps = Pick<SectionProps, 'project' | 'draft' | 'edit' | 'files' | 'readFiles'> & {
+  /** The owner came to change what the team can spend in a day. Otherwise nothing is asked about money. */
+  readonly asksForLimit: boolean
+}
 
 /** What the Focused view asks in place of the sections: how the team works with its owner, and who is on it. */
-export const SimpleSettings = ({ project, draft, edit, files, readFiles }: SimpleSettingsProps) => {
+export const SimpleSettings = ({
+  project,
+  draft,
+  edit,
+  files,
+  readFiles,
+  asksForLimit,
+}: SimpleSettingsProps) => {
   const [showsTeam, setShowsTeam] = useState(false)
   if (showsTeam) {
     return <TeamScreen {...{ files, readFiles }} projectId={project.id} onBack={() => setShowsTeam(false)} />
@@ -29,6 +40,14 @@ export const SimpleSettings = ({ project, draft, edit, files, readFiles }: Simpl
   const hires = hiresOf(files).length
   return (
     <>
+      {asksForLimit && (
+        <PrefGroup
+          title="How much can the team spend in a day?"
+          hint="Once that is used, new work waits for the next day."
+        >
+          <DailyCap label="Dollars a day" placeholder="No limit" {...{ draft, edit }} />
+        </PrefGroup>
+      )}
       <Question
         title="How often should the team check in with you?"
         label="How often to check in"

@@ -66,21 +66,16 @@ const EFFORTS = [
 
 const MODES = [{ value: '', label: 'Accept edits' }, ...MODE_LABELS] as const
 
-export const Spending = ({ office, draft: { budget }, edit }: SectionProps) => (
+export const Spending = ({ office, draft, edit }: SectionProps) => (
   <>
     <div className="settings-columns">
-      <CapField
-        label="Daily cap (USD)"
-        placeholder="No cap"
-        value={budget.dailyUsd}
-        onChange={dailyUsd => edit({ budget: { ...budget, dailyUsd } })}
-      />
+      <DailyCap label="Daily cap (USD)" placeholder="No cap" {...{ draft, edit }} />
       <CapField
         label="Per-task cap (USD)"
         placeholder={String(DEFAULT_TASK_CAP)}
         step={0.5}
-        value={budget.perTaskUsd}
-        onChange={(perTaskUsd = DEFAULT_TASK_CAP) => edit({ budget: { ...budget, perTaskUsd } })}
+        value={draft.budget.perTaskUsd}
+        onChange={(perTaskUsd = DEFAULT_TASK_CAP) => edit({ budget: { ...draft.budget, perTaskUsd } })}
       />
     </div>
     <p className="field-note">
@@ -88,6 +83,16 @@ export const Spending = ({ office, draft: { budget }, edit }: SectionProps) => (
       its cap stops and says so. 0 means no cap.{office.unlimitedUsage && ` ${UNLIMITED_USAGE}`}
     </p>
   </>
+)
+
+type DailyCapProps = Pick<SectionProps, 'draft' | 'edit'> & Pick<CapFieldProps, 'label' | 'placeholder'>
+
+export const DailyCap = ({ draft: { budget }, edit, ...field }: DailyCapProps) => (
+  <CapField
+    {...field}
+    value={budget.dailyUsd}
+    onChange={dailyUsd => edit({ budget: { ...budget, dailyUsd } })}
+  />
 )
 
 type CapFieldProps = {
