@@ -30,7 +30,7 @@ export type Bounds = {
   readonly height: number
 }
 
-export type WindowOptions = WindowLook & {
+type WindowOptions = WindowLook & {
   readonly page: { readonly folder: string; readonly developmentUrl?: string | undefined }
   /** The page's channels. */
   readonly handlers: Handlers

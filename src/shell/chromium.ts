@@ -29,7 +29,7 @@ const COMMON = [
   '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,BackgroundResourceFetch',
 ]
 
-export type ChromiumStart<Begun> = {
+type ChromiumStart<Begun> = {
   /** The folder with what this browser keeps: local storage, sign-ins, caches. */
   readonly profile: string
   readonly hidden: boolean
@@ -43,7 +43,7 @@ export type Chromium<Begun = unknown> = BrowserLink & {
   /** How its process ended. */
   readonly ended: Promise<ChromiumEnd>
 }
-export type ChromiumEnd = readonly [code: number | null, signal: NodeJS.Signals | null]
+type ChromiumEnd = readonly [code: number | null, signal: NodeJS.Signals | null]
 
 export const startChromium = async <Begun>({
   profile,

@@ -13,7 +13,7 @@ import type { Handlers } from './windowServer'
 
 export type { EmbeddedPage } from './embedded/page'
 
-export type EmbeddedPagesOptions = {
+type EmbeddedPagesOptions = {
   /** Whether a browser session is that of an open project. No other one gets a page. */
   readonly isProjectSession: (partition: string) => boolean
   /** The pages make no sound. */

@@ -75,7 +75,7 @@ const onlySet = (variables: Environment): Environment =>
   Object.fromEntries(Object.entries(variables).filter(([, value]) => value))
 
 /** Reads NAME=value lines as the person wrote them; the last of a name counts, and other lines are no variables. */
-export const parseExtra = (text: string): Environment =>
+const parseExtra = (text: string): Environment =>
   Object.fromEntries(
     text.split(/\r?\n/).flatMap(line => {
       const [, name, value = ''] = /^\s*([A-Za-z_]\w*)\s*=(.*)$/.exec(line) ?? []

@@ -75,7 +75,7 @@ const add = (totals: Totals, call: Pick<Totals, 'turns' | 'tokens' | 'usd'>) => 
   totals.usd += call.usd
 }
 
-export const SUMMARY_COLUMNS = [
+const SUMMARY_COLUMNS = [
   'group',
   'key',
   'project',

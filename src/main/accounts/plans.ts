@@ -190,7 +190,7 @@ const isRenewed = (runtime: string, facts: readonly (string | undefined)[]): boo
 // For the offices
 
 /** What is to be tried out with a plan. */
-export type TestMode = 'hot' | 'out' | 'limit'
+type TestMode = 'hot' | 'out' | 'limit'
 
 /** What to try out on a run from source, by plan, such as "claude:limit,codex". */
 const testHot = (): ReadonlyMap<string, TestMode> => {

@@ -28,7 +28,7 @@ export type ResultMessage = {
 }
 
 /** Token counts as the service reports them for a request. */
-export type ApiUsage = {
+type ApiUsage = {
   readonly input_tokens?: number | null
   readonly output_tokens?: number | null
   readonly cache_read_input_tokens?: number | null

@@ -12,7 +12,7 @@ type Member = { readonly name: string; readonly role: string }
 type Ask = (prompt: string) => Promise<string>
 
 /** What the model knows of where the agent will work. */
-export type DraftContext = {
+type DraftContext = {
   /** What the project tells every agent. */
   readonly project?: string | undefined
   /** The other agents. */
@@ -61,7 +61,7 @@ export const agentDraftPrompt = ({ name, role, rough = '' }: AgentSketch, contex
     contextText(context),
   )
 
-export const agentChangePrompt = (
+const agentChangePrompt = (
   instructions: string,
   change: string,
   { name, role }: Member,

@@ -21,7 +21,7 @@ import { agentFileOf, readTeamDir, teamDir, updateAgentFile } from './agentFiles
 import { writeAgent } from './newAgents'
 
 /** A pack's "team.json". It is for people and other programs; an import doesn't read it. */
-export type TeamPackManifest = {
+type TeamPackManifest = {
   readonly format: 1
   readonly name: string
   readonly description: string

@@ -38,7 +38,7 @@ type Steps = {
 }
 
 /** Looks whether the window painted, and repaints it step by step until it did. */
-export const ensurePainted = async (steps: Steps, settleMs = 150): Promise<Painted> => {
+const ensurePainted = async (steps: Steps, settleMs = 150): Promise<Painted> => {
   const { pause = wait } = steps
   const paintedAfter = async (ms: number): Promise<boolean> => {
     await pause(ms)
@@ -58,7 +58,7 @@ export const ensurePainted = async (steps: Steps, settleMs = 150): Promise<Paint
 export type Reason = 'restore' | 'show' | 'overlay-closed'
 
 /** What the watchdog needs of a window. */
-export type WatchedWindow = Steps & {
+type WatchedWindow = Steps & {
   readonly isOpen: () => boolean
   /** Shown and not minimised. */
   readonly isVisible: () => boolean

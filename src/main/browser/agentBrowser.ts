@@ -9,8 +9,8 @@ import type { EmbeddedPage } from '../../shell/embeddedPages'
 import { type BrowserUser, Hold } from './hold'
 import { clickScript, lookScript, READ_SCRIPT, type Sight, sightOf, typeScript } from './pageScripts'
 
-export type PageFacts = { readonly url: string; readonly title: string; readonly cardFields: boolean }
-export type PagePlace = Pick<PageFacts, 'url' | 'title'>
+type PageFacts = { readonly url: string; readonly title: string; readonly cardFields: boolean }
+type PagePlace = Pick<PageFacts, 'url' | 'title'>
 
 /** A click or typing of one agent: on what a text or a selector names, or for typing on nothing in particular. */
 export type PageStep = { readonly owner: string; readonly target?: string }

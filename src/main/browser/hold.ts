@@ -1,7 +1,7 @@
 /** Whose turn it is at a project's browser. An agent keeps it from its first use until its turn ends. */
 
 /** A holder that has left the browser alone for longer may be passed over. */
-export const HOLD_IDLE_MS = 90_000
+const HOLD_IDLE_MS = 90_000
 const LOOK_EVERY_MS = 10_000
 
 export type BrowserUser = {

@@ -15,7 +15,7 @@ export const relativePath = (folder: string, path: string): string =>
 /** A path as a program's argument: so it can't be taken for an option. */
 export const asArgument = (path: string): string => `./${path}`
 
-export type SiftedFiles = {
+type SiftedFiles = {
   readonly files: readonly string[]
   /** The names that are no file of the folder, as they were given. */
   readonly leftOut: readonly string[]

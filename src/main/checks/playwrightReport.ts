@@ -33,7 +33,7 @@ export const PLAYWRIGHT_REPORT = z.object({
   stats: z.object({ expected: z.number(), flaky: z.number().default(0) }).default({ expected: 0, flaky: 0 }),
 })
 
-export type PlaywrightReport = z.infer<typeof PLAYWRIGHT_REPORT>
+type PlaywrightReport = z.infer<typeof PLAYWRIGHT_REPORT>
 
 export type SpecFailure = {
   readonly file: string

@@ -9,12 +9,12 @@ import type { StepResult } from './stepResult'
 
 export { CHECK_STEPS } from './stepResult'
 
-export type QuickCheckOptions = CheckChoice & {
+type QuickCheckOptions = CheckChoice & {
   /** Runs only what failed the last time in this folder, whatever else is chosen. */
   readonly failed?: boolean | undefined
 }
 
-export type QuickCheckAnswer = { readonly ok: boolean; readonly text: string }
+type QuickCheckAnswer = { readonly ok: boolean; readonly text: string }
 
 /** A run that the signal stopped is not ok, and leaves the remembered failures as they were. */
 export const runQuickChecks = async (

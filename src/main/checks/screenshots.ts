@@ -39,10 +39,7 @@ const MIB = 1024 * 1024
 const MOST_BYTES_EACH = 3 * MIB
 const MOST_BYTES_IN_ALL = 12 * MIB
 
-export const pickScreenshots = async (
-  dir: string,
-  { match = '', limit = 4 }: ScreenshotChoice,
-): Promise<Picked> => {
+const pickScreenshots = async (dir: string, { match = '', limit = 4 }: ScreenshotChoice): Promise<Picked> => {
   const pool = matching(await listScreenshots(dir), match)
   const most = Math.min(Math.max(limit, 1), MOST_SHOWN)
   const shown: string[] = []
@@ -63,7 +60,7 @@ export const pickScreenshots = async (
 type Screenshot = { readonly path: string; readonly savedAt: number; readonly bytes: number }
 
 /** The pictures in a folder and below, newest first. No link is followed, nor the folder if it is one. */
-export const listScreenshots = async (dir: string): Promise<readonly Screenshot[]> => {
+const listScreenshots = async (dir: string): Promise<readonly Screenshot[]> => {
   if (!(await lookAt(dir))?.isDirectory()) return []
   const paths = (await walkFiles(dir)).filter(path => /[^/]\.(?:png|jpe?g|webp|gif)$/i.test(path)).toSorted()
   const found = await Promise.all(

@@ -8,7 +8,7 @@ import { isPerson, personName } from '../../shared/board/people'
 import type { Sprint } from '../../shared/planning/sprints'
 import { escaped, htmlPage } from './html'
 
-export type BoardSnapshot = {
+type BoardSnapshot = {
   readonly projectName: string
   readonly cards: readonly BoardCard[]
   readonly agents: readonly Pick<AgentInfo, 'id' | 'name'>[]

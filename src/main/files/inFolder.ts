@@ -13,7 +13,7 @@ import { replaceFile, replaceFileSoon } from './replaceFile'
 export { FileRefused, placeInFolder }
 
 /** In bytes: a larger file is refused, or with `first` its beginning is given. */
-export type ReadLimit = number | { readonly first: number }
+type ReadLimit = number | { readonly first: number }
 
 /** More than anyone writes by hand. */
 export const ANY_TEXT = 10_000_000

@@ -56,7 +56,7 @@ export const keepAsDamaged = (file: string): void =>
     throw new PartlyDamaged()
   })
 
-export type DamagedFile = {
+type DamagedFile = {
   readonly file: string
   /** What is wrong and where the content is kept, for the person. */
   readonly message: string

@@ -74,7 +74,7 @@ export const ensureWorkBranch = async (folder: string, name: string): Promise<vo
 const NAMED_FILES = 5
 
 /** Git's refusal to overwrite files, as one sentence; nothing for any other complaint. */
-export const blockedReason = (said: string, name: string): string | undefined => {
+const blockedReason = (said: string, name: string): string | undefined => {
   if (!said.includes('would be overwritten')) return undefined
   const files = said
     .split('\n')

@@ -41,7 +41,7 @@ ${shortened(diff, '…(diff truncated)')}`
 }
 
 /** A word after the fence names a language only when the line ends with it. */
-export const cleanCommitMessage = (text: string): string =>
+const cleanCommitMessage = (text: string): string =>
   text
     .trim()
     .replaceAll(/^```(?:\w*\r?\n)?|```$/g, '')
@@ -57,7 +57,7 @@ export const generatePr = async (folder: string, base: string, model?: string): 
   )
 }
 
-export const prPrompt = async (
+const prPrompt = async (
   folder: string,
   base: string,
 ): Promise<{ readonly top: string; readonly diff: BranchDiff; readonly prompt: string }> => {

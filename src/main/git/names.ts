@@ -21,7 +21,7 @@ export const literal = (path: string): string => {
 }
 
 /** Leaves out the data folder of the project in whose folder git runs. */
-export const NOT_APP_DATA = `:(exclude)${DATA_FOLDER}`
+const NOT_APP_DATA = `:(exclude)${DATA_FOLDER}`
 
 /** The whole repository but that folder, also when the project lies below the repository's top. */
 export const ALL_BUT_APP_DATA: readonly string[] = [':/', NOT_APP_DATA]

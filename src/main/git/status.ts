@@ -9,7 +9,7 @@ import { ALL_BUT_APP_DATA } from './names'
 import { currentBranch, hasHead, isRepo, pathFromRoot, root } from './repository'
 
 /** One file as git's status lists it. */
-export type StatusEntry = {
+type StatusEntry = {
   /** The letters for the index and for the working tree; a blank is no change, and "?" an untracked file. */
   readonly index: string
   readonly tree: string

@@ -4,7 +4,7 @@ import { homeFolder } from '../../shell/folders'
 import { startClaudeCode } from './agentProcesses'
 import type { Environment } from './installFolders'
 
-export type ClaudeProbe =
+type ClaudeProbe =
   /** Signed in. When that is unclear, the service hasn't confirmed it: the sign-in may have been revoked. */
   | { readonly kind: 'connected' | 'unclear'; readonly plan: string; readonly email: string | undefined }
   | { readonly kind: 'signedOut' }

@@ -19,7 +19,7 @@ export const packageDirs = (home = homeFolder()): readonly string[] => [
 /** The home that vendors' installers write under. */
 export const toolsHome = (): string => process.env.AI_TOOLS_HOME || homeFolder()
 
-export const toolInstallDirs = (): readonly string[] => [
+const toolInstallDirs = (): readonly string[] => [
   ...new Set([toolsHome(), homeFolder()].map(home => join(home, '.local', 'bin'))),
 ]
 

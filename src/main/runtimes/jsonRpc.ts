@@ -2,7 +2,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { isRecord, isText } from '../../shared/basics/shapes'
 
-export type RpcId = number | string
+type RpcId = number | string
 
 /** What the program asks or tells. It waits for an answer when there is an id. */
 export type RpcCall = { readonly method: string; readonly params: unknown; readonly id: RpcId | undefined }

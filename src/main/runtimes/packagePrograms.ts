@@ -10,7 +10,7 @@ import { pathFolders, withFoldersFirst, type Environment } from './installFolder
 import { quoteArg } from './platform'
 import { runCommand, type CommandResult, type RunOptions } from './runShell'
 
-export type PackageProgram = {
+type PackageProgram = {
   readonly name: string
   /** The packages that bring it, in the order to try. */
   readonly packages: readonly string[]

@@ -152,7 +152,7 @@ const host = (lent: DriveGrant): void => {
   })
 }
 
-export const stopHosting = (id: string, reason: string): void => {
+const stopHosting = (id: string, reason: string): void => {
   const ended = hosted.get(id)
   if (!ended) return
   hosted.delete(id)
@@ -163,7 +163,7 @@ export const stopHosting = (id: string, reason: string): void => {
   offices.get(ended.projectId)?.dropDriven(ended.agentId, ended.grant.toName)
 }
 
-export const sendSnapshot = (id: string): void => {
+const sendSnapshot = (id: string): void => {
   const lent = hosted.get(id)
   const office = lent && offices.get(lent.projectId)
   const snapshot = office && agentSnapshot(office, lent.agentId)

@@ -70,7 +70,7 @@ export const activeGrants = async (): Promise<readonly DriveGrant[]> => {
   return toGrants(data ?? [])
 }
 
-export const toGrants = async (rows: readonly GrantRow[]): Promise<readonly DriveGrant[]> => {
+const toGrants = async (rows: readonly GrantRow[]): Promise<readonly DriveGrant[]> => {
   if (!rows.length) return []
   const [person, projects] = await Promise.all([myId(), projectNames(rows), loadNames()])
   return rows.map(row => ({

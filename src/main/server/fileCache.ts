@@ -7,7 +7,7 @@ import { copyHashed } from '../documents/documentFiles'
 import { dataDir } from '../files/dataDir'
 
 /** What all copies may take together, in bytes. */
-export const CACHE_BYTES = 2 * 1024 ** 3
+const CACHE_BYTES = 2 * 1024 ** 3
 
 const SHA256 = /^[\da-f]{64}$/
 

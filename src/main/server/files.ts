@@ -205,10 +205,7 @@ export const deleteTeamFile = async (fileId: string, { db }: Connection): Promis
 }
 
 /** The files as the person may see and use them. */
-export const asFileDoc = async (
-  db: SupabaseClient,
-  rows: readonly FileRow[],
-): Promise<readonly FileDoc[]> => {
+const asFileDoc = async (db: SupabaseClient, rows: readonly FileRow[]): Promise<readonly FileDoc[]> => {
   const { session } = (await db.auth.getSession()).data
   const me = session?.user.id ?? ''
   const teams = [...new Set(rows.map(row => row.team_id))]

@@ -10,7 +10,7 @@ import { db, fail, isSignInKept, me, type User } from './client'
 import { loadNames, nameOf } from './names'
 
 /** What a team shares of an agent. */
-export type SharedAgent = LibraryFields & { readonly name: string }
+type SharedAgent = LibraryFields & { readonly name: string }
 
 /** An entry as it is now. */
 export type LibraryVersion = {

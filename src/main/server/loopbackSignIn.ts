@@ -81,7 +81,7 @@ const answer = (response: ServerResponse, status: number, title: string, text: s
   )
 }
 
-export const escapeHtml = (text: string): string =>
+const escapeHtml = (text: string): string =>
   text.replaceAll(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 
 /** Fails when the server already says that this way of signing in won't work. The browser may manage all else. */

@@ -123,7 +123,7 @@ let started = 0
 let latest = 0
 
 /** Tells the listener how things stand, unless it has heard of something newer by then. */
-export const refreshTeam = (): void => {
+const refreshTeam = (): void => {
   const turn = (started += 1)
   void teamState().then(state => {
     if (turn < latest) return
@@ -136,7 +136,7 @@ let accounts: RealtimeChannel | undefined
 let joining: Promise<void> = Promise.resolve()
 
 /** Watches the account of whoever is signed in now. Calls that overlap leave one channel. */
-export const watchAccounts = (): void => {
+const watchAccounts = (): void => {
   joining = joining.then(joinAccounts).catch((error: unknown) => {
     console.error("Couldn't watch the team server's account", error)
   })

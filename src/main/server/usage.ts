@@ -6,7 +6,7 @@ import { loadNames, nameOf } from './names'
 const DAY_MS = 86_400_000
 const MOST_EVENTS = 5000
 
-export type TurnUsage = {
+type TurnUsage = {
   readonly teamId: string
   /** The shared project's id on the server. */
   readonly projectId: string

@@ -4,7 +4,7 @@ import { keepAs } from '../files/replaceFile'
 import { relayStdio } from '../runtimes/stdioRelay'
 
 /** How an agent starts a tool server as a program, in the form that the Agent Client Protocol has for it. */
-export type BridgeCommand = {
+type BridgeCommand = {
   readonly command: string
   readonly args: readonly string[]
   readonly env: readonly { readonly name: string; readonly value: string }[]

@@ -4,7 +4,7 @@ import type { BoardCard, BoardColumn } from '../../shared/board/board'
 import type { Note } from '../../shared/documents/notes'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 
-export type CardQuery = {
+type CardQuery = {
   readonly id?: string
   readonly taskId?: string
   readonly column?: BoardColumn
@@ -67,7 +67,7 @@ export const cardView = (
   }
 }
 
-export type TaskQuery = {
+type TaskQuery = {
   readonly status?: TaskStatus
   /** An agent's id. */
   readonly agent?: string

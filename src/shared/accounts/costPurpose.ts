@@ -30,7 +30,7 @@ const SIDE_PURPOSE: ReadonlyMap<string, string> = new Map([
 export const sidePurpose = (name: string): string => SIDE_PURPOSE.get(name) ?? `side:${name}`
 
 /** The short questions that the app asks on its own account. */
-export const DORVU_SIDE: ReadonlySet<string> = new Set([
+const DORVU_SIDE: ReadonlySet<string> = new Set([
   'commit message',
   'pull request',
   'handoff note',

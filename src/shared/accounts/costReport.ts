@@ -25,7 +25,7 @@ export const sprintEstimate = (
   return { usd: roundToCents(sum(known)), missing: cards.length - known.length }
 }
 
-export type CardActual = {
+type CardActual = {
   readonly usd: number
   /** The one that cost most comes first. */
   readonly models: readonly string[]
@@ -92,12 +92,12 @@ export const costRowsCsv = (rows: readonly CostRow[], { model = true } = {}): st
   return [columns.join(), ...lines, ''].join('\r\n')
 }
 
-export const freelancerHours = (usd: number): number => Math.round((usd * 10) / FREELANCER_USD_PER_HOUR) / 10
+const freelancerHours = (usd: number): number => Math.round((usd * 10) / FREELANCER_USD_PER_HOUR) / 10
 
 /** The month of a moment where this computer is, as YYYY-MM. */
-export const monthOf = (at: Timestamp): string => localDay(at).slice(0, 7)
+const monthOf = (at: Timestamp): string => localDay(at).slice(0, 7)
 
-export type ShippedCard = {
+type ShippedCard = {
   readonly cardId: string
   readonly title: string
   /** Its last finish in the month. */

@@ -30,7 +30,7 @@ export const LADDER = [
 ] as const satisfies readonly LadderStep[]
 
 /** How far work climbs unless the project's settings say otherwise. */
-export const DEFAULT_TOP: StepId = 'opus-medium'
+const DEFAULT_TOP: StepId = 'opus-medium'
 
 export const DIFFICULTIES = ['light', 'standard', 'hard'] as const
 
@@ -48,10 +48,10 @@ export const LEAD_MODEL = 'claude-opus-5-5'
 export const LEAD_EFFORT: Effort = 'medium'
 
 /** The lowest step that a review runs on. */
-export const REVIEW_FLOOR: StepId = 'sonnet-medium'
+const REVIEW_FLOOR: StepId = 'sonnet-medium'
 
 /** A move up the ladder, and why it was made. */
-export type LadderMove = {
+type LadderMove = {
   /** The step moved to. */
   readonly label: string
   readonly reason: string

@@ -4,14 +4,14 @@ import { capitalized } from '../basics/words'
 import type { ClaudeModel } from './accounts'
 
 /** Offered until a turn has told which models the account has. */
-export const FALLBACK_MODELS: readonly ClaudeModel[] = ['opus', 'sonnet', 'haiku'].map(value => ({
+const FALLBACK_MODELS: readonly ClaudeModel[] = ['opus', 'sonnet', 'haiku'].map(value => ({
   value,
   displayName: capitalized(value),
   description: '',
 }))
 
 /** The listed model that "default" stands for. Only its description says which. */
-export const defaultModelName = (models: readonly ClaudeModel[]): string | undefined => {
+const defaultModelName = (models: readonly ClaudeModel[]): string | undefined => {
   const name = models.find(({ value }) => value === 'default')?.description.split(' · ')[0]
   return models.some(({ displayName }) => displayName === name) ? name : undefined
 }

@@ -21,18 +21,12 @@ export const cleanLabel = (label: string): string =>
 export const windowName = ({ label }: LimitWindow): string => cleanLabel(label)
 
 /** What a limit covers, after "62% left". */
-export const windowPhrase = (window: LimitWindow): string => {
+const windowPhrase = (window: LimitWindow): string => {
   const name = windowName(window).toLowerCase()
   if (window.id === 'five_hour' || /5-?hour/.test(name)) return 'in this 5-hour window'
   if (window.id === 'seven_day' || name.includes('week')) return 'this week'
   return name.includes('month') ? 'this month' : name && `for ${name}`
 }
-
-/** The same in fewer words. */
-export const windowShort = (window: LimitWindow): string =>
-  windowPhrase(window)
-    .replace(/^in this 5-hour window$/, 'right now')
-    .replace(/^for /, '')
 
 export const percentLeft = ({ utilization }: LimitWindow): number =>
   Math.min(100, Math.max(0, Math.round(100 - utilization)))
@@ -58,7 +52,7 @@ const isNamed = ({ id, label }: LimitWindow) => /\(.*\)|^model:/.test(label + id
 export const mostUsed = (windows: readonly LimitWindow[]): LimitWindow | undefined =>
   windows.toSorted((one, other) => other.utilization - one.utilization)[0]
 
-export const mostLimiting = (windows: readonly LimitWindow[]): LimitWindow | undefined =>
+const mostLimiting = (windows: readonly LimitWindow[]): LimitWindow | undefined =>
   mostUsed(shownWindows(windows))
 
 // Times
@@ -78,7 +72,7 @@ export const resetsAtText = (resetsAt: string | undefined, now?: Timestamp): str
 
 // One plan, and all of them
 
-export type PlanLeft = {
+type PlanLeft = {
   /** "62% left this week". */
   readonly left: string
   /** "resets Fri 4:51 pm", or empty. */

@@ -78,7 +78,7 @@ const runsAhead = (window: LimitWindow, now: Timestamp) => {
 }
 
 /** How long a limit's time is, by what its plan calls it; nothing when the name doesn't say. */
-export const windowMinutes = ({ id, label }: Pick<LimitWindow, 'id' | 'label'>): number | undefined => {
+const windowMinutes = ({ id, label }: Pick<LimitWindow, 'id' | 'label'>): number | undefined => {
   const name = `${id} ${label}`.toLowerCase()
   return WINDOW_NAMES.find(([pattern]) => pattern.test(name))?.[1]
 }
@@ -92,7 +92,7 @@ const WINDOW_NAMES: readonly (readonly [pattern: RegExp, minutes: number])[] = [
 ]
 
 /** The limits that say how much of a plan is left for agents; others are for single models or other products. */
-export const countedWindows = (runtime: string, windows: readonly LimitWindow[]): readonly LimitWindow[] => {
+const countedWindows = (runtime: string, windows: readonly LimitWindow[]): readonly LimitWindow[] => {
   const named = (...ids: readonly string[]) => windows.filter(({ id }) => ids.includes(id))
   switch (runtime) {
     case CLAUDE:

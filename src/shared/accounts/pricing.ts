@@ -4,7 +4,7 @@ import type { Tokens } from './costs'
 /** US dollars for a million tokens of each kind. */
 export type Price = Tokens
 
-export type ModelPrice = {
+type ModelPrice = {
   readonly id: string
   readonly name: string
   readonly price: Price
@@ -21,7 +21,7 @@ const price = (
   cacheRead: number,
 ): Price => ({ input, output, cacheRead, cacheWrite5m, cacheWrite1h })
 
-export const MODEL_PRICES: readonly ModelPrice[] = [
+const MODEL_PRICES: readonly ModelPrice[] = [
   { id: 'claude-fable-5-1', name: 'Fable 5.1', price: price(10, 50, 12.5, 20, 0.25) },
   { id: 'claude-opus-5-5', name: 'Opus 5.5', price: price(4, 20, 5, 8, 0.2) },
   { id: 'claude-sonnet-5-5', name: 'Sonnet 5.5', price: price(2, 10, 2.5, 4, 0.1) },
@@ -58,7 +58,7 @@ export const costOf = (model: string, tokens: Tokens, long: Tokens = NO_TOKENS):
   return known.long ? total - costAt(known.price, long) + costAt(known.long.price, long) : total
 }
 
-export const costAt = (price: Price, tokens: Tokens): number =>
+const costAt = (price: Price, tokens: Tokens): number =>
   TOKEN_KINDS.reduce((sum, kind) => sum + price[kind] * tokens[kind], 0) / 1_000_000
 
 /** Dollars in millionths, the unit in which the team server counts. */

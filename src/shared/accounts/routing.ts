@@ -21,7 +21,7 @@ export type RoutingJob = {
 }
 
 /** How strong a model a job needs. */
-export type Tier = 'light' | 'standard' | 'strong'
+type Tier = 'light' | 'standard' | 'strong'
 
 /** What a plan runs a job on; what is absent is the plan's own choice. */
 export type TierModel = { readonly model?: string; readonly effort?: Effort }
@@ -46,7 +46,7 @@ export const TIER_MODELS: Readonly<Record<string, Readonly<Record<Tier, TierMode
 }
 
 /** The plan that takes a job, or the wait for one, with the reason in a few words. */
-export type RouteResult = { readonly tier: Tier; readonly why: string } & (
+type RouteResult = { readonly tier: Tier; readonly why: string } & (
   | ({ readonly wait?: undefined; readonly runtime: string } & TierModel)
   /** Without a time, nobody knows when a plan comes back. */
   | { readonly wait: true; readonly until?: Timestamp }

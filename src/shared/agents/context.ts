@@ -12,7 +12,7 @@ import { nameWithRole } from './roleOf'
 import { teamInOrder } from './teamOrder'
 
 /** How long each part of the context may be, in tokens. */
-export const CONTEXT_BUDGET = { person: 200, project: 250, workspace: 150, areas: 200 } as const
+const CONTEXT_BUDGET = { person: 200, project: 250, workspace: 150, areas: 200 } as const
 
 const TOKEN_LENGTH = 4
 const CUT = '(more in the full doc)'

@@ -31,7 +31,7 @@ export const pickName = (
 }
 
 /** Whether a name is one that a person could have, and not a job. */
-export const looksLikeFirstName = (name: string, role = ''): boolean => {
+const looksLikeFirstName = (name: string, role = ''): boolean => {
   const trimmed = name.trim()
   if (!trimmed || trimmed.length > LONGEST_NAME || trimmed.split(/\s+/).length > 2) return false
   return !sameName(trimmed, role) && !JOB_WORD.test(trimmed)

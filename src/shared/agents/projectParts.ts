@@ -16,7 +16,7 @@ export const CATEGORIES = [
 
 export type Category = (typeof CATEGORIES)[number]['id']
 
-export type PartInfo<Id extends string = ProjectPart> = {
+type PartInfo<Id extends string = ProjectPart> = {
   readonly id: Id
   readonly label: string
   readonly category: Category

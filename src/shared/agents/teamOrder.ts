@@ -12,7 +12,7 @@ export const isHire = ({
 }: Pick<AgentConfig, 'orchestrator' | 'lead' | 'builtIn'>): boolean => !orchestrator && !lead && !builtIn
 
 /** The team's hires in the order they came. Those from before hire times were kept come first. */
-export const teamHires = <Agent extends Member>(agents: readonly Agent[], areaId: string): readonly Agent[] =>
+const teamHires = <Agent extends Member>(agents: readonly Agent[], areaId: string): readonly Agent[] =>
   agents
     .filter(({ area, orchestrator, builtIn }) => area === areaId && !orchestrator && !builtIn)
     .toSorted((a, b) => (a.hiredAt ?? 0) - (b.hiredAt ?? 0))

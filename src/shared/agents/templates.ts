@@ -2,7 +2,7 @@
 import { paragraphs } from '../basics/words'
 import type { Starter } from './projectParts'
 
-export type TeamTemplate = {
+type TeamTemplate = {
   readonly id: string
   readonly label: string
   readonly hint: string

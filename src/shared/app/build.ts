@@ -4,14 +4,13 @@ import { version } from '../../../package.json'
 /** An installed app, as opposed to a run from source. */
 export const PACKAGED: boolean = import.meta.env?.VITE_PACKAGED === 'true'
 
-export const CHANNELS = ['dev', 'beta', 'release'] as const
+const CHANNELS = ['dev', 'beta', 'release'] as const
 
-export type BuildChannel = (typeof CHANNELS)[number]
+type BuildChannel = (typeof CHANNELS)[number]
 
 const given: unknown = import.meta.env?.VITE_CHANNEL
 
-export const CHANNEL: BuildChannel =
-  CHANNELS.find(channel => channel === given) ?? (PACKAGED ? 'release' : 'dev')
+const CHANNEL: BuildChannel = CHANNELS.find(channel => channel === given) ?? (PACKAGED ? 'release' : 'dev')
 
 export const VERSION: string = version
 

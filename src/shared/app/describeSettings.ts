@@ -34,7 +34,7 @@ export type SettingsLine = {
   readonly section: ProjectSetting
 }
 
-export type SettingsDescription = {
+type SettingsDescription = {
   readonly lines: readonly SettingsLine[]
   /** Of choices that can go wrong together while nobody looks. */
   readonly warnings: readonly string[]

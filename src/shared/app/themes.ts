@@ -28,7 +28,7 @@ export type PaletteToken = (typeof PALETTE_TOKENS)[number]
 /** Colours as "#" and 3 to 8 hexadecimal digits. A token left out keeps the window's own colour. */
 export type Palette = Readonly<Partial<Record<PaletteToken, string>>>
 
-export type ThemeCredit = {
+type ThemeCredit = {
   /** The published theme it was adapted from, in a line for the credits. */
   readonly source: string
   readonly url: string

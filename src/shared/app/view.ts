@@ -34,7 +34,7 @@ export const viewOf = (settings?: { readonly view?: { readonly mode?: unknown } 
 }
 
 /** The features that only the Advanced view shows. */
-export const DEVELOPER_ONLY = [
+const DEVELOPER_ONLY = [
   'terminal',
   'editor',
   'changes',
@@ -52,7 +52,7 @@ export const DEVELOPER_ONLY = [
 ] as const
 
 /** The actions that only the Advanced view offers. */
-export const UNSAFE_ACTIONS = ['bypassPermissions', 'forceMerge', 'editInstructions', 'changeModels'] as const
+const UNSAFE_ACTIONS = ['bypassPermissions', 'forceMerge', 'editInstructions', 'changeModels'] as const
 
 const ADVANCED_FEATURES: ReadonlySet<string> = new Set([...DEVELOPER_ONLY, ...UNSAFE_ACTIONS])
 
@@ -80,18 +80,14 @@ export const PROJECT_SETTINGS_GROUPS = [
 
 export type ProjectSetting = (typeof PROJECT_SETTINGS_GROUPS)[number]['sections'][number]
 
-export const PROJECT_SETTINGS: readonly ProjectSetting[] = PROJECT_SETTINGS_GROUPS.flatMap<ProjectSetting>(
-  group => group.sections,
-)
-
 /** The sections of a project's settings that the Focused view shows: none so far. */
-export const SIMPLE_PROJECT_SETTINGS: readonly string[] = []
+const SIMPLE_PROJECT_SETTINGS: readonly string[] = []
 
 export const showsProjectSetting = (view: View, section: string): boolean =>
   view === 'developer' || SIMPLE_PROJECT_SETTINGS.includes(section)
 
 /** The panes beside a chat that show only where their feature does. */
-export const PANE_FEATURE: ReadonlyMap<string, string> = new Map([
+const PANE_FEATURE: ReadonlyMap<string, string> = new Map([
   ['changes', 'changes'],
   ['editor', 'editor'],
   ['terminal', 'terminal'],
@@ -105,7 +101,7 @@ export const showsPane = (view: View, pane: string): boolean => {
 }
 
 /** The words that change with the view. */
-export const TERMS = {
+const TERMS = {
   sprint: { simple: 'Goal', developer: 'Sprint' },
   sprints: { simple: 'Goals', developer: 'Sprints' },
   aSprint: { simple: 'a goal', developer: 'a sprint' },

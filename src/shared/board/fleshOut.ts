@@ -7,7 +7,7 @@ import { type BriefSections, SCOPES } from './jobs'
 export const isThin = ({ problem, solution, doneWhen }: BriefSections): boolean =>
   [problem, solution, doneWhen].some(section => !section?.trim())
 
-export type ThinCard = {
+type ThinCard = {
   readonly title: string
   readonly description: string
   readonly team: readonly { readonly id: string; readonly name: string; readonly role: string }[]
@@ -28,7 +28,7 @@ export const fleshOut = async (
 
 const LONGEST_INSTRUCTIONS = 8000
 
-export const fleshOutPrompt = (
+const fleshOutPrompt = (
   { title, description, team, instructions = '' }: ThinCard,
   problem?: string,
 ): string => {
@@ -56,9 +56,7 @@ const RULES = `Rules:
 - Output JSON only: {"problem": "...", "solution": "...", "doneWhen": "...", "files": ["..."], "scope": "app"}`
 
 /** Reads the model's answer: the draft, or what is wrong with it. */
-export const parseDraft = (
-  answer: string,
-): { readonly draft: BriefSections } | { readonly error: string } => {
+const parseDraft = (answer: string): { readonly draft: BriefSections } | { readonly error: string } => {
   const [start, end] = [answer.indexOf('{'), answer.lastIndexOf('}')]
   if (start < 0 || end < start) return { error: "it wasn't JSON" }
   let parsed: unknown

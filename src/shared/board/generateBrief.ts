@@ -25,7 +25,7 @@ export const projectOutline = (paths: readonly string[]): readonly string[] => {
   return [...unique(folders).toSorted(), ...paths.filter(path => !path.includes('/'))].slice(0, MAX_OUTLINE)
 }
 
-export const newCardPrompt = (description: string, paths: readonly string[] = []): string => {
+const newCardPrompt = (description: string, paths: readonly string[] = []): string => {
   const outline = projectOutline(paths)
   const which = outline.length
     ? "Use only paths from the project's files below."

@@ -12,7 +12,7 @@ export const rewriteBrief = async (
   return rewritten
 }
 
-export const rewritePrompt = (brief: string, instruction: string): string =>
+const rewritePrompt = (brief: string, instruction: string): string =>
   `Rewrite this task brief as instructed.
 
 Rules:

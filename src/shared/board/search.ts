@@ -10,7 +10,7 @@ export type Found = {
   readonly column: string
 }
 
-export type SearchGroup = {
+type SearchGroup = {
   /** "sprint", "column:<id>" or "project:<id>". */
   readonly key: string
   readonly label: string
@@ -24,7 +24,7 @@ type Searched = { readonly board: readonly BoardCard[]; readonly tasks?: Tasks }
 export type OtherProject = Searched & { readonly id: string; readonly name: string }
 
 /** What is next comes first, then the backlog, then what is finished. */
-export const SECTION_ORDER: readonly BoardColumn[] = ['todo', 'doing', 'backlog', 'review', 'done']
+const SECTION_ORDER: readonly BoardColumn[] = ['todo', 'doing', 'backlog', 'review', 'done']
 
 /** The groups that have a match: the sprint's cards, the board's others by column, then each other project. */
 export const searchBoards = (

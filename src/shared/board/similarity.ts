@@ -4,7 +4,7 @@ import type { BoardCard, BoardColumn } from './board'
 
 type Titled = Pick<BoardCard, 'title' | 'files'>
 
-export type Similarity = {
+type Similarity = {
   /** The share of their titles' words that both have, from 0 to 1. */
   readonly title: number
   /** How many words that is, and how many of those say what the work is about. */

@@ -8,9 +8,6 @@ export const runningSprint = (sprints: readonly Sprint[]): Sprint | undefined =>
 export const currentSprint = (sprints: readonly Sprint[]): Sprint | undefined =>
   runningSprint(sprints) ?? sprints.findLast(({ status }) => status === 'planning')
 
-export const thisSprintByDefault = (sprints: readonly Sprint[]): boolean =>
-  runningSprint(sprints) !== undefined
-
 /** Those that aren't closed, the running one first. */
 export const pickableSprints = (sprints: readonly Sprint[]): readonly Sprint[] => {
   const running = runningSprint(sprints)

@@ -32,7 +32,7 @@ const E2E = 'tests/e2e/'
 /** What two cards share, in words; or that one of them lists no files, and so has to run alone. */
 export type Overlap = { readonly on: string } | { readonly unknown: true }
 
-export type OverlapOptions = {
+type OverlapOptions = {
   /** The project's own hot files. */
   readonly hot?: readonly string[] | undefined
   /** Whose Touches often miss: their files count as the folders they are in. */
@@ -97,7 +97,7 @@ export const suggestHotFiles = (
 }
 
 /** The files a running card keeps others from: its Touches, and what it claimed since. */
-export const claimsOf = ({ files = [], claims = [] }: BoardCard): readonly string[] => [
+const claimsOf = ({ files = [], claims = [] }: BoardCard): readonly string[] => [
   ...new Set([...files, ...claims]),
 ]
 
@@ -139,7 +139,7 @@ export const touchMisses = (touches: readonly string[], changed: readonly string
 }
 
 /** How many of an agent's runs changed files, and how many of those changed one outside the card's Touches. */
-export type TouchStats = { readonly cards: number; readonly missed: number }
+type TouchStats = { readonly cards: number; readonly missed: number }
 
 /** Whether an agent's Touches miss so often that its cards count with whole folders. */
 export const isCautious = (stats: TouchStats | undefined): boolean =>

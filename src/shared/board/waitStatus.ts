@@ -8,7 +8,7 @@ import { cardsById, cardsOf } from './cardIndex'
 /** The card that others wait on and that won't finish by itself, with a few words why. */
 export type BlockedBy = { readonly cardId: string; readonly title: string; readonly reason: string }
 
-export type WaitStatus =
+type WaitStatus =
   | ({ readonly kind: 'blocked'; readonly on: BoardCard | undefined } & BlockedBy)
   /** On the first card that is still open, and on so many more. */
   | {
@@ -48,7 +48,7 @@ const ENGINE_SEES: Readonly<Partial<Record<BlockerReason, string>>> = {
 }
 
 /** Why a card won't finish by itself, as it is at this moment; nothing while it still can. */
-export const blockerStop = (card: BoardCard, tasks: Tasks): string | undefined => {
+const blockerStop = (card: BoardCard, tasks: Tasks): string | undefined => {
   if (card.column === 'done') return undefined
   if (card.needsInput) return 'needs you'
   if (card.blocked) return /^skipped/i.test(card.blocked) ? 'was skipped' : 'is blocked'

@@ -1,7 +1,7 @@
 /** The channels of the files that people put into a project's Documents. */
 import type { FileDoc, StorageUse } from '../documents/files'
 
-export type UploadProgress = {
+type UploadProgress = {
   readonly projectId: string
   /** The local file's path, as the upload was given it. */
   readonly path: string

@@ -6,7 +6,7 @@ import type { CallRecord } from '../accounts/costs'
 import type { ChangelogEntry } from '../board/changelog'
 import type { SharedDoc } from '../documents/notes'
 
-export type ChangelogPage = {
+type ChangelogPage = {
   /** Oldest first. */
   readonly entries: readonly ChangelogEntry[]
   /** How many there are in all. */
@@ -14,9 +14,9 @@ export type ChangelogPage = {
 }
 
 /** The `limit` entries before the one at the index `before`; by default all, up to the last. */
-export type PageRange = { readonly before?: number; readonly limit?: number }
+type PageRange = { readonly before?: number; readonly limit?: number }
 
-export type BoardExport = {
+type BoardExport = {
   /** Only this sprint's cards. */
   readonly sprintId?: string
   /** Show what the cards cost. */

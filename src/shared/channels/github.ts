@@ -57,7 +57,7 @@ export type PrCheck = {
   readonly log?: string
 }
 
-export type PrReview = {
+type PrReview = {
   readonly author: string
   /** In GitHub's words, such as "CHANGES_REQUESTED". */
   readonly state: string

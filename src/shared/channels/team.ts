@@ -24,7 +24,7 @@ export type NewAgent = {
 }
 
 /** The message that a clicked notification was about. */
-export type ChatPlace = { readonly teamId: string; readonly channelId: string; readonly messageId: string }
+type ChatPlace = { readonly teamId: string; readonly channelId: string; readonly messageId: string }
 
 export type TeamRequests = {
   'team:state': () => TeamState

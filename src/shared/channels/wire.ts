@@ -30,7 +30,7 @@ type Lifted = {
 const LONG_TEXT = 1_000_000
 
 /** A message ready for the socket: text, or the pieces of a binary message in order. */
-export type Encoded = string | readonly Uint8Array<ArrayBuffer>[]
+type Encoded = string | readonly Uint8Array<ArrayBuffer>[]
 
 /**
  * Fields without a value are left out, as JSON does. The window has them kept: in a change that it asks for, such a

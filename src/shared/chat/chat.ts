@@ -86,7 +86,7 @@ export type NoteMessage = MessageOf<'note'> & {
 export type TaskMessage = MessageOf<'task'> & { readonly taskId: string }
 
 /** A proposal the person decides on. */
-export type ProposalMessage = MessageOf<'proposal'> & { readonly proposalId: string }
+type ProposalMessage = MessageOf<'proposal'> & { readonly proposalId: string }
 
 /** The files a turn changed, which the person can put back. */
 export type ChangesMessage = MessageOf<'changes'> & { readonly turnId: string }
@@ -113,10 +113,10 @@ export type CardMessage = MessageOf<'card'> & {
 }
 
 /** The plan of a sprint. */
-export type SprintMessage = MessageOf<'sprint'> & { readonly sprintId: string }
+type SprintMessage = MessageOf<'sprint'> & { readonly sprintId: string }
 
 /** The retrospective of a finished sprint. */
-export type RetroMessage = MessageOf<'retro'> & { readonly sprintId: string }
+type RetroMessage = MessageOf<'retro'> & { readonly sprintId: string }
 
 /** The parts of the person's profile that the lead may offer to add to. */
 export type ProfileField = 'role' | 'expertise' | 'preferences' | 'facts'

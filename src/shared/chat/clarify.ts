@@ -3,7 +3,7 @@
 /** The first line of every such answer, by which the window knows it. */
 export const CLARIFY_HEADER = '### What this means'
 
-export const CLARIFY_INSTRUCTION = [
+const CLARIFY_INSTRUCTION = [
   'Clarify the quoted text above for me. Say plainly what it means, and clear up whatever may confuse in it: terms, names, references, steps, why it matters.',
   "Be short and concrete. Don't change any files and don't start any work.",
   `Begin your reply with this line, exactly as it is and on its own, then the clarification:\n${CLARIFY_HEADER}`,

@@ -14,7 +14,7 @@ export const linkAddress = (written: string): string | undefined => {
 }
 
 /** Where a picture comes from: at once, or from the web when the person asks for it. */
-export type PictureSource =
+type PictureSource =
   | { readonly from: 'here'; readonly src: string; readonly path?: string }
   | { readonly from: 'web'; readonly src: string; readonly host: string }
 

@@ -9,7 +9,7 @@ export const DOC_KIND_LABEL = {
   internal: 'Internal note',
 } as const
 
-export type DocKind = keyof typeof DOC_KIND_LABEL
+type DocKind = keyof typeof DOC_KIND_LABEL
 
 const GOES_OUT =
   /\b(?:email|post|linkedin|newsletter|ad|message to|reply to|letter|caption|updates? for|client update)/i

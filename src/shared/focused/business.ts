@@ -26,7 +26,7 @@ export const LONGEST_KNOWS = 4000
 /** The days of the week, Sunday first as in the platform's calendar. */
 export const DAY_IDS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const
 
-export type DayId = (typeof DAY_IDS)[number]
+type DayId = (typeof DAY_IDS)[number]
 
 /** How often a job comes back. */
 export type Rhythm = {

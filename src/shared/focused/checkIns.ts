@@ -27,7 +27,7 @@ export const CHECK_INS: readonly Answer<CheckIn>[] = [
   },
 ]
 
-export type CheckInSettings = Pick<ProjectSettings, 'reviewMode' | 'autoApproveTasks'> & {
+type CheckInSettings = Pick<ProjectSettings, 'reviewMode' | 'autoApproveTasks'> & {
   readonly autopilotNeeds: 'ask'
   readonly checkpointMode: CheckpointMode
 }
@@ -49,7 +49,7 @@ export const checkInOf = (
   return checkpointMode === 'phase' ? 'goal' : 'stuck'
 }
 
-export type Freedom = 'ask' | 'decide' | 'anything'
+type Freedom = 'ask' | 'decide' | 'anything'
 
 /** "How much can the team do without asking you?" */
 export const FREEDOMS: readonly Answer<Freedom>[] = [
@@ -70,7 +70,7 @@ export const FREEDOMS: readonly Answer<Freedom>[] = [
   },
 ]
 
-export const FREEDOM_MODE: Readonly<Record<Freedom, PermissionMode | undefined>> = {
+const FREEDOM_MODE: Readonly<Record<Freedom, PermissionMode | undefined>> = {
   ask: undefined,
   decide: 'auto',
   anything: 'bypassPermissions',

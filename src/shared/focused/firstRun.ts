@@ -27,7 +27,7 @@ export const managerNameOf = (typed = ''): string =>
 /** The owner's words as one tidy sentence. */
 export const said = (text: string): string => asSentence(singleSpaced(text))
 
-export type FirstAnswers = {
+type FirstAnswers = {
   readonly business: string
   /** What it does. */
   readonly about?: string | undefined
@@ -59,7 +59,7 @@ const apartFrom = (others: readonly string[]): string =>
     ? `; my ${others.length === 1 ? 'other one is' : 'others are'} ${others.join(', ')}, and this one is separate from them, so don't mix them up`
     : ''
 
-export type FirstRunQuestion = {
+type FirstRunQuestion = {
   /** The manager's whole message. */
   readonly text: string
   /** 1 for the first question after the brief. */

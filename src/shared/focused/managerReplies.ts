@@ -48,7 +48,7 @@ export const suggestFirst = (options: readonly string[], pick: string | undefine
   return first ? [first, ...options.toSpliced(options.indexOf(first), 1)] : options
 }
 
-export type Taught = Pick<Lesson, 'level' | 'text'> & { readonly replaces?: string }
+type Taught = Pick<Lesson, 'level' | 'text'> & { readonly replaces?: string }
 
 const LEVELS = ['hire', 'team', 'business'] as const
 

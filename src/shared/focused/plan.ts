@@ -10,7 +10,7 @@ import type { Snapshot } from '../channels/officeEvents'
 import type { CheckpointMode } from '../planning/autopilot'
 import { plainWords } from './plainWords'
 
-export type PlanStep = {
+type PlanStep = {
   /** A draft's task, else the card. */
   readonly id: string
   readonly title: string
@@ -93,7 +93,7 @@ export const goActions = (office: PlanSource, mode: CheckpointMode = 'none'): re
   return plan.steps.map(({ id }) => ({ type: 'task_decision', taskId: id, approve: true }))
 }
 
-export type TeamSuggestion = {
+type TeamSuggestion = {
   readonly proposalId: string
   readonly member: ProposedHire
   readonly why: string

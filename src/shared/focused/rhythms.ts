@@ -5,15 +5,7 @@ import type { Timestamp } from '../basics/timestamp'
 import { andList, dotted } from '../basics/words'
 import { DAY_IDS, type Rhythm, type Routine } from './business'
 
-export const DAY_NAMES = [
-  'Sunday',
-  'Monday',
-  'Tuesday',
-  'Wednesday',
-  'Thursday',
-  'Friday',
-  'Saturday',
-] as const
+const DAY_NAMES = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const
 
 export const EVERY = ['day', 'weekday', 'week', 'month'] as const
 
@@ -26,8 +18,7 @@ const WEEKDAYS = [1, 2, 3, 4, 5]
 const SPREAD = [[1], [1, 4], [1, 3, 5], [1, 2, 4, 5]]
 
 /** "Mon", "monday": 0 for Sunday, and -1 for what is no day. */
-export const dayIndex = (day: string): number =>
-  DAY_IDS.findIndex(id => day.trim().toLowerCase().startsWith(id))
+const dayIndex = (day: string): number => DAY_IDS.findIndex(id => day.trim().toLowerCase().startsWith(id))
 
 type Written = { readonly every: string; readonly days?: readonly string[]; readonly times?: number }
 
@@ -45,7 +36,7 @@ export const tidyRhythm = (written: Written | undefined): Rhythm | undefined => 
 }
 
 /** The days of the week that a rhythm runs on; nothing where they don't matter. */
-export const rhythmDays = ({ every, days = [], times = 1 }: Rhythm): readonly number[] | undefined => {
+const rhythmDays = ({ every, days = [], times = 1 }: Rhythm): readonly number[] | undefined => {
   if (every === 'day' || every === 'month') return undefined
   if (every === 'weekday') return WEEKDAYS
   const named = unique(days.map(dayIndex)).filter(day => day >= 0)

@@ -20,7 +20,7 @@ export type TeamIdeas = {
 }
 
 /** How long Not now holds a team off, and how long a hint isn't given again. */
-export const NOT_NOW_MS = 14 * DAY
+const NOT_NOW_MS = 14 * DAY
 
 /** So many jobs make a pattern. */
 const ENOUGH = 3
@@ -56,7 +56,7 @@ const KINDS = {
 }
 
 /** The kind of work that a title names, if any. */
-export const jobKind = (title: string): string | undefined =>
+const jobKind = (title: string): string | undefined =>
   Object.entries(KINDS).find(([, keywords]) => keywords.test(title))?.[0]
 
 type NewJob = {
@@ -94,7 +94,7 @@ export const notNowFor = (ideas: TeamIdeas, name: string, now: Timestamp): Times
   return until > now ? until : undefined
 }
 
-export type BusinessNow = {
+type BusinessNow = {
   readonly now: Timestamp
   readonly teams: readonly {
     readonly name: string
@@ -104,7 +104,7 @@ export type BusinessNow = {
   readonly backlog: ReadonlyMap<string, number>
 }
 
-export type TeamHint = { readonly key: string; readonly line: string }
+type TeamHint = { readonly key: string; readonly line: string }
 
 /** The first thing worth pointing out to the manager that wasn't pointed out lately. */
 export const teamHint = (ideas: TeamIdeas, business: BusinessNow): TeamHint | undefined => {

@@ -7,7 +7,7 @@ import { tidyRhythm } from './rhythms'
 
 type SentRhythm = Parameters<typeof tidyRhythm>[0]
 
-export type SentRow = Pick<WeekRow, 'title' | 'brief' | 'size' | 'repeatAs' | 'better'> & {
+type SentRow = Pick<WeekRow, 'title' | 'brief' | 'size' | 'repeatAs' | 'better'> & {
   /** An id or a name. */
   readonly hire: string
   /** For the manager's own jobs. */
@@ -16,7 +16,7 @@ export type SentRow = Pick<WeekRow, 'title' | 'brief' | 'size' | 'repeatAs' | 'b
   readonly quick?: boolean
 }
 
-export type SentChoice = {
+type SentChoice = {
   readonly text: string
   readonly options: readonly { readonly label: string; readonly rhythm?: SentRhythm }[]
   readonly recommended: string

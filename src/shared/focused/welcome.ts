@@ -13,4 +13,4 @@ export const welcomeLine = (teams: readonly string[], hired: readonly string[]):
 const COUNTS = ['no', 'one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten']
 
 /** A count as a sentence says it: in letters up to ten. */
-export const countWord = (count: number): string => COUNTS[count] ?? String(count)
+const countWord = (count: number): string => COUNTS[count] ?? String(count)

@@ -1,5 +1,5 @@
 /** What stays out of a history that the app began without being asked. Pictures belong to a project. */
-export const QUIET_IGNORES: readonly string[] = [
+const QUIET_IGNORES: readonly string[] = [
   '*.mp4',
   '*.mov',
   '*.avi',

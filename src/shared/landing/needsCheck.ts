@@ -23,7 +23,7 @@ export const needsCheck = (
   return spot < SPOT_CHECKS ? 'spot' : undefined
 }
 
-export const stakesOf = ({ sensitive, stakes = 'normal' }: Job): NonNullable<Job['stakes']> =>
+const stakesOf = ({ sensitive, stakes = 'normal' }: Job): NonNullable<Job['stakes']> =>
   sensitive ? 'high' : stakes
 
 /** Whether the owner still sees each of a hire's jobs. */

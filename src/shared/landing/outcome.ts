@@ -5,7 +5,7 @@ import type { BoardCard } from '../board/board'
 import type { TurnChanges, WorktreeRecord } from '../chat/work'
 import { isFinished, type Tasks } from '../tasks/taskStates'
 
-export type CardOutcome = {
+type CardOutcome = {
   readonly preview: boolean
   readonly approve: boolean
   /** By setting its branch aside, or by putting back what its turns edited. */
@@ -43,9 +43,9 @@ export const hasMerged = ({ doneNote }: Pick<BoardCard, 'doneNote'>): boolean =>
 export const setAsideName = (branch: string, now: Timestamp): string => `${branch}-undone-${now.toString(36)}`
 
 /** Where builds put a site, in the order to look; the last is a plain site. */
-export const BUILD_DIRS: readonly string[] = ['dist', 'build', 'out', 'public', '.']
+const BUILD_DIRS: readonly string[] = ['dist', 'build', 'out', 'public', '.']
 
-export type PreviewPlan =
+type PreviewPlan =
   | { readonly kind: 'dev'; readonly command: string; readonly url: string }
   | { readonly kind: 'build'; readonly dir: string }
   | { readonly kind: 'none' }

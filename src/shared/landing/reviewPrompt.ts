@@ -5,7 +5,7 @@ import { STALE_FLAG } from '../board/cardEdits'
 
 export type JobDoc = { readonly title: string; readonly body: string }
 
-export type ReviewOptions = {
+type ReviewOptions = {
   /** The documents that the job made. */
   readonly docs?: readonly JobDoc[]
   /** In the Focused view's words, and with its idea of good enough. */

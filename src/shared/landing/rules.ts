@@ -32,7 +32,7 @@ export const landRetryWait = (tries: number, baseMs: number, maxMs: number): num
 
 export type SweepReason = 'noCard' | 'landed' | 'idle'
 
-export type SweepVerdict =
+type SweepVerdict =
   { readonly verdict: 'keep' } | { readonly verdict: 'remove' | 'setAside'; readonly reason: SweepReason }
 
 export const IDLE_DAYS = 14

@@ -5,7 +5,7 @@ import type { PermissionRequest, StepRisk } from './permissions'
 import { serverTool, WRITE_TOOLS } from './tools'
 import { isThisComputer, webAddress } from './webHosts'
 
-export type AskWords = {
+type AskWords = {
   /** Reads on after "wants to". */
   readonly what: string
   /** For a visit of a web page: its host. */
@@ -13,7 +13,7 @@ export type AskWords = {
 }
 
 /** Each kind of risk, as it reads after "wants to". */
-export const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
+const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   install: 'install a tool for the job',
   send: 'send something outside the business',
   outside: "change files outside this business's folder",
@@ -51,11 +51,11 @@ const visitWords = (url: string): AskWords => {
 const DOCUMENT_SERVERS = new Set(['workspace', 'codenav'])
 
 /** The tools by which agents read the business's documents and its list of jobs. */
-export const WORKSPACE_READS =
+const WORKSPACE_READS =
   /^(?:doc_read|doc_list|notes_read|notes_list|notes_search|board_list|changelog_read|(?:list|read)_.*)$/
 
 /** And those by which they write them. */
-export const WORKSPACE_WRITES =
+const WORKSPACE_WRITES =
   /^(?:doc_create|doc_update|notes_write|changelog_add|board_add_card|board_update_card|update_area_note)$/
 
 /** The tool of the app's own that a name stands for, however its runtime spells that. */
@@ -83,7 +83,7 @@ const serverWords = (server: string, action: string) => {
 }
 
 /** A connected service's name: "google-drive" is Google Drive. */
-export const serviceLabel = (server: string): string =>
+const serviceLabel = (server: string): string =>
   server.replaceAll(/[-_]+/g, ' ').replaceAll(/(?<!\S)\S/g, first => first.toUpperCase())
 
 const USE_A_TOOL = `use a tool on this ${SYSTEM.computer}`
@@ -127,7 +127,7 @@ const pathParts = (path: string) => path.split(/[\\/]/).filter(Boolean)
 const HOMES = /^(?:(?:[a-z]:)?[\\/]Users[\\/]+[^\\/]+|\/home\/+[^/]+|\/root)(?=[\\/]|$)/i
 
 /** An ordinary command in a few words. */
-export const commandWhat = (line: string): string => {
+const commandWhat = (line: string): string => {
   const program = firstCommand(line)[0]?.split('/').at(-1) ?? ''
   return COMMAND_WORDS.find(([names]) => names.test(program))?.[1] ?? USE_A_TOOL
 }

@@ -6,7 +6,7 @@ import { firstCommand, permissionWhat, plainFolder, plainPlace } from './askWord
 import type { PermissionRequest, StepRisk } from './permissions'
 import { webAddress } from './webHosts'
 
-export type StepExplanation = {
+type StepExplanation = {
   readonly what: string
   readonly why: string
   /** What happens when the owner refuses. */

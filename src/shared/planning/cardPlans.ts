@@ -27,7 +27,7 @@ export type CardPlanAnswer = BriefSections &
 
 export type Teammate = { readonly id: string; readonly name: string; readonly role: string }
 
-export type CardState = 'done' | 'in review' | 'draft' | 'running' | 'not started'
+type CardState = 'done' | 'in review' | 'draft' | 'running' | 'not started'
 
 /** Where a card stands, in the planner's words. */
 export const cardState = ({ column, taskId }: BoardCard, tasks: Tasks): CardState => {
@@ -116,7 +116,7 @@ const candidateLine = (card: BoardCard, tasks: Tasks): string => {
 }
 
 /** What an answer is checked against: the board as it is when the answer comes. */
-export type PlanScene = {
+type PlanScene = {
   readonly cardId: string
   readonly board: { readonly get: (id: string | undefined) => BoardCard | undefined }
   readonly tasks: Tasks

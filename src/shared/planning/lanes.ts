@@ -11,7 +11,7 @@ export type LaneCard = {
   readonly cautious?: boolean
 }
 
-export type Lanes = {
+type Lanes = {
   /** The cards of one round can run at the same time. */
   readonly rounds: readonly (readonly LaneCard[])[]
   /** By a card's id, the first clash that kept it out of an earlier round, in words. */

@@ -10,7 +10,7 @@ import { width } from './lanes'
 
 type Breadth = { readonly cards: number; readonly parallel: number }
 
-export type LanesPreview = { readonly before: Breadth; readonly after: Breadth }
+type LanesPreview = { readonly before: Breadth; readonly after: Breadth }
 
 type Group = Pick<BundleSuggestion, 'cardIds'>
 

@@ -80,7 +80,7 @@ export const phaseView = (
   return { cards, estimateUsd, needYou, onlyYou, finished, open, line }
 }
 
-export type ChangeSummary = {
+type ChangeSummary = {
   readonly summary: string | undefined
   /** The paths of pictures. */
   readonly shots: readonly string[]

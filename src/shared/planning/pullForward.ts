@@ -3,7 +3,7 @@ import type { BoardCard } from '../board/board'
 import { firstOverlap, type Schedulable } from './runnable'
 
 /** Cards to take from, and the sprint or phase that they belong to. */
-export type PullSource = { readonly cards: readonly BoardCard[]; readonly fromSprint?: string | undefined }
+type PullSource = { readonly cards: readonly BoardCard[]; readonly fromSprint?: string | undefined }
 
 export type PullInput = {
   /** The ids of the agents with nothing to start. */

@@ -12,10 +12,10 @@ import { money, needsYou, runBlockers } from './runWords'
 
 type Board = readonly BoardCard[]
 
-export type RunCounts = { readonly done: number; readonly running: number; readonly waiting: number }
+type RunCounts = { readonly done: number; readonly running: number; readonly waiting: number }
 
 /** Each planned card that is still on the board counts once at most. */
-export const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks): RunCounts => {
+const runCounts = (run: AutopilotRun, board: Board, tasks: Tasks): RunCounts => {
   const counts = { done: 0, running: 0, waiting: 0 }
   for (const entry of run.plan) {
     const card = cardsById(board).get(entry.cardId)
@@ -61,7 +61,7 @@ export const boardLinkLine = (run: AutopilotRun, board: Board, tasks: Tasks): st
     : `Autopilot running · ${progress}`
 }
 
-export type NeedsYouStatus = {
+type NeedsYouStatus = {
   /** "Working on 2 · Waiting on you: 3 · 12 to go · $14 of $75". */
   readonly line: string
   readonly waiting: number

@@ -19,7 +19,7 @@ import type {
 } from './autopilot'
 import { runLive } from './run/runRules'
 
-export const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
+const NEED_LABEL: Readonly<Record<AutopilotNeed, string>> = {
   'sign-in': 'a sign-in',
   secret: 'a key or secret',
   payment: 'a payment',
@@ -68,7 +68,7 @@ export const clock = (at: Timestamp, now: Timestamp = Date.now()): string => {
   return `${date.toLocaleDateString('en-US', { month: 'short', day: 'numeric' })}, ${time}`
 }
 
-export const usageLimitText = ({ resumeAt }: Pick<CardInput, 'resumeAt'>): string =>
+const usageLimitText = ({ resumeAt }: Pick<CardInput, 'resumeAt'>): string =>
   resumeAt ? `Paused until ${clock(resumeAt)} (usage limit)` : 'Paused until the usage limit resets'
 
 /** What a parked card says. */
@@ -130,7 +130,7 @@ export const blockerFor = (run: AutopilotRun, cardId: string): Blocker | undefin
 export const freesLine = ({ unblocks }: Pick<Blocker, 'unblocks'>): string | undefined =>
   unblocks > 0 ? `Frees ${plural(unblocks)}` : undefined
 
-export type BlockerWords = {
+type BlockerWords = {
   /** One sentence that says what to press. */
   readonly reason: string
   /** Of the main button. */

@@ -51,7 +51,7 @@ export const firstOverlap = <Other extends Schedulable>(
   return undefined
 }
 
-export const waitReason = (
+const waitReason = (
   shared: Overlap,
   other: Pick<Schedulable, 'title'>,
   waiting: Pick<Schedulable, 'files'>,

@@ -50,7 +50,7 @@ export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): s
   )?.id
 
 /** How much of a sprint was left at a moment. */
-export type BurndownPoint = {
+type BurndownPoint = {
   readonly at: Timestamp
   /** Cards not done. */
   readonly cards: number

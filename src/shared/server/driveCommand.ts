@@ -1,7 +1,7 @@
 /** What "/drive" asks for: who may drive the lead, and for how long. */
 import type { TeamMember } from './teamServer'
 
-export type DriveCommand = { readonly driver: TeamMember; readonly minutes: number }
+type DriveCommand = { readonly driver: TeamMember; readonly minutes: number }
 
 const USUAL_MINUTES = 60
 

@@ -21,7 +21,7 @@ export const workOf = ({
   files,
 })
 
-export type Likeness = {
+type Likeness = {
   /** The share of their words that both have, from 0 to 1. */
   readonly words: number
   /** How many files both name. */

@@ -37,7 +37,7 @@ export const inboxItemFor = ({
 export const inboxOrder = (items: readonly InboxItem[]): readonly InboxItem[] =>
   items.toSorted((a, b) => Number(a.ok) - Number(b.ok) || (a.ok ? b.at - a.at : a.at - b.at))
 
-export const isFinishEntry = ({ kind }: ChangelogEntry): boolean => kind === 'finished' || kind === 'failed'
+const isFinishEntry = ({ kind }: ChangelogEntry): boolean => kind === 'finished' || kind === 'failed'
 
 /** Every task that ever ended, in the order in which they did. */
 export const finishedTasks = (changelog: readonly ChangelogEntry[]): readonly ChangelogEntry[] =>

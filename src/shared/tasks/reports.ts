@@ -34,7 +34,7 @@ const firstPassage = (report: string): string => {
   return lines.join(' ')
 }
 
-export type ReportSummary = {
+type ReportSummary = {
   /** Markdown. */
   readonly summary: string
   /** The report says something else too, before the summary or after it. */

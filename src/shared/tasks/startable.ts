@@ -8,7 +8,7 @@ import { findTask } from './taskStates'
 export const ALREADY_STARTED = "It's already started."
 
 /** The lead's proposal, and one that was put on the board. Either runs with its card's brief of that moment. */
-export const DRAFT_STATUSES: ReadonlySet<TaskStatus> = new Set(['proposed', 'carded'])
+const DRAFT_STATUSES: ReadonlySet<TaskStatus> = new Set(['proposed', 'carded'])
 
 export const hasDraftTask = ({ taskId }: Pick<BoardCard, 'taskId'>, tasks: Tasks): boolean => {
   const task = findTask(tasks, taskId)

@@ -3,7 +3,7 @@ import { isRecord } from '../basics/shapes'
 import type { BoardCard } from '../board/board'
 import type { Task } from './tasks'
 
-export const TASK_SECTIONS = [
+const TASK_SECTIONS = [
   { key: 'approval', label: 'Needs approval' },
   { key: 'working', label: 'Working' },
   { key: 'todo', label: 'To do' },
@@ -13,7 +13,7 @@ export const TASK_SECTIONS = [
 
 export type SectionKey = (typeof TASK_SECTIONS)[number]['key']
 
-export type TaskSection = {
+type TaskSection = {
   readonly key: SectionKey
   readonly label: string
   /** Newest first. */
@@ -21,7 +21,7 @@ export type TaskSection = {
 }
 
 /** A task goes by its status, and by its card's column where the status doesn't say. */
-export const taskSection = ({ status }: Pick<Task, 'status'>, card?: Pick<BoardCard, 'column'>): SectionKey =>
+const taskSection = ({ status }: Pick<Task, 'status'>, card?: Pick<BoardCard, 'column'>): SectionKey =>
   BY_STATUS[status] ?? BY_COLUMN[card?.column ?? 'todo']
 
 const BY_STATUS: Readonly<Partial<Record<Task['status'], SectionKey>>> = {
@@ -57,7 +57,7 @@ export const taskSections = (tasks: readonly Task[], board: readonly BoardCard[]
 export type Folds = Readonly<Partial<Record<SectionKey, boolean>>>
 
 /** Finished starts folded when it holds more tasks than this. */
-export const FINISHED_FOLD_OVER = 5
+const FINISHED_FOLD_OVER = 5
 
 export const isFolded = (key: SectionKey, count: number, folds: Folds): boolean =>
   folds[key] ?? (key === 'finished' && count > FINISHED_FOLD_OVER)

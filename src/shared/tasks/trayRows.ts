@@ -11,7 +11,7 @@ import { findTask, isUnderWay } from './taskStates'
 
 export type TrayState = 'running' | 'queued' | 'waiting' | 'stopped' | 'done'
 
-export type StopReason = ParkReason | 'failed'
+type StopReason = ParkReason | 'failed'
 
 export type TrayRow = {
   readonly card: BoardCard
@@ -25,7 +25,7 @@ export type TrayRow = {
   readonly reason?: StopReason
 }
 
-export const STOP_REASON: Readonly<Record<StopReason, string>> = {
+const STOP_REASON: Readonly<Record<StopReason, string>> = {
   asked: 'Needs your decision',
   unfinished: 'Needs your decision',
   permission: 'Needs your permission',

@@ -4,7 +4,7 @@ import type { ParkOption } from '../board/board'
 /** The answers to a card that an agent left unfinished, when it names none itself. */
 export const UNFINISHED_OPTIONS = ['Carry on', 'Stop, unfinished'] as const satisfies readonly ParkOption[]
 
-export type EndingVerdict =
+type EndingVerdict =
   | { readonly status: 'done' }
   | { readonly status: 'needs_input'; readonly question: string; readonly options?: readonly string[] }
 
@@ -28,7 +28,7 @@ export const classifyEnding = async (
 
 const LONGEST_QUESTION = 600
 
-export const lastParagraph = (report: string): string =>
+const lastParagraph = (report: string): string =>
   report
     .trim()
     .split(/\n\s*\n/)
@@ -36,7 +36,7 @@ export const lastParagraph = (report: string): string =>
     ?.trim() ?? ''
 
 /** Whether a report may ask the person something. Errs towards yes. */
-export const mayNeedInput = (report: string): boolean =>
+const mayNeedInput = (report: string): boolean =>
   endsInQuestion(lastParagraph(report)) ||
   /\b(still to do|should i|waiting for your go-ahead)\b/i.test(report)
 

@@ -8,7 +8,7 @@ import type { Copied } from '../../shared/channels/embeddedPages'
 import { startChromium } from '../chromium'
 import { CLIPBOARD_ORIGIN, HiddenClipboard } from './clipboard'
 
-export type HiddenBrowserStart = {
+type HiddenBrowserStart = {
   readonly profile: string
   readonly userAgent: string
   /** Its pages make no sound. */

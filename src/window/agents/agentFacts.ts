@@ -5,7 +5,7 @@ import { countTasks } from '../../shared/tasks/countTasks'
 import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/state/officeState'
 
-export type AgentFacts = {
+type AgentFacts = {
   readonly lastReply?: AssistantMessage
   readonly lastTool?: ToolMessage
   readonly lastUserAt?: Timestamp

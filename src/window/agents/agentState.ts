@@ -3,7 +3,7 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import { plural } from '../../shared/basics/words'
 import type { DotTone } from '../ui/signs/Dot'
 
-export type AgentState = {
+type AgentState = {
   readonly tone: DotTone
   readonly label: string
   /** What it is doing, in a line. */

@@ -62,7 +62,7 @@ export const raise = <Name extends keyof AppEvents>(name: Name, detail?: AppEven
 }
 
 /** Calls back on every such event, until the function it gives is called. */
-export const onAppEvent = <Name extends keyof AppEvents>(
+const onAppEvent = <Name extends keyof AppEvents>(
   name: Name,
   callback: (detail: AppEvents[Name]) => void,
 ): (() => void) => {

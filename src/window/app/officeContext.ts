@@ -3,7 +3,7 @@ import type { OfficeAction } from '../../shared/channels/actions'
 import type { OfficeState } from './state/officeState'
 
 /** The project on screen. Every field is absent while none is open. */
-export type OpenOffice = {
+type OpenOffice = {
   readonly projectId?: string
   /** The project's folder, as an absolute path. */
   readonly folder?: string

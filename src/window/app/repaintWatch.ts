@@ -1,5 +1,5 @@
 /** The elements that cover the whole window: the backdrops of dialogs, and the intro. */
-export const OVERLAY = '[class*="backdrop"], #intro'
+const OVERLAY = '[class*="backdrop"], #intro'
 
 /** How long after an overlay went away the window must have painted what was under it, in milliseconds. */
 const SETTLED = 100

@@ -7,7 +7,7 @@ import { api } from './state/api'
 import { useStable } from './state/stable'
 
 /** Those that are open. Each stays until it is closed, a project's own also while another page shows. */
-export type Dialogs = {
+type Dialogs = {
   readonly settings?: { readonly section?: string }
   readonly connection?: true
   readonly connectAI?: true

@@ -21,7 +21,7 @@ export const isBusy = ({ status, updating = false }: AutopilotRun): boolean =>
 export const canUpdate = (run: AutopilotRun): boolean =>
   Boolean(run.newCards?.length) && !isBusy(run) && hasPlan(run)
 
-export type FailedPlanning = {
+type FailedPlanning = {
   readonly planning: PlanningProgress
   /** Absent when there is nothing left to try. */
   readonly retry: OfficeAction | undefined

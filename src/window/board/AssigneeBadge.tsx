@@ -13,7 +13,7 @@ type PersonChipProps = {
 }
 
 /** A person by their initials. */
-export const PersonChip = ({ assignee, size = 18 }: PersonChipProps) => {
+const PersonChip = ({ assignee, size = 18 }: PersonChipProps) => {
   const name = personName(assignee)
   return (
     <span className="assignee" data-tip={name}>

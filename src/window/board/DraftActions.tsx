@@ -7,7 +7,7 @@ import './DraftActions.css'
 export type DraftChoice = 'run' | 'todo' | 'backlog'
 
 /** What the person can do with a draft. */
-export const DRAFT_CHOICES: readonly {
+const DRAFT_CHOICES: readonly {
   readonly key: DraftChoice
   readonly label: string
   readonly icon: IconName

@@ -8,7 +8,7 @@ import { isPerson } from '../../shared/board/people'
 type People = Pick<BoardCard, 'owner' | 'assignee'>
 
 /** Whether a value names a person and not an agent. */
-export const isHuman = isPerson
+const isHuman = isPerson
 
 export const cardOwner = ({ owner, assignee }: People): string | undefined =>
   owner || (isHuman(assignee) ? assignee : undefined)

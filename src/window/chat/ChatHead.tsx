@@ -22,7 +22,7 @@ import { HeadStatus } from './HeadStatus'
 import { TurnRecall } from './TurnRecall'
 import './ChatHead.css'
 
-export type ChatHeadProps = {
+type ChatHeadProps = {
   readonly agent: AgentInfo
   readonly office: OfficeState
   readonly act: (action: OfficeAction) => void

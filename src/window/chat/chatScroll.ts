@@ -6,7 +6,7 @@
 /** Closer to the end than this counts as at the end, in pixels. */
 const AT_END_PX = 4
 /** From here on the way back to the end is offered. */
-export const AWAY_PX = 120
+const AWAY_PX = 120
 const NEAR_TOP_PX = 200
 
 /** For so long after a message was sent, only the person can move the list away from its end, in milliseconds. */
@@ -17,7 +17,7 @@ const REVEAL_MS = 1500
 const ASK_AGAIN_MS = 5000
 
 /** The saved place of a list that was left at its end, however long it has grown since. */
-export const AT_END = Number.MAX_SAFE_INTEGER
+const AT_END = Number.MAX_SAFE_INTEGER
 
 const UNDRAWN_TOP = '.turn-group:first-child:empty'
 

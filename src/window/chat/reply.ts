@@ -11,7 +11,7 @@ export type ReplyRef = {
 }
 
 /** The most characters that a quote carries. */
-export const MAX_QUOTE = 600
+const MAX_QUOTE = 600
 
 const HEAD = /^\[(.+)\]\(#msg-([^)\s]+)\):$/
 const IMAGE = /^\[Image: (.*)\]\((.+)\)$/

@@ -3,7 +3,7 @@ import { api } from '../app/state/api'
 import { raise, useAppEvent } from '../app/appEvents'
 import { useLive } from '../app/state/useLive'
 
-export type LiveRepoState = {
+type LiveRepoState = {
   readonly state?: RepoState | undefined
   /** Why the latest reading failed, if it did. */
   readonly error?: string | undefined

@@ -1,7 +1,7 @@
 import type { Settings } from '../../shared/app/settings'
 import { ChoiceButton, ChoiceCards } from '../ui/fields/ChoiceCard'
 
-export type ProjectsAre = NonNullable<Settings['projectsAre']>
+type ProjectsAre = NonNullable<Settings['projectsAre']>
 
 export const PROJECTS_QUESTION = 'How will you use projects?'
 

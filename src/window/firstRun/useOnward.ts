@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { errorText } from '../ui/format'
 
-export type Onward = {
+type Onward = {
   readonly busy: boolean
   /** Why the last try failed, as a sentence. */
   readonly problem: string | undefined

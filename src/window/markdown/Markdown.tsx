@@ -17,7 +17,7 @@ import { visibleText } from './visibleText'
 import './Markdown.css'
 
 /** How the window draws the Markdown of agents. */
-export const MD_COMPONENTS: MarkdownComponents = {
+const MD_COMPONENTS: MarkdownComponents = {
   a: MaybeFileLink,
   pre: CodeBlock,
   img: Picture,
@@ -26,13 +26,13 @@ export const MD_COMPONENTS: MarkdownComponents = {
 }
 
 /** For screens that draw the rest in their own way. */
-export const cardLinkComponent: Pick<MarkdownComponents, 'card-link'> = {
+const cardLinkComponent: Pick<MarkdownComponents, 'card-link'> = {
   'card-link': ({ 'data-card': cardId, 'data-compact': compact }) => (
     <CardLink cardId={cardId} compact={compact === '1'} />
   ),
 }
 
-export const CARD_LINK_COMPONENTS: MarkdownComponents = { ...MD_COMPONENTS, ...cardLinkComponent }
+const CARD_LINK_COMPONENTS: MarkdownComponents = { ...MD_COMPONENTS, ...cardLinkComponent }
 
 type MarkdownProps = {
   readonly text: string

@@ -27,7 +27,7 @@ export type Run =
     }
 
 /** A link to a card as a node of the Markdown tree. */
-export type CardLinkNode = Node & { type: 'cardLink'; cardId: string; compact: boolean }
+type CardLinkNode = Node & { type: 'cardLink'; cardId: string; compact: boolean }
 
 declare module 'mdast' {
   interface PhrasingContentMap {

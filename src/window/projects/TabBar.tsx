@@ -14,7 +14,7 @@ import { useTabDrag } from './useTabDrag'
 import { WorkingMark } from './WorkingMark'
 import './TabBar.css'
 
-export type TabBarProps = {
+type TabBarProps = {
   readonly projects: readonly Project[]
   readonly offices: AppState['offices']
   /** The open project; nothing while home shows. */

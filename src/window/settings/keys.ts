@@ -37,7 +37,7 @@ export const comboOf = (press: KeyPress, mac = IS_MAC): Combo | undefined => {
 type KeyPress = Pick<KeyboardEvent, 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
 /** The key by its place on the keyboard, whatever Shift or Option make of it. */
-export const keyName = ({ code }: Pick<KeyboardEvent, 'code'>): string | undefined =>
+const keyName = ({ code }: Pick<KeyboardEvent, 'code'>): string | undefined =>
   /^(?:Key([A-Z])|Digit(\d)|(F\d{1,2}))$/.exec(code)?.slice(1).find(Boolean) ?? NAMED_KEYS.get(code)
 
 const NAMED_KEYS: ReadonlyMap<string, string> = new Map([

@@ -12,7 +12,7 @@ import type { IconName } from '../ui/signs/Icon'
 import { autopilotMark } from './autopilotMark'
 import type { SidebarParts } from './Sidebar'
 
-export type ProjectPlace = {
+type ProjectPlace = {
   readonly id: Place
   readonly label: string
   readonly icon: IconName

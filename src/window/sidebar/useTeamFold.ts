@@ -6,7 +6,7 @@ import type { IdRecord } from '../app/state/idRecord'
 import { recallJson, remember, storageKey } from '../app/state/local'
 import { readMap } from '../app/state/storedMap'
 
-export type TeamFold = {
+type TeamFold = {
   /** The home's map shows every team in full. */
   readonly all: boolean
   /** In the sidebar: open or folded, by team, as far as the owner has chosen. */

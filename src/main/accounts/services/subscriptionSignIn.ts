@@ -97,7 +97,7 @@ const LOGIN_CHECKS: Readonly<Record<SubscriptionRuntime, () => Login>> = {
 
 const codexHome = (): string => process.env.CODEX_HOME || join(homeFolder(), '.codex')
 
-export const codexLogin = (home = codexHome(), env: Environment = process.env): Login => {
+const codexLogin = (home = codexHome(), env: Environment = process.env): Login => {
   const { tokens, OPENAI_API_KEY: hasKey } = fieldsOf(whatIsSet(join(home, 'auth.json')))
   const { refresh_token: hasRefresh, access_token: hasAccess } = fieldsOf(tokens)
   if (hasRefresh === true || hasAccess === true) return { signedIn: true, how: 'subscription' }

@@ -20,7 +20,7 @@ export type AttentionItem = {
 /** At least one item; several are always finished ones. */
 export type AttentionItems = readonly [AttentionItem, ...AttentionItem[]]
 
-export type AttentionOutput = {
+type AttentionOutput = {
   readonly chime: (reason: AttentionItem['reason']) => void
   readonly deliver: (items: AttentionItems) => void
 }

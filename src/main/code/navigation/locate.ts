@@ -10,7 +10,7 @@ import { statementAt, wordsOf } from './sourceLines'
 import { documentSymbols, type Place, symbolsAt } from './symbols'
 
 /** `declared`: it was found by its name, and so is the definition. */
-export type Located = Place & { readonly declared: boolean }
+type Located = Place & { readonly declared: boolean }
 
 export const locate = (service: Service, target: string): Promise<Located | string> => {
   const [, file, line, col] = /^(.+?):(\d+)(?::(\d+))?$/.exec(target) ?? []

@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url'
 import type { Location, SymbolInformation } from 'vscode-languageserver-protocol'
 import type { LspClient } from '../servers/lspClient'
 
-export type FoundSymbol = Pick<SymbolInformation, 'name' | 'containerName' | 'location'>
+type FoundSymbol = Pick<SymbolInformation, 'name' | 'containerName' | 'location'>
 
 /**
  * The server that stands in front of an older compiler searches only the project of whichever file it touched last.

@@ -8,7 +8,7 @@ import { inBatches } from '../../basics/inBatches'
 import { walkFiles } from '../../files/walkFiles'
 
 /** As the protocol numbers them. */
-export const CHANGE = { created: 1, changed: 2, deleted: 3 } as const
+const CHANGE = { created: 1, changed: 2, deleted: 3 } as const
 
 export type FileChange = { readonly path: string; readonly type: (typeof CHANGE)[keyof typeof CHANGE] }
 

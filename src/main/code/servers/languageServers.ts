@@ -27,7 +27,7 @@ export type ServerDefinition = {
   readonly readsAtOpening?: true
 }
 
-export const SERVERS = [
+const SERVERS = [
   {
     id: 'python',
     name: 'Pyright',

@@ -25,7 +25,7 @@ import type { FileChange } from './fileChanges'
 import type { ServerCommand, ServerDefinition } from './languageServers'
 import { startServer } from './serverProcesses'
 
-export type OpenDocument = { readonly language: string; readonly text: string; readonly version: number }
+type OpenDocument = { readonly language: string; readonly text: string; readonly version: number }
 
 /** Paths are given from the root, with forward slashes; lines and columns count from 1. */
 export class LspClient {

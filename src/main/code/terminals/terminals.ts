@@ -11,7 +11,7 @@ import { shellEnv } from './shellEnv'
 import type { FromHost, ShellStart, ToHost } from './shellHost'
 import { hostShell } from './shellHost'
 
-export type TerminalEvents = {
+type TerminalEvents = {
   readonly data: (projectId: string, text: string) => void
   readonly exit: (projectId: string, exitCode: number) => void
 }

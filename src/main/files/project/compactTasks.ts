@@ -9,7 +9,7 @@ import { appendRecords } from '../jsonLines'
 
 const ARCHIVE_AFTER_DAYS = 30
 
-export type TaskLists = {
+type TaskLists = {
   readonly tasks: readonly Task[]
   readonly taskInbox: readonly InboxItem[]
 }

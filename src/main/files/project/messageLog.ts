@@ -12,7 +12,7 @@ import { keepAsDamaged } from '../readFile'
 import { errorCode, replaceFile } from '../replaceFile'
 
 /** Some of a chat's messages, oldest first, and whether there are older ones. */
-export type ChatPage = { readonly messages: readonly ChatMessage[]; readonly more: boolean }
+type ChatPage = { readonly messages: readonly ChatMessage[]; readonly more: boolean }
 
 /**
  * The name of an agent's log. Ids that differ only where a file name can't, such as "lead/1" and "lead_1", or on

@@ -97,7 +97,7 @@ export const deleteNote = (folder: string, id: string): void => {
 }
 
 /** A note's source from its frontmatter, in one of the two forms there are. */
-export const toSource = (value: unknown): Note['source'] => {
+const toSource = (value: unknown): Note['source'] => {
   if (!isRecord(value)) return undefined
   const { kind, agentId, cardId } = value
   if (kind === 'chat' && isText(agentId)) return { kind, agentId }

@@ -22,7 +22,7 @@ import {
 import { removeWorktree } from './removing'
 import { setUpCheckout } from './setup'
 
-export type NewCheckout = {
+type NewCheckout = {
   readonly projectName: string
   readonly card: { readonly id: string; readonly title: string }
   /** The project's set-up command. */

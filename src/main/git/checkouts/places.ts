@@ -77,7 +77,7 @@ export const checkoutsIn = async (
 }
 
 /** The folder in one block of git's list. */
-export const worktreePath = (block: string): string | undefined => {
+const worktreePath = (block: string): string | undefined => {
   const path = /^worktree (.+)$/m.exec(block)?.[1]
   return path && normalize(path)
 }

@@ -9,10 +9,10 @@ import { runCommand, runShell } from '../../runtimes/runShell'
 import { keepOutOfCommits } from '../excludeList'
 
 /** Taken over from the project's folder instead of being installed again. */
-export const DEP_DIRS = ['node_modules', '.venv', 'vendor/bundle'] as const
+const DEP_DIRS = ['node_modules', '.venv', 'vendor/bundle'] as const
 
 /** They tell whether those still fit another branch. */
-export const LOCKFILES = [
+const LOCKFILES = [
   'package-lock.json',
   'npm-shrinkwrap.json',
   'yarn.lock',
@@ -70,7 +70,7 @@ export const reuseDependencies = async (
   return reused
 }
 
-export const lockfilesDiffer = async (folder: string, checkout: string): Promise<boolean> => {
+const lockfilesDiffer = async (folder: string, checkout: string): Promise<boolean> => {
   for (const name of LOCKFILES) {
     const [ours, theirs] = await Promise.all(
       [folder, checkout].map(place => readFile(join(place, name)).catch(() => undefined)),
@@ -80,11 +80,11 @@ export const lockfilesDiffer = async (folder: string, checkout: string): Promise
   return false
 }
 
-export const needsSetup = (command: string, reused: readonly string[], differ: boolean): boolean =>
+const needsSetup = (command: string, reused: readonly string[], differ: boolean): boolean =>
   command.trim() !== '' && (!reused.length || differ)
 
 /** "Set up in 1.2s (reused node_modules, ran setup)". */
-export const setupNote = (ms: number, reused: readonly string[], ran: boolean): string => {
+const setupNote = (ms: number, reused: readonly string[], ran: boolean): string => {
   const steps = [reused.length && `reused ${reused.join(', ')}`, ran && 'ran setup'].filter(Boolean)
   return `Set up in ${(ms / 1000).toFixed(ms < 10_000 ? 1 : 0)}s${steps.length ? ` (${steps.join(', ')})` : ''}`
 }

@@ -89,7 +89,7 @@ export const folderStatus = (folder: string): Promise<string> =>
   tryGit(folder, ['status', '--porcelain', '-z', '-uall', '--no-renames'])
 
 /** The paths in such a text. */
-export const dirtyFiles = (status: string): readonly string[] =>
+const dirtyFiles = (status: string): readonly string[] =>
   status.split('\0').flatMap(entry => entry.slice(3) || [])
 
 const DETACHED = 'a detached HEAD'

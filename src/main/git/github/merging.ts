@@ -8,7 +8,7 @@ import { statusEntries } from '../status'
 import { confirmedPr } from './confirmedPr'
 import { gh, ghJson } from './gh'
 
-export type PrState = {
+type PrState = {
   readonly state: 'OPEN' | 'CLOSED' | 'MERGED'
   readonly mergedAt?: string | null
   /** The newest commit of its branch. */
@@ -29,7 +29,7 @@ export const prState = async (folder: string, ref?: string): Promise<PrState | u
 }
 
 /** Whether a pull request holds all of a local branch. A card's revision uses the name of its earlier branch again. */
-export const isBranchNow = async (
+const isBranchNow = async (
   folder: string,
   branch: string,
   { headRefOid }: Pick<PrState, 'headRefOid'>,

@@ -31,7 +31,7 @@ export const branchInfo = async (folder: string): Promise<BranchInfo> => {
 }
 
 /** Where pull requests go: what git has noted as origin's default, what GitHub says, or the likeliest local branch. */
-export const defaultBase = async (top: string, branches: readonly string[]): Promise<string> =>
+const defaultBase = async (top: string, branches: readonly string[]): Promise<string> =>
   (await baseBranch(top, [])) ??
   (await githubDefault(top)) ??
   (await baseBranch(top, branches)) ??

@@ -65,7 +65,7 @@ export type LiveAgent = {
   toldTeam?: ReadonlyMap<string, number> | undefined
 }
 
-export type Telling = Told & {
+type Telling = Told & {
   readonly rosterVersion: number
   /** How many of the agent's notes. */
   readonly notes: number
@@ -118,7 +118,7 @@ export type TurnResult = { readonly ok: boolean; readonly text: string }
 /** Why a card stops for the person. */
 export type Park = Omit<CardInput, 'since'>
 
-export type RoutedTurn = { readonly runtime: string; readonly model?: string; readonly effort?: Effort }
+type RoutedTurn = { readonly runtime: string; readonly model?: string; readonly effort?: Effort }
 
 /** A turn under way. */
 export type TurnRecord = {

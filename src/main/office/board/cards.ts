@@ -1,7 +1,7 @@
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { Records } from '../state/records'
 
-export type CardChanges = {
+type CardChanges = {
   /** Each card that was put since, with its version from before; a new card has none. */
   readonly cards: readonly { readonly card: BoardCard; readonly before?: BoardCard | undefined }[]
   /** Cards came, went or changed places. Those of a new board have just come. */

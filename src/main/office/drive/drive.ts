@@ -7,8 +7,8 @@ import type { Office } from '../office'
 import type { Hear } from '../turns/appTurns'
 import type { DriveState, Learning } from './driveState'
 
-export const TICK_MS = 5 * MINUTE
-export const FIRST_TICK_MS = 15_000
+const TICK_MS = 5 * MINUTE
+const FIRST_TICK_MS = 15_000
 
 type ManagerTurn = {
   /** Without it the turn waits for as long as it takes. */

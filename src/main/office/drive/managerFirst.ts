@@ -21,7 +21,7 @@ import { askPrompt, type Question } from '../prompts/drivePrompts'
 import { startQuestionsPrompt } from '../prompts/startPrompts'
 
 /** The longest that the manager, or a team's lead, has before a question goes on. */
-export const MANAGER_TRY_MS = 90_000
+const MANAGER_TRY_MS = 90_000
 
 export const managerFirstMethods = {
   // A new hire's list

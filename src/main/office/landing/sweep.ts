@@ -17,7 +17,7 @@ import { landingOps } from './landingOps'
 import { stopPreviewIn } from './previews'
 import { tellLead } from './telling'
 
-export const SWEEP_EVERY_MS = DAY
+const SWEEP_EVERY_MS = DAY
 
 /** One of the project's checkouts, with the id of its card if that is known. Git may list one that has no record. */
 type Found = { readonly checkout: Checkout; readonly cardId?: string | undefined; readonly base?: string }

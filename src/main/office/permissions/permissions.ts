@@ -22,7 +22,7 @@ export type PendingPermission = {
 
 type Input = PermissionRequest['input']
 
-export type AskOptions = {
+type AskOptions = {
   /** Ends the wait: the turn was stopped. */
   readonly signal: AbortSignal
   /** The tool call's own id. */

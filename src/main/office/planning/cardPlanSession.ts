@@ -20,7 +20,7 @@ export type CardPlanning = {
 }
 
 /** Gives why it failed, if it did. */
-export type CardPlanner = (office: Office, planning: CardPlanning) => Promise<string | undefined>
+type CardPlanner = (office: Office, planning: CardPlanning) => Promise<string | undefined>
 
 const MOST_TURNS = 12
 const MOST_USD = 1

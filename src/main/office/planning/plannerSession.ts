@@ -15,7 +15,7 @@ import { sceneForStep } from '../../steps/sceneForStep'
 import type { Office } from '../office'
 import type { Tool } from '../tools/tool'
 
-export type Planner = {
+type Planner = {
   /** What its cost is recorded under. */
   readonly name: string
   readonly role: string

@@ -40,7 +40,7 @@ export const SUB_LEAD_TEAM = `${TEAM_NOTE}
 
 You can't add people yourself. When your team lacks a skill, say so in your report to the lead.`
 
-export const DELEGATION_GUIDANCE = `## When to delegate
+const DELEGATION_GUIDANCE = `## When to delegate
 
 You are the user's assistant first. These rules replace any earlier guidance on offering tasks.
 

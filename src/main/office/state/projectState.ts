@@ -200,7 +200,7 @@ export const readState = (stateFile: string): OpenedState => {
 /** What still waited in the agents' queues, and what their turns had edited. */
 export type CutOff = Pick<LiveState, 'waiting' | 'edits'>
 
-export type OpenedState = CutOff & {
+type OpenedState = CutOff & {
   readonly state: ProjectState
   /** Chats that an older version kept in "state.json". */
   readonly oldChats: ReadonlyMap<string, readonly ChatMessage[]>

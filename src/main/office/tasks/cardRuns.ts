@@ -10,7 +10,7 @@ import type { Office } from '../office'
 
 /** A card stops starting after more bad runs than this within the window. */
 export const MAX_BAD_RUNS = 5
-export const BAD_RUN_WINDOW_MS = 3_600_000
+const BAD_RUN_WINDOW_MS = 3_600_000
 
 const FILES_NAMED = 30
 const LONGEST_ERROR = 200

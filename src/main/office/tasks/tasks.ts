@@ -9,7 +9,7 @@ import { isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
 /** What a task is made from. */
-export type NewTask = BriefSections &
+type NewTask = BriefSections &
   JobTraits &
   Pick<Task, 'agentId' | 'title' | 'brief' | 'fromId' | 'after' | 'suggest' | 'cardId'>
 

@@ -15,7 +15,7 @@ import type { Office } from '../office'
 import { isOwnBudget } from './claude/turnResult'
 import { userContent } from './claude/userContent'
 
-export type SentAlong = {
+type SentAlong = {
   readonly uploads?: readonly Upload[]
   /** The teammate who drives the agent. */
   readonly driver?: string

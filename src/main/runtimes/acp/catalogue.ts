@@ -13,7 +13,7 @@ import { runProgram } from '../runProgram'
 import { codexAdapterLaunch } from './codexAdapter'
 import type { Launch } from './protocol'
 
-export type AcpRuntime = {
+type AcpRuntime = {
   readonly id: RuntimeId
   readonly name: string
   /** A program with its fixed arguments; the first that is found is taken. */
@@ -27,7 +27,7 @@ export type AcpRuntime = {
   readonly extras?: () => Pick<Launch, 'args' | 'env'>
 }
 
-export const ACP_RUNTIMES: readonly AcpRuntime[] = [
+const ACP_RUNTIMES: readonly AcpRuntime[] = [
   {
     id: 'codex',
     name: RUNTIME_NAMES.codex,
@@ -96,7 +96,7 @@ export const resolveAcp = (id: string, command = ''): Launch | undefined => {
 }
 
 /** The first line of what a program says its version is. */
-export const acpVersion = async (bin: string): Promise<string | undefined> => {
+const acpVersion = async (bin: string): Promise<string | undefined> => {
   const asked = runProgram(programCommand(bin, ['--version']), { env: process.env, limitMs: VERSION_MS })
   const said = await asked.catch(() => '') // It is listed without a version then.
   return said.trim().split(/\r?\n/)[0] || undefined

@@ -10,7 +10,7 @@ import { PACKAGE_SYSTEM } from '../platform'
 import type { Launch } from './protocol'
 
 /** What Codex calls each system that it is built for. */
-export const TARGETS: Readonly<Record<string, string>> = {
+const TARGETS: Readonly<Record<string, string>> = {
   'darwin-arm64': 'aarch64-apple-darwin',
   'darwin-x64': 'x86_64-apple-darwin',
   'linux-arm64': 'aarch64-unknown-linux-musl',
@@ -30,14 +30,14 @@ export const chatgptFolder = (): string =>
   process.env.CHATGPT_PROGRAMS || join(resourcesFolder(), 'programs', 'chatgpt')
 
 /** The folder that holds both; nothing until they are installed. */
-export const modulesRoot = (): string | undefined => {
+const modulesRoot = (): string | undefined => {
   const root = join(chatgptFolder(), 'node_modules')
   return existsSync(join(root, ENTRY)) ? root : undefined
 }
 
-export const adapterEntry = (): string | undefined => inModules(ENTRY)
+const adapterEntry = (): string | undefined => inModules(ENTRY)
 
-export const adapterVersion = (): string | undefined => {
+const adapterVersion = (): string | undefined => {
   try {
     const manifest: unknown = JSON.parse(readFileSync(inModules(ADAPTER, 'package.json') ?? '', 'utf8'))
     return isRecord(manifest) && isText(manifest.version) ? manifest.version : undefined

@@ -37,7 +37,7 @@ export type Choice = {
 }
 export type Offer = { readonly value: string; readonly name: string }
 
-export type ChoiceKind = 'model' | 'mode' | 'thought_level'
+type ChoiceKind = 'model' | 'mode' | 'thought_level'
 export type Choices = Readonly<Record<'model' | 'mode' | 'effort', Choice | undefined>>
 
 export type PermissionOption = { readonly optionId: string; readonly kind: string }

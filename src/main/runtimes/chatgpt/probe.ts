@@ -7,7 +7,7 @@ import { fieldsOf, textOf } from '../acp/protocol'
 import type { Environment } from '../installFolders'
 import { CodexAppServer } from './appServer'
 
-export type CodexProbe =
+type CodexProbe =
   | { readonly kind: 'signedOut'; readonly message?: string }
   | {
       readonly kind: 'connected'
@@ -86,7 +86,7 @@ const PLAN_TYPES: readonly (readonly [name: string, types: readonly unknown[]])[
 ]
 
 /** A plan's name as the person knows it. */
-export const chatgptPlan = (planType: unknown): string => {
+const chatgptPlan = (planType: unknown): string => {
   const name = PLAN_TYPES.find(([, types]) => types.includes(planType))?.[0]
   return name ? `ChatGPT ${name}` : 'ChatGPT'
 }

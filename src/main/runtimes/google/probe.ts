@@ -11,13 +11,13 @@ import { ProgramFailure } from '../runProgram'
 import { ANTIGRAVITY_SITE, antigravityLaunch, noteVerified } from './profile'
 import { runAgy } from './program'
 
-export type AgyProbe =
+type AgyProbe =
   | { readonly kind: 'connected'; readonly windows?: readonly LimitWindow[] }
   | { readonly kind: 'signedOut' }
   | { readonly kind: 'problem'; readonly message: string }
 
 /** "Unknown" is from an `agy` that can't tell. */
-export type UsageProbe = AgyProbe | { readonly kind: 'unknown' }
+type UsageProbe = AgyProbe | { readonly kind: 'unknown' }
 
 /** It never fails; trouble is an answer, too. */
 export const probeAgyUsage = async (program: string, env: Environment): Promise<UsageProbe> => {
@@ -37,7 +37,7 @@ export const probeAgyUsage = async (program: string, env: Environment): Promise<
 }
 
 /** The limits in what the usage command printed; nothing without any. Each group of models is metered apart. */
-export const parseUsage = (output: string): readonly LimitWindow[] | undefined => {
+const parseUsage = (output: string): readonly LimitWindow[] | undefined => {
   const { status, command } = fieldsOf(parsed(output))
   if (status !== 'SUCCESS') return undefined
   const windows = entriesOf(fieldsOf(fieldsOf(command).data).groups).flatMap(({ name, buckets }) =>

@@ -15,13 +15,13 @@ export const setAntigravityRoot = (folder: string): void => {
   root = folder
 }
 
-export const antigravityProfile = (): string =>
+const antigravityProfile = (): string =>
   join(root ?? (process.env.AGY_PROFILE_DIR || join(tmpdir(), 'agy-profile')), 'antigravity')
 
 const ACP_DIR = 'antigravity-acp'
 
 /** Where the sign-in is kept, unless `agy` prefers the system's keychain. */
-export const acpDir = (profile = antigravityProfile()): string => join(profile, ACP_DIR)
+const acpDir = (profile = antigravityProfile()): string => join(profile, ACP_DIR)
 
 const REMOVED_ENV: ReadonlySet<string> = new Set([
   'GEMINI_API_KEY',

@@ -81,7 +81,7 @@ const byHomebrew = async (brew: string, { tool, deps, tell }: Install): Promise<
 }
 
 /** A line of Homebrew's without its arrow, and with only the file's name of each address. */
-export const brewLine = (line: string): string =>
+const brewLine = (line: string): string =>
   line.replace(/^==>\s*/, '').replaceAll(/https?:\/\/\S+/g, url => url.split('/').findLast(Boolean) ?? url)
 
 const NODE_RELEASES = 'https://nodejs.org/dist'

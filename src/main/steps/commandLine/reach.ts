@@ -2,7 +2,7 @@ import { commandWords, programName } from './commandWords'
 import { isInside } from './paths'
 
 /** How a path lies to a place: it is the place or lies in it, it is a folder above it, or neither. */
-export type Reach = 'inside' | 'above' | 'apart'
+type Reach = 'inside' | 'above' | 'apart'
 
 /**
  * How a path that a step names lies to a place on disk; both are as `resolvePath` gives them. The path may still hold

@@ -73,7 +73,7 @@ const isSecretFile = (path: string, { places, disk }: Ground) =>
   /^\/\.env(?![\w-])/i.test(path.slice(path.lastIndexOf('/'))) && !isInside(path, places.own, disk)
 
 /** Whether agents read here without asking. */
-export const ordinaryPlace = (path: string, ground: Ground): boolean => {
+const ordinaryPlace = (path: string, ground: Ground): boolean => {
   const { places, disk } = ground
   // A link may lead out of a working folder, or into one.
   const real = disk.followLinks(path)
@@ -88,7 +88,7 @@ const PACKAGES =
   /(?:^|[\\/])(?:node_modules|site-packages|dist-packages|\.venv|venv|__pypackages__|vendor[\\/]bundle)(?:[\\/]|$)/
 
 /** Whether the person allowed reading here. The home folder stands only for the files right in it. */
-export const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): boolean => {
+const allowedRead = (path: string, ground: Ground, allowed: readonly string[]): boolean => {
   const { home, disk } = ground
   const isHome = (folder: string) => folder.length === home.length && isInside(folder, [home], disk)
   return allowed.some(folder =>
@@ -99,7 +99,7 @@ export const allowedRead = (path: string, ground: Ground, allowed: readonly stri
 }
 
 /** The folder that the person is asked about for a read, and that their answer is kept for. */
-export const readFolder = (path: string, { home, disk }: Ground): string => {
+const readFolder = (path: string, { home, disk }: Ground): string => {
   const parts = path.split('/')
   const inHome = reach(path, home, disk) === 'inside'
   const top = parts.slice(0, inHome ? home.split('/').length + 1 : 3).join('/')

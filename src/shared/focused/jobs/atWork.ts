@@ -31,7 +31,7 @@ export const somethingRunning = ({
   agents.some(({ status }) => status === 'working') ||
   tasksUnderWay(tasks).some(({ status }) => isActiveTask(status))
 
-export type AgentNow = {
+type AgentNow = {
   readonly tone: 'busy' | 'needs' | 'waiting' | 'next' | 'free'
   readonly line: string
   readonly meta?: string
@@ -99,7 +99,7 @@ export const reviewLine = (
   return worker ? `Checking ${worker}'s job` : 'Checking a job'
 }
 
-export type StartProgress = {
+type StartProgress = {
   readonly done: number
   readonly total: number
   /** The rows that wait for the owner. */

@@ -11,7 +11,7 @@ import type { Task } from '../../tasks/tasks'
 import { type Named, nameIn } from '../plainWords'
 import { goesOnByItself, isQuestion } from './simpleBoard'
 
-export type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
+type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
 
 const WAITING: JobState = { dot: 'needs', word: 'Waiting on you' }
 const WORKING: JobState = { dot: 'busy', word: 'Working' }

@@ -57,7 +57,7 @@ export const soFarOf = (card: BoardCard, notes?: readonly Note[]): SoFar => {
     : { text: 'Nothing written yet' }
 }
 
-export type ResultLead = {
+type ResultLead = {
   readonly sentence: string
   /** The first picture. */
   readonly shot: string | undefined
@@ -116,7 +116,7 @@ const sameLetters = (a: string, b: string): boolean => lettersOf(a) === lettersO
 const lettersOf = (text: string): string => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, '')
 
 /** A line of Markdown as plain text. */
-export const plainLine = (line: string): string => {
+const plainLine = (line: string): string => {
   const text = line
     .replace(/^\s*(?:#{1,6}|[-*+>]|\d+[.)])\s+/, '')
     .replaceAll(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')

@@ -13,9 +13,9 @@ export const SIMPLE_COLUMNS = [
   { id: 'done', title: 'Done', hint: 'Finished', columns: ['done'] },
 ] as const
 
-export type SimpleColumn = (typeof SIMPLE_COLUMNS)[number]['id']
+type SimpleColumn = (typeof SIMPLE_COLUMNS)[number]['id']
 
-export const simpleColumn = (column: BoardColumn): SimpleColumn =>
+const simpleColumn = (column: BoardColumn): SimpleColumn =>
   SIMPLE_COLUMNS.find(({ columns }) => columns.some(gathered => gathered === column))?.id ?? 'working'
 
 /** The cards of each column, in their order. One that was merged or split lives on in others, and stands in none. */
@@ -49,7 +49,7 @@ export const simpleCost = ({ actual, estimate }: BoardCard, task?: Pick<Task, 'c
   return estimate?.usd ? `about ${dollars(estimate.usd)}` : 'No cost yet'
 }
 
-export type BriefRow = { readonly label: string; readonly text: string }
+type BriefRow = { readonly label: string; readonly text: string }
 
 /** The parts of a card's brief that say something. One without parts stands as the solution, as it was first written. */
 export const briefRows = ({

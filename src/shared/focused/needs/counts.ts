@@ -6,7 +6,7 @@ import type { NeedsYouItem } from './items'
 
 type Board = readonly BoardCard[]
 
-export const needOwner = (item: NeedsYouItem, board: Board): string | undefined =>
+const needOwner = (item: NeedsYouItem, board: Board): string | undefined =>
   item.agentId ?? item.ask?.agentId ?? item.step?.agentId ?? assigneeOf(item, board) ?? item.from
 
 /** By agent. What no hire owns is the manager's, and without a manager the empty id's. */

@@ -134,7 +134,7 @@ export const nobodyNeed = (cards: readonly BoardCard[], manager: AgentInfo | und
   ]
 }
 
-export const leadDoMessage = (cards: readonly Pick<BoardCard, 'title'>[]): string =>
+const leadDoMessage = (cards: readonly Pick<BoardCard, 'title'>[]): string =>
   [
     cards.length === 1
       ? 'Nobody on the team can do this planned card, so please do it yourself now, right here in this conversation, and move it to Done when finished:'

@@ -68,7 +68,7 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
 }
 
 /** It failed its check twice, and the manager couldn't put it right. */
-export const reviewGaveUp = (card: BoardCard, task?: Task): NeedsYouItem => ({
+const reviewGaveUp = (card: BoardCard, task?: Task): NeedsYouItem => ({
   ...about({ card, task }),
   kind: 'failed',
   sentence: withoutStop(REVIEW_GAVE_UP),
@@ -80,7 +80,7 @@ export const reviewGaveUp = (card: BoardCard, task?: Task): NeedsYouItem => ({
 })
 
 /** A question or a step that nobody answered in time. Parks of older versions didn't keep it. */
-export const parkedAsk = (job: Job, { pending, reason, since }: CardInput): NeedsYouItem => {
+const parkedAsk = (job: Job, { pending, reason, since }: CardInput): NeedsYouItem => {
   const { card, task, name } = job
   if (!pending) {
     const buttons = [{ label: 'Send', answer: true } as const, ...tryAgain(card, task), LOOK_FIRST]

@@ -42,7 +42,7 @@ export const blockers = (
 }
 
 /** The run's cards that wait on one, directly or through others, in the order found. */
-export const waitingOn = (cardId: string, plan: readonly PlanEntry[], board: Board): readonly string[] =>
+const waitingOn = (cardId: string, plan: readonly PlanEntry[], board: Board): readonly string[] =>
   behind(cardId, plan, board, (entry, card) => [...depsOf(entry, card), entry.skippedBy ?? ''])
 
 /** The same by their links alone. */

@@ -9,14 +9,14 @@ export const PLANNER_ROLE =
   "You plan this project's Autopilot runs: order the cards, group them into phases, tag what needs the user and estimate costs. You answer only by calling the tool you're asked to call, once."
 
 /** A card that looks like work which is done or under way. */
-export type CoveredCard = {
+type CoveredCard = {
   readonly cardId: string
   readonly matchId: string
   readonly matchTitle: string
   readonly column: BoardColumn
 }
 
-export type DuplicatePair = { readonly a: string; readonly b: string }
+type DuplicatePair = { readonly a: string; readonly b: string }
 
 export const alreadyCovered = (
   cards: readonly BoardCard[],
@@ -43,7 +43,7 @@ export const findDuplicates = (
   )
 }
 
-export type PlanContext = {
+type PlanContext = {
   readonly duplicates?: readonly DuplicatePair[]
   readonly covered?: readonly CoveredCard[]
   /** The names of the project's plan documents. */

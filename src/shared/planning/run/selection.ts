@@ -19,7 +19,7 @@ export const select = (
   })
 }
 
-export type SelectionFacts = {
+type SelectionFacts = {
   readonly done: ReadonlySet<string>
   readonly titleOf: (cardId: string) => string
   /** The cap stays as it is, as it does once the run has begun. */

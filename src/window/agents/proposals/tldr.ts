@@ -5,7 +5,7 @@ import { cutText } from '../../../shared/basics/cutText'
 import { andList, plural, quoted, singleSpaced } from '../../../shared/basics/words'
 import { money } from '../../board/sprintFormats'
 
-export type Tldr = { readonly problem: string; readonly solution: string }
+type Tldr = { readonly problem: string; readonly solution: string }
 
 export const proposalTldr = (proposal: Proposal, cardTitle: (cardId: string) => string): Tldr => {
   const { kind, agent, members, reasoning, brief, plan, areas = [], autopilot } = proposal

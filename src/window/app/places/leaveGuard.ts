@@ -6,7 +6,7 @@ export const hasUnsavedChanges = (saved: unknown, edited: unknown): boolean =>
   [saved, edited].every(copy => copy !== undefined && copy !== null) && !sameValue(saved, edited)
 
 /** Is given the step that leaves, and runs it now, later or never. */
-export type LeaveGuard = (leave: () => void) => void
+type LeaveGuard = (leave: () => void) => void
 
 let guard: LeaveGuard | undefined
 

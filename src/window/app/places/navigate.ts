@@ -3,7 +3,7 @@ import type { NavigateOptions } from '../../../shared/channels/app'
 
 export type NavigationRequest = NavigateOptions & { readonly projectId: string; readonly agentId: string }
 
-export type NavigationContext = {
+type NavigationContext = {
   /** The open chat holds something that wasn't sent. */
   readonly unsent: boolean
   /** How long ago the person went somewhere themselves. */
@@ -12,7 +12,7 @@ export type NavigationContext = {
   readonly graceMs: number
 }
 
-export type NavigationDecision =
+type NavigationDecision =
   /** The person is busy: they are told, and go there when they like. */
   | { readonly kind: 'hold' }
   | { readonly kind: 'autopilot'; readonly projectId: string }

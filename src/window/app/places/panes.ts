@@ -21,7 +21,7 @@ const PANES_BY_CHAT = storageKey('panesByChat')
 const OPEN_PANES = storageKey('openPanes')
 
 /** The panes that were open last. */
-export const loadOpenPanes = (): readonly PaneId[] => {
+const loadOpenPanes = (): readonly PaneId[] => {
   const saved = recallJson(OPEN_PANES)
   return isTextList(saved) ? PANES.map(({ id }) => id).filter(id => saved.includes(id)) : ['overview']
 }

@@ -18,7 +18,7 @@ const FADE_MS = 400
 
 type Held = Pick<NavigationRequest, 'projectId' | 'agentId'>
 
-export type Attention = {
+type Attention = {
   /** What the person hasn't been taken to. */
   readonly held: Held | undefined
   readonly fading: boolean

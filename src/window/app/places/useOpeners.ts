@@ -13,7 +13,7 @@ import { teamChatProject } from './teamChat'
 import type { Frame } from '../useFrame'
 
 /** What the screens of notes, documents, cards and the team's chat open to. */
-export type FocusTargets = {
+type FocusTargets = {
   /** Each request is a record of its own, so that the same can be asked again. */
   readonly note?: { readonly id: string } | undefined
   /** Without an id it is the list. */

@@ -1,5 +1,5 @@
 /** Gathers items and hands them over together, in order, once per frame. */
-export type FrameQueue<Item> = {
+type FrameQueue<Item> = {
   readonly push: (item: Item) => void
   /** Hands over what waits now, without waiting for the frame. */
   readonly flush: () => void

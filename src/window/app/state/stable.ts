@@ -35,7 +35,7 @@ export const memoOnOffice = <Props extends OnOffice>(
 ) => memo(View, (before, now) => sameInputs(before, now, skip))
 
 /** Whether nothing changed that a view on a project's office would show. */
-export const sameInputs = <Props extends OnOffice>(
+const sameInputs = <Props extends OnOffice>(
   before: Props,
   now: Props,
   skip: readonly (keyof OfficeState)[],

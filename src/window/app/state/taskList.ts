@@ -44,7 +44,7 @@ export const tasksById = (tasks: readonly Task[]): { readonly get: (id: string) 
 })
 
 /** An index of this list alone. */
-export const indexTasks = (tasks: readonly Task[]): TaskIndex => ({
+const indexTasks = (tasks: readonly Task[]): TaskIndex => ({
   at: new Map(tasks.map((task, place) => [task.id, place])),
   latest: tasks,
 })

@@ -5,6 +5,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { PlanEntry } from '../../../shared/planning/autopilot'
 import type { PlanCardState } from '../../../shared/planning/phaseView'
+import { PLAN_STATE_LABEL } from '../../../shared/planning/phaseView'
 import { entryReason, money, parkText, plannedTitle } from '../../../shared/planning/runWords'
 import { Avatar } from '../../agents/Avatar'
 import { DraftDiff } from '../../board/start/DraftReview'
@@ -17,15 +18,6 @@ import { Status } from '../../ui/signs/Dot'
 import { CardName } from '../CardName'
 import type { TabProps } from '../tabRules'
 import './CardRowPlan.css'
-
-const STATE_LABEL: Readonly<Record<PlanCardState, string>> = {
-  queued: 'Queued',
-  running: 'Running',
-  done: 'Done',
-  'waiting on you': 'Waiting on you',
-  skipped: 'Skipped',
-  excluded: 'Not in this run',
-}
 
 const STATE_TONE: Readonly<Partial<Record<PlanCardState, DotTone>>> = {
   running: 'busy',
@@ -90,7 +82,7 @@ export const CardRowPlan = ({
       </span>
       <span className="phase-card-cost num">{estimateUsd !== undefined && `~${money(estimateUsd)}`}</span>
       {office.autopilot.status !== 'awaiting' && (
-        <Status tone={STATE_TONE[state] ?? 'free'}>{STATE_LABEL[state]}</Status>
+        <Status tone={STATE_TONE[state] ?? 'free'}>{PLAN_STATE_LABEL[state]}</Status>
       )}
       {notesOn(entry, card).map(note => (
         <p key={note} className="phase-card-note">

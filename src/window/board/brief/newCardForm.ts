@@ -46,7 +46,7 @@ export const typedSince = (before: Readonly<Record<string, string>>, now: CardFo
   Object.fromEntries(Object.entries(now).filter(([name, text]) => text !== before[name]))
 
 /** Paths may be pasted as a list in Markdown. */
-export const fileList = (text: string): readonly string[] =>
+const fileList = (text: string): readonly string[] =>
   text.split('\n').flatMap(
     line =>
       line

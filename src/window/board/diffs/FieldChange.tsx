@@ -68,7 +68,7 @@ export const Marked = ({ kind, toks }: Run & { readonly kind: 'add' | 'del' }) =
   )
 }
 
-export const Toks = ({ toks }: Run) =>
+const Toks = ({ toks }: Run) =>
   toks.map(({ text: written, bold, code }, at) => {
     const text = visibleText(written)
     if (code) return <code key={at}>{text}</code>

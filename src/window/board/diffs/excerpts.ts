@@ -2,7 +2,7 @@ import type { ChangeKind } from '../../../shared/basics/align'
 import { align } from '../../../shared/basics/align'
 
 /** A line as it is written, or the place of some that didn't change. */
-export type ExcerptRow = { readonly kind: ChangeKind; readonly text: string } | { readonly kind: 'gap' }
+type ExcerptRow = { readonly kind: ChangeKind; readonly text: string } | { readonly kind: 'gap' }
 
 /** The changed lines of a text, with so many lines around each; none when nothing changed. A new line precedes the one it replaces. */
 export const excerpts = (a: string, b: string, context: number): readonly ExcerptRow[] => {

@@ -3,7 +3,7 @@ import { hasList, lineDiff } from './listDiff'
 import type { DiffPart } from './wordDiff'
 import { shareOf, wordDiff } from './wordDiff'
 
-export type FieldDiff =
+type FieldDiff =
   | { readonly mode: 'words'; readonly parts: readonly DiffPart[] }
   | { readonly mode: 'lines'; readonly rows: readonly LineRow[] }
   | { readonly mode: 'rewritten' }

@@ -13,7 +13,7 @@ import type { Option } from '../../ui/fields/option'
 import { agentChoices, peopleOf, personChoices } from '../cardChoices'
 import { matchesWho } from '../cardPeople'
 
-export type StatusFilter = 'all' | 'running' | 'review' | 'mine' | 'input' | 'waiting' | 'blocked'
+type StatusFilter = 'all' | 'running' | 'review' | 'mine' | 'input' | 'waiting' | 'blocked'
 
 export type Filters = {
   /** "all", "me", "person:<name>" or an agent's id. */

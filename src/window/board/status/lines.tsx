@@ -66,7 +66,7 @@ export const CardWaitLine = ({ cardId, wait, office, act, onShow }: CardWaitLine
   )
 }
 
-export const HourglassIcon = () => <Icon name="hourglass" size={12} />
+const HourglassIcon = () => <Icon name="hourglass" size={12} />
 
 /** The task's latest move to a stronger model. */
 export const EscalationLine = ({ task }: { readonly task: Task | undefined }) => {

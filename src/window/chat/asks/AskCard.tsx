@@ -9,7 +9,7 @@ import { AskedQuestionField } from './AskedQuestionField'
 import './AskCard.css'
 import './PermissionCard.css'
 
-export type AskCardProps = {
+type AskCardProps = {
   readonly request: PermissionRequest
   readonly act: (action: OfficeAction) => void
   /** Within a row that says already who asks. */

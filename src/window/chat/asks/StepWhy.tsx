@@ -5,7 +5,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import './StepWhy.css'
 
-export type StepWhyProps = {
+type StepWhyProps = {
   readonly request: PermissionRequest
   /** The agent that asks. */
   readonly name: string

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Upload } from '../../../shared/chat/chat'
 
 /** The largest file that is taken, in bytes. */
-export const MAX_UPLOAD = 25 * 1024 ** 2
+const MAX_UPLOAD = 25 * 1024 ** 2
 
 /** A file waiting to be sent. */
 export type ComposerFile = {

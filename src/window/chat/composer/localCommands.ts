@@ -8,7 +8,7 @@ type LocalCommand = {
   readonly description: string
 }
 
-export const LOCAL_COMMANDS = [
+const LOCAL_COMMANDS = [
   { name: 'clear', description: 'Start a fresh conversation with this agent' },
   { name: 'stop', description: 'Stop what this agent is doing' },
   {

@@ -6,7 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { ADVANCED_ONLY_COMMANDS, localCommands } from './localCommands'
 
 /** What a command can act on. */
-export type CommandTarget = {
+type CommandTarget = {
   readonly agent: AgentInfo
   readonly view: View
   readonly act: (action: OfficeAction) => void

@@ -14,7 +14,7 @@ type Typed = {
   readonly agents: readonly AgentInfo[]
 }
 
-export type CompletionMenu = {
+type CompletionMenu = {
   /** Empty while nothing is being completed. */
   readonly entries: readonly Completion[]
   readonly token: CompletionToken | undefined

@@ -57,13 +57,7 @@ export const ShownBrief = ({ card, edit, isFull }: ShownBriefProps) => {
   )
 }
 
-export const SectionsChange = ({
-  before,
-  after,
-}: {
-  readonly before: Sections
-  readonly after: Sections
-}) => (
+const SectionsChange = ({ before, after }: { readonly before: Sections; readonly after: Sections }) => (
   <div className="card-sections">
     {SECTION_HEADS.map(([key, heading]) => (
       <section key={key}>

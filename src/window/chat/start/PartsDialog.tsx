@@ -60,7 +60,7 @@ export const PartsDialog = ({ onClose, ...picker }: PartsProps & { readonly onCl
   )
 }
 
-export const PartsPicker = (props: PartsProps) => {
+const PartsPicker = (props: PartsProps) => {
   const { profile, onChange } = props
   return (
     <div className="parts-picker">

@@ -42,7 +42,7 @@ export const StepList = ({ tools, ...how }: StepsProps & { readonly tools: reado
 }
 
 /** One tool call. It opens to what it did when it failed, or when the person wants to see raw steps. */
-export const StepRow = ({ tool, live, raw }: StepsProps & { readonly tool: ToolMessage }) => {
+const StepRow = ({ tool, live, raw }: StepsProps & { readonly tool: ToolMessage }) => {
   const view = useView()
   const [open, setOpen] = useState(false)
   const running = live && !tool.done

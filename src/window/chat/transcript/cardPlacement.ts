@@ -3,7 +3,7 @@
 export type Reply = { readonly id: string; readonly text: string }
 
 /** A card's message, and the words by which a reply may name the card. */
-export type CardReference = { readonly id: string; readonly keys: readonly string[] }
+type CardReference = { readonly id: string; readonly keys: readonly string[] }
 
 export type Placement = {
   /** By the card's message: the reply, and which of its blocks the card goes under. */

@@ -12,10 +12,10 @@ export type { StepLabel }
 export { commandLabel }
 
 /** The call as a chat message holds it. */
-export type ToolCall = Pick<ToolMessage, 'name' | 'summary'> & Partial<Pick<ToolMessage, 'input' | 'output'>>
+type ToolCall = Pick<ToolMessage, 'name' | 'summary'> & Partial<Pick<ToolMessage, 'input' | 'output'>>
 
 /** The app's own tools. */
-export const APP_TOOLS: ReadonlyMap<string, readonly [active: string, done: string]> = new Map([
+const APP_TOOLS: ReadonlyMap<string, readonly [active: string, done: string]> = new Map([
   ['board_list', ['Checking the board', 'Checked the board']],
   ['board_add_card', ['Adding a card', 'Added a card']],
   ['board_update_card', ['Updating a card', 'Updated a card']],

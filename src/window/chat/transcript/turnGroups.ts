@@ -7,7 +7,7 @@ import { toTurns } from './turns'
 /** Some turns that follow each other. They are drawn, or left out while they are far from view, together. */
 export type TurnGroup = { readonly key: string; readonly turns: readonly TranscriptTurn[] }
 
-export type Grouping = {
+type Grouping = {
   readonly messages: readonly ChatMessage[]
   readonly startsTurn: StartsTurn | undefined
   readonly groups: readonly TurnGroup[]

@@ -3,7 +3,7 @@ import { createContext, useMemo } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ChatMessage, UserMessage } from '../../../shared/chat/chat'
 
-export type Unanswered = {
+type Unanswered = {
   /** The note that stands in the place of an answer. */
   readonly noteId: string
   readonly sendAgain: () => void

@@ -1,6 +1,6 @@
 /** A diff's text, cut into the lines that a person reads. */
 
-export type DiffLine = { readonly kind: 'hunk' | 'added' | 'removed' | 'same'; readonly text: string }
+type DiffLine = { readonly kind: 'hunk' | 'added' | 'removed' | 'same'; readonly text: string }
 
 const HEADER =
   /^(?:diff --git|index |--- |\+\+\+ |new file mode|deleted file mode|similarity index|rename (?:from|to))/

@@ -11,7 +11,7 @@ export type Sides = {
   readonly isEditable: boolean
 }
 
-export type OneSided = { readonly kind: 'added' | 'removed'; readonly lines: number }
+type OneSided = { readonly kind: 'added' | 'removed'; readonly lines: number }
 
 /** Whether a file exists on one side only, and how long it is there. An empty text counts as none. */
 export const oneSidedOf = ({

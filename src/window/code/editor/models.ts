@@ -62,7 +62,7 @@ export const modelOf = async (projectId: string, path: string): Promise<editor.I
 }
 
 /** Forgets a file's text, with its undo history and where the person was in it. */
-export const disposeModel = (projectId: string, path: string): void => {
+const disposeModel = (projectId: string, path: string): void => {
   const uri = modelUri(projectId, path)
   viewStates.delete(String(uri))
   monaco.editor.getModel(uri)?.dispose()

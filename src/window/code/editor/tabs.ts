@@ -13,7 +13,7 @@ export type EditorTab = {
   readonly nonce: number
 }
 
-export type OpenTabs = {
+type OpenTabs = {
   /** In the order in which they were first opened. */
   readonly tabs: readonly EditorTab[]
   /** The path of the tab on top. */

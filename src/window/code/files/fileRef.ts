@@ -1,6 +1,6 @@
 /** How files are named in texts: "src/app.ts", "src/app.ts:40", "src/app.ts#L40-L50". */
 
-export type FileRef = {
+type FileRef = {
   readonly path: string
   /** From 1. */
   readonly line?: number

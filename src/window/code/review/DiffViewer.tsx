@@ -25,7 +25,7 @@ const DiffArea = atFirstUse(
   <p className="review-loading muted">Loading…</p>,
 )
 
-export type DiffViewerProps = {
+type DiffViewerProps = {
   readonly projectId: string
   readonly source: ReviewSource
   readonly onClose: () => void

@@ -68,7 +68,7 @@ export const sessionOf = (projectId: string): Session => {
 const RESET = '\u001Bc'
 
 /** Starts the project's shell, or takes over the one that runs. Gives whether there is one. */
-export const startShell = async (session: Session): Promise<boolean> => {
+const startShell = async (session: Session): Promise<boolean> => {
   const { terminal, projectId } = session
   session.started = true
   session.exited = undefined

@@ -3,7 +3,7 @@ import type { NodeViewRenderer } from '@tiptap/core'
 import { Extension, findParentNode, InputRule } from '@tiptap/core'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 
-export type ListKind = 'bullets' | 'numbers' | 'checks'
+type ListKind = 'bullets' | 'numbers' | 'checks'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

@@ -2,7 +2,7 @@
 import type { FileDoc } from '../../../shared/documents/files'
 import { extensionOf } from '../../../shared/documents/fileKinds'
 
-export type FileKind = keyof typeof EXTENSIONS | 'other'
+type FileKind = keyof typeof EXTENSIONS | 'other'
 
 const EXTENSIONS = {
   image: 'png jpg jpeg gif webp heic heif tif tiff bmp svg',

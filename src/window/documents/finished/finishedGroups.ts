@@ -18,7 +18,7 @@ export type FinishedRow = {
   readonly needs: boolean
 }
 
-export type FinishedGroup = { readonly team: string; readonly rows: readonly FinishedRow[] }
+type FinishedGroup = { readonly team: string; readonly rows: readonly FinishedRow[] }
 
 /** What the manager writes about the team itself. */
 const TEAM_NOTES = 'Team notes'

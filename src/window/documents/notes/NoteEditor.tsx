@@ -21,7 +21,7 @@ import { NoteFacts } from './NoteFacts'
 import { useNoteDraft } from './useNoteDraft'
 import './NoteEditor.css'
 
-export type NoteEditorProps = {
+type NoteEditorProps = {
   /** Give it a `key` with the note's id: each note starts afresh. */
   readonly note: Note
   readonly office: OfficeState

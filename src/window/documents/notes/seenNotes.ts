@@ -11,7 +11,7 @@ import { isRecord } from '../../../shared/basics/shapes'
 /** When each note had last changed as the person saw it. */
 type Seen = IdRecord<number>
 
-export type SeenNotes = {
+type SeenNotes = {
   /** The ids of those that changed. */
   readonly unread: ReadonlySet<string>
   readonly markSeen: (note: Note) => void
@@ -40,7 +40,7 @@ export const useSeenNotes = (projectId: string | undefined, notes: readonly Note
   return { unread, markSeen }
 }
 
-export const changedForYou = (note: Note, seen: Seen): boolean =>
+const changedForYou = (note: Note, seen: Seen): boolean =>
   isScratchpad(note) && !note.individual && note.updatedBy !== 'me' && note.updatedAt > (seen[note.id] ?? 0)
 
 const records = new Map<string, Seen | undefined>()

@@ -17,7 +17,7 @@ export type News = {
   readonly isFromHere: boolean
 }
 
-export type NoteDraft = Texts & {
+type NoteDraft = Texts & {
   readonly news: News | undefined
   /** The body as others had it last, as far as this window knows. */
   readonly commonRef: RefObject<string>

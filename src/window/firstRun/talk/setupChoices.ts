@@ -22,7 +22,7 @@ const MANAGER_ONLY = [
 
 type Staffed = ProposedArea & { readonly hire: ProposedHire }
 
-export const withHire = (areas: readonly ProposedArea[]): readonly Staffed[] =>
+const withHire = (areas: readonly ProposedArea[]): readonly Staffed[] =>
   areas.flatMap(area => (area.hire ? [{ ...area, hire: area.hire }] : []))
 
 /** "An Iris for Bookings.", "Maya for Bookings, and 2 more." */

@@ -34,7 +34,7 @@ export const briefedAt = (office: OfficeState | undefined): Timestamp | undefine
 const chatOf = (office: OfficeState | undefined): readonly ChatMessage[] =>
   office?.messages[leadOf(office)?.id ?? ''] ?? []
 
-export const talkOf = (office: OfficeState, briefAt: Timestamp): Talk => {
+const talkOf = (office: OfficeState, briefAt: Timestamp): Talk => {
   const lead = leadOf(office)
   if (!lead) return { kind: 'stuck', why: 'error', since: briefAt }
   const proposal = setupToPick(office, lead.id, briefAt)

@@ -17,7 +17,7 @@ import { TeamMap } from './TeamMap'
 import { WhatsNext } from './WhatsNext'
 import './SimpleHome.css'
 
-export type SimpleHomeProps = NeedHost & { readonly project: Project; readonly office: OfficeState }
+type SimpleHomeProps = NeedHost & { readonly project: Project; readonly office: OfficeState }
 
 /** The main page of a business: what needs the owner, who works on what, and what the manager suggests. */
 export const SimpleHome = ({ project, office, ...given }: SimpleHomeProps) => {

@@ -24,7 +24,7 @@ import './FocusedJobCard.css'
 
 type Act = (action: OfficeAction) => void
 
-export type FocusedJobCardProps = {
+type FocusedJobCardProps = {
   readonly task: Task
   readonly agent?: AgentInfo | undefined
   readonly act: Act

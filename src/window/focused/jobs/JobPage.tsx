@@ -31,7 +31,7 @@ import './JobPage.css'
 
 type Open = (id: string) => void
 
-export type JobPageProps = {
+type JobPageProps = {
   readonly card: BoardCard
   readonly office: OfficeState
   readonly act: (action: OfficeAction) => void

@@ -34,7 +34,7 @@ export const chatSideContent = (office: OfficeState, agent: AgentInfo): ChatSide
 
 type Open = (id: string) => void
 
-export type ChatSideProps = ChatSideContent & {
+type ChatSideProps = ChatSideContent & {
   readonly office: OfficeState
   readonly onOpenHome: () => void
   readonly onOpenDoc: Open

@@ -8,7 +8,7 @@ import { NEEDS_FIELDS, needsYouItems } from '../../../shared/focused/needs/list'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 
-export type NeedsOfOffice = {
+type NeedsOfOffice = {
   /** The most pressing first. */
   readonly items: readonly NeedsYouItem[]
   /** How many of them each person owns. */

@@ -9,7 +9,7 @@ import { officeNeeds, teamNeeds } from '../needs/officeNeeds'
 
 export type StatusTone = 'needs' | 'busy' | 'free'
 
-export type PersonState = {
+type PersonState = {
   readonly tone: StatusTone
   /** The whole sentence. */
   readonly line: string
@@ -51,7 +51,7 @@ export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => 
 const state = (tone: StatusTone, word: string, line = word): PersonState => ({ tone, word, line })
 
 /** What settling in means for the owner. */
-export const newHireLine = (settling: string): string =>
+const newHireLine = (settling: string): string =>
   settling.replace(/^Settling in, (\d+) of (\d+)$/, 'New: you see their first $2 jobs ($1 done)')
 
 export type StatusLook = Pick<PersonState, 'word' | 'detail' | 'newHire'> & {

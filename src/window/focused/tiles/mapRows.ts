@@ -2,9 +2,9 @@
 import type { CSSProperties } from 'react'
 
 /** All in pixels. `TeamMap.css` draws with the same. */
-export const MAP_GAP = 16
+const MAP_GAP = 16
 /** Several rows move right by this much, and the trunk that joins them runs this far to their left. */
-export const TRUNK_PAD = 20
+const TRUNK_PAD = 20
 const TRUNK_OFFSET = 12
 /** From the left edge of a folded tile to where it hangs. */
 const FOLDED_HOOK = 24
@@ -13,7 +13,7 @@ const NARROWEST_FOLDED = 180
 
 const MOST_COLUMNS = 4
 
-export type MapRow<Entry> = {
+type MapRow<Entry> = {
   readonly key: string
   readonly compact: boolean
   /** The last row may have more columns than entries. */
@@ -23,15 +23,15 @@ export type MapRow<Entry> = {
   readonly style: CSSProperties & Readonly<Record<'--cols' | '--from' | '--to', string>>
 }
 
-export const fitCols = (width: number, narrowest: number): number =>
+const fitCols = (width: number, narrowest: number): number =>
   Math.max(1, Math.min(MOST_COLUMNS, Math.floor((width + MAP_GAP) / (narrowest + MAP_GAP))))
 
 /** Five tiles make rows of three and two, not of four and one. */
-export const evenCols = (count: number, most: number): number =>
+const evenCols = (count: number, most: number): number =>
   count <= most ? count : Math.ceil(count / Math.ceil(count / most))
 
 /** The middle of a column, counted from 0, as a length in CSS. */
-export const colCenter = (column: number, cols: number): string => across(column, cols, 0.5)
+const colCenter = (column: number, cols: number): string => across(column, cols, 0.5)
 
 /** The rows of the tiles that show in full, then those of the folded ones. */
 export const mapRows = <Entry>(

@@ -37,7 +37,7 @@ const MOST = 8
 const TOKEN = /(?:^|\s)([#/@])([^\s#/@]*)$/
 
 /** The word that is being completed: where it starts, and what could take its place. */
-export type ChatMenu = { readonly start: number; readonly entries: readonly ChatCompletion[] }
+type ChatMenu = { readonly start: number; readonly entries: readonly ChatCompletion[] }
 
 export const completionsAt = (text: string, caret: number, known: ToLink): ChatMenu | undefined => {
   const [, sigil, query = ''] = TOKEN.exec(text.slice(0, caret)) ?? []

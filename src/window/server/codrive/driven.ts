@@ -5,7 +5,7 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import type { DriveEvent } from '../../../shared/server/teamServer'
 
-export type Driven = {
+type Driven = {
   /** Nothing until the owner's computer has answered. */
   readonly agent?: AgentInfo
   readonly messages: readonly ChatMessage[]

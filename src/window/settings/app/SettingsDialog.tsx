@@ -31,7 +31,7 @@ import type { SettingsEdits } from './useSettingsEdits'
 import { useSettingsEdits } from './useSettingsEdits'
 import './SettingsDialog.css'
 
-export type SettingsDialogProps = {
+type SettingsDialogProps = {
   /** The one to open on. */
   readonly section?: string | undefined
   readonly state: AppState

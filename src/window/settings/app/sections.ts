@@ -6,7 +6,7 @@ import type { IconName } from '../../ui/signs/Icon'
 
 type Words = { readonly label: string; readonly title: string; readonly hint: string }
 
-export type SettingsSection = Words & {
+type SettingsSection = Words & {
   readonly id: string
   readonly icon: IconName
 }
@@ -124,7 +124,7 @@ const SIMPLE_WORDS: Readonly<Partial<Record<SectionId, Words>>> = {
 /** Only builds that meter costs have these. */
 const DEV_SECTIONS: readonly string[] = ['developer']
 
-export const showsSection = (id: string, dev: boolean): boolean => dev || !DEV_SECTIONS.includes(id)
+const showsSection = (id: string, dev: boolean): boolean => dev || !DEV_SECTIONS.includes(id)
 
 /** What a view lists, in its order and its words. */
 export const sectionsOf = (

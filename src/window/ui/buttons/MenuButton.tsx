@@ -7,7 +7,7 @@ import { Menu } from '../overlays/Menu'
 import type { Placement } from '../overlays/Popover'
 import './MenuButton.css'
 
-export type MenuButtonProps = ButtonProps &
+type MenuButtonProps = ButtonProps &
   Placement & {
     /** The entries: `MenuItem`, `MenuLabel` and `MenuLine`. */
     readonly menu: ReactNode

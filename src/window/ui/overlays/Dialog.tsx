@@ -65,7 +65,7 @@ type DialogPanelProps = {
   readonly onSubmit?: () => void
 }
 
-export type DialogProps = DialogPanelProps & Pick<ModalProps, 'width' | 'className'>
+type DialogProps = DialogPanelProps & Pick<ModalProps, 'width' | 'className'>
 
 /** A question or a form that holds the window until it is answered or closed. */
 export const Dialog = ({ width, className, ...panel }: DialogProps) => (

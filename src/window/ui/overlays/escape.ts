@@ -26,7 +26,7 @@ export const closeOnEscape = (close: () => void): (() => void) => {
  * Hears a key press last, so that whatever has the focus can claim it first by preventing its default.
  * While text is being composed, Esc belongs to the input method.
  */
-export const onEscapeKey = (press: KeyboardEvent): void => {
+const onEscapeKey = (press: KeyboardEvent): void => {
   if (press.key !== 'Escape' || press.defaultPrevented || press.isComposing) return
   press.preventDefault()
   escapeStack.at(-1)?.()

@@ -1,7 +1,7 @@
-import { FILLED_ICONS, GLYPHS, ICON_PATHS } from './iconPaths'
+import { FILLED_ICONS, ICON_PATHS } from './iconPaths'
 import './Icon.css'
 
-export { GLYPHS, ICON_PATHS }
+export { ICON_PATHS }
 
 export type IconName = keyof typeof ICON_PATHS
 
@@ -23,9 +23,3 @@ export const Icon = ({ name, size = 14 }: IconProps) => (
     <path d={ICON_PATHS[name]} />
   </svg>
 )
-
-/** The three dots of a quick menu. */
-export const MoreIcon = ({ size = 16 }: { readonly size?: number }) => <Icon name="more" size={size} />
-
-/** A sign as large as the text of its button. */
-export const Glyph = ({ name }: { readonly name: keyof typeof GLYPHS }) => <Icon name={name} size="1em" />

@@ -33,8 +33,8 @@ const REDO = 'M10.5 3l3 3-3 3M13.5 6h-7a3.5 3.5 0 0 0 0 7h3'
 const MAGNIFIER = `${circle(7, 7, 4.5)}M10.5 10.5l3 3`
 const PAGE = 'M9.5 2H5a1.5 1.5 0 0 0-1.5 1.5v9A1.5 1.5 0 0 0 5 14h6a1.5 1.5 0 0 0 1.5-1.5V5zM9.5 2v3h3'
 
-/** The signs of small actions, which often stand alone on a button. */
-export const GLYPHS = {
+export const ICON_PATHS = {
+  // Small actions, which often stand alone on a button.
   close: 'M4.5 4.5l7 7M11.5 4.5l-7 7',
   plus: 'M8 3.5v9M3.5 8h9',
   minus: 'M3.5 8h9',
@@ -42,10 +42,6 @@ export const GLYPHS = {
   refresh: REDO,
   check: 'M3 8.5L6.5 12 13 4.5',
   spark: 'M8 2c.5 3.5 2.5 5.5 6 6-3.5.5-5.5 2.5-6 6-.5-3.5-2.5-5.5-6-6 3.5-.5 5.5-2.5 6-6z',
-} as const
-
-export const ICON_PATHS = {
-  ...GLYPHS,
 
   more: circle(8, 3.5, 1.25) + circle(8, 8, 1.25) + circle(8, 12.5, 1.25),
   stop: box(4, 4, 8, 8, 2),

@@ -66,4 +66,4 @@ export const reviewersMethods = {
   },
 }
 
-export type Triage = 'review' | 'owner' | 'skip'
+type Triage = 'review' | 'owner' | 'skip'

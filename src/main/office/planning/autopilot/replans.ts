@@ -10,7 +10,7 @@ import { refusal, type ToolReply } from '../../../tools/toolReply'
 import type { Office } from '../../office'
 import type { Planning } from './planning'
 
-export type RecheckAnswer = {
+type RecheckAnswer = {
   readonly cardId: string
   readonly changes?: readonly (Partial<ReplannedCard> & Pick<ReplannedCard, 'cardId' | 'why'>)[]
 }

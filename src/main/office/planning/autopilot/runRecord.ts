@@ -8,7 +8,7 @@ import { entriesOf, runLive } from '../../../../shared/planning/run/runRules'
 import type { Office } from '../../office'
 
 /** A card of the plan that is still on the board. */
-export type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
+type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
 
 export const runRecordMethods = {
   /** Changes the run, saves it at once and tells the window. A field given without a value is removed. */

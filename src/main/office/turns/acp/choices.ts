@@ -7,7 +7,7 @@ import type { Choice, Offer } from '../../../runtimes/acp/protocol'
 export const claudeOnly = (model: string): boolean => /opus|sonnet|haiku|claude|fable/i.test(model)
 
 /** The offer for a tier's hint and effort; nothing when there is no reason to leave the current model. */
-export const routedModel = (
+const routedModel = (
   options: readonly Offer[],
   current: string | undefined,
   hint?: string,
