@@ -1,6 +1,7 @@
 import { SYSTEM } from '../../shared/app/systemWords'
 import { api } from '../app/state/api'
 import { raise } from '../app/appEvents'
+import { useView } from '../app/view'
 import { confirmRemoveProject } from '../settings/confirmRemoveProject'
 import { MenuItem, MenuLine } from '../ui/overlays/Menu'
 import { MenuButton } from '../ui/buttons/MenuButton'
@@ -9,6 +10,7 @@ import type { SidebarParts } from './Sidebar'
 /** The project's name, which opens what can be done with the whole project. */
 export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarParts) => {
   const { id, name, folder, pinned } = project
+  const focused = useView() === 'simple'
   const remove = async (): Promise<void> => {
     if (await confirmRemoveProject(project)) onHome()
   }
@@ -20,7 +22,9 @@ export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarPart
       closeOnLeave
       menu={
         <>
-          <MenuItem onClick={() => openDialog({ kind: 'project' })}>Project settings…</MenuItem>
+          <MenuItem onClick={() => openDialog({ kind: 'project' })}>
+            {focused ? 'Business settings…' : 'Project settings…'}
+          </MenuItem>
           <MenuItem onClick={() => void api.setPinned(id, !pinned)}>
             {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}
           </MenuItem>

@@ -1,6 +1,7 @@
 /** The rows of a hire's Getting started list are answered, and each answer goes into its instructions for good. */
 import type { StartItem } from '../../../shared/agents/agents'
 import { cutText } from '../../../shared/basics/cutText'
+import { asSentence } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import { namesTool } from '../../../shared/focused/connectedTools'
 import { LONGEST_MANAGER_ANSWER } from '../../../shared/focused/managerReplies'
@@ -71,7 +72,7 @@ export const startAnswersMethods = {
       return this.settleStartRow(hire, row, { state: 'done', answer: answer || undefined }, answer)
     }
     const { name } = hire.info
-    const request = `${name} is a new hire and needs this to get started: ${row.text} The owner says the tool is: ${answer}.`
+    const request = `${name} is a new hire and needs this to get started: ${asSentence(row.text)} The owner says the tool is: ${answer}.`
     const told = `The owner uses ${answer}.`
     if (this.handToIt(name, request)) {
       this.settleStartRow(hire, row, { state: 'it', answer, itAt: Date.now() }, told + IT_CONNECTS)

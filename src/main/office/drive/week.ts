@@ -15,6 +15,7 @@ import type { LiveAgent } from '../agents/liveAgent'
 import { isWholeSetup } from '../agents/proposals'
 import type { Office } from '../office'
 import { weekPrompt } from '../prompts/drivePrompts'
+import type { Hear } from '../turns/appTurns'
 import { finishTime } from './business'
 
 /** So long everybody is idle before the manager plans. */
@@ -56,7 +57,11 @@ export const weekMethods = {
     const reason = hires.length
       ? 'The owner just picked the setup and the team has its getting-started packs.'
       : 'The owner just picked the setup: the teams are set up and nobody is hired yet.'
-    this.askForPlan(reason, () => this.saveDrive({ planningSetup: undefined }))
+    this.askForPlan(reason, reply => {
+      // The owner was promised this plan. A turn that failed is asked for again, once the next one may be.
+      const isLost = reply === undefined && this.state.drive.planningSetup
+      this.saveDrive({ planningSetup: undefined, ...(isLost && { setupFor: undefined }) })
+    })
   },
 
   /** At opening: the owner was promised a plan for their setup, so one that a quit cut off is asked for again. */
@@ -78,8 +83,8 @@ export const weekMethods = {
     )
   },
 
-  /** The reply isn't read: a plan comes through `proposeWeek`. */
-  askForPlan(this: Office, reason: string, ended: () => void): void {
+  /** The plan itself comes through `proposeWeek`. */
+  askForPlan(this: Office, reason: string, ended: Hear): void {
     this.saveDrive({ planAskedAt: Date.now() })
     const finished = this.state.tasks.list
       .filter(({ status }) => status === 'done')

@@ -1,7 +1,7 @@
 /** How a job stands, and how it got there. */
 import type { Timestamp } from '../../basics/timestamp'
 import { capitalized } from '../../basics/words'
-import type { BoardCard } from '../../board/board'
+import type { BoardCard, CardReview } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import { wasCancelled } from '../../board/doneNotes'
 import { isPerson } from '../../board/people'
@@ -67,6 +67,8 @@ export const jobTimeline = (
     if (kind === 'failed') add(at, `${worker} couldn't finish`)
     if (kind === 'review' && entry.review) add(at, verdictLine(entry.review, agents))
   }
+  // The changelog has the agents' verdicts; the owner's stands on the card until the next check.
+  if (review?.by === 'me') add(review.at, verdictLine(review, agents))
   if (review?.verdict === 'running') {
     const checker = checkerName(card, agents)
     add(review.at, `${nameIn(agents, review.by) ?? capitalized(checker)} is checking it`)
@@ -79,7 +81,7 @@ export const jobTimeline = (
   return lines.toSorted((a, b) => a.at - b.at)
 }
 
-const verdictLine = ({ by, verdict }: NonNullable<ChangelogEntry['review']>, agents: Named): string => {
+const verdictLine = ({ by, verdict }: Pick<CardReview, 'by' | 'verdict'>, agents: Named): string => {
   if (by === 'me') return verdict === 'pass' ? 'You: good to go' : 'You sent it back'
   const checker = nameIn(agents, by) ?? 'The checker'
   return `Checked by ${checker}: ${verdict === 'pass' ? 'good to go' : 'sent back for changes'}`

@@ -12,6 +12,7 @@ import { Chip } from '../../ui/signs/Chip'
 import { Avatar } from '../Avatar'
 import { type OnProposal, ProposalFrame, ProposalHead, STATUS_LOOK } from './ProposalFrame'
 import { ProposalTldr } from './ProposalTldr'
+import { firstSentence } from './tldr'
 
 const PROPOSAL_TITLE: Readonly<Record<Proposal['kind'], string>> = {
   specialist: 'New specialist',
@@ -32,6 +33,8 @@ export const ProposalCard = ({
   const { open, toggle } = useCardOpen(id, collapsible, status === 'proposed' ? draftKey(id) : undefined)
   const title = PROPOSAL_TITLE[kind]
   const accept = kind === 'team' ? 'Create team' : 'Add'
+  // The two lines at the head begin with its first sentence, which may be all of it.
+  const isSaid = kind === 'setup' && firstSentence(reasoning) === reasoning?.trim()
   const decide = (approve: boolean): void => act({ type: 'proposal_decision', proposalId: id, approve })
 
   if (kind === 'autopilot') {
@@ -72,7 +75,7 @@ export const ProposalCard = ({
     <ProposalFrame {...{ title, status }}>
       <ProposalHead {...{ title, status }}>{collapsible && <CardFold onClick={toggle} />}</ProposalHead>
       <ProposalTldr proposal={proposal} />
-      {reasoning && <p className="proposal-reasoning">{reasoning}</p>}
+      {reasoning && !isSaid && <p className="proposal-reasoning">{reasoning}</p>}
       {kind !== 'setup' && (
         <ul className="proposal-hires">
           <ProposedAgent agent={agent} badge={kind === 'team' ? 'sub-lead' : undefined} />

@@ -27,6 +27,7 @@ test('a draft outlives its page, and a ready-made line goes below it', () => {
   drafts.set('p:lead', 'Three paragraphs.\n')
   drafts.add('p:lead', 'About the card “Waitlist”: ')
   drafts.add('p:it', 'Connect: ')
+  drafts.add('p:it', 'Connect: ')
   const texts = [loadedAgain().get('p:lead'), loadedAgain().get('p:it'), loadedAgain().get('p:other')]
   expect(texts).toEqual(['Three paragraphs.\nAbout the card “Waitlist”: ', 'Connect: ', ''])
 })

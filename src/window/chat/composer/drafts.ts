@@ -35,10 +35,11 @@ export class Drafts {
     for (const watcher of this.#watchers) watcher()
   }
 
-  /** Puts a line below what the person has already written. */
+  /** Puts a line below what the person has already written, unless that ends with it. */
   add(chatKey: string, line: string): void {
     const text = this.get(chatKey).trimEnd()
-    this.set(chatKey, text ? `${text}\n${line}` : line)
+    const before = text.endsWith(line.trimEnd()) ? text.slice(0, -line.trimEnd().length) : text && `${text}\n`
+    this.set(chatKey, before + line)
   }
 
   /** The text goes to the engine now; what was written since stays. `newestId` is as in `showing`. */

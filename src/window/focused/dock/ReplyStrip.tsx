@@ -20,9 +20,11 @@ type ReplyStripProps = {
 
 /** The owner's last question and what became of it. Each question gets a strip of its own. */
 export const ReplyStrip = ({ projectId, ask, office, onClear, onReadOn }: ReplyStripProps) => {
-  const outcome = outcomeOf(ask, office, managerIn(office.agents), useFreshness(ask))
+  const [hadReply, setHadReply] = useState(false)
+  const outcome = outcomeOf(ask, office, managerIn(office.agents), useFreshness(ask), hadReply)
   const [wasAnswered, setAnswered] = useState(false)
   if (!wasAnswered && outcome.kind !== 'waiting' && outcome.kind !== 'silence') setAnswered(true)
+  if (!hadReply && outcome.kind === 'reply') setHadReply(true)
   // An answer that the owner has seen goes with the home. One that is still to come shows on the next visit.
   useEffect(
     () => () => {

@@ -42,12 +42,16 @@ export type Outcome =
 /** How long a manager who shows no sign of work is taken to be about to begin. */
 export const PATIENCE_MS = 8000
 
-/** `isFresh` holds for as long as patience lasts. */
+/**
+ * `isFresh` holds for as long as patience lasts. After a whole reply, what the manager works on is something else
+ * (`hadReply`).
+ */
 export const outcomeOf = (
   ask: HomeAsk,
   office: OfficeState,
   manager: AgentInfo | undefined,
   isFresh: boolean,
+  hadReply: boolean,
 ): Outcome => {
   const decides = officeNeeds(office).items.some(
     ({ id, kind, ask: question }) =>
@@ -55,7 +59,7 @@ export const outcomeOf = (
       (kind === 'setup' || kind === 'plan' || (manager && question?.agentId === manager.id)),
   )
   if (decides || manager?.status === 'needs_you') return { kind: 'decision' }
-  if (manager?.status === 'working') return { kind: 'waiting' }
+  if (manager?.status === 'working' && !hadReply) return { kind: 'waiting' }
   return (
     (manager && lastWordOf(office.messages[manager.id] ?? [], ask.at)) ?? {
       kind: isFresh ? 'waiting' : 'silence',

@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'react'
 import type { Project } from '../../../shared/app/projects'
-import { somethingRunning } from '../../../shared/focused/jobs/atWork'
+import { somethingRunning, tasksUnderWay } from '../../../shared/focused/jobs/atWork'
 import { line } from '../../../shared/focused/needs/items'
 import type { OfficeState } from '../../app/state/officeState'
 import { memoOnOffice, useStable } from '../../app/state/stable'
@@ -11,7 +11,7 @@ import { AskDock } from '../dock/AskDock'
 import { hireLeadAsk } from '../dock/homeAsks'
 import type { NeedHost } from '../needs/NeedRow'
 import { needsCount } from '../needs/officeNeeds'
-import { statusLook } from '../people/status'
+import { statusLook, type StatusTone } from '../people/status'
 import { NeedsSection } from './NeedsSection'
 import { TeamMap } from './TeamMap'
 import { WhatsNext } from './WhatsNext'
@@ -75,15 +75,19 @@ const Page = memoOnOffice(
 )
 
 const summaryOf = (office: OfficeState, managerName: string): string => {
-  const busy = office.agents.filter(
-    agent => !agent.builtIn && statusLook(agent, office).dot === 'busy',
-  ).length
+  const { agents, tasks } = office
+  const idsOf = (tone: StatusTone): readonly string[] =>
+    agents.filter(agent => !agent.builtIn && statusLook(agent, office).dot === tone).map(({ id }) => id)
+  const busy = idsOf('busy').length
   const news = line(
     busy > 0 && `${busy} ${busy === 1 ? 'person' : 'people'} working`,
     office.week?.status === 'open' && `${managerName}'s plan is ready`,
   )
   if (news) return news
-  if (somethingRunning(office)) return 'The team is working'
+  // A job that waits for the owner gets on no further, though its task goes on.
+  const waiting = idsOf('needs')
+  const underWay = tasksUnderWay(tasks).filter(({ agentId }) => !waiting.includes(agentId))
+  if (somethingRunning({ agents, tasks: underWay })) return 'The team is working'
   return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'
 }
 

@@ -56,8 +56,8 @@ const AboutMe = ({ saved, save }: AboutMeSettingsProps & { readonly saved: Profi
     <>
       <p className="muted">
         {simple
-          ? 'Only you see this. Your manager and team use it when you talk to them, in every business, so answers fit you. Your manager may offer to add things you tell it.'
-          : "Only you see this. Agents use it when you're talking to them, in every project, so answers fit you. Leads may offer to add things you tell them."}
+          ? 'Your manager and team use it when you talk to them, in every business, so answers fit you. Your manager may offer to add things you tell it.'
+          : "Agents use it when you're talking to them, in every project, so answers fit you. Leads may offer to add things you tell them."}
       </p>
       <PrefGroup title="Role">
         <TextField
