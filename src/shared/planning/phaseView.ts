@@ -69,7 +69,10 @@ export const phaseView = (
   const needYou = plan.filter(({ tag }) => tag === 'needs-you').length
   const onlyYou = cards > 0 && needYou === cards
   const finished = !isDraft && cards > 0 && !standing.includes('queued') && !standing.includes('running')
-  const open = !phase.viewed && (isDraft ? index === 0 && !onlyYou : phase.id === currentId)
+  // Nothing else on the tab names the cards that only the person can do.
+  const isHeldHere = run.status === 'waiting' && standing.includes('waiting on you')
+  const opens = isDraft ? index === 0 && !onlyYou : phase.id === currentId || isHeldHere
+  const open = !phase.viewed && opens
   const line = finished
     ? dotted(`${standing.filter(state => state === 'done').length} done`, money(runSpend({ plan }, board)))
     : dotted(

@@ -79,7 +79,12 @@ test('a phase is finished once none of its cards will run', () => {
   )
   const header = (status: AutopilotStatus, ...ids: string[]) =>
     phaseView(run(status), phase(ids), 0, states, board, undefined)
-  expect(header('running', 'done', 'keys', 'failed')).toMatchObject({ finished: true, line: '1 done · $14' })
+  expect(header('running', 'done', 'keys', 'failed')).toMatchObject({
+    finished: true,
+    open: false,
+    line: '1 done · $14',
+  })
+  expect([header('waiting', 'done', 'keys').open, header('waiting', 'done').open]).toEqual([true, false])
   expect(header('awaiting', 'working', 'next', 'keys', 'unplanned')).toMatchObject({
     open: true,
     line: '3 cards · ~$5.50 · 1 needs you',
