@@ -120,7 +120,7 @@ const teamWords = (team: readonly Member[], advanced: boolean): Words => {
 const LANDING_WORDS = {
   pr: 'as a pull request',
   local: 'merged here',
-  auto: 'merged here until the project is shared, then as a pull request',
+  auto: 'as a pull request where GitHub can be reached, otherwise merged here',
 }
 
 const workSetting = ({ isolation, workBranch, landing, landingResolved }: Settings, git: boolean): Words => {

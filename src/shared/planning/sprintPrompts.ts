@@ -21,7 +21,7 @@ export const sprintStartedLine = (
   }
   return byItself
     ? `Sprint started: ${goal}. Working the To do column, up to ${maxParallel} cards at a time.${onlyHere}`
-    : `Sprint started: ${goal}. Cards start when you move them to Doing. Turn on "Always allow delegated tasks" in project settings and the To do column runs by itself, ${maxParallel} at a time.`
+    : `Sprint started: ${goal}. Cards start when you move them to Doing. Turn on "Auto-start future tasks" in project settings and the To do column runs by itself, ${maxParallel} at a time.`
 }
 
 /** Asks the lead to plan a sprint toward a goal, or to pick one. */

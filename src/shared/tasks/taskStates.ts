@@ -1,4 +1,5 @@
 /** What the states of tasks mean for their cards. */
+import type { AgentInfo } from '../agents/agents'
 import type { BoardCard, ParkReason } from '../board/board'
 import type { Task, TaskStatus } from './tasks'
 
@@ -35,3 +36,7 @@ export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
 
 /** What the person is told of such a run. */
 export const YOU_STOPPED_IT = 'You stopped it.'
+
+/** Whether a running task's agent has asked the person something in its chat, and waits there. */
+export const asksPerson = (task: Task | undefined, agents: readonly AgentInfo[]): boolean =>
+  task?.status === 'running' && agents.find(({ id }) => id === task.agentId)?.status === 'needs_you'

@@ -7,7 +7,7 @@ import type { BlockedBy } from '../board/waitStatus'
 import { waitStatus } from '../board/waitStatus'
 import type { Task } from './tasks'
 import type { Tasks } from './taskStates'
-import { findTask, isUnderWay } from './taskStates'
+import { asksPerson, findTask, isUnderWay } from './taskStates'
 
 export type TrayState = 'running' | 'queued' | 'waiting' | 'stopped' | 'done'
 
@@ -21,6 +21,8 @@ export type TrayRow = {
   readonly state: TrayState
   readonly line: string
   readonly paused?: true
+  /** Its turn waits for the person's answer. */
+  readonly asks?: true
   readonly blocked?: BlockedBy
   readonly reason?: StopReason
 }
@@ -96,6 +98,7 @@ export const agentTaskRows = (
 type Standing = Omit<TrayRow, 'card' | 'task' | 'agent'>
 
 const standingOf = (card: BoardCard, task: Task | undefined, office: Work): Standing | undefined => {
+  if (asksPerson(task, office.agents)) return { state: 'running', line: 'Needs your answer', asks: true }
   if (task?.status === 'running') return { state: 'running', line: task.step ?? '' }
   if (task?.status === 'queued') return queued(task)
   if (card.column === 'done' || task?.status === 'done') return undefined

@@ -182,7 +182,7 @@ This is a sample. Everything in it is a plain file in this folder: look at it in
 
 ## Try it
 
-1. Open the board and press **Start sprint**. A card starts when you move it to Doing, or by itself once "Always allow delegated tasks" is on in the project settings.
+1. Open the board and press **Start sprint**. A card starts when you move it to Doing, or by itself once "Auto-start future tasks" is on in the project settings.
 2. Watch a card go from Doing to Review to Done.
 3. When the cards are done, press **Close sprint**. The lead looks back on it and may suggest changes to the agents' instructions, which you accept or decline one by one.
 `

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { Proposal, ProposedHire } from '../../../shared/agents/proposals'
 import { plural } from '../../../shared/basics/words'
 import { useShows, useTerm } from '../../app/view'
+import { openBoard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { HoverCard } from '../../sidebar/HoverCard'
 import { Button } from '../../ui/buttons/Button'
@@ -163,7 +164,14 @@ const Answers = ({ proposal: { plan, status }, count, onDecide }: AnswersProps) 
           <Button kind="primary" onClick={() => onDecide(true, true)}>
             {count ? `${add} and start the ${sprint}` : `Start the ${sprint}`}
           </Button>
-          <Button onClick={() => onDecide(true)}>Review it on the board first</Button>
+          <Button
+            onClick={() => {
+              onDecide(true)
+              openBoard()
+            }}
+          >
+            Review it on the board first
+          </Button>
         </>
       ) : (
         <Button kind="primary" disabled={!count} onClick={() => onDecide(true)}>

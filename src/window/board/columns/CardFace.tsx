@@ -5,7 +5,7 @@ import type { Person } from '../../../shared/board/people'
 import { waitOf } from '../../../shared/board/waitStatus'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
-import { findTask } from '../../../shared/tasks/taskStates'
+import { asksPerson, findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { visibleText } from '../../markdown/visibleText'
@@ -99,7 +99,7 @@ type LiveLineProps = {
 
 /** What the card's agent is doing at this moment. */
 const LiveLine = ({ card, task, office }: LiveLineProps) => {
-  if (card.column !== 'doing' || task?.status !== 'running') return null
+  if (card.column !== 'doing' || task?.status !== 'running' || asksPerson(task, office.agents)) return null
   const activity = office.agents.find(({ id }) => id === card.assignee)?.activity
   const line =
     task.step || (activity && (activity.label || (activity.kind === 'writing' ? 'Writing' : 'Thinking')))

@@ -5,6 +5,7 @@ import { DAY } from '../../../shared/basics/durations'
 import { plural } from '../../../shared/basics/words'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { cardsOf, sprintSpend } from '../../../shared/planning/sprints'
+import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
@@ -30,6 +31,8 @@ export const SprintBar = (props: RetroViewProps) => {
   const done = cards.filter(({ column }) => column === 'done').length
   const spent = sprintSpend(sprint, cards)
   const estimate = sprintEstimate(cards)
+  const waits =
+    status === 'active' && !office.autoStart && cards.some(({ column }) => column === 'todo') && !paused
 
   const close = async (): Promise<void> => {
     const question = `Close “${goal}” and run its retro?`
@@ -53,6 +56,14 @@ export const SprintBar = (props: RetroViewProps) => {
           <BudgetField {...{ sprint, act }} />
           {budgetUsd ? <BudgetMeter share={spent / budgetUsd} /> : null}
         </div>
+        {waits && (
+          <p className="sprint-waits">
+            Cards start when you move them to Doing.{' '}
+            <Button kind="link" onClick={() => raise('app:project-settings', { section: 'tasks' })}>
+              Start them by themselves…
+            </Button>
+          </p>
+        )}
       </div>
       <BurndownWithLegend {...{ sprint, done, spent }} cards={cards.length} />
       {status === 'planning' && (

@@ -7,7 +7,7 @@ import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { exactStep } from '../../../shared/permissions/stepExplain'
 import { blockerFor, blockerText, needsYou, parkLabel, parkText } from '../../../shared/planning/runWords'
 import { blockedCallText, blockedCommand } from '../../../shared/tasks/blockedCall'
-import { findTask } from '../../../shared/tasks/taskStates'
+import { asksPerson, findTask } from '../../../shared/tasks/taskStates'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -27,12 +27,17 @@ type NeedProps = {
   readonly act: (action: OfficeAction) => void
 }
 
-export const NeedsYouBadge = ({ card, office: { autopilot } }: Omit<NeedProps, 'act'>) => {
+export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
+  const { autopilot, agents } = office
   const view = useView()
   const blocker = blockerFor(autopilot, card.id)
+  const task = findTask(tasksById(office.tasks), card.taskId)
+  const asks = asksPerson(task, agents) && agents.find(({ id }) => id === task?.agentId)?.name
   const why = blocker
     ? blockerText(blocker, view).reason
-    : (mergeError(card)?.reason ?? needsYou(card, autopilot)?.text)
+    : asks
+      ? `${asks} waits for your answer in its chat`
+      : (mergeError(card)?.reason ?? needsYou(card, autopilot)?.text)
   if (!why) return null
   return (
     <p className="card-needs" data-tip={visibleText(why)}>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isReviewer } from '../../../shared/agents/reviewer'
 import { describeSettings, type SettingsLine } from '../../../shared/app/describeSettings'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -51,6 +52,10 @@ export const HowItRuns = ({ office, projectId, settings: read, act, expanded }: 
     if (!(await change(patch))) return
     if ('autopilotCheckpoints' in patch && autopilot.status !== 'idle' && autopilot.status !== 'finished') {
       act({ type: 'autopilot_checkpoints', mode: patch.autopilotCheckpoints ?? 'phase' })
+    }
+    // Nobody would look at the finished cards.
+    if (patch.reviewMode === 'agent' && !settings.reviewDefault && !agents.some(isReviewer)) {
+      act({ type: 'create_reviewer' })
     }
     setSaved({ id })
   }

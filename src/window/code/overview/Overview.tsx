@@ -10,6 +10,7 @@ import { visibleText } from '../../markdown/visibleText'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Dot } from '../../ui/signs/Dot'
 import { tildify, timeAgo } from '../../ui/format'
+import { Path } from '../../ui/Path'
 import { Section } from '../../ui/Section'
 import { isBelow, within } from '../files/fileRef'
 import type { PaneProps } from '../panes/bodies'
@@ -87,13 +88,14 @@ const Outputs = ({
       .toReversed()
       .map(({ path, agentId }) => {
         const writer = agents.find(({ id }) => id === agentId)
+        const tip = `${path}\nClick to open, ${comboText('Alt')}-click to reveal`
         return (
           <Row
             key={path}
             icon="file"
-            label={isBelow(path, folder) ? within(path, folder) : tildify(path)}
+            label={<Path path={isBelow(path, folder) ? within(path, folder) : tildify(path)} tip={tip} />}
             hint={writer && <Avatar agent={writer} size={16} />}
-            tip={`${path}\nClick to open, ${comboText('Alt')}-click to reveal`}
+            tip={tip}
             // The engine refuses a file outside the projects, and then nothing happens.
             onClick={({ altKey }) => void api.openPath(path, altKey).catch(() => undefined)}
           />

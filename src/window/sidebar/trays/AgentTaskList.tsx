@@ -80,7 +80,7 @@ type TaskBoxProps = {
 }
 
 const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
-  const { card, state, paused, blocked } = row
+  const { card, state, paused, blocked, asks } = row
   const title = visibleText(card.title)
   const line = state === 'queued' ? (paused ? 'Paused' : 'Queued') : visibleText(row.line)
   const tip = [
@@ -95,6 +95,7 @@ const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
       className={classes(
         'tray-row',
         `tray-${blocked ? 'blocked' : state}`,
+        asks && 'tray-asks',
         paused && 'tray-paused',
         isCurrent && 'tray-current',
         isFresh && 'tray-fresh',

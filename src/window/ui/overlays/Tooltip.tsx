@@ -70,8 +70,10 @@ const watchForTips = (show: (tip: Tip | undefined) => void): (() => void) => {
     if (tip) timer = setTimeout(() => show(tip), REST)
   }
   const hover = ({ target }: Event): void => turnTo(tipAt(target))
+  // A text box that the app puts the person into counts as focus-visible too, and there a tooltip is in the way.
+  let byKeys = false
   const focus = ({ target }: Event): void => {
-    if (target instanceof Element && target.matches(':focus-visible')) turnTo(tipAt(target))
+    if (byKeys && target instanceof Element && target.matches(':focus-visible')) turnTo(tipAt(target))
   }
   const over = new AbortController()
   const { signal } = over
@@ -79,8 +81,12 @@ const watchForTips = (show: (tip: Tip | undefined) => void): (() => void) => {
   document.addEventListener('focusin', focus, { signal })
   document.documentElement.addEventListener('pointerleave', () => turnTo(undefined), { signal })
   // Whatever the person does next, they have read it. It comes back when they return to its owner.
+  const acted = ({ type }: Event): void => {
+    byKeys = type === 'keydown'
+    hide()
+  }
   for (const action of ['pointerdown', 'keydown', 'wheel', 'dragstart']) {
-    document.addEventListener(action, hide, { capture: true, passive: true, signal })
+    document.addEventListener(action, acted, { capture: true, passive: true, signal })
   }
   return () => {
     hide()

@@ -96,6 +96,9 @@ export const acpUpdatesMethods = {
 
     const isError = call.status === 'failed'
     turn.allowedCalls.delete(id)
+    for (const path of !isError && call.kind === 'edit' ? call.paths : []) {
+      this.recordOutput(agent.info.id, 'Edit', path)
+    }
     this.countFailure(agent, id, isError, call.output)
     this.noteCall(agent, id, isError, call.output)
     this.countAcpTurn(agent)
