@@ -30,7 +30,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
   const now = useNow(1000)
   const counts = [
     // One that only works on cards may never have been written to.
-    turns > 0 && plural(turns, 'turn'),
+    turns > 0 ? plural(turns, 'turn') : '',
     `${plural(done, 'task')} done`,
     agent.context && `${Math.round(agent.context.percentage)}% context`,
     `$${agent.costUsd.toFixed(2)}`,

@@ -41,6 +41,8 @@ export const HoverCard = ({ children, card, side = 'left', off = false }: HoverC
       ref={row}
       onPointerEnter={wait}
       onPointerLeave={hide}
+      // It leads somewhere else, and the card would cover that.
+      onPointerDown={hide}
       onFocus={({ target }: FocusEvent) => target.matches(':focus-visible') && wait()}
       onBlur={hide}
     >

@@ -124,3 +124,22 @@ withGitHub(
     expect(github.git('show', `${branch}:menu.md`)).toBe('Fish')
   },
 )
+
+withGitHub('work that conflicts with what was merged on GitHub goes back to its agent', async () => {
+  const { shop, github } = await open()
+  for (const id of ['menu', 'sign']) await shop.finish(id, { 'menu.md': id })
+  github.merge(2)
+  await shop.review('menu', 'VERDICT: PASS')
+  expect(shop.cardOf('menu').description).toContain('## Merge conflict (try 1)')
+  await shop.run('menu')
+  await shop.inCheckout(
+    'menu',
+    'git rebase dev; echo Both > menu.md; git add .; GIT_EDITOR=true git rebase --continue',
+  )
+  await shop.end('menu')
+  await shop.review('menu', 'VERDICT: PASS')
+  expect([github.git('show', 'dev:menu.md'), github.pulls.map(({ state }) => state)]).toEqual([
+    'Both',
+    ['MERGED', 'MERGED'],
+  ])
+})

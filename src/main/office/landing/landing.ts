@@ -105,6 +105,8 @@ export const landingMethods = {
         : await landingOps.landedIn(folder, record, record.base)
     if (isMerged) return route
 
+    // Others merge on GitHub too. What conflicts with their work there has to conflict here, where it gets resolved.
+    if (route === 'pr') await landingOps.pullBase(folder, record.base)
     await landingOps.rebaseOnBase(record)
     if (route === 'pr') await landingOps.pushBranch(record)
     if (!wanted()) return undefined
