@@ -1,7 +1,9 @@
 /** What the app starts with beside its window: the accounts, the projects, and what watches over them. */
 import { join } from 'node:path'
+import type { Account } from '../../shared/accounts/accounts'
 import { CLAUDE } from '../../shared/accounts/plans'
 import { PACKAGED } from '../../shared/app/build'
+import { isListOf, withTexts } from '../../shared/basics/shapes'
 import type { AppWindow } from '../../shell/appWindow'
 import { commandLine } from '../../shell/commandLine'
 import { resourcesFolder, userDataFolder } from '../../shell/folders'
@@ -78,7 +80,13 @@ const protectOwnFiles = (): void => {
 }
 
 const loadAccount = (): void => {
-  app.account = { ...app.account, ...readJson(accountFile(), {}) }
+  const { models, limits } = readJson<Partial<Account>>(accountFile(), {})
+  // What isn't sound would keep every chat from showing. The next turn on Claude reports it anew.
+  app.account = {
+    ...app.account,
+    ...(models && isListOf(withTexts('value', 'displayName', 'description'), models) && { models }),
+    ...(limits && isListOf(withTexts('id', 'label'), limits.windows) && { limits }),
+  }
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
   onPlansChanged(change => {
     // Those of the account before would stand until Claude's next turn.
