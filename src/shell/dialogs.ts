@@ -131,10 +131,14 @@ const run = ({ file, args, env, cancelled }: DialogProgram): Promise<string | un
   new Promise(answer => {
     // The dialogs of Linux begin in the folder where they are started.
     const options = { cwd: homeFolder(), env: { ...process.env, ...env }, windowsHide: true }
-    execFile(file, args, options, (error, printed) => {
+    const dialog = execFile(file, args, options, (error, printed) => {
+      process.off('exit', close)
       if (!error) return answer(printed.replace(/\r?\n$/, ''))
       if (error.code === cancelled) return answer('')
       if (error.code !== 'ENOENT') console.error("Couldn't show the system's dialog", error)
       answer(undefined)
     })
+    // It would stay open without the app.
+    const close = (): void => void dialog.kill()
+    process.once('exit', close)
   })

@@ -23,6 +23,12 @@ export const UpdatePrompt = () => {
     return api.onUpdateReady(update => setVersion(update.version))
   }, [])
 
+  const install = async (): Promise<void> => {
+    await api.installUpdate()
+    // The app is still there when it can't be installed any more, as after a change to the app's files.
+    setVersion((await api.updateStatus())?.version)
+  }
+
   if (selfUpdate.status !== 'none') return <SelfUpdateCard state={selfUpdate} />
   if (version === undefined || later) return null
   return (
@@ -30,7 +36,7 @@ export const UpdatePrompt = () => {
       text={`${PRODUCT_NAME} ${version} is ready.`}
       tip={`${PRODUCT_NAME} ${version} is ready to install.`}
     >
-      <Button kind="primary" size="small" onClick={() => whenLeft(() => void api.installUpdate())}>
+      <Button kind="primary" size="small" onClick={() => whenLeft(() => void install())}>
         Restart to update
       </Button>
       <Button
