@@ -1,7 +1,8 @@
 /** Decisions that teammates make, on their own computers, about work that was done here. */
 import { expect, test } from 'vitest'
+import { flushSaves } from '../../../src/main/files/store'
 import type { BoardCard } from '../../../src/shared/board/board'
-import { openShop, REVIEWER_FILES, type Shop } from '../../kit/branches'
+import { openShop, REVIEWER_FILES, type Shop, shopOf } from '../../kit/branches'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -68,4 +69,35 @@ test('work that was stopped here doesn’t land when a teammate’s agent has do
   receive(shop, 'menu', { column: 'done' })
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', taskId: 'theirs' })
   expect(shop.cardOf('menu').merging).toBeUndefined()
+})
+
+test('work on a branch lands when git brings a board on which its card is done', async () => {
+  const shop = await openShop()
+  for (const id of ['menu', 'sign', 'list']) await shop.finish(id, { [`${id}.md`]: 'Soup\n' }, BY_ROBIN)
+  flushSaves()
+  const old = await shop.read('.halvo/board.json')
+  /** As a teammate's computer has written the board. */
+  const pull = async (id: string, change: Partial<BoardCard> = {}): Promise<void> => {
+    const { cards } = JSON.parse(old)
+    const pulled = cards.map((card: BoardCard) => {
+      const done = { ...card, column: 'done', updatedAt: Date.now() + 1, ...change }
+      return card.id === id ? done : (shop.office.board.get(card.id) ?? card)
+    })
+    await shop.write({ '.halvo/board.json': JSON.stringify({ cards: pulled }) })
+  }
+  await pull('menu')
+  shop.office.readChangedFiles(new Set())
+  await shop.columnIs('menu', 'done')
+  expect(await shop.subjects()).toEqual(['menu', 'First commit'])
+
+  await pull('sign', { updatedAt: 1 })
+  shop.office.readChangedFiles(new Set())
+  await shop.quiet()
+  expect(await shop.subjects()).toHaveLength(2)
+
+  flushSaves()
+  await pull('list')
+  const again = shopOf(await shop.reopen(), shop)
+  await again.columnIs('list', 'done')
+  expect(await shop.subjects()).toEqual(['list', 'menu', 'First commit'])
 })

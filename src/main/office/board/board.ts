@@ -113,6 +113,7 @@ export const boardMethods = {
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
     this.settleCards()
+    this.landBrought(merged, before)
     if (hasConflict) this.settleConflict()
     this.keepGoodBoard()
     this.emit({ type: 'board', cards: this.board.list })
@@ -141,7 +142,10 @@ export const boardMethods = {
     const copy = this.goodBoardFile()
     const onDisk = contentOf(boardPath(this.folder))
     if (onDisk && contentOf(copy)?.equals(onDisk)) return
-    if (this.guardBoard(boardFile.listIn(copy) ?? [])) return
+    const before = boardFile.listIn(copy) ?? []
+    if (this.guardBoard(before)) return
+    const brought = this.board.list
+    this.soon(() => this.landBrought(brought, before))
     if (boardFile.hasConflict(this.folder)) this.settleConflict()
     else this.keepGoodBoard(onDisk)
   },

@@ -3,6 +3,7 @@
  * decides on it: the card carries the decision there.
  */
 import { type BoardCard, inColumn } from '../../../../shared/board/board'
+import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam } from '../../../../shared/server/teamCards'
@@ -41,10 +42,24 @@ export const teammatesMethods = {
       this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
       return { ...inColumn(card, before.column), taskId: task.id, assignee: before.assignee }
     }
+    return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
+  },
+
+  /** Whether somebody elsewhere has put a card in Done whose work lies on a branch here. */
+  isApproved(this: Office, before: BoardCard | undefined, card: BoardCard): boolean {
     const branch = this.state.worktrees.get(card.id)?.branch
-    const isApproved = card.column === 'done' && before?.column !== 'done' && card.branch === branch
-    if (!branch || !isApproved || this.isRunning(card) || !this.taskById(card.taskId)) return card
-    return { ...inColumn(card, 'review'), merging: true }
+    const isNews = card.column === 'done' && before?.column !== 'done'
+    if (!isNews || !branch || card.branch !== branch || wasCancelled(card)) return false
+    return !this.isRunning(card) && this.taskById(card.taskId) !== undefined
+  },
+
+  /** Lands the work on cards that are done on the board that git brought. An older state of it approves nothing. */
+  landBrought(this: Office, brought: readonly BoardCard[], before: readonly BoardCard[]): void {
+    const known = new Map(before.map(card => [card.id, card]))
+    for (const card of brought) {
+      const old = known.get(card.id)
+      if (old && card.updatedAt > old.updatedAt && this.isApproved(old, card)) void this.land(card.id)
+    }
   },
 
   /** Does what a teammate's change of a card means for the work that was done here. */
