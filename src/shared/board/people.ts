@@ -71,6 +71,9 @@ export const needsMyReview = (
   return people.some(person => person.userId === myUserId && person.name.toLowerCase() === name)
 }
 
+/** All by which a card tells that it waits for the review of the signed-in person. */
+export type MyReviews = ReviewSettings & { readonly userId: string; readonly people: readonly Person[] }
+
 /** How many others share a team with the person, from the rows of all their teams. */
 export const otherMembers = (
   rows: readonly { readonly user_id?: string | null }[],

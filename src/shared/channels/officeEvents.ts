@@ -7,6 +7,7 @@ import type { Proposal } from '../agents/proposals'
 import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import type { ChangelogEntry } from '../board/changelog'
+import type { MyReviews } from '../board/people'
 import type { ChatMessage } from '../chat/chat'
 import type { CommandEntry, DayTokens, OutputEntry, TurnChanges, WorktreeRecord } from '../chat/work'
 import type { Note } from '../documents/notes'
@@ -79,6 +80,8 @@ export type Snapshot = {
   readonly modelTable: readonly ModelOutcomes[]
   /** Tasks that the lead hands out start without asking. */
   readonly autoStart?: true
+  /** Present where a team may ask the person for reviews. */
+  readonly myReviews?: MyReviews
   /** What the folder brings that counts only once the person trusts it; absent when they do. */
   readonly folderTrust?: FolderTrust
   /** Goes up when the project's settings change, which is when to read them again. */

@@ -64,6 +64,7 @@ export const snapshotMethods = {
       teamBudget: teamBudget(this.workspace, this.teamSpend),
       modelTable: outcomeTable(this.state.outcomes),
       autoStart: settings.autoApproveTasks || undefined,
+      myReviews: this.myReviews(),
       folderTrust: this.folderTrust,
       settingsRev: this.settingsRev,
     }

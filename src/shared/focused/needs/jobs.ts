@@ -23,7 +23,7 @@ import {
   stuckTitle,
   WENT_WRONG,
 } from '../jobs/stuckStory'
-import { type Named, plainWords } from '../plainWords'
+import { type Named, nameIn, plainWords } from '../plainWords'
 import { fixAction, notAdded, WAITS_IN_VAIN } from './blockers'
 import {
   answerButtons,
@@ -140,6 +140,18 @@ export const finishedJob = (job: Job, agents: Named, isFirst: boolean): NeedsYou
     firstJob: true,
     sentence: line(quoted(card.title), origin),
     buttons: [{ label: 'Read it', open: 'read' }, ...buttons.filter(button => button !== LOOK_FIRST)],
+  }
+}
+
+/** It was finished on a teammate's computer, who asked the owner to review it. */
+export const teammatesJob = (card: BoardCard, agents: Named): NeedsYouItem => {
+  const name = nameIn(agents, card.assignee)
+  return {
+    ...about({ card, task: undefined }),
+    kind: 'review',
+    from: name && card.assignee,
+    sentence: line(fromLine(name), 'Ready to look at'),
+    buttons: [...sendButtons(card.id), LOOK_FIRST],
   }
 }
 

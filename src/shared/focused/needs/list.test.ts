@@ -112,6 +112,14 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     finished({ sensitive: true, review: pass }),
     'Menu | From Ada · Checked by Quinn · Ready to send | Approve, Send back',
   ],
+  [
+    'work of a teammate that the owner is to review',
+    {
+      board: [job({ column: 'review', reviewer: 'person:Ben' }), job({ column: 'review' }, 'Sign')],
+      myReviews: { userId: 'ben', people: [{ name: 'Ben', userId: 'ben' }] },
+    },
+    'Menu | From Ada · Ready to look at | Approve, Send back, Look first',
+  ],
   ['work that is landing', finished({ merging: true })],
   ['work that went into another card', finished({ mergedInto: 'other' })],
   [

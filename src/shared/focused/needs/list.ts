@@ -3,6 +3,7 @@ import { accountProblem } from '../../accounts/apiErrors'
 import { own } from '../../basics/shapes'
 import type { BoardCard, CardInput } from '../../board/board'
 import { cardsById } from '../../board/cardIndex'
+import { needsMyReview } from '../../board/people'
 import type { Snapshot } from '../../channels/officeEvents'
 import type { AutopilotRun, Blocker } from '../../planning/autopilot'
 import { inRun } from '../../planning/autopilotFixes'
@@ -36,6 +37,7 @@ import {
   type Job,
   parkedJob,
   strandedJob,
+  teammatesJob,
   unlandedJob,
 } from './jobs'
 
@@ -58,6 +60,7 @@ const AT_TIMES = [
   'autoToday',
   'dailyBudget',
   'unlimitedUsage',
+  'myReviews',
 ] as const
 
 /** All that the list is made from. */
@@ -95,7 +98,7 @@ const rankOf = ({ firstJob, kind }: NeedsYouItem): number => (firstJob ? -1 : NE
 
 /** The run's blockers, then what the board's cards ask, then failures, and last what waits for those in vain. */
 const jobNeeds = (office: NeedsSource, tasks: Tasks): Items => {
-  const { agents, board, autopilot, notes, taskInbox = [] } = office
+  const { agents, board, autopilot, notes, taskInbox = [], myReviews } = office
   const blockers = runBlockers(autopilot)
   const cardAt = (id: string | undefined) => (id === undefined ? undefined : cardsById(board).get(id))
   const jobOf = (card: BoardCard): Job => {
@@ -130,6 +133,9 @@ const jobNeeds = (office: NeedsSource, tasks: Tasks): Items => {
     const { needsInput: park, landError, review, merging } = card
     const job = jobOf(card)
     if (park) return isOwners(park) ? parkedJob(job, park, notes) : undefined
+    if (!job.task && myReviews && needsMyReview(card, myReviews, myReviews.people, myReviews.userId)) {
+      return teammatesJob(card, agents)
+    }
     if (job.task?.status !== 'done' || review?.verdict === 'running') return undefined
     if (landError) return unlandedJob(job, landError)
     return merging ? undefined : finishedJob(job, agents, job.task.id === firstTaskId)

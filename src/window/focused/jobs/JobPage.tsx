@@ -97,7 +97,13 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         <Result
           documents={jobNotes(card, notes)}
           report={task?.status === 'done' ? task.result?.trim() : undefined}
-          isBusy={dot === 'busy'}
+          nothing={
+            need?.kind === 'review' && !task
+              ? "It was made on a teammate's computer."
+              : dot === 'busy'
+                ? "Nothing written yet. It shows here when it's ready."
+                : 'Nothing written yet.'
+          }
           onOpen={onOpenNote}
         >
           {isFinished(card, tasksById(office.tasks)) && <SeeSite cardId={card.id} />}
@@ -166,12 +172,13 @@ type ResultProps = {
   readonly documents: readonly Note[]
   /** What the worker said when it was done: all there is to see of a job without documents. */
   readonly report: string | undefined
-  readonly isBusy: boolean
+  /** What stands there while there is none. */
+  readonly nothing: string
   readonly onOpen: Open
   readonly children: ReactNode
 }
 
-const Result = ({ documents, report, isBusy, onOpen, children }: ResultProps) => {
+const Result = ({ documents, report, nothing, onOpen, children }: ResultProps) => {
   return (
     <Titled title="Result">
       {documents.map(({ id, title }) => (
@@ -186,14 +193,7 @@ const Result = ({ documents, report, isBusy, onOpen, children }: ResultProps) =>
           <span className="clip">{visibleText(title || 'Untitled')}</span>
         </button>
       ))}
-      {!documents.length &&
-        (report ? (
-          <Markdown text={report} />
-        ) : (
-          <p className="muted">
-            {isBusy ? "Nothing written yet. It shows here when it's ready." : 'Nothing written yet.'}
-          </p>
-        ))}
+      {!documents.length && (report ? <Markdown text={report} /> : <p className="muted">{nothing}</p>)}
       {children}
     </Titled>
   )

@@ -2,7 +2,7 @@
 import { sameValue } from '../../../../shared/basics/sameValue'
 import { sameName } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
-import { awaitingPerson, needsMyReview, type Person } from '../../../../shared/board/people'
+import { awaitingPerson, type MyReviews, needsMyReview, type Person } from '../../../../shared/board/people'
 import type { TeamMember } from '../../../../shared/server/teamServer'
 import type { Office } from '../../office'
 import { callPerson, tellLead } from '../telling'
@@ -19,6 +19,14 @@ export const peopleMethods = {
       listed.every(person => person.userId !== userId && !sameName(person.name, name)),
     )
     return [...listed, ...others.map(({ name, userId }) => ({ name, userId }))]
+  },
+
+  /** By what the window knows which cards wait for the signed-in person. */
+  myReviews(this: Office): MyReviews | undefined {
+    const userId = this.sync?.userId
+    if (!userId || !this.isShared()) return undefined
+    const { reviewMode, reviewDefault } = this.settings
+    return { reviewMode, reviewDefault, userId, people: this.people().filter(one => one.userId === userId) }
   },
 
   setTeamMembers(this: Office, members: readonly Pick<TeamMember, 'name' | 'userId'>[]): void {
