@@ -44,6 +44,7 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   const start = (): ChildProcess => startEngine([`--user-data-dir=${userData}`, ...args], env)
   const connect = async (): Promise<Page> => {
     const page = await windowPage(userData, engine)
+    await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
     await introOver(page)
     return page
   }
