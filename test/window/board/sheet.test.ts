@@ -55,6 +55,8 @@ test('a card opens from a chat, leads to others and to its own project, and leav
       answers: {
         'app:snapshot': () => ({ projects, offices, version: '1' }),
         'project:settings:get': () => settingsFrom({}),
+        'file:exists': (_, paths) => paths.map(() => true),
+        'file:read': (_, path) => ({ path, content: '', mtime: 1 }),
       },
     },
   )
@@ -94,6 +96,12 @@ test('a card opens from a chat, leads to others and to its own project, and leav
   await page.locator('.sheet .agent-link').click()
   await shownOn(page).toEqual([])
   await page.locator('::-p-aria(Message Ada)').wait()
+
+  // The editor is where the sheet stands.
+  await open({ cardId: 'decade12' })
+  await page.locator('.sheet .file-link').click()
+  await shownOn(page).toEqual([])
+  await page.locator('.ed-tabs ::-p-text(bill.ts)').wait()
 })
 
 test(

@@ -3,6 +3,8 @@ import type { CardPatch } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
 import { findTask } from '../../../shared/tasks/taskStates'
 import { tasksById } from '../../app/state/taskList'
+import { FileLinkContext } from '../../code/files/fileLinks'
+import { useFileLinksOver } from '../../code/files/useFileLinksOver'
 import { visibleText } from '../../markdown/visibleText'
 import { RevisionPanel } from '../diffs/RevisionPanel'
 import { askFirst } from '../../ui/overlays/askFirst'
@@ -58,6 +60,7 @@ export const CardDialog = ({
     edits.saveAll()
     onClose()
   }
+  const files = useFileLinksOver(close)
   const deleteCard = async (): Promise<void> => {
     if (!(await askFirst({ question: `Delete “${title}”?`, deed: 'Delete', danger: true }))) return
     edits.dropAll()
@@ -80,7 +83,9 @@ export const CardDialog = ({
           {...edits.bind('title')}
           onKeyDown={leaveTitle}
         />
-        <Sections scene={scene} startEditing={startEditing} />
+        <FileLinkContext value={files}>
+          <Sections scene={scene} startEditing={startEditing} />
+        </FileLinkContext>
       </div>
       <footer className="dialog-foot card-detail-foot">
         <Button kind="quiet" className="card-delete" onClick={() => void deleteCard()}>

@@ -9,6 +9,8 @@ import { finishedTasks } from '../../../shared/tasks/inbox'
 import type { OfficeState } from '../../app/state/officeState'
 import { openCard } from '../../board/cardOpen'
 import { useChangelog } from '../../board/changelog/useChangelog'
+import { FileLinkContext } from '../../code/files/fileLinks'
+import { useFileLinksOver } from '../../code/files/useFileLinksOver'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -36,6 +38,7 @@ type FinishedTasksProps = Folder & { readonly entries: readonly ChangelogEntry[]
 
 const FinishedTasks = (props: FinishedTasksProps) => {
   const { length } = props.entries
+  const files = useFileLinksOver(props.onClose)
   return (
     <Dialog
       title="Finished tasks"
@@ -45,7 +48,9 @@ const FinishedTasks = (props: FinishedTasksProps) => {
       onClose={props.onClose}
     >
       {length ? (
-        <Rows {...props} />
+        <FileLinkContext value={files}>
+          <Rows {...props} />
+        </FileLinkContext>
       ) : (
         <p className="muted">
           Nothing has finished yet. Every task that finishes, or can't, is listed here for good.
