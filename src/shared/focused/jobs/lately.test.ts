@@ -31,9 +31,15 @@ test('a document stands for the job that it was written in', () => {
     ],
     notes: [{ id: 'text', title: '', cardIds: ['flyer'] } as unknown as Note],
     outputs: [wrote('text'), wrote('deleted')],
-    changelog: [finished('flyer', 60), finished('call', 80), finished('other', 200, 'ben')],
+    changelog: [
+      finished('flyer', 60),
+      finished('call', 80),
+      finished('gone', 90),
+      finished('other', 200, 'ben'),
+    ],
   }
   expect(doneLately(office, 'ada')).toEqual([
+    { key: 'job:gone', title: 'gone', at: 90 * MINUTE },
     { key: 'job:call', title: 'call', at: 80 * MINUTE, cardId: 'call', mark: 'Cancelled' },
     { key: 'doc:text', title: 'Untitled', at: 50 * MINUTE, docId: 'text', checkable: 'flyer' },
   ])

@@ -51,8 +51,10 @@ export const doneLately = (office: Done, agentId: string, max = 3): readonly Don
   for (const { id, kind, agentId: worker, cardId, cardTitle, title, at } of changelog) {
     if (kind !== 'finished' || worker !== agentId) continue
     if (written.some(time => time > at - WRITTEN_BEFORE && time <= at + WRITTEN_AFTER)) continue
-    const job = { key: `job:${cardId ?? id}`, title: cardTitle || title || 'A job', at, cardId }
-    add(job, cardsOf(cardId ? [cardId] : [], board))
+    // Of a card that was deleted there is nothing to open.
+    const card = cardsById(board).get(cardId)
+    const job = { key: `job:${cardId ?? id}`, title: cardTitle || title || 'A job', at, cardId: card?.id }
+    add(job, card ? [card] : [])
   }
   return newestOf([...done.values()], max)
 }
