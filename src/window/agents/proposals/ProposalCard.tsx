@@ -75,7 +75,7 @@ export const ProposalCard = ({
     <ProposalFrame {...{ title, status }}>
       <ProposalHead {...{ title, status }}>{collapsible && <CardFold onClick={toggle} />}</ProposalHead>
       <ProposalTldr proposal={proposal} />
-      {reasoning && !isSaid && <p className="proposal-reasoning">{reasoning}</p>}
+      {reasoning && !isSaid && <p className="proposal-reasoning">{visibleText(reasoning)}</p>}
       {kind !== 'setup' && (
         <ul className="proposal-hires">
           <ProposedAgent agent={agent} badge={kind === 'team' ? 'sub-lead' : undefined} />
@@ -112,7 +112,7 @@ const ProposedAgent = ({
         <Avatar agent={{ name }} size={22} />
         <span className="clip proposal-name">{visibleText(name)}</span>
         {badge && <Chip small>{badge}</Chip>}
-        {role && <span className="clip muted proposal-role">{role}</span>}
+        {role && <span className="clip muted proposal-role">{visibleText(role)}</span>}
         <Button kind="link" className="push small" aria-expanded={open} onClick={() => setOpen(!open)}>
           {open ? 'Hide' : 'Instructions'}
         </Button>

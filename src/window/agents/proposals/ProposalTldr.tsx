@@ -1,6 +1,7 @@
 import { useContext } from 'react'
 import type { Proposal } from '../../../shared/agents/proposals'
 import { OfficeContext } from '../../app/officeContext'
+import { visibleText } from '../../markdown/visibleText'
 import { proposalTldr } from './tldr'
 import './proposals.css'
 
@@ -13,9 +14,9 @@ export const ProposalTldr = ({ proposal }: { readonly proposal: Proposal }) => {
   return (
     <dl className="proposal-tldr" aria-label="TL;DR">
       <dt>Problem</dt>
-      <dd>{problem}</dd>
+      <dd>{visibleText(problem)}</dd>
       <dt>Solution</dt>
-      <dd>{solution}</dd>
+      <dd>{visibleText(solution)}</dd>
     </dl>
   )
 }

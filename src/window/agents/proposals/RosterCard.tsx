@@ -1,6 +1,7 @@
 import type { Proposal, SprintPlan } from '../../../shared/agents/proposals'
 import { useTerm } from '../../app/view'
 import { openBoard } from '../../board/cardOpen'
+import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { planFigures } from './planFigures'
 import { type OnProposal, ProposalFrame, ProposalHead } from './ProposalFrame'
@@ -18,7 +19,7 @@ export const RosterCard = ({ proposal, act }: OnProposal) => {
       <ProposalHead {...{ title, status }} words={added} />
       <ProposalTldr proposal={proposal} />
       {status === 'superseded' && <p className="muted">Replaced by the card below.</p>}
-      {reasoning && <p className="proposal-reasoning">{reasoning}</p>}
+      {reasoning && <p className="proposal-reasoning">{visibleText(reasoning)}</p>}
       <SuggestionList {...{ members, proposal, act }} animated={status === 'proposed'}>
         {plan && <PlanPreview {...{ proposal, plan, sprint }} />}
       </SuggestionList>
@@ -37,14 +38,14 @@ const PlanPreview = ({ proposal: { status, sprintId }, plan, sprint }: PlanPrevi
   <div className="proposal-part">
     <p>
       <span className="proposal-name">
-        First {sprint}: {plan.goal}
+        First {sprint}: {visibleText(plan.goal)}
       </span>
       <span className="muted num"> · {planFigures(plan)}</span>
     </p>
     <ol className="proposal-cards">
       {plan.cards.map(({ title, assignee, doneWhen }, at) => (
         <li key={at} data-tip={doneWhen}>
-          {title} {assignee && <span className="muted">· {assignee}</span>}
+          {visibleText(title)} {assignee && <span className="muted">· {assignee}</span>}
         </li>
       ))}
     </ol>

@@ -128,7 +128,7 @@ export const SuggestionList = ({
 const Who = ({ member: { name, role } }: { readonly member: Member }) => (
   <span className="suggestion-who">
     <span className="clip proposal-name">{visibleText(name)}</span>
-    <span className="clip muted small">{role}</span>
+    <span className="clip muted small">{visibleText(role)}</span>
   </span>
 )
 
@@ -139,9 +139,9 @@ const RecCard = ({ member: { name, role, why, instructions } }: { readonly membe
   return (
     <div className="suggestion-details">
       <p className="proposal-name">{visibleText(name)}</p>
-      <p className="muted">{role}</p>
+      <p className="muted">{visibleText(role)}</p>
       <p className={classes('suggestion-why', !details && 'muted')}>
-        {details || 'Details arrive when the lead finishes.'}
+        {details ? visibleText(details) : 'Details arrive when the lead finishes.'}
       </p>
     </div>
   )
