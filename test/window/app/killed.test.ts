@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApp } from '../../kit/app'
 import { scriptedModel, tool, usage } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TEAM_FILES } from '../../kit/team'
 
 const SETTINGS = {
@@ -12,11 +12,13 @@ const SETTINGS = {
 }
 
 test(
-  'a kill loses neither a turn’s edits and tokens nor the fix that waits behind it',
+  'a kill loses neither a turn’s edits and tokens nor the fix that waits behind it, and ends the dev server',
   { timeout: 120_000 },
   async () => {
+    const server = join(await temporaryFolder(), 'server')
+    const settings = { ...SETTINGS, dev: { command: `echo $$ > ${server}; sleep 600; true`, url: '' } }
     const project = await temporaryProject({
-      files: { ...TEAM_FILES, 'a.txt': 'before', '.halvo/settings.json': JSON.stringify(SETTINGS) },
+      files: { ...TEAM_FILES, 'a.txt': 'before', '.halvo/settings.json': JSON.stringify(settings) },
     })
     const pathOf = (file: string): string => join(project.folder, file)
     const write = (file: string) => tool('Write', { file_path: pathOf(file), content: 'after' })
@@ -43,13 +45,15 @@ test(
         app.act('project', { type: 'card_move', id, column: 'doing' })
       }
     })
-    await expect.poll(() => existsSync(pathOf('began'))).toBe(true)
+    await running.page.evaluate(() => app.devStart('project'))
+    await expect.poll(() => existsSync(pathOf('began')) && existsSync(server)).toBe(true)
     const asked = model.requests.length
     await running.kill()
     await expect
       .poll(async () => (await office())?.tasks.map(({ status }) => status))
       .toEqual(['done', 'done'])
 
+    await expect.poll(() => runs(Number(readFileSync(server, 'utf8')))).toBe(false)
     const prompts = model.requests.slice(asked).map(({ text }) => text)
     expect(prompts[0]).toBe('You were interrupted by an app restart; continue where you left off.')
     expect(prompts).toContainEqual(expect.stringContaining("The project's checks failed"))
@@ -60,3 +64,11 @@ test(
     expect(messages?.ada?.filter(line => line.kind === 'tool' && !line.done)).toEqual([])
   },
 )
+
+const runs = (id: number): boolean => {
+  try {
+    return process.kill(id, 0)
+  } catch {
+    return false
+  }
+}
