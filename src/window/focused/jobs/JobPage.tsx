@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { dotted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
+import { partsFromBrief } from '../../../shared/board/briefs'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
@@ -53,6 +54,9 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   const cause = `${need?.id} ${causeOf(card)}`
   const reply = useReply(cause, act)
   const title = visibleText(card.title)
+  const asked = task?.brief || card.description
+  // A brief with sections says it itself.
+  const doneWhen = partsFromBrief(splitBrief(asked).brief)?.doneWhen ? undefined : card.doneWhen?.trim()
 
   return (
     <Sheet label={`Job: ${title}`} className="job-page" onClose={onClose}>
@@ -87,10 +91,10 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
             onOpenDoc={onOpenNote}
           />
         )}
-        <Asked text={task?.brief || card.description} />
-        {card.doneWhen?.trim() && (
+        <Asked text={asked} />
+        {doneWhen && (
           <Titled title="Done when">
-            <Markdown text={card.doneWhen} />
+            <Markdown text={doneWhen} />
           </Titled>
         )}
         <Progress lines={jobTimeline(card, office, worker?.name)} />
