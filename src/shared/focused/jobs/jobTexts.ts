@@ -27,9 +27,9 @@ export const briefSentence = (brief = ''): string | undefined => {
   return plainWords(sentence.length > LONGEST_SENTENCE ? cutAtWord(sentence, LONGEST_SENTENCE - 3) : sentence)
 }
 
-/** What a job was asked to do. */
+/** What a job was asked to do. A brief in parts begins with what is wrong. */
 export const askedOf = (card?: BoardCard, task?: { readonly brief: string }): string | undefined =>
-  briefSentence(task?.brief || card?.description)
+  briefSentence(card?.solution || task?.brief || card?.description)
 
 /** A brief as it was first written, and the sections that were added to it. One that opens with a heading is whole. */
 export const splitBrief = (text: string): { readonly brief: string; readonly later?: string } => {

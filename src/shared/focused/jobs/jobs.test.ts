@@ -110,6 +110,8 @@ test("a job's progress is told oldest first", () => {
     'Ada finished the changes',
     'Your checker is checking it',
   ])
+  const sentBack = card('c', { createdBy: 'me', review: { ...review('fail'), by: 'me' } })
+  expect(jobTimeline(sentBack, {}).map(({ text }) => text)).toEqual(['You asked for it', 'You sent it back'])
 })
 
 test.each([

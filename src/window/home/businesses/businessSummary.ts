@@ -136,7 +136,7 @@ export const summaryLine = (
 ): string => {
   const needs = sum(businesses.map(business => business.needs.length))
   const working = sum(businesses.map(business => business.working))
-  const quiet = businesses.length > 1 && 'All quiet'
+  const quiet = !needs && businesses.length > 1 && 'All quiet'
   return dotted(
     needs ? `${needs} ${needs === 1 ? 'thing needs' : 'things need'} you` : 'Nothing needs you',
     working ? `${working} ${working === 1 ? 'person' : 'people'} working` : quiet,
