@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline'
 import { stripVTControlCharacters } from 'node:util'
 import { endOfText } from '../../shared/basics/cutText'
 import { endCommand, startCommand, type Command } from './commandGroups'
+import { endsWithApp } from './endsWithApp'
 import type { Environment } from './installFolders'
 import { commandShell, type ProgramStart } from './platform'
 
@@ -24,13 +25,16 @@ export type RunOptions = {
   readonly onLine?: (line: string) => void
 }
 
-/** Runs a command line through the person's login shell, in a folder. The signal ends it and all it started. */
+/**
+ * Runs a command line through the person's login shell, in a folder. The signal ends it and all it started, and so does
+ * the end of the app: the next start does what was cut off once more, in the same folder.
+ */
 export const runShell = (
   folder: string,
   command: string,
   timeoutMs?: number,
   signal?: AbortSignal,
-): Promise<CommandResult> => runCommand(folder, commandShell(command), { timeoutMs, signal })
+): Promise<CommandResult> => runCommand(folder, endsWithApp(commandShell(command)), { timeoutMs, signal })
 
 const MINUTE_MS = 60_000
 const STOPPED = '[Stopped.]'
