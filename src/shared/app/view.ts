@@ -119,6 +119,8 @@ const TERMS = {
   mergeCards: { simple: 'Combine', developer: 'Merge' },
   approve: { simple: 'Approve', developer: 'Merge' },
   agent: { simple: 'teammate', developer: 'agent' },
+  theLead: { simple: 'Your manager', developer: 'The lead' },
+  card: { simple: 'job', developer: 'card' },
   allProjects: { simple: 'All businesses', developer: 'All projects' },
 } as const satisfies Record<string, Record<View, string>>
 

@@ -54,7 +54,8 @@ const planOrigin = ({ board, tasks, sprints, autopilot }: PlanSource): PlanOrigi
       const card = cardsById(board).get(cardId)
       return card && !excluded && !unchecked && !mergedInto ? stepOf(card, agentId ?? card.assignee) : []
     })
-    return { source: 'autopilot', steps }
+    // A run whose cards are all gone must not hide what else waits for Go.
+    if (steps.length) return { source: 'autopilot', steps }
   }
   const drafts = tasks
     .filter(({ status }) => status === 'proposed')

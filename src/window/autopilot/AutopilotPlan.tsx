@@ -5,6 +5,7 @@ import { nameIn } from '../../shared/focused/plainWords'
 import type { PlanEntry } from '../../shared/planning/autopilot'
 import { afterTitles, entryReason, money, plannedTitle } from '../../shared/planning/runWords'
 import type { OfficeState } from '../app/state/officeState'
+import { useTerm } from '../app/view'
 import { Markdown } from '../markdown/Markdown'
 import { visibleText } from '../markdown/visibleText'
 import { Button } from '../ui/buttons/Button'
@@ -19,6 +20,7 @@ type AutopilotPlanProps = {
 
 /** In the lead's chat: how the cards would change after one took a new approach, or a whole plan of earlier days. */
 export const AutopilotPlan = ({ proposal: { id, status, autopilot }, office, act }: AutopilotPlanProps) => {
+  const cards = `${useTerm()('card')}s`
   if (!autopilot) return null
   const { changedCardId } = autopilot
   const decide = (approve: boolean): void => act({ type: 'proposal_decision', proposalId: id, approve })
@@ -32,9 +34,9 @@ export const AutopilotPlan = ({ proposal: { id, status, autopilot }, office, act
       {status === 'proposed' && (
         <footer>
           <Button kind="primary" onClick={() => decide(true)}>
-            {changedCardId ? 'Update the cards' : 'Approve and start'}
+            {changedCardId ? `Update the ${cards}` : 'Approve and start'}
           </Button>
-          <Button onClick={() => decide(false)}>{changedCardId ? 'Skip those cards' : 'Decline'}</Button>
+          <Button onClick={() => decide(false)}>{changedCardId ? `Skip those ${cards}` : 'Decline'}</Button>
         </footer>
       )}
     </section>
@@ -43,27 +45,32 @@ export const AutopilotPlan = ({ proposal: { id, status, autopilot }, office, act
 
 type Shown = AutopilotReplan & { readonly office: OfficeState }
 
-const Changes = ({ changedCardId, changes = [], office }: Shown & { readonly changedCardId: string }) => (
-  <>
-    <h3>{quoted(visibleText(plannedTitle(changedCardId, office.board)))} changed approach</h3>
-    <p className="muted">The lead suggests updating the cards that come after it.</p>
-    <ul>
-      {changes.map(({ cardId, why, brief, doneWhen }) => (
-        <li key={cardId}>
-          <h4>{visibleText(plannedTitle(cardId, office.board))}</h4>
-          <p className="muted">{visibleText(why)}</p>
-          {brief && <Markdown text={brief} />}
-          {doneWhen && (
-            <>
-              <p className="muted small">Done when</p>
-              <Markdown text={doneWhen} />
-            </>
-          )}
-        </li>
-      ))}
-    </ul>
-  </>
-)
+const Changes = ({ changedCardId, changes = [], office }: Shown & { readonly changedCardId: string }) => {
+  const term = useTerm()
+  return (
+    <>
+      <h3>{quoted(visibleText(plannedTitle(changedCardId, office.board)))} changed approach</h3>
+      <p className="muted">
+        {term('theLead')} suggests updating the {term('card')}s that come after it.
+      </p>
+      <ul>
+        {changes.map(({ cardId, why, brief, doneWhen }) => (
+          <li key={cardId}>
+            <h4>{visibleText(plannedTitle(cardId, office.board))}</h4>
+            <p className="muted">{visibleText(why)}</p>
+            {brief && <Markdown text={brief} />}
+            {doneWhen && (
+              <>
+                <p className="muted small">Done when</p>
+                <Markdown text={doneWhen} />
+              </>
+            )}
+          </li>
+        ))}
+      </ul>
+    </>
+  )
+}
 
 const DECIDED = { approved: 'Approved', superseded: 'Replaced', declined: 'Declined' } as const
 

@@ -259,10 +259,16 @@ test('a planned run comes before drafts, and those before a goal', () => {
   const goal = office({ board, sprints: [sprint] })
   expect(planSteps(goal)).toMatchObject({ source: 'goal', usd: 4, minutes: 40, missing: 1 })
   const drafts = { ...goal, tasks: [task('t', 'proposed')] }
-  const run = { ...drafts, autopilot: { status: 'awaiting', plan: [] } } as const
-  expect([goal, drafts, run].map(each => goActions(each).map(({ type }) => type))).toEqual([
+  const runOf = (cardId: string) =>
+    ({
+      ...drafts,
+      autopilot: { status: 'awaiting', plan: [{ cardId, sprintId: 's', tag: 'auto' }] },
+    }) as const
+  const plans = [goal, drafts, runOf('c0'), runOf('deleted')]
+  expect(plans.map(each => goActions(each).map(({ type }) => type))).toEqual([
     ['autopilot_start', 'autopilot_checkpoints', 'sprint_start'],
     ['task_decision'],
     ['autopilot_checkpoints', 'autopilot_run'],
+    ['task_decision'],
   ])
 })

@@ -7,7 +7,12 @@ import { money } from '../../board/sprintFormats'
 
 type Tldr = { readonly problem: string; readonly solution: string }
 
-export const proposalTldr = (proposal: Proposal, cardTitle: (cardId: string) => string): Tldr => {
+/** `card` is what the view calls one. */
+export const proposalTldr = (
+  proposal: Proposal,
+  cardTitle: (cardId: string) => string,
+  card = 'card',
+): Tldr => {
   const { kind, agent, members, reasoning, brief, plan, areas = [], autopilot } = proposal
   switch (kind) {
     case 'specialist': {
@@ -47,16 +52,16 @@ export const proposalTldr = (proposal: Proposal, cardTitle: (cardId: string) => 
     }
     case 'autopilot':
       return autopilot?.changedCardId
-        ? replanTldr(cardTitle(autopilot.changedCardId), autopilot.changes?.length ?? 0)
+        ? replanTldr(cardTitle(autopilot.changedCardId), autopilot.changes?.length ?? 0, card)
         : runTldr(autopilot ?? {})
     default:
       return assertNever(kind)
   }
 }
 
-const replanTldr = (changed: string, count: number): Tldr => ({
-  problem: `${quoted(changed)} changed approach, so the ${count === 1 ? 'card' : plural(count)} after it may be out of date.`,
-  solution: `Update ${count === 1 ? 'that card' : `those ${count} cards`} to match.`,
+const replanTldr = (changed: string, count: number, card: string): Tldr => ({
+  problem: `${quoted(changed)} changed approach, so the ${count === 1 ? card : plural(count, card)} after it may be out of date.`,
+  solution: `Update ${count === 1 ? `that ${card}` : `those ${plural(count, card)}`} to match.`,
 })
 
 const runTldr = ({ entries = [], budgetUsd, totalUsd }: Partial<AutopilotReplan>): Tldr => {
