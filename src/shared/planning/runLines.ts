@@ -100,7 +100,7 @@ export const reviewedLine = (phases: readonly Pick<RunPhase, 'viewed'>[]): strin
 export const parallelLine = (parallel: AutopilotRun['parallel']): string | undefined => {
   if (!parallel) return undefined
   const { n, reason } = parallel
-  return `Running ${n} at once: ${reason === 'set by hand' ? reason : `limited by ${reason}`}`
+  return `Up to ${n} at once: ${reason === 'set by hand' ? reason : `limited by ${reason}`}`
 }
 
 /** "Planned in 48s · 5 phases". */

@@ -80,7 +80,8 @@ export const chargingMethods = {
     const reported = total === undefined ? 0 : total - (total < before ? 0 : before)
     if (total) putLatest(sessionUsage, sessionId, { usage: {}, usd: total }, MOST_SESSIONS)
     const tokens = usage.map(acpTokens).reduce(addTokens, NO_TOKENS)
-    const cost = acpUsage(this.acpModelName(agent), tokens, reported)
+    const model = this.acpModelName(agent) ?? agent.acp?.sessions.get(sessionId)?.model?.current
+    const cost = acpUsage(model, tokens, reported)
     if (!cost.lines.length) return
     recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'acp', ...cost })
     this.countTokens(dayTokens(tokens))

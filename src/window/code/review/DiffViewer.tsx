@@ -103,6 +103,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
           )}
           <ReviewNotes
             below={review?.below ?? ''}
+            branch={source.kind === 'branch' ? source.head : undefined}
             {...{ comments, draft, wasSent }}
             onAdd={comment => {
               setComments([...comments, comment])

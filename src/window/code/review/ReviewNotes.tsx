@@ -18,6 +18,8 @@ type ReviewNotesProps = {
   readonly wasSent: boolean
   /** The way from the repository's top down to the project. */
   readonly below: string
+  /** The branch that is reviewed, if it has a name. */
+  readonly branch: string | undefined
   readonly onAdd: (comment: ReviewComment) => void
   readonly onDraftEnd: () => void
   readonly onRemove: (comment: ReviewComment) => void
@@ -26,7 +28,7 @@ type ReviewNotesProps = {
 
 /** The comments on the changes, and what sends them to an agent. */
 export const ReviewNotes = (props: ReviewNotesProps) => {
-  const { comments, draft, wasSent, below, onAdd, onDraftEnd, onRemove, onSent } = props
+  const { comments, draft, wasSent, below, branch, onAdd, onDraftEnd, onRemove, onSent } = props
   if (!comments.length && !draft && !wasSent) return null
   return (
     <footer className="review-notes">
@@ -47,7 +49,7 @@ export const ReviewNotes = (props: ReviewNotesProps) => {
           }}
         />
       )}
-      {comments.length > 0 && <SendRow {...{ comments, below, onSent }} />}
+      {comments.length > 0 && <SendRow {...{ comments, below, branch, onSent }} />}
       {wasSent && <p className="review-sent">Sent. The agent has your comments.</p>}
     </footer>
   )
@@ -85,15 +87,18 @@ const DraftNote = ({ draft, onEnd }: DraftNoteProps) => {
   )
 }
 
-type SendRowProps = Pick<ReviewNotesProps, 'comments' | 'below' | 'onSent'>
+type SendRowProps = Pick<ReviewNotesProps, 'comments' | 'below' | 'branch' | 'onSent'>
 
-const SendRow = ({ comments, below, onSent }: SendRowProps) => {
+const SendRow = ({ comments, below, branch, onSent }: SendRowProps) => {
   const { office, folder, act } = useContext(OfficeContext)
   const [picked, setPicked] = useState<string>()
   const agents = office?.agents ?? []
   // An agent's paths begin where it works, and that may be below the repository's top.
   const told = comments.map(comment => ({ ...comment, path: fromProject(comment.path, below) }))
-  const author = lastAuthor(office?.outputs ?? [], new Set(told.map(({ path }) => `${folder}/${path}`)))
+  const card = branch && office?.board.find(({ id }) => office.worktrees[id]?.branch === branch)
+  const author = card
+    ? card.assignee
+    : lastAuthor(office?.outputs ?? [], new Set(told.map(({ path }) => `${folder}/${path}`)))
   const agent =
     agents.find(({ id }) => id === picked) ??
     agents.find(({ id }) => id === author) ??
@@ -102,6 +107,21 @@ const SendRow = ({ comments, below, onSent }: SendRowProps) => {
     if (!act || !agent) return
     act({ type: 'send', agentId: agent.id, text: reviewMessage(told), review: true })
     onSent()
+  }
+  // A message would reach its agent outside the card's checkout, where there is nothing of this work.
+  if (card && card.column === 'review') {
+    const sendBack = (): void => {
+      act?.({ type: 'card_review', id: card.id, decision: 'send_back', note: reviewMessage(told) })
+      onSent()
+    }
+    return (
+      <div className="review-send">
+        <span className="muted num">{plural(comments.length, 'comment')}</span>
+        <Button kind="primary" tip="Its agent works it again, with your comments" onClick={sendBack}>
+          Send the card back
+        </Button>
+      </div>
+    )
   }
   return (
     <div className="review-send">
