@@ -99,7 +99,7 @@ export const projectEnv = async (folder: string): Promise<ProjectEnv> => {
   if (!(await isRepo(folder))) return { folder, git: null }
   const [branch, status, unstaged, staged, others, subject] = await Promise.all([
     currentBranch(folder),
-    tryGit(folder, ['status', '--porcelain']),
+    tryGit(folder, ['status', '--porcelain', '--untracked-files=no']),
     countedDiff(folder, '--shortstat').then(parseShortstat),
     countedDiff(folder, '--cached', '--shortstat').then(parseShortstat),
     tryGit(folder, ['ls-files', '-z', '--others', '--exclude-standard']),
@@ -110,7 +110,7 @@ export const projectEnv = async (folder: string): Promise<ProjectEnv> => {
     folder,
     git: {
       branch: branch ?? 'detached',
-      changedFiles: status.split('\n').filter(Boolean).length,
+      changedFiles: status.split('\n').filter(Boolean).length + untracked.length,
       untracked: untracked.length,
       insertions: unstaged.insertions + staged.insertions + (await countLines(folder, untracked)),
       deletions: unstaged.deletions + staged.deletions,

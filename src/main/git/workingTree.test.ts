@@ -78,7 +78,7 @@ test('every kind of change is listed under its true name, and reading leaves the
   ])
   expect((await projectEnv(folder)).git).toEqual({
     branch: 'main',
-    changedFiles: 5,
+    changedFiles: 6,
     untracked: 2,
     insertions: 3,
     deletions: 2,

@@ -12,6 +12,8 @@ export type AppEvents = {
   readonly 'app:open-board': { readonly cardId?: string; readonly sprintId?: string } | undefined
   /** Where the connection to the AI is set up. */
   readonly 'app:open-connection': undefined
+  /** The search for a file of the open project, by its name. */
+  readonly 'app:quick-open': undefined
   /** The settings of the open project, at a section. */
   readonly 'app:project-settings': { readonly section?: string } | undefined
   /** The settings of a project, by its id, were saved. */

@@ -12,6 +12,7 @@ export const useAppRequests = (frame: Frame): void => {
   useAppEvent('app:open-autopilot', () => openPlace('autopilot'))
   useAppEvent('app:open-board', frame.openBoard)
   useAppEvent('app:open-connection', frame.openConnection)
+  useAppEvent('app:quick-open', () => frame.openDialogs({ quickOpen: true }))
   useAppEvent('app:talk-to-lead', frame.talkToLead)
   useAppEvent('app:open-chat', frame.openTeamChat)
   useAppEvent('app:show-pane', ({ pane }) => setPane(pane, true))

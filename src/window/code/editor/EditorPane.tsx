@@ -1,6 +1,6 @@
 /** The project's open files and changes, as tabs. */
 import { useRef } from 'react'
-import { useAppEvent } from '../../app/appEvents'
+import { raise, useAppEvent } from '../../app/appEvents'
 import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
@@ -32,6 +32,7 @@ export const EditorPane = ({ project: { id: projectId, share } }: PaneProps) => 
     return (
       <Empty title="No file open">
         <p>Click a file mentioned in chat, like a path in a reply, to open it here.</p>
+        <Button onClick={() => raise('app:quick-open')}>Open a file…</Button>
       </Empty>
     )
   const diff = parseDiffKey(tab.path)
