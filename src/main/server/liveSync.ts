@@ -4,6 +4,7 @@
  */
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
+import type { BoardCard } from '../../shared/board/board'
 import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
@@ -161,19 +162,28 @@ export class LiveSync implements TeamSync {
   private async write({ cards = [], sprints = [] }: RemoteChange): Promise<void> {
     const { copy, userId } = this
     const { remoteId } = copy
-    const undecided = this.runs.undecided()
-    const held = cards.filter(({ id }) => undecided.has(id))
-    for (const { id } of held) this.unheard.heard(id)
+    const due = this.due(cards)
+    for (const card of cards) if (!due.includes(card)) this.unheard.heard(card.id)
     await copy.write(
       'sprints',
       sprints.filter(isSound).map(sprint => toSprintRow(remoteId, sprint, userId)),
     )
     await copy.write(
       'cards',
-      cards
-        .filter(card => isSound(card) && !undecided.has(card.id))
-        .map(card => toCardRow(remoteId, card, userId)),
+      due.filter(isSound).map(card => toCardRow(remoteId, card, userId)),
     )
+  }
+
+  /**
+   * Those of some cards that may go up now. Of others a newer version is on its way too, or what was changed on them
+   * has been given up for a teammate's since.
+   */
+  private due(cards: readonly BoardCard[]): readonly BoardCard[] {
+    const undecided = this.runs.undecided()
+    const ids = new Set(cards.map(({ id }) => id))
+    const mine = this.target.board().filter(({ id }) => ids.has(id))
+    const here = new Map(mine.map(card => [card.id, card]))
+    return cards.filter(({ id, updatedAt }) => here.get(id)?.updatedAt === updatedAt && !undecided.has(id))
   }
 
   /** Takes over a change from another computer soon. */

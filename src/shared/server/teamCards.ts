@@ -37,6 +37,27 @@ export const CARD_EXTRAS = [
   'issueUrl',
 ] as const satisfies readonly (keyof BoardCard)[]
 
+/** What the computer says of a card that its agent works on there. */
+const OF_THE_RUN = [
+  'taskId',
+  'assignee',
+  'actual',
+  'review',
+  'reviewCycles',
+  'reviewPasses',
+  'reviewFails',
+  'bundledWith',
+  'stoppedRun',
+  'branch',
+  'prUrl',
+] as const satisfies readonly (keyof BoardCard)[]
+
+/** A teammate's version of a card, with what they have yet to hear of the work that is done on it here. */
+export const withRunOf = (local: BoardCard, remote: BoardCard): BoardCard => ({
+  ...inColumn(remote, local.column),
+  ...Object.fromEntries(OF_THE_RUN.map(field => [field, local[field]])),
+})
+
 /**
  * A card as a teammate's computer has it, with all that never left this one: its work notes, its question to the
  * person, what it waits for. The brief's fields don't travel, so they follow a description that changed.

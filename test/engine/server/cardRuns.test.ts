@@ -91,6 +91,31 @@ it.runIf(hasKeyring)('runs a card once that two start at the same moment', async
   await expect.poll(() => his.office.taskById(draft.id)?.status).toBe('superseded')
 })
 
+it.runIf(hasKeyring)('does each card once when two people run Autopilot on one board', async () => {
+  const { hers, his } = await twoComputers()
+  const phases = [
+    { a: { assignee: 'ada' }, b: { agent: 'ben', assignee: 'ben' }, c: { assignee: 'ada' } },
+    { d: { assignee: 'ada', after: ['a'] }, e: { agent: 'cy', assignee: 'cy' } },
+  ]
+  await hers.plan(phases)
+  await expect.poll(() => his.office.board.size).toBe(5)
+  await his.plan(phases)
+  for (const { office } of [hers, his]) office.saveRun({ checkpointMode: 'none' })
+  await Promise.all([hers, his].map(({ act }) => act({ type: 'autopilot_run' })))
+  await expect
+    .poll(
+      async () => {
+        for (const one of [hers, his]) for (const id of one.working().slice(0, 1)) await one.end(id)
+        return [hers.status(), his.status()]
+      },
+      { timeout: 40_000, interval: 200 },
+    )
+    .toEqual(['finished', 'finished'])
+  const begun = [...hers.begun, ...his.begun].map(({ cardId }) => cardId)
+  expect(begun.toSorted((a, b) => a.localeCompare(b))).toEqual(['a', 'b', 'c', 'd', 'e'])
+  for (const { office } of [hers, his]) expect(office.board.inColumn('done')).toHaveLength(5)
+})
+
 it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it only for a person', async () => {
   const { hers, his } = await twoComputers()
   await share(hers, his, 'menu', 'ada')

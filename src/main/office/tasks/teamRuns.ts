@@ -77,19 +77,24 @@ export const teamRunsMethods = {
     const { name } = this.people().find(person => person.userId === userId) ?? {}
     const isMine = userId !== undefined && userId === this.sync?.userId
     const where = `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
+    const isOver = card.column === 'review' || card.column === 'done'
     const hasBegun = turnsUsed !== undefined
     if (hasBegun) {
       const earlierRun = this.handoffOf(task, `started on ${where}`, undefined, undefined)
       this.board.put({ ...card, earlierRun })
     }
     this.saveBoard(new Set([cardId]))
-    this.updateTask(task, { status: 'superseded', result: `It runs on ${where}.`, runOf: cardId })
+    this.updateTask(task, {
+      status: 'superseded',
+      result: `It ${isOver ? 'was done' : 'runs'} on ${where}.`,
+      runOf: cardId,
+    })
     this.dropTurns(task)
     this.abortTurnOf(task)
     this.emit({ type: 'attention_resolved', key: `card:${cardId}` })
     const branch = this.state.worktrees.get(cardId)?.branch
     const text = hasBegun
-      ? `Stopped “${card.title}”: it runs on ${where}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
+      ? `Stopped “${card.title}”: it ${isOver ? 'was done' : 'runs'} on ${where}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
       : `“${card.title}” runs on ${where}, which started it first.`
     this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     this.refreshWaiting(agentId)

@@ -6,7 +6,7 @@ import { type BoardCard, inColumn } from '../../../../shared/board/board'
 import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
-import { cardFromTeam } from '../../../../shared/server/teamCards'
+import { cardFromTeam, withRunOf } from '../../../../shared/server/teamCards'
 import type { Task } from '../../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
@@ -38,9 +38,9 @@ export const teammatesMethods = {
     const before = this.board.get(remote.id)
     const card = cardFromTeam(before, remote)
     const task = this.taskById(before?.taskId)
-    if (before && task && isUnderWay(task) && !endsRun(card, before, task)) {
+    if (before && task && isOutdated(card, before, task)) {
       this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
-      return { ...inColumn(card, before.column), taskId: task.id, assignee: before.assignee }
+      return withRunOf(before, card)
     }
     return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
   },
@@ -91,14 +91,14 @@ export const teammatesMethods = {
   },
 }
 
-/** Whether a teammate's version of a card counts though its task is under way here, and not only changed it before they heard of that. */
-const endsRun = (card: BoardCard, before: BoardCard, task: Task): boolean => {
+/** Whether a teammate changed a card before they heard what became of it here. */
+const isOutdated = (card: BoardCard, before: BoardCard, task: Task): boolean => {
   const { column, taskId, stoppedRun } = card
-  if (taskId === undefined) return false
-  if (taskId === task.id && (stoppedRun === taskId || column === before.column)) return true
-  if (column === 'review' || column === 'done') return true
-  // A card that waits in To do hasn't begun.
-  if (before.column !== 'doing') return true
+  const isOpen = isUnderWay(task)
+  if ((!isOpen && task.status !== 'done') || stoppedRun === task.id) return false
+  const isPutOff = column === 'todo' || column === 'backlog'
+  if (taskId === undefined) return true
+  if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
   // Both began it, and the server couldn't say who was first. On both computers the same one stays.
-  return column === 'doing' && taskId < task.id
+  return isPutOff || (isOpen && column === 'doing' && before.column === 'doing' && task.id < taskId)
 }
