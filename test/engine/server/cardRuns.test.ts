@@ -1,7 +1,7 @@
 /** Cards that several people's computers start: one runs each, and the others leave it to that one. */
 import { beforeAll, expect, it, vi } from 'vitest'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
-import { fullCard, holdTurns, THREE_HIRES } from '../../kit/heldTurns'
+import { fullCard, holdTurns, type Planned, THREE_HIRES } from '../../kit/heldTurns'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { scriptedModel } from '../../kit/model'
 import { openOffice } from '../../kit/office'
@@ -93,7 +93,7 @@ it.runIf(hasKeyring)('runs a card once that two start at the same moment', async
 
 it.runIf(hasKeyring)('does each card once when two people run Autopilot on one board', async () => {
   const { hers, his } = await twoComputers()
-  const phases = [
+  const phases: readonly Record<string, Planned>[] = [
     { a: { assignee: 'ada' }, b: { agent: 'ben', assignee: 'ben' }, c: { assignee: 'ada' } },
     { d: { assignee: 'ada', after: ['a'] }, e: { agent: 'cy', assignee: 'cy' } },
   ]
