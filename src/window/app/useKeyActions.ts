@@ -63,7 +63,8 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
   const run = (action: KeyAction): boolean => {
     switch (action) {
       case 'newTab':
-        onNewTab()
+        // Outside an open dialog nothing can be pressed, and the list would be there.
+        if (!document.querySelector('dialog:modal')) onNewTab()
         return true
       case 'closeTab':
         return closeTab()
