@@ -81,7 +81,7 @@ export const needsYou = (
   run: AutopilotRun,
 ): { readonly text: string; readonly parked: boolean } | undefined => {
   if (card.needsInput) return { text: parkText(card.needsInput), parked: true }
-  if (card.column === 'done' || !(UNDER_WAY.has(run.status) || run.status === 'finished')) return undefined
+  if (card.column === 'done' || !(runLive(run) || run.status === 'finished')) return undefined
   const entry = run.plan.find(({ cardId }) => cardId === card.id)
   if (entry?.tag !== 'needs-you') return undefined
   return { text: entryReason(entry) ?? 'Needs you.', parked: false }
