@@ -10,6 +10,7 @@ import { useTeamFold } from '../../sidebar/useTeamFold'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import type { NeedHost } from '../needs/NeedRow'
+import { officeNeeds } from '../needs/officeNeeds'
 import { PersonStatus } from '../people/PersonStatus'
 import { teamTone } from '../people/status'
 import { mapRows } from '../tiles/mapRows'
@@ -67,7 +68,7 @@ export const TeamMap = ({ projectId, office, manager, now, host, onHire, onAsk }
           <PersonStatus agent={manager} office={office} />
         </button>
       )}
-      {!tiles.length && (
+      {!tiles.length && !officeNeeds(office).items.some(({ kind }) => kind === 'setup') && (
         <p className="team-map-line muted">
           Tell your manager about your business and it will set up your teams.
         </p>
