@@ -1,11 +1,12 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { inFirstRun } from '../../shared/app/settings'
 import { FileLinkContext } from '../code/files/fileLinks'
 import { useSettings } from '../settings/useSettings'
 import { Questions } from '../ui/overlays/askFirst'
 import { Tooltips } from '../ui/overlays/Tooltip'
 import { useAppearance, useIntroEnd } from './appearance'
-import { atFirstUse } from './atFirstUse'
+import { atFirstUse, fetchAhead } from './atFirstUse'
+import { NEXT_SCREENS } from './MainScreen'
 import { OfficeContext } from './officeContext'
 import { PathDialogs } from './PathDialog'
 import { useFileLinks } from './useFileLinks'
@@ -21,6 +22,9 @@ export const App = () => {
   const { state, act, connection, project, office, here } = frame
   const ready = state.loaded && settings !== undefined
   useIntroEnd(ready)
+  useEffect(() => {
+    if (ready) fetchAhead(NEXT_SCREENS[frame.view])
+  }, [ready, frame.view])
   useAppearance()
 
   const files = useFileLinks(frame)

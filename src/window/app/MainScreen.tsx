@@ -21,6 +21,20 @@ const DocumentsView = atFirstUse(async () => (await import('../documents/Documen
 const NotesView = atFirstUse(async () => (await import('../documents/notes/NotesView')).NotesView)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
+/** By view, the screens that a person soon opens. */
+export const NEXT_SCREENS = {
+  simple: [
+    SimpleHome,
+    DocumentsView,
+    ToolsView,
+    CheckerView,
+    SimpleBoard,
+    // What the team writes is read here more than anywhere else.
+    { fetch: () => import('../documents/editor/RichText') },
+  ],
+  developer: [AutopilotView, AgentsView, DocumentsView, NotesView, ChangelogView],
+} as const
+
 type MainScreenProps = {
   readonly frame: Frame
   readonly project: Project
