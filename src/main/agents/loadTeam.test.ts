@@ -67,6 +67,8 @@ test('everybody reports to a lead', async () => {
     a: agent('name: Zoe\nreportsTo: sub'),
     b: agent('reportsTo: a'),
     c: agent('cwd: web\nhiredAt: 5'),
+    x: agent('lead: true\nreportsTo: y'),
+    y: agent('lead: true\nreportsTo: x'),
     broken: agent('a: b: c'),
   })
   expect(agents.map(({ id, lead, reportsTo }) => [id, lead, reportsTo])).toEqual([
@@ -75,6 +77,8 @@ test('everybody reports to a lead', async () => {
     ['c', false, 'boss'],
     ['other', true, 'boss'],
     ['sub', true, 'other'],
+    ['x', true, 'boss'],
+    ['y', true, 'boss'],
     ['a', false, 'sub'],
   ])
   expect(agents[2]).toMatchObject({ cwd: join(agents[0]?.cwd ?? '', 'web'), hiredAt: 5 })

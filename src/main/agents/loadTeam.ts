@@ -35,20 +35,28 @@ export const loadTeam = (folder: string, projectName: string, { asIs = false } =
   const dir = readTeamDir(folder)
   const sources = withLead(folder, dir)
   const main = mainLead(sources)
-  const leads = new Set(sources.filter(source => source === main || source.values.lead).map(({ id }) => id))
+  const leads = new Map(
+    sources.filter(source => source === main || source.values.lead).map(lead => [lead.id, lead]),
+  )
+  const named = (source: AgentSource): AgentSource | undefined => leads.get(source.text('reportsTo') ?? '')
+  /** Files can name leads in a circle, which the main lead would never reach. Then all of it reports to the main lead. */
+  const superiorOf = (source: AgentSource): string | undefined => {
+    const above = new Set<AgentSource>()
+    for (let next = named(source); next && next !== main && !above.has(next); next = named(next))
+      above.add(next)
+    return (above.has(source) ? main : (named(source) ?? main))?.id
+  }
 
   const toConfig = (source: AgentSource): AgentConfig => {
     const { instructions, path, library: _, color = '#888888', ...agent } = agentFileOf(source)
     const orchestrator = source === main
     const kind = orchestrator ? 'orchestrator' : agent.lead ? 'lead' : 'specialist'
-    const named = source.text('reportsTo') ?? ''
-    const superior = named !== source.id && leads.has(named) ? named : main?.id
     return {
       ...agent,
       color,
       orchestrator,
       lead: kind === 'lead',
-      reportsTo: orchestrator ? undefined : superior,
+      reportsTo: orchestrator ? undefined : superiorOf(source),
       area: source.text('area') || undefined,
       hiredAt: toNumber(source.values.hiredAt),
       prompt: composePrompt(kind, instructions, projectName),
