@@ -90,3 +90,20 @@ test('after a refusal the next save goes over the file, and a failure keeps the 
   await saveDoc('p', 'a')
   expect([doc()?.error, isUnsaved(doc())]).toEqual([undefined, false])
 })
+
+test('unsaved edits are there again when the page has loaded anew', async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  })
+  editDoc('p', 'a', 'mine\n')
+  await vi.waitFor(() => expect(stored.size).toBe(1), 2000)
+  vi.resetModules()
+  const again = await import('./documents')
+  expect(again.docOf('p', 'a')).toMatchObject({ text: 'mine\n', saved: 'one\n' })
+  await again.saveDoc('p', 'a')
+  expect(disk.text).toBe('mine\r\n')
+  await vi.waitFor(() => expect(stored.size).toBe(0), 2000)
+})

@@ -1,14 +1,16 @@
 /**
  * The texts of the files that are open in the editors, for as long as the window lives: a pane comes and goes with
- * every chat, and what somebody has typed must not go with it. Agents change the same files meanwhile, so what is
+ * every chat, and what somebody has typed must not go with it. Unsaved edits outlast the window too. Agents change the same files meanwhile, so what is
  * read never replaces unsaved work, and what is saved never covers theirs unless the person says so.
  */
 import { useCallback, useSyncExternalStore } from 'react'
 import type { EditorFile } from '../../../shared/channels/files'
 import { CHANGED_ON_DISK } from '../../../shared/code/editorFiles'
+import { isRecord, isText } from '../../../shared/basics/shapes'
 import { api } from '../../app/state/api'
+import { recallJson, remember, storageKey } from '../../app/state/local'
 import { errorText } from '../../ui/format'
-import { isOpenTab, onTabClosed } from './tabs'
+import { isOpenTab, onTabClosed, openInEditor, parseDiffKey } from './tabs'
 import { opened, written } from './textForm'
 
 export type EditorDoc = {
@@ -37,6 +39,7 @@ const keyOf = (projectId: string, path: string): string => `${projectId}\0${path
 
 const put = (key: string, doc: EditorDoc): void => {
   docs.set(key, doc)
+  storeSoon()
   for (const tell of watchers) tell()
 }
 
@@ -152,5 +155,43 @@ onTabClosed((projectId, tab) => {
   const doc = docs.get(key)
   docs.delete(key)
   reads.delete(key)
+  storeSoon()
   for (const tell of closeWatchers) tell(projectId, tab, doc)
 })
+
+// The page may load again at any time, as with an update, and nobody is asked then.
+
+type Edit = readonly [projectId: string, path: string, file: EditorFile, text: string]
+
+const UNSAVED = storageKey('unsavedFiles')
+const STORE_MS = 500
+let storing: ReturnType<typeof setTimeout> | undefined
+
+const storeSoon = (): void => {
+  storing ??= setTimeout(store, STORE_MS)
+}
+
+const store = (): void => {
+  clearTimeout(storing)
+  storing = undefined
+  const edits = [...docs].flatMap(([key, doc]): readonly Edit[] => {
+    const [projectId = '', tab = ''] = key.split('\0')
+    return doc.file && isUnsaved(doc) && !parseDiffKey(tab) ? [[projectId, tab, doc.file, doc.text]] : []
+  })
+  // Should there be no room for them, older ones would be taken for the latest.
+  remember(UNSAVED, null)
+  if (edits.length) remember(UNSAVED, JSON.stringify(edits))
+}
+
+const isEdit = (value: unknown): value is Edit =>
+  Array.isArray(value) &&
+  [value[0], value[1], value[3]].every(isText) &&
+  isRecord(value[2]) &&
+  isText(value[2].content)
+
+const kept = recallJson(UNSAVED)
+for (const [projectId, path, file, text] of Array.isArray(kept) ? kept.filter(isEdit) : []) {
+  docs.set(keyOf(projectId, path), { file, text, saved: opened(file.content) })
+  openInEditor(projectId, path)
+}
+globalThis.addEventListener?.('pagehide', store)
