@@ -1,5 +1,8 @@
 import { focusComposerOnceThere } from '../chat/composer/focusWish'
 import type { FileLinks } from '../code/files/fileLinks'
+// These aren't fetched at first use: what is typed right after their keys would go into the chat.
+import { QuickOpen } from '../code/files/QuickOpen'
+import { SearchDialog } from '../code/files/SearchDialog'
 import { NewProjectDialog } from '../projects/NewProjectDialog'
 import { ConnectAIDialog } from '../settings/connection/ConnectAIDialog'
 import { ConnectionDialog } from '../settings/connection/ConnectionDialog'
@@ -9,8 +12,6 @@ import type { Frame } from './useFrame'
 const SettingsDialog = atFirstUse(async () => (await import('../settings/app/SettingsDialog')).SettingsDialog)
 const CommandLog = atFirstUse(async () => (await import('../code/CommandLog')).CommandLog)
 const DiffViewer = atFirstUse(async () => (await import('../code/review/DiffViewer')).DiffViewer)
-const QuickOpen = atFirstUse(async () => (await import('../code/files/QuickOpen')).QuickOpen)
-const SearchDialog = atFirstUse(async () => (await import('../code/files/SearchDialog')).SearchDialog)
 const FilePreview = atFirstUse(async () => (await import('../code/FilePreview')).FilePreview)
 
 type AppDialogsProps = {
