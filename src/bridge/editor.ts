@@ -6,6 +6,7 @@ export const editorApi = {
   lspChange: request('lsp:change'),
   lspClose: request('lsp:close'),
   lspQuery: request('lsp:query'),
+  readNote: request('notes:read'),
   noteCollabJoin: request('notes:collab-join'),
   noteCollabSend: request('notes:collab-send'),
   noteCollabLeave: request('notes:collab-leave'),

@@ -4,6 +4,7 @@ import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protoc
 import { applyUpdate, Doc, encodeStateAsUpdate } from 'yjs'
 import { SharedRichText } from '../../src/window/documents/editor/SharedRichText'
 import type { NoteCollab, Presence } from '../../src/window/documents/editor/liveRoom'
+import type { Page } from '../../src/window/documents/editor/page'
 import { parseMarkdown } from '../../src/window/markdown/parse'
 
 type Person = { readonly doc: Doc; readonly awareness: Awareness }
@@ -41,6 +42,12 @@ const collabOf = (doc: Doc, awareness: Awareness): NoteCollab => ({
     write()
     doc.clientID = own
   },
+  isBegun: () => doc.getXmlFragment('default').length > 0,
+  holds: () => true,
+  tookIn: () => undefined,
+  keepOwn: () => undefined,
+  enter: () => undefined,
+  place: () => 0,
   peers: () =>
     [...awareness.getStates()].flatMap(([id, { user }]) => (id === doc.clientID ? [] : (user as Presence))),
 })
@@ -50,13 +57,13 @@ export type SharedNotePage = {
   readonly open: (name: string, value: string, heardFromPeers: boolean) => void
   /** Lets two who began alone find each other. */
   readonly connect: (names: readonly string[]) => void
-  /** Gives a person's editor a value from outside, in place of the one before it. */
-  readonly revise: (name: string, value: string, isFromHere: boolean) => void
+  /** Has a person's editor show another text, which comes from outside. */
+  readonly revise: (name: string, text: string) => Promise<boolean> | undefined
   /** What each person's editor handed out last. */
   readonly markdown: Record<string, string>
 }
 
-const people = new Map<string, Person & { readonly draw: (value: string, isFromHere: boolean) => void }>()
+const people = new Map<string, Person & { page?: Page | undefined }>()
 const markdown: Record<string, string> = {}
 
 const page: SharedNotePage = {
@@ -75,22 +82,18 @@ const page: SharedNotePage = {
       noteId: 'note',
     }
     const first = parseMarkdown(value) ?? { text: value, blocks: [], definitions: new Map() }
-    const commonRef = { current: value }
-    const draw = (value: string, isFromHere: boolean): void =>
-      root.render(
-        <SharedRichText
-          {...{ value, first }}
-          placeholder=""
-          room={{ ...live, commonRef, before: markdown[name] ?? '', isFromHere }}
-          onTooHard={() => undefined}
-          onChange={text => {
-            markdown[name] = text
-            draw(text, isFromHere)
-          }}
-        />,
-      )
-    people.set(name, { doc, awareness, draw })
-    draw(value, false)
+    const person: Person & { page?: Page | undefined } = { doc, awareness }
+    people.set(name, person)
+    root.render(
+      <SharedRichText
+        {...{ value, first }}
+        placeholder=""
+        room={live}
+        onTooHard={() => undefined}
+        onPage={page => (person.page = page)}
+        onChange={text => (markdown[name] = text)}
+      />,
+    )
   },
   connect: names => {
     for (const name of names) {
@@ -98,7 +101,7 @@ const page: SharedNotePage = {
       if (person) join(person.doc, person.awareness)
     }
   },
-  revise: (name, value, isFromHere) => people.get(name)?.draw(value, isFromHere),
+  revise: (name, text) => people.get(name)?.page?.revise(() => text),
 }
 
 Object.assign(globalThis, { sharedNote: page })

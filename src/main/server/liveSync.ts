@@ -111,6 +111,7 @@ export class LiveSync implements TeamSync {
     clearTimeout(this.again)
     clearTimeout(this.takeOver)
     this.arrived.clear()
+    this.notes.end()
     this.copy.leave()
   }
 

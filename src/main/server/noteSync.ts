@@ -25,9 +25,15 @@ export class NoteSync {
   /** What came live since the last turn: a row, or nothing where one was deleted. */
   private readonly arrived = new Map<string, NoteRow | undefined>()
 
+  private hasEnded = false
+
   constructor(sides: Sides) {
     this.sides = sides
     this.agreed = new AgreedNotes(sides.copy.remoteId)
+  }
+
+  end(): void {
+    this.hasEnded = true
   }
 
   hear(row: NoteRow): void {
@@ -93,7 +99,7 @@ export class NoteSync {
 
   /** Takes over rows. What comes of them and of what changed here is sent by the office. */
   private take(rows: readonly NoteRow[], base?: NoteRow): void {
-    if (!rows.length) return
+    if (this.hasEnded || !rows.length) return
     const { target, userId } = this.sides
     const agreed = new Map<string, Note>()
     for (const { id } of rows) {

@@ -304,7 +304,7 @@ export type NoteAction =
       readonly note: NotePatch
       /** Makes the note, as one without an id does. */
       readonly isNew?: boolean
-      /** The body that the new one was made from: what others have added to it since stays. */
+      /** The body that the new one was made from: what others have changed in it since stays. */
       readonly before?: string
     }
   | { readonly type: 'note_delete'; readonly id: string }

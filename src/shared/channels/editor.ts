@@ -1,5 +1,6 @@
 /** The channels of the editor: language servers, the runtimes agents run on, and editing a note together. */
 import type { Timestamp } from '../basics/timestamp'
+import type { Note } from '../documents/notes'
 
 /** Whether the editor has a language server for a language. */
 export type LanguageServerStatus =
@@ -65,6 +66,9 @@ export type NoteCollabMessage = {
   | { /** Who is there, and where their carets are. */ readonly k: 'aw'; readonly data: string }
 )
 
+/** What people write in a note. */
+export type NoteTexts = Pick<Note, 'title' | 'body'>
+
 export type EditorRequests = {
   'lsp:status': (language: string) => LanguageServerStatus
   'lsp:open': (projectId: string, path: string, language: string, text: string) => void
@@ -83,6 +87,8 @@ export type EditorRequests = {
 
   'agent:runtimes': (custom?: CustomRuntime) => readonly RuntimeOption[]
 
+  /** A note as the engine has it, with all that was sent before; null when it is gone. */
+  'notes:read': (projectId: string, noteId: string) => NoteTexts | null
   /** How the others see the person; null when the note can only be edited alone. */
   'notes:collab-join': (
     projectId: string,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { mergeTexts, withAdditions } from './mergeTexts'
+import { mergeTexts } from './mergeTexts'
 
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
 
@@ -22,12 +22,4 @@ it.each([
   ],
 ])('brings %s together', (_what, old, ours, theirs, merged) => {
   expect(mergeTexts(old, ours, theirs)).toBe(merged)
-})
-
-it.each([
-  ['what they added', 'a b', 'a b c', 'x a b', 'x a b c'],
-  ['nothing when they took something away', 'a b', 'a b c', 'x a', undefined],
-  ['what we took away', 'a b c', 'a c', 'a b c d', 'a c d'],
-])('takes in %s', (_what, old, ours, theirs, whole) => {
-  expect(withAdditions(old, ours, theirs)).toBe(whole)
 })

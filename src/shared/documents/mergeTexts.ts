@@ -20,23 +20,6 @@ export const mergeTexts = (old: string, ours: string, theirs: string): string =>
   return merged + theirs.slice(theirs.trimEnd().length)
 }
 
-/**
- * Our text with what they added to the old one. Gives nothing when they also took away or changed what we have: while
- * someone writes, nothing may vanish under their hands.
- */
-export const withAdditions = (old: string, ours: string, theirs: string): string | undefined => {
-  const merged = mergeTexts(old, ours, theirs)
-  return holdsAll(merged, ours) ? merged : undefined
-}
-
-/** Whether a text still has all words of another, in their order. */
-const holdsAll = (text: string, other: string): boolean => {
-  const words = other.match(/\S+/g) ?? []
-  let found = 0
-  for (const word of text.match(/\S+/g) ?? []) if (word === words[found]) found += 1
-  return found === words.length
-}
-
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
 
 /** The places of the old words that are gone, and what is new before each place. */

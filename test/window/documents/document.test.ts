@@ -136,12 +136,14 @@ test(
     await expect.poll(text).toBe('New start. One two.\n\nThree.')
 
     await page.keyboard.type('!')
+    await expect.poll(() => noteBody(project.folder, id)).toContain('two!')
     await revise('second')
     await expect.poll(() => noteBody(project.folder, id)).toBe('Something else.\n')
     expect(await text()).toBe('New start. One two!.\n\nThree.')
-    // What they see is what they leave behind.
+    // They see it as they leave the text, and save nothing over it.
     await page.locator('.doc-beside .note-title').click()
-    await expect.poll(() => noteBody(project.folder, id)).toBe('New start. One two!.\n\nThree.\n')
+    await expect.poll(text).toBe('Something else.')
+    expect(await noteBody(project.folder, id)).toBe('Something else.\n')
 
     // It goes out as a file, and other projects may read it.
     await page.locator('.doc-beside ::-p-text(Export Word)').click()

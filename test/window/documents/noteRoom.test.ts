@@ -42,7 +42,6 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
 
   // At the same moment.
   await Promise.all(both.map(openNote))
-  await Promise.all(both.map(({ app }) => app.page.waitForSelector('.text-others li')))
   await Promise.all([typeAfter(ana, 'Soup.', ' With leeks.'), typeAfter(ben, 'Bread.', ' With butter.')])
   await agree('Soup. With leeks. Bread. With butter.')
 

@@ -66,9 +66,8 @@ test('three people write one note, and its Markdown stays as it was where nobody
   }
   await expect.poll(markdown).toEqual(Array(3).fill(NOTE.replace('__it__.', '__it__. Ana.')))
 
-  // A teammate's save is in the room already; an agent's change of the file isn't.
-  await page.evaluate(() => sharedNote.revise('cy', 'Saved by a teammate', false))
-  await page.evaluate(() => sharedNote.revise('cy', 'Written by an agent', true))
+  // What comes into one window from outside reaches the others.
+  await page.evaluate(() => sharedNote.revise('cy', 'Written by an agent'))
   await expect
     .poll(() => page.evaluate(() => [sharedNote.markdown.ana, sharedNote.markdown.ben]))
     .toEqual(Array(2).fill('Written by an agent'))

@@ -1,6 +1,6 @@
 /** Notes and handoffs. */
 import type { NoteAction } from '../../../shared/channels/actions'
-import { withAdditions } from '../../../shared/documents/mergeTexts'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import type { Handlers } from './handlers'
 
 export const NOTE_ACTIONS: Handlers<NoteAction> = {
@@ -9,9 +9,8 @@ export const NOTE_ACTIONS: Handlers<NoteAction> = {
     const known = office.notes.find(({ id }) => id === note.id)
     if (note.id !== undefined && !isNew && !known) return
     // Mostly nobody else wrote meanwhile, and a long text takes a while to compare.
-    const isChanged = known && before !== undefined && known.body.trim() !== before.trim()
-    const whole =
-      isChanged && note.body !== undefined ? withAdditions(before, note.body, known.body) : undefined
+    const hasNews = known && before !== undefined && known.body.trim() !== before.trim()
+    const whole = hasNews && note.body !== undefined ? mergeTexts(before, note.body, known.body) : note.body
     office.saveNote(whole === undefined ? note : { ...note, body: whole })
   },
   note_delete: (office, { id }) => office.deleteNote(id),

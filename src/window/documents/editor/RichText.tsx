@@ -6,30 +6,26 @@ import type { LiveRoom } from './liveRoom'
 import { LocalRichText } from './LocalRichText'
 import { MarkdownText } from './MarkdownText'
 import { sharedText } from './sharedText'
-import type { Caret } from './TextEditor'
+import type { Page } from './page'
+import type { Caret } from './replaceText'
 
 export type RichTextProps = {
   /** Markdown. */
   readonly value: string
-  /** Hears of what the person changes, and what it was before; never of a text that was only opened. */
-  readonly onChange: (markdown: string, before: string) => void
+  /** Hears of what is changed in it; never of a text that was only opened. */
+  readonly onChange?: (markdown: string) => void
+  /** For a text that is written: what comes into it from outside comes by this page, and not by its value. */
+  readonly onPage?: (page: Page | undefined) => void
+  readonly onLeave?: () => void
+  /** It can't be shown as a formatted text. */
+  readonly onTooHard?: () => void
   readonly placeholder?: string | undefined
   /** The short toolbar. */
   readonly simple?: boolean
   readonly readOnly?: boolean
-  readonly room?: RoomOfNote | undefined
+  readonly room?: (LiveRoom & { readonly noteId: string }) | undefined
   /** Where the person writes, for the editor that takes this one's place. */
   readonly caretRef?: RefObject<Caret | undefined>
-}
-
-export type RoomOfNote = LiveRoom & {
-  readonly noteId: string
-  /** The text as others had it last, as far as this window knows. */
-  readonly commonRef: RefObject<string>
-  /** What was saved before the latest value from outside. */
-  readonly before: string
-  /** An agent or another program on this computer wrote that value. */
-  readonly isFromHere: boolean
 }
 
 /** A Markdown text, edited as a formatted one. A text that is too hard to read through is edited as it is. */
@@ -44,6 +40,10 @@ export const RichText = ({ room, placeholder = 'Write something…', ...rest }: 
       isWanted = false
     }
   }, [first, value])
+  const { onTooHard } = rest
+  useEffect(() => {
+    if (first === 'too hard') onTooHard?.()
+  }, [first, onTooHard])
   if (!first) return null
   if (first === 'too hard') return <MarkdownText {...rest} placeholder={placeholder} />
   const text = { ...rest, placeholder, first, onTooHard: () => setFirst('too hard') }

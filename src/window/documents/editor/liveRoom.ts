@@ -13,6 +13,18 @@ export type NoteCollab = {
   readonly provider: { readonly awareness: Awareness }
   /** Runs what fills the empty document, so that two who do it at once write the text only once. */
   readonly seed: (noteId: string, markdown: string, write: () => void) => void
+  /** Somebody has filled the document. */
+  readonly isBegun: () => boolean
+  /** Whether a saved text, with all that it says, has come into this one. */
+  readonly holds: (saved: string) => boolean
+  /** Tells everyone that it has. */
+  readonly tookIn: (saved: string) => void
+  /** Takes out what others wrote since a text was saved, which is theirs to save. None of that reaches them. */
+  readonly keepOwn: () => void
+  /** Has this window take part in saving the text. */
+  readonly enter: () => void
+  /** How many others save it before this window does. */
+  readonly place: () => number
   /** Everyone in the room but this window. */
   readonly peers: () => readonly Presence[]
 }

@@ -8,7 +8,17 @@ import {
   encodeAwarenessUpdate,
   removeAwarenessStates,
 } from 'y-protocols/awareness'
-import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from 'yjs'
+import {
+  applyUpdate,
+  ContentType,
+  decodeStateVector,
+  Doc,
+  encodeStateAsUpdate,
+  encodeStateVector,
+  type Item,
+  type Transaction,
+  UndoManager,
+} from 'yjs'
 import type { NoteCollabMessage, TextStart } from '../../../shared/channels/editor'
 import type { NoteCollab, Presence } from './liveRoom'
 
@@ -26,6 +36,9 @@ type Options = {
   readonly wait?: number
 }
 
+/** A text that was saved, by its hash, and the changes of each window that went into it. */
+type Saved = { readonly id: number; readonly state: string }
+
 type Ready = { readonly heardFromPeers: boolean }
 
 type Changed = { readonly [Kind in 'added' | 'updated' | 'removed']: readonly number[] }
@@ -40,6 +53,8 @@ const WAITS = 5
 /** What is only late isn't asked for, in milliseconds. */
 const LATE = 300
 const BETWEEN_QUESTIONS = 1000
+/** How many saved texts are remembered. A window may learn late what was saved. */
+const SAVED = 50
 
 export class LiveNote implements NoteCollab {
   readonly doc = new Doc()
@@ -52,10 +67,18 @@ export class LiveNote implements NoteCollab {
   /** The document's own id changes while a note is begun. */
   private readonly id = this.doc.clientID
   private start: TextStart | undefined
+  private readonly saved = this.doc.getArray<Saved>('saved')
+  /** What others wrote that isn't saved, as far as is known here. */
+  private readonly others = new UndoManager(this.doc.getXmlFragment('default'), {
+    trackedOrigins: new Set([this]),
+    captureTimeout: 0,
+    deleteFilter: item => !hasWordsOf(this.id, item),
+  })
   private sent = 0
   /** How many changes of each window have arrived, without a gap. */
   private readonly heard = new Map<number, number>()
   private othersHaveText = false
+  private hasLeft = false
   private destroyed = false
   private settle: (ready: Ready) => void = () => undefined
   private waiting: ReturnType<typeof setTimeout> | undefined
@@ -67,30 +90,25 @@ export class LiveNote implements NoteCollab {
     this.options = options
     const { doc, awareness } = this
     awareness.setLocalStateField('user', user)
-    if (text) this.take(text)
     doc.on('update', (update: Uint8Array, origin: unknown) => {
-      if (origin === this) return
+      if (origin === this || this.hasLeft) return
       this.sent += 1
       this.say({ k: 'u', data: toBase64(update) })
+    })
+    doc.on('afterTransaction', ({ changed }: Transaction) => {
+      const latest = this.saved.length && changed.has(this.saved) && this.saved.get(this.saved.length - 1)
+      if (latest) this.forgetSaved(latest)
     })
     awareness.on('update', ({ added, updated, removed }: Changed, origin: unknown) => {
       if (origin !== this) this.sayWhoIsHere([...added, ...updated, ...removed])
     })
+    if (text) this.take(text)
     this.ready = new Promise(resolve => {
       this.settle = resolve
     })
     this.catchUp()
     if (text) this.settle({ heardFromPeers: true })
     else this.waitForText(wait, 1)
-  }
-
-  /**
-   * The connection was lost for a while. The others may have begun anew meanwhile, with what was saved since, so
-   * theirs counts as the elder text then.
-   */
-  returned(): void {
-    if (this.start) this.start = { id: this.start.id, at: Date.now() }
-    this.catchUp()
   }
 
   /** Asks the others for all that this window lacks. */
@@ -103,7 +121,7 @@ export class LiveNote implements NoteCollab {
 
   receive(message: NoteCollabMessage): void {
     const { from, sent, start } = message
-    if (this.destroyed || from === this.id) return
+    if (this.destroyed || this.hasLeft || from === this.id) return
     const isSame = start?.id === this.start?.id
     const isElder = start !== undefined && this.start !== undefined && !isSame && isBefore(start, this.start)
     this.othersHaveText ||= start !== undefined
@@ -146,9 +164,68 @@ export class LiveNote implements NoteCollab {
     doc.clientID = id
     try {
       write()
+      this.tookIn(markdown)
     } finally {
       doc.clientID = this.id
     }
+  }
+
+  isBegun(): boolean {
+    return this.start !== undefined
+  }
+
+  holds(saved: string): boolean {
+    if (!this.isBegun()) return false
+    const id = textId(saved)
+    const here = decodeStateVector(encodeStateVector(this.doc))
+    const isHere = (entry: Saved): boolean =>
+      [...stateIn(entry)].every(([window, count]) => (here.get(window) ?? 0) >= count)
+    return this.saved.toArray().some(entry => entry.id === id && isHere(entry))
+  }
+
+  tookIn(saved: string): void {
+    if (this.holds(saved)) return
+    const { doc } = this
+    const counts = decodeStateVector(encodeStateVector(doc))
+    // This entry is a change too.
+    counts.set(doc.clientID, (counts.get(doc.clientID) ?? 0) + 1)
+    const state = toBase64(encodeStateVector(counts))
+    doc.transact(() => {
+      if (this.saved.length >= SAVED) this.saved.delete(0, this.saved.length - SAVED + 1)
+      this.saved.push([{ id: textId(saved), state }])
+    })
+  }
+
+  keepOwn(): void {
+    this.hasLeft = true
+    while (this.others.canUndo()) this.others.undo()
+  }
+
+  enter(): void {
+    this.awareness.setLocalStateField('saves', true)
+  }
+
+  place(): number {
+    const savers = [...this.awareness.getStates()].filter(([id, { saves }]) => saves && id !== this.id)
+    return savers.filter(([id]) => id < this.id).length
+  }
+
+  /** What a saved text has is nobody's to save any more. */
+  private forgetSaved(saved: Saved): void {
+    const counts = stateIn(saved)
+    for (const { insertions, deletions } of this.others.undoStack) {
+      deletions.clients.clear()
+      for (const [window, parts] of insertions.clients) {
+        const count = counts.get(window) ?? 0
+        const unsaved = parts.flatMap(({ clock, len }) => {
+          const start = Math.max(clock, count)
+          return start < clock + len ? [{ clock: start, len: clock + len - start }] : []
+        })
+        if (unsaved.length) insertions.clients.set(window, unsaved)
+        else insertions.clients.delete(window)
+      }
+    }
+    if (this.others.undoStack.every(({ insertions }) => !insertions.clients.size)) this.others.clear()
   }
 
   peers(): readonly Presence[] {
@@ -201,6 +278,20 @@ export class LiveNote implements NoteCollab {
 
 /** The text that more people may have been at for longer stays. */
 const isBefore = (a: TextStart, b: TextStart): boolean => a.at < b.at || (a.at === b.at && a.id < b.id)
+
+const stateIn = ({ state }: Saved): ReadonlyMap<number, number> => decodeStateVector(fromBase64(state))
+
+/** Whether a window wrote something within a block, which would go with it. */
+const hasWordsOf = (window: number, { content }: Item): boolean => {
+  if (!(content instanceof ContentType)) return false
+  for (let item = content.type._start; item; item = item.right) {
+    if (!item.deleted && (item.id.client === window || hasWordsOf(window, item))) return true
+  }
+  return false
+}
+
+/** Texts differ in their last line ends by where they come from. */
+const textId = (text: string): number => seedClientId('', text.trim())
 
 /** Two who begin with the same text write it as the same client, so it is there once when they meet. */
 export const seedClientId = (noteId: string, markdown: string): number => {

@@ -30,6 +30,7 @@ const stayInRoom = (
 ): (() => void) => {
   let isOver = false
   let note: LiveNote | undefined
+  let beginAnew: (() => void) | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const enter = async (): Promise<void> => {
@@ -44,6 +45,7 @@ const stayInRoom = (
     const user = { name: member.name, color: colorFor(member.userId || member.name) }
     const begin = (text?: SentText): void => {
       note?.destroy()
+      show(undefined)
       const begun = new parts.LiveNote({
         send: message => void api.noteCollabSend(projectId, noteId, message),
         user,
@@ -55,11 +57,13 @@ const stayInRoom = (
         if (note === begun) show({ collab: begun, user, heardFromPeers })
       })
     }
+    beginAnew = begin
     begin()
   }
   const close = (): void => {
     note?.destroy()
     note = undefined
+    beginAnew = undefined
     show(undefined)
   }
   const isThisNote = (project: string, id: string): boolean => project === projectId && id === noteId
@@ -69,7 +73,8 @@ const stayInRoom = (
     }),
     api.onNoteRoom((project, id, isThere) => {
       if (!isThisNote(project, id)) return
-      if (isThere) return note?.returned()
+      // What was written meanwhile is brought together as it is saved.
+      if (isThere) return beginAnew?.()
       close()
       timer = setTimeout(() => void enter(), AGAIN)
     }),

@@ -1,7 +1,6 @@
-/** The editor beneath a formatted text, and how another text takes its place. */
+/** The editor beneath a formatted text. */
 import type { AnyExtension, EditorEvents } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
-import type { Node } from '@tiptap/pm/model'
 import { Editor } from '@tiptap/react'
 import { useEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
@@ -63,17 +62,4 @@ const newEditor = ({
   })
   onCreate(editor)
   return editor
-}
-
-/** Shows another text. Only what differs is replaced, so the caret keeps its place, and nothing goes into the history. */
-export const replaceText = ({ state, view }: Editor, next: Node): void => {
-  const { doc, tr: change } = state
-  const start = doc.content.findDiffStart(next.content)
-  const end = doc.content.findDiffEnd(next.content)
-  if (start === null || !end) return
-  // The same text before and behind a change may overlap.
-  const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  change.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
-  if (!change.doc.eq(next)) change.replaceWith(0, change.doc.content.size, next.content)
-  view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
 }

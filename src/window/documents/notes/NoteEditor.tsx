@@ -4,7 +4,6 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
 import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
-import { useStable } from '../../app/state/stable'
 import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
 import { askFirst } from '../../ui/overlays/askFirst'
@@ -12,10 +11,10 @@ import { Button } from '../../ui/buttons/Button'
 import { SegmentedControl } from '../../ui/fields/SegmentedControl'
 import { DocMore } from '../finished/DocMore'
 import { DocStrip } from '../finished/DocStrip'
-import type { Caret } from '../editor/TextEditor'
+import type { Caret } from '../editor/replaceText'
+import type { Page } from '../editor/page'
 import { MarkdownText } from '../editor/MarkdownText'
 import { useNoteCollab } from '../editor/useNoteCollab'
-import { useOthers } from '../editor/useOthers'
 import { withoutTitle } from '../text/withoutTitle'
 import { NoteFacts } from './NoteFacts'
 import { useNoteDraft } from './useNoteDraft'
@@ -51,32 +50,25 @@ export const NoteEditor = ({
   const [source, setSource] = useState(false)
   const readOnly = isPage && !editing
   const caretRef = useRef<Caret>(undefined)
+  const [isTooHard, setTooHard] = useState(false)
 
-  // The file as text and the text of a live room can't both be written. Alone in it, the person leaves the room.
-  const [outside, setOutside] = useState(false)
-  const room = useNoteCollab(projectId, note.id, note.individual === true || outside)
-  const others = useOthers(room?.collab)
-  const isLive = room !== undefined
-  const isAgents = office.agents.some(({ id }) => id === note.updatedBy)
-  const { title, body, news, commonRef, change, drop } = useNoteDraft(note, act, { isLive, isAgents })
-  const leaves = source && (outside || (room !== undefined && !others.length))
-  if (leaves !== outside) setOutside(leaves)
-  // What is written from then on is this window's own.
-  const latest = useStable(() => body)
-  useEffect(() => {
-    if (!isLive) return
-    return () => {
-      commonRef.current = latest()
-    }
-  }, [isLive, commonRef, latest])
+  const { title, body, draft, joined } = useNoteDraft(projectId, note, act)
+  // Whoever only reads, or writes the Markdown itself, gets what the others write as it is saved.
+  const isAlone = note.individual === true || source || isTooHard || readOnly
+  const room = useNoteCollab(projectId, note.id, isAlone)
+  useEffect(() => draft.offer(room), [draft, room])
+  const [page] = useState(() => ({
+    onChange: (body: string) => draft.write({ body }),
+    onPage: (page: Page | undefined) => draft.turnTo(page),
+    onLeave: () => draft.hear(),
+  }))
 
   const remove = async (): Promise<void> => {
     const isSure = await askFirst({ question: `Delete “${note.title}”?`, deed: 'Delete', danger: true })
     if (!isSure) return
-    drop()
+    draft.drop()
     act({ type: 'note_delete', id: note.id })
   }
-  const changeBody = (body: string, before: string): void => change({ body }, before)
   return (
     <article className={isPage ? 'note-editor note-page' : 'note-editor'}>
       <header className="note-top">
@@ -86,7 +78,7 @@ export const NoteEditor = ({
           placeholder="Title"
           value={title}
           readOnly={readOnly}
-          onChange={({ target }) => change({ title: target.value })}
+          onChange={({ target }) => draft.write({ title: target.value })}
         />
         {isAdvanced && (
           <SegmentedControl
@@ -121,27 +113,19 @@ export const NoteEditor = ({
       {source ? (
         <MarkdownText
           value={body}
-          onChange={changeBody}
-          readOnly={room !== undefined}
+          {...page}
           placeholder="Write in Markdown. Decisions, plans, meeting notes, links…"
         />
       ) : (
         <RichText
-          key={`${room?.collab.doc.guid ?? 'local'} ${readOnly ? 'read' : 'edit'}`}
-          value={readOnly && !room ? withoutTitle(body, note.title) : body}
-          onChange={changeBody}
+          key={`${joined?.room.collab.doc.guid ?? 'local'} ${readOnly ? 'read' : 'edit'}`}
+          value={joined?.saved ?? (readOnly ? withoutTitle(body, note.title) : body)}
+          {...(!readOnly && page)}
+          onTooHard={() => setTooHard(true)}
           simple={isPage}
           readOnly={readOnly}
           caretRef={caretRef}
-          room={
-            room && {
-              ...room,
-              noteId: note.id,
-              commonRef,
-              before: news?.before ?? '',
-              isFromHere: news?.isFromHere === true,
-            }
-          }
+          room={joined && { ...joined.room, noteId: note.id }}
           placeholder="Decisions, plans, meeting notes, links… Type # for a heading, - for a list, [ ] for a checklist."
         />
       )}

@@ -1,0 +1,89 @@
+/** How another text takes the place of the one in an editor, while someone may be writing there. */
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { Editor } from '@tiptap/react'
+
+/** Where somebody writes: the places in a text between which it is selected. */
+export type Caret = { readonly text: Node; readonly from: number; readonly to: number }
+
+/** Where the person writes, if they do. */
+export const caretIn = ({ isFocused, state: { doc, selection } }: Editor): Caret | undefined =>
+  isFocused ? { text: doc, from: selection.from, to: selection.to } : undefined
+
+/** Shows another text. Only what differs is replaced, the caret keeps its place, and nothing goes into the history. */
+export const replaceText = (editor: Editor, next: Node): void => {
+  const { doc, tr: change } = editor.state
+  const start = doc.content.findDiffStart(next.content)
+  const end = doc.content.findDiffEnd(next.content)
+  if (start === null || !end) return
+  // The same text before and behind a change may overlap.
+  const overlap = Math.max(0, start - Math.min(end.a, end.b))
+  change.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
+  if (!change.doc.eq(next)) change.replaceWith(0, change.doc.content.size, next.content)
+  const caret = caretIn(editor)
+  if (caret) putCaret(change, caret)
+  editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+}
+
+/** Has the person write on in this editor where they did in another version of its text. */
+export const resume = (editor: Editor, caret: Caret): void => {
+  const change = editor.state.tr
+  putCaret(change, caret)
+  editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+  editor.view.focus()
+}
+
+/**
+ * Markdown knows no empty lines, and no blanks at a line's end. Where the caret stands, either is about to be written
+ * behind, so it comes back.
+ */
+const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
+  const { schema } = change.doc.type
+  const { parent, parentOffset, depth } = text.resolve(to)
+  const isAtEnd = from === to && parentOffset === parent.content.size
+  const blanks = isAtEnd ? (/ *$/.exec(parent.textContent)?.[0] ?? '') : ''
+  const isEmptyLine = depth === 1 && isAtEnd && parent.textContent === blanks && parent.type.name === 'paragraph'
+  if (isEmptyLine && from > 1) {
+    const above = change.doc.resolve(samePlace(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc))
+    const place = above.depth ? above.after(1) : above.pos
+    const paragraph = schema.node('paragraph', null, Fragment.from(blanks ? schema.text(blanks) : null))
+    if (change.doc.resolve(place).nodeAfter?.textContent !== '') change.insert(place, paragraph)
+    change.setSelection(TextSelection.near(change.doc.resolve(place + 1 + blanks.length)))
+    return
+  }
+  const start = samePlace(text, from - blanks.length, change.doc)
+  if (blanks && change.doc.resolve(start).parent.inlineContent) change.insertText(blanks, start)
+  const end = from === to ? start + blanks.length : samePlace(text, to, change.doc)
+  change.setSelection(
+    TextSelection.between(change.doc.resolve(from === to ? end : start), change.doc.resolve(end)),
+  )
+}
+
+/** How much around a place tells it from others. */
+const AROUND = 60
+
+/** The place in a new version of a text with the most of what stood around one in the old. */
+const samePlace = (old: Node, place: number, next: Node): number => {
+  const [before, now] = [lettersOf(old), lettersOf(next)]
+  let best = { place: Math.min(place, now.length), same: -1 }
+  for (let at = 0; at <= now.length; at++) {
+    let [left, right] = [0, 0]
+    while (left < Math.min(AROUND, place, at) && before[place - 1 - left] === now[at - 1 - left]) left += 1
+    while (right < AROUND && place + right < before.length && before[place + right] === now[at + right]) {
+      right += 1
+    }
+    const same = left + right
+    const isNearer = same === best.same && Math.abs(at - place) < Math.abs(best.place - place)
+    if (same > best.same || isNearer) best = { place: at, same }
+  }
+  return best.place
+}
+
+/** One sign for each place in a text. */
+const lettersOf = (doc: Node): readonly string[] => {
+  const letters = Array<string>(doc.content.size).fill('\n')
+  doc.descendants(({ text = '' }, start) => {
+    for (let at = 0; at < text.length; at++) letters[start + at] = text.charAt(at)
+  })
+  return letters
+}

@@ -1,0 +1,256 @@
+/**
+ * What one window makes of a note. Of every text it hands over, the engine learns what it was made from, and brings it
+ * together with what others wrote. That comes back here the same way, so nobody's words are lost or there twice.
+ */
+import type { NoteTexts } from '../../../shared/channels/editor'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import type { LiveRoom } from '../editor/liveRoom'
+import type { Page } from '../editor/page'
+
+/** A live room whose text is the note's own, and the saved text that both have. */
+export type Joined = { readonly room: LiveRoom; readonly saved: string }
+
+type Options = {
+  readonly texts: NoteTexts
+  /** `before` is the body that the new one was made from. */
+  readonly save: (patch: Partial<NoteTexts>, before?: string) => void
+  /** The note as the engine has it, with all that was saved before; nothing when it is gone. */
+  readonly read: () => Promise<NoteTexts | null>
+  readonly show: (texts: NoteTexts) => void
+  /** Has the body be written in a room, or here alone. */
+  readonly move: (joined: Joined | undefined) => void
+}
+
+/** In milliseconds after the last change. */
+const PAUSE = 500
+
+/** How long each window in a room leaves it to those before it to save, in milliseconds. */
+const TURN = 3000
+
+/** How long what someone in the room saved may take to come through the room, in milliseconds. */
+const LATE = 1000
+
+export class NoteDraft {
+  private readonly options: Options
+  private texts: NoteTexts
+  /** The engine has all of this body. What the shown one says besides is this window's to save. */
+  private base: string
+  /** The engine's note, as it was read last. */
+  private saved: NoteTexts
+  private page: Page | undefined
+  private room: LiveRoom | undefined
+  private joined: Joined | undefined
+  /** The room's text is here, and all that was written without it has gone into it. */
+  private isIn = false
+  private hasNewTitle = false
+  private pause: ReturnType<typeof setTimeout> | undefined
+  private turn: ReturnType<typeof setTimeout> | undefined
+  private isMyTurn = false
+  private isSettling = false
+  private isWanted = false
+  private hasEnded = false
+
+  constructor(options: Options) {
+    this.options = options
+    this.texts = options.texts
+    this.saved = options.texts
+    this.base = options.texts.body
+  }
+
+  /** Takes what the person wrote, or others in the room. It is saved after a pause. */
+  write(patch: Partial<NoteTexts>): void {
+    if (patch.body !== undefined && !this.page) return
+    this.hasNewTitle ||= patch.title !== undefined
+    this.put(patch)
+    clearTimeout(this.pause)
+    this.pause = setTimeout(() => {
+      this.pause = undefined
+      void this.settle()
+    }, PAUSE)
+  }
+
+  /** The engine's note may have changed, or the person has left the text. */
+  hear(): void {
+    // What is typed meanwhile is saved soon, and the answer tells.
+    if (!this.pause || this.isIn) void this.settle()
+  }
+
+  /** The place where the body is written has changed. */
+  turnTo(page: Page | undefined): void {
+    this.page = page
+    if (page && this.joined && !this.isIn) void this.enter(page, this.joined)
+  }
+
+  /** There is a live room now, or none any more. */
+  offer(room: LiveRoom | undefined): void {
+    if (this.room === room) return
+    this.leave()
+    this.room = room
+    room?.collab.doc.on('update', this.follow)
+    this.follow()
+  }
+
+  /** Saves what isn't yet. */
+  end(): void {
+    this.leave()
+    this.save()
+    this.drop()
+  }
+
+  /** Forgets what isn't saved yet: the note is about to go. */
+  drop(): void {
+    this.hasEnded = true
+    clearTimeout(this.pause)
+    this.endTurn()
+  }
+
+  private put(patch: Partial<NoteTexts>): void {
+    this.texts = { ...this.texts, ...patch }
+    this.options.show(this.texts)
+  }
+
+  /** Saves what is new here and takes in what is new there, again until nothing is. */
+  private async settle(): Promise<void> {
+    this.isWanted = true
+    // While the body moves into a room, it goes there.
+    if (this.isSettling || (this.joined && !this.isIn)) return
+    this.isSettling = true
+    while (this.isWanted && !this.hasEnded) {
+      this.isWanted = false
+      await (this.isIn ? this.settleInRoom() : this.settleAlone()).catch((error: unknown) =>
+        console.error("Couldn't read the note again", error),
+      )
+    }
+    this.isSettling = false
+    this.follow()
+  }
+
+  private async settleAlone(): Promise<void> {
+    this.save()
+    const { base } = this
+    if (!(await this.read()) || this.isIn) return
+    const { body } = this.saved
+    if (isSame(base, body) || this.page?.isInUse()) return
+    if (await this.revise(text => mergeTexts(base, text, body))) this.base = body
+  }
+
+  /** One window saves for all in the room. Another does if that one doesn't. */
+  private async settleInRoom(): Promise<void> {
+    this.saveTitle()
+    const { room } = this
+    if (!room || !(await this.read()) || !this.isIn) return
+    const isHeld = room.collab.holds(this.saved.body)
+    if (isHeld && !isSame(this.base, this.saved.body)) {
+      this.base = this.saved.body
+      this.endTurn()
+    }
+    if (isHeld && isSame(this.texts.body, this.base)) return this.endTurn()
+    const wait = room.collab.place() * TURN + (isHeld ? 0 : LATE)
+    if (wait && !this.isMyTurn) {
+      this.turn ??= setTimeout(() => {
+        this.isMyTurn = true
+        void this.settle()
+      }, wait)
+      return
+    }
+    this.endTurn()
+    this.save()
+    const { base } = this
+    if (!(await this.read()) || !this.isIn) return
+    const { body } = this.saved
+    if (!isSame(base, body) && !(await this.revise(text => mergeTexts(base, text, body)))) return
+    this.base = body
+    room.collab.tookIn(body)
+  }
+
+  private endTurn(): void {
+    clearTimeout(this.turn)
+    this.turn = undefined
+    this.isMyTurn = false
+  }
+
+  private save(): void {
+    const { body } = this.texts
+    const title = this.hasNewTitle ? { title: this.texts.title } : {}
+    this.hasNewTitle = false
+    if (isSame(body, this.base)) {
+      if ('title' in title) this.options.save(title)
+      return
+    }
+    this.options.save({ ...title, body }, this.base)
+    this.base = body
+  }
+
+  private saveTitle(): void {
+    if (this.hasNewTitle) this.options.save({ title: this.texts.title })
+    this.hasNewTitle = false
+  }
+
+  /** Gives whether the note is still there. */
+  private async read(): Promise<boolean> {
+    const saved = await this.options.read()
+    if (!saved || this.hasEnded) return false
+    this.saved = saved
+    if (!this.hasNewTitle && saved.title !== this.texts.title) this.put({ title: saved.title })
+    return true
+  }
+
+  private async revise(change: (text: string) => string): Promise<boolean> {
+    const { page } = this
+    const isShown = !page || ((await page.revise(change)) && page === this.page)
+    if (isShown) this.put({ body: page ? page.text() : change(this.texts.body) })
+    return isShown
+  }
+
+  /** Moves into the room once its text has all that is saved here. */
+  private readonly follow = (): void => {
+    const { room, saved } = this
+    // What was saved may have been taken in.
+    if (this.turn) void this.settle()
+    if (!room || this.joined || this.isSettling || this.hasEnded) return
+    const { collab, heardFromPeers } = room
+    if (collab.isBegun() ? !collab.holds(saved.body) : heardFromPeers) return
+    this.joined = { room, saved: saved.body }
+    this.options.move(this.joined)
+  }
+
+  /** What isn't saved yet goes along. */
+  private async enter(page: Page, { room, saved }: Joined): Promise<void> {
+    if (!room.collab.holds(saved)) return this.stay()
+    const { base } = this
+    const { body } = this.texts
+    const isWhole = isSame(base, body) || (await page.revise(text => mergeTexts(base, body, text)))
+    if (!isWhole || this.room !== room || this.page !== page) return
+    this.base = saved
+    this.isIn = true
+    room.collab.enter()
+    this.put({ body: page.text() })
+    void this.settle()
+  }
+
+  /** Somebody else has filled the room meanwhile. */
+  private stay(): void {
+    this.page = undefined
+    this.joined = undefined
+    this.options.move(undefined)
+  }
+
+  private leave(): void {
+    const { room } = this
+    if (!room) return
+    room.collab.doc.off('update', this.follow)
+    // What others are just writing is theirs to save.
+    if (this.isIn && room.collab.peers().length) {
+      room.collab.keepOwn()
+      if (this.page) this.put({ body: this.page.text() })
+    }
+    this.room = undefined
+    this.isIn = false
+    if (this.joined) this.options.move(undefined)
+    this.joined = undefined
+    void this.settle()
+  }
+}
+
+/** A note that is read from its file has one more line end. */
+const isSame = (a: string, b: string): boolean => a.trimEnd() === b.trimEnd()
