@@ -48,6 +48,7 @@ const collabOf = (doc: Doc, awareness: Awareness): NoteCollab => ({
   keepOwn: () => undefined,
   enter: () => undefined,
   place: () => 0,
+  takeTurn: () => undefined,
   peers: () =>
     [...awareness.getStates()].flatMap(([id, { user }]) => (id === doc.clientID ? [] : (user as Presence))),
 })

@@ -13,8 +13,8 @@ export type NoteRoom = {
 
 type Listener = {
   readonly onMessage: (message: NoteCollabMessage) => void
-  /** The connection was lost for a while, and with it all that was said. */
-  readonly onReturn: () => void
+  /** The connection is lost, or there again without what was said meanwhile. */
+  readonly onChange: (isThere: boolean) => void
 }
 
 /** How long a note waits for its room before it is written alone. */
@@ -24,17 +24,20 @@ export const JOIN_MS = 5000
 export const joinNoteRoom = (
   projectId: string,
   noteId: string,
-  { onMessage, onReturn }: Listener,
+  { onMessage, onChange }: Listener,
 ): Promise<NoteRoom | undefined> =>
   new Promise(resolve => {
     let wasOpen = false
     const room = enterRoom(`note:${projectId}:${noteId}`, {
       hear: { y: message => onMessage(message as NoteCollabMessage) },
       onLive: () => {
-        if (wasOpen) return onReturn()
+        if (wasOpen) return onChange(true)
         wasOpen = true
         clearTimeout(timer)
         resolve({ send: message => room.say('y', message), leave: room.leave })
+      },
+      onLoss: () => {
+        if (wasOpen) onChange(false)
       },
     })
     const timer = setTimeout(() => {

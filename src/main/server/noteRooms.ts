@@ -58,7 +58,7 @@ const join = async (place: Place): Promise<Member | undefined> => {
   const [room, profile] = await Promise.all([
     joinNoteRoom(remoteId, noteId, {
       onMessage: message => send('notes:collab-msg', projectId, noteId, message),
-      onReturn: () => send('notes:collab-room', projectId, noteId, true),
+      onChange: isThere => send('notes:collab-room', projectId, noteId, isThere),
     }),
     client.from('profiles').select('display_name').eq('id', user.id).maybeSingle(),
   ])

@@ -8,6 +8,8 @@ type Visit = {
   readonly hear: Readonly<Record<string, (said: object) => void>>
   /** One is in. It happens again after the connection was lost, and what was said meanwhile is missing. */
   readonly onLive?: () => void
+  /** The connection is lost. */
+  readonly onLoss?: () => void
 }
 
 export type Room = {
@@ -22,7 +24,7 @@ const inside = new Map<string, () => void>()
 const leaving = new Map<string, Promise<unknown>>()
 
 /** Enters a room until it is left, or entered again. */
-export const enterRoom = (name: string, { hear, onLive }: Visit): Room => {
+export const enterRoom = (name: string, { hear, onLive, onLoss }: Visit): Room => {
   inside.get(name)?.()
   let channel: RealtimeChannel | undefined
   let hasLeft = false
@@ -38,7 +40,7 @@ export const enterRoom = (name: string, { hear, onLive }: Visit): Room => {
       })
     }
     channel.subscribe(status => {
-      if (status === 'SUBSCRIBED' && !hasLeft) onLive?.()
+      if (!hasLeft) (status === 'SUBSCRIBED' ? onLive : onLoss)?.()
     })
   }
   const entered = enter().catch((error: unknown) => console.error(`Couldn't enter the room ${name}`, error))

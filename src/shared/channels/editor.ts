@@ -100,6 +100,6 @@ export type EditorRequests = {
 
 export type EditorEvents = {
   'notes:collab-msg': (projectId: string, noteId: string, message: NoteCollabMessage) => void
-  /** The room is there again after a lost connection, and with it nothing of what was said meanwhile; or it has ended. */
+  /** The connection to the room is lost, or there again; what was said meanwhile is missing. */
   'notes:collab-room': (projectId: string, noteId: string, isThere: boolean) => void
 }

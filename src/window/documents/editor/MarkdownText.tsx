@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useStable } from '../../app/state/stable'
+import type { Page } from './page'
 import type { RichTextProps } from './RichText'
 import './MarkdownText.css'
 
@@ -18,7 +19,7 @@ export const MarkdownText = ({
   useLayoutEffect(() => {
     text.current = value
   }, [value])
-  const turnTo = useStable((page: Parameters<NonNullable<typeof onPage>>[0]) => onPage?.(page))
+  const turnTo = useStable((page: Page | undefined) => onPage?.(page))
   useLayoutEffect(() => {
     turnTo({
       text: () => text.current,

@@ -1,6 +1,5 @@
 import type { AnyExtension, EditorEvents } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import type { Editor } from '@tiptap/react'
 import { EditorContent } from '@tiptap/react'
 import type { ReactNode } from 'react'
 import { useEffect, useLayoutEffect, useRef } from 'react'
@@ -9,6 +8,7 @@ import type { Parsed } from '../../markdown/parse'
 import { parseApart, parseMarkdown } from '../../markdown/parse'
 import type { NoteText } from '../text/noteText'
 import { noteText } from '../text/noteText'
+import type { Page } from './page'
 import type { RichTextProps } from './RichText'
 import { Toolbar } from './Toolbar'
 import { caretIn, replaceText, resume } from './replaceText'
@@ -107,17 +107,18 @@ export const TextEditor = ({
     if (!isFirst.current && !isWritten) void revise(() => value)
     isFirst.current = false
   }, [value, isWritten, revise])
+  const turnTo = useStable((page: Page | undefined) => onPage?.(page))
   // Before the next key is pressed, which may be in the middle of a word.
+  const isShared = enter !== undefined
   useLayoutEffect(() => {
     if (!isWritten) return
-    onPage({
+    turnTo({
       text: () => shown.current ?? '',
       revise,
-      isInUse: () => !enter && editor.isFocused && hasTyped.current,
+      isInUse: () => !isShared && editor.isFocused && hasTyped.current,
     })
-    return () => onPage(undefined)
-    // oxlint-disable-next-line react/exhaustive-deps -- an editor has one page for its life
-  }, [editor])
+    return () => turnTo(undefined)
+  }, [editor, isWritten, isShared, turnTo, revise])
 
   // Whoever writes goes on where they were when another editor takes this one's place.
   useLayoutEffect(() => {

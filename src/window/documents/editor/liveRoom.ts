@@ -25,6 +25,8 @@ export type NoteCollab = {
   readonly enter: () => void
   /** How many others save it before this window does. */
   readonly place: () => number
+  /** They didn't, so none of them is waited for until they are heard of again. */
+  readonly takeTurn: () => void
   /** Everyone in the room but this window. */
   readonly peers: () => readonly Presence[]
 }

@@ -15,7 +15,6 @@ import {
   Doc,
   encodeStateAsUpdate,
   encodeStateVector,
-  type Item,
   type Transaction,
   UndoManager,
 } from 'yjs'
@@ -68,15 +67,20 @@ export class LiveNote implements NoteCollab {
   private readonly id = this.doc.clientID
   private start: TextStart | undefined
   private readonly saved = this.doc.getArray<Saved>('saved')
+  /** The blocks in which something was written here. */
+  private readonly touched = new WeakSet<object>()
   /** What others wrote that isn't saved, as far as is known here. */
   private readonly others = new UndoManager(this.doc.getXmlFragment('default'), {
     trackedOrigins: new Set([this]),
     captureTimeout: 0,
-    deleteFilter: item => !hasWordsOf(this.id, item),
+    // What was written here into somebody's new block would go with it.
+    deleteFilter: ({ content }) => !(content instanceof ContentType && this.touched.has(content.type)),
   })
   private sent = 0
   /** How many changes of each window have arrived, without a gap. */
   private readonly heard = new Map<number, number>()
+  /** The windows that should have saved, and weren't heard of since. */
+  private readonly silent = new Set<number>()
   private othersHaveText = false
   private hasLeft = false
   private destroyed = false
@@ -95,7 +99,8 @@ export class LiveNote implements NoteCollab {
       this.sent += 1
       this.say({ k: 'u', data: toBase64(update) })
     })
-    doc.on('afterTransaction', ({ changed }: Transaction) => {
+    doc.on('afterTransaction', ({ changed, changedParentTypes, origin }: Transaction) => {
+      if (origin !== this) for (const type of changedParentTypes.keys()) this.touched.add(type)
       const latest = this.saved.length && changed.has(this.saved) && this.saved.get(this.saved.length - 1)
       if (latest) this.forgetSaved(latest)
     })
@@ -124,6 +129,7 @@ export class LiveNote implements NoteCollab {
     if (this.destroyed || this.hasLeft || from === this.id) return
     const isSame = start?.id === this.start?.id
     const isElder = start !== undefined && this.start !== undefined && !isSame && isBefore(start, this.start)
+    this.silent.delete(from)
     this.othersHaveText ||= start !== undefined
     switch (message.k) {
       case 'hello': {
@@ -198,6 +204,8 @@ export class LiveNote implements NoteCollab {
 
   keepOwn(): void {
     this.hasLeft = true
+    // Some of it may have come after the news that it was saved.
+    for (const saved of this.saved.toArray()) this.forgetSaved(saved)
     while (this.others.canUndo()) this.others.undo()
   }
 
@@ -206,21 +214,31 @@ export class LiveNote implements NoteCollab {
   }
 
   place(): number {
-    const savers = [...this.awareness.getStates()].filter(([id, { saves }]) => saves && id !== this.id)
-    return savers.filter(([id]) => id < this.id).length
+    return this.saversBefore().filter(id => !this.silent.has(id)).length
+  }
+
+  takeTurn(): void {
+    for (const id of this.saversBefore()) this.silent.add(id)
+  }
+
+  private saversBefore(): readonly number[] {
+    return [...this.awareness.getStates()].flatMap(([id, { saves }]) => (saves && id < this.id ? id : []))
   }
 
   /** What a saved text has is nobody's to save any more. */
   private forgetSaved(saved: Saved): void {
     const counts = stateIn(saved)
     for (const { insertions, deletions } of this.others.undoStack) {
+      // Who takes something out twice does no harm.
       deletions.clients.clear()
       for (const [window, parts] of insertions.clients) {
         const count = counts.get(window) ?? 0
-        const unsaved = parts.flatMap(({ clock, len }) => {
-          const start = Math.max(clock, count)
-          return start < clock + len ? [{ clock: start, len: clock + len - start }] : []
-        })
+        const unsaved = parts.filter(({ clock, len }) => clock + len > count)
+        for (const part of unsaved) {
+          const known = Math.max(0, count - part.clock)
+          part.clock += known
+          part.len -= known
+        }
         if (unsaved.length) insertions.clients.set(window, unsaved)
         else insertions.clients.delete(window)
       }
@@ -280,15 +298,6 @@ export class LiveNote implements NoteCollab {
 const isBefore = (a: TextStart, b: TextStart): boolean => a.at < b.at || (a.at === b.at && a.id < b.id)
 
 const stateIn = ({ state }: Saved): ReadonlyMap<number, number> => decodeStateVector(fromBase64(state))
-
-/** Whether a window wrote something within a block, which would go with it. */
-const hasWordsOf = (window: number, { content }: Item): boolean => {
-  if (!(content instanceof ContentType)) return false
-  for (let item = content.type._start; item; item = item.right) {
-    if (!item.deleted && (item.id.client === window || hasWordsOf(window, item))) return true
-  }
-  return false
-}
 
 /** Texts differ in their last line ends by where they come from. */
 const textId = (text: string): number => seedClientId('', text.trim())

@@ -63,7 +63,6 @@ const stayInRoom = (
   const close = (): void => {
     note?.destroy()
     note = undefined
-    beginAnew = undefined
     show(undefined)
   }
   const isThisNote = (project: string, id: string): boolean => project === projectId && id === noteId
@@ -73,7 +72,8 @@ const stayInRoom = (
     }),
     api.onNoteRoom((project, id, isThere) => {
       if (!isThisNote(project, id)) return
-      // What was written meanwhile is brought together as it is saved.
+      clearTimeout(timer)
+      // What is written meanwhile is brought together as it is saved.
       if (isThere) return beginAnew?.()
       close()
       timer = setTimeout(() => void enter(), AGAIN)

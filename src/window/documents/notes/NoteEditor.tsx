@@ -60,7 +60,7 @@ export const NoteEditor = ({
   const [page] = useState(() => ({
     onChange: (body: string) => draft.write({ body }),
     onPage: (page: Page | undefined) => draft.turnTo(page),
-    onLeave: () => draft.hear(),
+    onLeave: () => draft.look(),
   }))
 
   const remove = async (): Promise<void> => {

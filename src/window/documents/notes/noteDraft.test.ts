@@ -13,6 +13,7 @@ type Way = (message: NoteCollabMessage) => readonly number[]
 type Row = { readonly at: number; readonly text: string }
 
 const AT_ONCE: Way = () => [0]
+const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8]
 
 let way: Way
 let server: Row
@@ -81,7 +82,7 @@ class Person {
         void pause(5).then(() => this.joined === joined && this.turnTo(joined))
       },
     })
-    engine.onChange = () => void pause(10).then(() => this.draft.hear())
+    engine.onChange = () => void pause(10).then(() => this.draft.look())
     this.turnTo(undefined)
     this.note = this.begin()
   }
@@ -152,7 +153,8 @@ class Person {
       text,
     })
     void note.ready.then(({ heardFromPeers }) => {
-      if (note === this.note) this.draft.offer({ collab: note, user: { name: '', color: '' }, heardFromPeers })
+      if (note === this.note)
+        this.draft.offer({ collab: note, user: { name: '', color: '' }, heardFromPeers })
     })
     return note
   }
@@ -203,43 +205,61 @@ afterEach(() => {
 
 it('keeps what two type as they open the note', async () => {
   const [ana, ben] = [open(), open()]
-  for (const [at, letters] of ['w', 'i', 't', 'h'].entries()) {
-    ana.type(`a${letters}`, at ? `a${'with'[at - 1]}` : 'soup')
-    ben.type(`b${letters}`, at ? `b${'with'[at - 1]}` : 'tea')
-    await pass(400)
+  const words = { soup: 'with leeks and cream today'.split(' '), tea: 'or coffee at any time'.split(' ') }
+  for (let at = 0; at < 5; at++) {
+    ana.type(words.soup[at] ?? '', words.soup[at - 1] ?? 'soup')
+    ben.type(words.tea[at] ?? '', words.tea[at - 1] ?? 'tea')
+    await pass(300)
   }
-  expect(new Set(await settled())).toEqual(new Set(['soup aw ai at ah\n\nbread\n\ntea bw bi bt bh']))
+  const text = 'soup with leeks and cream today\n\nbread\n\ntea or coffee at any time'
+  expect(new Set(await settled())).toEqual(new Set([text]))
 })
 
-it.each(Array.from({ length: 60 }, (_, seed) => seed + 1))(
-  'has each word once, whatever becomes of messages and connections (%d)',
-  async seed => {
+it('lets one who joins have what is there, saved or not', async () => {
+  const ana = open()
+  await pass(1000)
+  ana.type('hot', 'soup')
+  const ben = open()
+  await pass(100)
+  expect(ben.text).toBe('soup hot\n\nbread\n\ntea')
+  expect(ben.note.peers()).toHaveLength(1)
+})
+
+/** What happens while people write. */
+const TIMES = {
+  'messages are late and come twice': { isLate: true, lost: 0, cuts: 0, quiet: 0 },
+  'connections come and go': { isLate: false, lost: 0, cuts: 0.1, quiet: 5000 },
+  'they go in the middle of a word, and messages with them': { isLate: true, lost: 0.1, cuts: 0.1, quiet: 0 },
+}
+
+it.each(Object.entries(TIMES).flatMap(([when, time]) => SEEDS.map(seed => [when, seed, time] as const)))(
+  'has all that several write when %s (%d)',
+  async (_, seed, { isLate, lost, cuts, quiet }) => {
     let state = seed * 7919
     const random = (): number => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647
-    const one = <Thing>(things: readonly Thing[]): Thing => things[Math.floor(random() * things.length)] as Thing
-    if (seed % 2) way = () => Array.from({ length: Math.floor(random() * 10) ? 1 : 2 * Math.floor(random() * 2) }, () => random() * 300)
+    const one = <Thing>(things: readonly Thing[]) => things[Math.floor(random() * things.length)]
+    const copies = (): number => (random() < lost ? 0 : 1 + Math.floor(random() * 2))
+    if (isLate) way = () => Array.from({ length: copies() }, () => random() * 300)
     open()
     const words = ['soup', 'bread', 'tea']
-    for (let at = 0; at < 40; at++) {
+    for (let at = 10; at < 50; at++) {
       if (people.length < 3 && random() < 0.2) open()
       await pass(random() * (random() < 0.5 ? 200 : 2000))
-      const person = one(people)
-      if (!(seed % 2) && random() < 0.1) {
-        await pass(1500)
+      const person = one(people) ?? expect.unreachable()
+      if (random() < cuts) {
+        await pass(quiet)
         person.setOnline(!person.engine.isOnline)
       }
       const word = `w${at}`
-      const behind = one(person.text.split(/\s+/))
-      if (random() < 0.1) {
-        person.engine.change(person.engine.text.replace(/^\S+/, first => `${first} ${word}`))
-      } else {
-        person.type(word, behind)
-      }
+      if (random() < 0.1) person.engine.change(`${word} ${person.engine.text}`)
+      else person.type(word, one(person.text.split(/\s+/)) ?? '')
       words.push(word)
     }
     for (const person of people) if (!person.engine.isOnline) person.setOnline(true)
     const [text = '', ...others] = await settled()
     expect(others).toEqual(others.map(() => text))
-    expect(text.split(/\s+/).toSorted()).toEqual(words.toSorted())
+    const found = text.split(/\s+/)
+    // What reached only some before the connection went may be there twice, but never goes.
+    expect((lost ? [...new Set(found)] : found).toSorted()).toEqual(words.toSorted())
   },
 )

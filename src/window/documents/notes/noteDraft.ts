@@ -62,15 +62,16 @@ export class NoteDraft {
     if (patch.body !== undefined && !this.page) return
     this.hasNewTitle ||= patch.title !== undefined
     this.put(patch)
-    clearTimeout(this.pause)
-    this.pause = setTimeout(() => {
-      this.pause = undefined
-      void this.settle()
-    }, PAUSE)
+    this.settleSoon()
   }
 
-  /** The engine's note may have changed, or the person has left the text. */
-  hear(): void {
+  /** The engine's note has changed. This is only a sign of it, which may be older than what was read since. */
+  hear({ title, body }: NoteTexts): void {
+    if (title !== this.saved.title || body !== this.saved.body) this.look()
+  }
+
+  /** Takes in what is new, as far as that may be shown now. */
+  look(): void {
     // What is typed meanwhile is saved soon, and the answer tells.
     if (!this.pause || this.isIn) void this.settle()
   }
@@ -109,6 +110,14 @@ export class NoteDraft {
     this.options.show(this.texts)
   }
 
+  private settleSoon(): void {
+    clearTimeout(this.pause)
+    this.pause = setTimeout(() => {
+      this.pause = undefined
+      void this.settle()
+    }, PAUSE)
+  }
+
   /** Saves what is new here and takes in what is new there, again until nothing is. */
   private async settle(): Promise<void> {
     this.isWanted = true
@@ -145,14 +154,20 @@ export class NoteDraft {
       this.endTurn()
     }
     if (isHeld && isSame(this.texts.body, this.base)) return this.endTurn()
-    const wait = room.collab.place() * TURN + (isHeld ? 0 : LATE)
+    // The person, or somebody else there, is in the middle of it.
+    if (isHeld && this.pause) return
+    const place = room.collab.place()
+    const wait = place * TURN + (isHeld ? 0 : LATE)
     if (wait && !this.isMyTurn) {
       this.turn ??= setTimeout(() => {
-        this.isMyTurn = true
+        this.turn = undefined
+        // Others may have become known meanwhile.
+        this.isMyTurn = room.collab.place() <= place
         void this.settle()
       }, wait)
       return
     }
+    if (this.isMyTurn && isHeld) room.collab.takeTurn()
     this.endTurn()
     this.save()
     const { base } = this
@@ -225,7 +240,7 @@ export class NoteDraft {
     this.isIn = true
     room.collab.enter()
     this.put({ body: page.text() })
-    void this.settle()
+    this.settleSoon()
   }
 
   /** Somebody else has filled the room meanwhile. */

@@ -40,6 +40,6 @@ export const useNoteDraft = (
       end()
     }
   }, [draft])
-  useEffect(() => draft.hear(), [draft, title, body])
+  useEffect(() => draft.hear({ title, body }), [draft, title, body])
   return { ...texts, draft, joined }
 }
