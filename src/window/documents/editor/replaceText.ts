@@ -42,9 +42,12 @@ const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
   const { parent, parentOffset, depth } = text.resolve(to)
   const isAtEnd = from === to && parentOffset === parent.content.size
   const blanks = isAtEnd ? (/ *$/.exec(parent.textContent)?.[0] ?? '') : ''
-  const isEmptyLine = depth === 1 && isAtEnd && parent.textContent === blanks && parent.type.name === 'paragraph'
+  const isEmptyLine =
+    depth === 1 && isAtEnd && parent.textContent === blanks && parent.type.name === 'paragraph'
   if (isEmptyLine && from > 1) {
-    const above = change.doc.resolve(samePlace(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc))
+    const above = change.doc.resolve(
+      samePlace(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc),
+    )
     const place = above.depth ? above.after(1) : above.pos
     const paragraph = schema.node('paragraph', null, Fragment.from(blanks ? schema.text(blanks) : null))
     if (change.doc.resolve(place).nodeAfter?.textContent !== '') change.insert(place, paragraph)

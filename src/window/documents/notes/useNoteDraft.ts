@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import type { NoteTexts } from '../../../shared/channels/editor'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Note } from '../../../shared/documents/notes'
@@ -32,7 +32,8 @@ export const useNoteDraft = (
         move,
       }),
   )
-  useEffect(() => {
+  // The text is still there to be read then, and the room to be left.
+  useLayoutEffect(() => {
     const end = (): void => draft.end()
     window.addEventListener('pagehide', end)
     return () => {
