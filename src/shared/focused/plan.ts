@@ -28,10 +28,12 @@ export type Plan = PlanOrigin & {
 
 type PlanOrigin = { readonly steps: readonly PlanStep[] } & (
   | { readonly source: 'autopilot' | 'drafts' | 'none'; readonly sprintId?: undefined }
-  | { readonly source: 'goal'; readonly sprintId: string }
+  /** `stalled` when it had its Go already, and nothing starts what is left of it. */
+  | { readonly source: 'goal'; readonly sprintId: string; readonly stalled: boolean }
 )
 
-export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'>
+export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'> &
+  Partial<Pick<Snapshot, 'autoStart' | 'myReviews'>>
 
 /** Steps run side by side, so each further one adds only this much to the longest. */
 const FURTHER_MINUTES = 10
@@ -48,7 +50,8 @@ export const planSteps = (office: PlanSource): Plan => {
   }
 }
 
-const planOrigin = ({ board, tasks, sprints, autopilot }: PlanSource): PlanOrigin => {
+const planOrigin = (office: PlanSource): PlanOrigin => {
+  const { board, tasks, sprints, autopilot } = office
   if (autopilot.status === 'awaiting') {
     const steps = autopilot.plan.flatMap(({ cardId, agentId, excluded, unchecked, mergedInto }) => {
       const card = cardsById(board).get(cardId)
@@ -62,18 +65,28 @@ const planOrigin = ({ board, tasks, sprints, autopilot }: PlanSource): PlanOrigi
     .map(task => ({ ...stepOf(cardsById(board).named(task.id) ?? task, task.agentId), id: task.id }))
   if (drafts.length) return { source: 'drafts', steps: drafts }
 
+  const stalls = startsNothing(office)
   const goals = sprints
-    .filter(({ status }) => status === 'planning')
+    .filter(({ status, paused }) => status === 'planning' || (stalls && status === 'active' && !paused))
     .toSorted((a, b) => b.createdAt - a.createdAt)
-  for (const { id } of goals) {
+  for (const { id, status } of goals) {
+    const stalled = status === 'active'
     const steps = board
-      .filter(({ sprintId, mergedInto }) => sprintId === id && !mergedInto)
+      .filter(card => card.sprintId === id && !card.mergedInto && (!stalled || isLeft(card)))
       .toSorted((a, b) => a.order - b.order)
       .map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
-    if (steps.length) return { source: 'goal', sprintId: id, steps }
+    if (steps.length) return { source: 'goal', sprintId: id, stalled, steps }
   }
   return { source: 'none', steps: [] }
 }
+
+/** A run that couldn't be planned, or ended early, leaves jobs behind. A teammate's computer may be at work on theirs. */
+const startsNothing = ({ autopilot: { status }, autoStart, myReviews }: PlanSource): boolean =>
+  (status === 'idle' || status === 'finished') && !autoStart && !myReviews
+
+/** Whether a job of a started goal was never begun, and nothing else says why. */
+const isLeft = ({ column, taskId, blocked, needsInput, assignee }: BoardCard): boolean =>
+  column === 'todo' && !taskId && !blocked && !needsInput && !isPerson(assignee)
 
 const stepOf = (
   { id, title, estimate }: Pick<BoardCard, 'id' | 'title' | 'estimate'>,

@@ -10,6 +10,7 @@ import { cardAnswer } from '../../../src/shared/focused/jobs/stuckStory'
 import { withAmount } from '../../../src/shared/focused/needs/blockers'
 import type { NeedButton, NeedsYouItem } from '../../../src/shared/focused/needs/items'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
+import { goActions } from '../../../src/shared/focused/plan'
 import { writeHook } from '../../kit/branches'
 import { atEnd } from '../../kit/cleanup'
 import { onPlan, scriptedModel, usedUp } from '../../kit/model'
@@ -185,6 +186,23 @@ test('a job that the run leaves to the owner is listed, starts, and can be tried
   await scene.end('Menu', 'Error: no disk', false)
   await press(scene, 'Have Ada try again')
   expect(scene.working()).toContain('Menu')
+})
+
+test('a goal that its Go could not start waits for another', async () => {
+  const scene = await openScene(false)
+  const { sprint } = scene.office.createSprintPlan('lead', { goal: 'Open', cards: [] })
+  scene.add({ Menu: { assignee: 'ada', sprintId: sprint.id } })
+  await scene.settle()
+  const go = async (): Promise<void> => {
+    for (const action of goActions(scene.shown())) await scene.act(action)
+  }
+  for (const planned of [1, 2]) {
+    expect(scene.needs().items.map(({ sentence }) => sentence)).toEqual(['1 step · Starts when you say go'])
+    await go()
+    expect([scene.planners.length, scene.needs().items]).toEqual([planned, []])
+    scene.planners.at(-1)?.end()
+    await scene.settle()
+  }
 })
 
 const letAdaGo = async (scene: Scene): Promise<void> => {

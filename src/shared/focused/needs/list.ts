@@ -61,6 +61,7 @@ const AT_TIMES = [
   'dailyBudget',
   'unlimitedUsage',
   'myReviews',
+  'autoStart',
 ] as const
 
 /** All that the list is made from. */

@@ -20,11 +20,12 @@ type PlanCardProps = {
 
 /** The steps that wait for the owner's Go. */
 export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
-  const { board, tasks, sprints, autopilot, agents } = office
+  const { board, tasks, sprints, autopilot, autoStart, myReviews, agents } = office
   const plan = useMemo(
-    () => planSteps({ board, tasks, sprints, autopilot }),
-    [board, tasks, sprints, autopilot],
+    () => planSteps({ board, tasks, sprints, autopilot, autoStart, myReviews }),
+    [board, tasks, sprints, autopilot, autoStart, myReviews],
   )
+  const couldntStart = plan.source === 'goal' && plan.stalled && autopilot.planning?.failed
   // A plan that has started keeps its steps while its card leaves.
   const { steps, minutes } = useSame(plan, (before, now) => before === now || !now.steps.length)
   const title = `${lead?.name ?? 'The manager'}'s plan`
@@ -54,7 +55,9 @@ export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
         })}
       </ol>
       <p className="muted small">
-        Steps of different people may run at the same time. You can stop them at any time.
+        {couldntStart
+          ? `This couldn't start. Your conversation with ${lead?.name ?? 'the manager'} says why.`
+          : 'Steps of different people may run at the same time. You can stop them at any time.'}
       </p>
     </article>
   )
