@@ -8,6 +8,7 @@ import { isPerson } from '../board/people'
 import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
 import type { CheckpointMode } from '../planning/autopilot'
+import type { Sprint } from '../planning/sprints'
 import { plainWords } from './plainWords'
 
 type PlanStep = {
@@ -65,9 +66,8 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
     .map(task => ({ ...stepOf(cardsById(board).named(task.id) ?? task, task.agentId), id: task.id }))
   if (drafts.length) return { source: 'drafts', steps: drafts }
 
-  const stalls = startsNothing(office)
   const goals = sprints
-    .filter(({ status, paused }) => status === 'planning' || (stalls && status === 'active' && !paused))
+    .filter(sprint => sprint.status === 'planning' || isStalled(sprint, office))
     .toSorted((a, b) => b.createdAt - a.createdAt)
   for (const { id, status } of goals) {
     const stalled = status === 'active'
@@ -80,9 +80,18 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   return { source: 'none', steps: [] }
 }
 
-/** A run that couldn't be planned, or ended early, leaves jobs behind. A teammate's computer may be at work on theirs. */
-const startsNothing = ({ autopilot: { status }, autoStart, myReviews }: PlanSource): boolean =>
-  (status === 'idle' || status === 'finished') && !autoStart && !myReviews
+/**
+ * Whether nothing starts the jobs that are left of a started goal: its run couldn't be planned, say, or has ended. In a
+ * shared business, a teammate's computer may be at work on it.
+ */
+const isStalled = (
+  { status, paused }: Sprint,
+  { autopilot: run, autoStart, myReviews }: PlanSource,
+): boolean =>
+  status === 'active' &&
+  (run.status === 'idle' || run.status === 'finished') &&
+  (paused === true || !autoStart) &&
+  !myReviews
 
 /** Whether a job of a started goal was never begun, and nothing else says why. */
 const isLeft = ({ column, taskId, blocked, needsInput, assignee }: BoardCard): boolean =>

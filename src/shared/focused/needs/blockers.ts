@@ -3,6 +3,7 @@ import type { BoardCard } from '../../board/board'
 import { checkerName, readyToSend } from '../../board/reviewMarks'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
 import type { AutopilotRun, Blocker, BlockerFixKind } from '../../planning/autopilot'
+import { SPRINT_PAUSED } from '../../planning/run/blockers'
 import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { stuckTitle } from '../jobs/stuckStory'
 import { type Named, plainWords } from '../plainWords'
@@ -94,7 +95,7 @@ export const fromBlocker = (
     case 'out-of-turns':
       return stuck('It took longer than expected', keepGoing)
     case 'stuck':
-      return stuck(WAITS_IN_VAIN, keepGoing)
+      return stuck(blocker.reason === SPRINT_PAUSED ? LIMIT_REACHED : WAITS_IN_VAIN, keepGoing)
     case 'conflict':
       return stuck('It clashed with other finished work', tryAgain)
     case 'merge': {
@@ -112,6 +113,8 @@ export const fromBlocker = (
       return stuck('It ran into a problem', tryAgain)
   }
 }
+
+const LIMIT_REACHED = 'Its part of the plan reached its spending limit'
 
 export const WAITS_IN_VAIN = "It's waiting on other work that can't finish first"
 

@@ -243,16 +243,17 @@ test('what no hire owns counts for the manager', () => {
   expect(Object.fromEntries(needCounts(items, board, agents.slice(1)))).toEqual({ ada: 1, '': 2 })
 })
 
+const sprint: Sprint = {
+  id: 's',
+  goal: '',
+  status: 'planning',
+  cardIds: [],
+  burndown: [],
+  createdAt: 1,
+  updatedAt: 1,
+}
+
 test('a planned run comes before drafts, and those before a goal', () => {
-  const sprint: Sprint = {
-    id: 's',
-    goal: '',
-    status: 'planning',
-    cardIds: [],
-    burndown: [],
-    createdAt: 1,
-    updatedAt: 1,
-  }
   const board = [30, 0, 20].map((minutes, at) =>
     card(`c${at}`, { sprintId: 's', estimate: { minutes, ...(at && { usd: 2 }) } }),
   )
@@ -271,4 +272,20 @@ test('a planned run comes before drafts, and those before a goal', () => {
     ['autopilot_checkpoints', 'autopilot_run'],
     ['task_decision'],
   ])
+})
+
+test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
+  ['was never planned', 1, {}],
+  ['starts by itself', 0, { autoStart: true }],
+  ['has used its budget', 1, { autoStart: true }, { paused: true }],
+  ['is under way', 0, { autopilot: { status: 'running', plan: [] } }],
+  ['may run on the computer of a teammate', 0, { myReviews: { userId: 'me', people: [] } }],
+])('of a started goal that %s, %i job waits for Go', (_, steps, fields, patch) => {
+  const board = [
+    card('left', { sprintId: 's' }),
+    card('failed', { sprintId: 's', taskId: 't' }),
+    card('own', { sprintId: 's', assignee: 'me' }),
+  ]
+  const started = { ...sprint, status: 'active', ...patch } as const
+  expect(planSteps(office({ board, sprints: [started], ...fields })).steps).toHaveLength(steps)
 })

@@ -8,6 +8,9 @@ import type { AccountPause, AutopilotRun, Blocker, CardRef, PlanEntry } from '..
 import { fix, inRun, SAVE, SKIP, TRY } from '../autopilotFixes'
 import { awaitsApproval, depsOf, runLive } from './runRules'
 
+/** Why a run doesn't start the jobs of a sprint that is paused. */
+export const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the board to go on."
+
 /** The account first, then what holds the most cards. `landing` are the cards that move on by themselves right now. */
 export const blockers = (
   run: AutopilotRun,

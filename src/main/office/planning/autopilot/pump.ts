@@ -5,6 +5,7 @@
 import type { BoardCard } from '../../../../shared/board/board'
 import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
+import { SPRINT_PAUSED } from '../../../../shared/planning/run/blockers'
 import { dueCheckpoint } from '../../../../shared/planning/run/checkpoints'
 import { phaseGroups, rootSkip, runLive, waitsOnYou } from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
@@ -20,8 +21,6 @@ type Round = {
   later: boolean
   readonly held: Map<string, Hold>
 }
-
-const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the board to go on."
 
 export const pumpMethods = {
   pumpAutopilot(this: Office): void {
