@@ -47,6 +47,20 @@ export const setupNeed = (proposal: Proposal): Items => {
   ]
 }
 
+/** A run that the owner paused in the Advanced view. What else pauses one has an item of its own. */
+export const pausedNeed = ({ status, account, pausedAtCap }: AutopilotRun): Items =>
+  status === 'paused' && !account && !pausedAtCap
+    ? [
+        {
+          id: 'paused',
+          kind: 'checkin',
+          title: 'The plan is paused',
+          sentence: 'Nothing new starts until you say so',
+          buttons: [{ label: 'Keep going', action: { type: 'autopilot_resume' } }],
+        },
+      ]
+    : []
+
 export const checkpointNeed = ({ status, checkpoint }: AutopilotRun): Items => {
   if (status !== 'checkpoint' || !checkpoint) return []
   const { cards, title, at } = checkpoint

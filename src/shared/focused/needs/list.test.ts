@@ -176,6 +176,11 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     'Spending limit | The team reached your spending limit and stopped | Raise the limit',
   ],
   [
+    'a run that the owner paused',
+    { autopilot: { status: 'paused', plan: [] } },
+    'The plan is paused | Nothing new starts until you say so | Keep going',
+  ],
+  [
     'jobs for nobody',
     { board: [card('B', { order: 1, assignee: 'gone' }), card('A'), card('Mine', { assignee: 'me' })] },
     '2 planned jobs have nobody to do them | Your manager can do “A” and 1 more now, or suggest a hire. | Let your manager do them, Suggest a hire',
