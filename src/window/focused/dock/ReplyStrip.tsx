@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { managerIn, managerName } from '../../../shared/focused/plainWords'
 import type { OfficeState } from '../../app/state/officeState'
@@ -25,6 +25,14 @@ export const ReplyStrip = ({ projectId, ask, office, onClear, onReadOn }: ReplyS
   const [wasAnswered, setAnswered] = useState(false)
   if (!wasAnswered && outcome.kind !== 'waiting' && outcome.kind !== 'silence') setAnswered(true)
   if (!hadReply && outcome.kind === 'reply') setHadReply(true)
+  // Words like "Press Go when it looks right" are over once the owner has decided.
+  const [saidOfDecision, setSaidOfDecision] = useState<string>()
+  if (outcome.kind === 'decision' && outcome.said !== saidOfDecision) setSaidOfDecision(outcome.said)
+  const isOver = outcome.kind === 'reply' && outcome.text === saidOfDecision
+  const clear = useEffectEvent(onClear)
+  useEffect(() => {
+    if (isOver) clear()
+  }, [isOver])
   // An answer that the owner has seen goes with the home. One that is still to come shows on the next visit.
   useEffect(
     () => () => {

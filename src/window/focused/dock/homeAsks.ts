@@ -36,7 +36,9 @@ export const hireLeadAsk = (team: string): string =>
   `Does it make sense to hire someone for ${team} yet? Tell me honestly, and why.`
 
 export type Outcome =
-  | { readonly kind: 'waiting' | 'decision' | 'silence' }
+  | { readonly kind: 'waiting' | 'silence' }
+  /** With what the manager said about it. */
+  | { readonly kind: 'decision'; readonly said: string | undefined }
   | { readonly kind: 'reply' | 'failure'; readonly text: string }
 
 /** How long a manager who shows no sign of work is taken to be about to begin. */
@@ -58,17 +60,18 @@ export const outcomeOf = (
       !ask.before.includes(id) &&
       (kind === 'setup' || kind === 'plan' || (manager && question?.agentId === manager.id)),
   )
-  if (decides || manager?.status === 'needs_you') return { kind: 'decision' }
+  const word = manager && lastWordOf(office.messages[manager.id] ?? [], ask.at)
+  if (decides || manager?.status === 'needs_you') {
+    return { kind: 'decision', said: word?.kind === 'reply' ? word.text : undefined }
+  }
   if (manager?.status === 'working' && !hadReply) return { kind: 'waiting' }
-  return (
-    (manager && lastWordOf(office.messages[manager.id] ?? [], ask.at)) ?? {
-      kind: isFresh ? 'waiting' : 'silence',
-    }
-  )
+  return word ?? { kind: isFresh ? 'waiting' : 'silence' }
 }
 
+type LastWord = Extract<Outcome, { readonly text: string }>
+
 /** A turn that fails after a reply has the last word. Other errors in the chat don't take the reply away. */
-const lastWordOf = (chat: readonly ChatMessage[], since: Timestamp): Outcome | undefined => {
+const lastWordOf = (chat: readonly ChatMessage[], since: Timestamp): LastWord | undefined => {
   const news = chat.slice(chat.findLastIndex(({ at }) => at < since) + 1)
   const reply = news.findLast(message => message.kind === 'assistant')
   const failure = news
