@@ -40,6 +40,7 @@ test("an owner's first day, from asking for a setup to letting a hire go", { tim
   await enter('textarea', 'I run a bakery.')
   await shows('.dock-reply').toContain('Your manager needs a decision, above.')
   await press('Set it up')
+  await shows('.dock-hello').toContain('Press Start on my plan')
   await named('Include Flyer', 'checkbox').click()
   await press('Start')
 
