@@ -10,7 +10,7 @@ import { isRecord, isText } from '../../../shared/basics/shapes'
 import { api } from '../../app/state/api'
 import { recallJson, remember, storageKey } from '../../app/state/local'
 import { errorText } from '../../ui/format'
-import { isOpenTab, onTabClosed, openInEditor, parseDiffKey } from './tabs'
+import { addTab, isOpenTab, onTabClosed, parseDiffKey } from './tabs'
 import { opened, written } from './textForm'
 
 export type EditorDoc = {
@@ -192,6 +192,6 @@ const isEdit = (value: unknown): value is Edit =>
 const kept = recallJson(UNSAVED)
 for (const [projectId, path, file, text] of Array.isArray(kept) ? kept.filter(isEdit) : []) {
   docs.set(keyOf(projectId, path), { file, text, saved: opened(file.content) })
-  openInEditor(projectId, path)
+  addTab(projectId, path)
 }
 globalThis.addEventListener?.('pagehide', store)

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import * as tabs from './tabs'
 
-const { activate, closeTab, diffKey, onTabClosed, openDiffInEditor, openInEditor, parseDiffKey } = tabs
+const { activate, addTab, closeTab, diffKey, onTabClosed, openDiffInEditor, openInEditor, parseDiffKey } =
+  tabs
 
 // The hook's own part is React's.
 vi.mock('react', () => ({
@@ -34,6 +35,15 @@ test('a tab keeps its place, takes the new line and goes there again', () => {
     undefined,
     { path: 'diff:a', staged: false },
   ])
+})
+
+test('a tab that is added shows only while there is no other', () => {
+  addTab('none', 'x.ts')
+  expect(open('none')).toBe('[x.ts ]')
+  openInEditor('some', 'asked.ts')
+  addTab('some', 'x.ts')
+  addTab('some', 'asked.ts')
+  expect(open('some')).toBe('x.ts [asked.ts ]')
 })
 
 test('closing shows the neighbour, first the one on the right', () => {

@@ -54,6 +54,14 @@ const show = (projectId: string, asked: Omit<EditorTab, 'nonce'>): void => {
   })
 }
 
+/** Puts a file's tab before the others. It shows only while there are none. */
+export const addTab = (projectId: string, path: string): void => {
+  const { tabs, active = path } = tabsOf(projectId)
+  if (isOpenTab(projectId, path)) return
+  nonces += 1
+  put(projectId, { tabs: [{ path, nonce: nonces }, ...tabs], active })
+}
+
 /** Shows a tab that is open. */
 export const activate = (projectId: string, path: string): void => {
   const open = byProject.get(projectId)
