@@ -34,7 +34,7 @@ type PlanOrigin = { readonly steps: readonly PlanStep[] } & (
 )
 
 export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'> &
-  Partial<Pick<Snapshot, 'autoStart' | 'myReviews'>>
+  Partial<Pick<Snapshot, 'agents' | 'autoStart' | 'myReviews'>>
 
 /** Steps run side by side, so each further one adds only this much to the longest. */
 const FURTHER_MINUTES = 10
@@ -84,14 +84,13 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
  * Whether nothing starts the jobs that are left of a started goal: its run couldn't be planned, say, or has ended. In a
  * shared business, a teammate's computer may be at work on it.
  */
-const isStalled = (
-  { status, paused }: Sprint,
-  { autopilot: run, autoStart, myReviews }: PlanSource,
-): boolean =>
-  status === 'active' &&
-  (run.status === 'idle' || run.status === 'finished') &&
-  (paused === true || !autoStart) &&
-  !myReviews
+const isStalled = ({ status, paused }: Sprint, office: PlanSource): boolean => {
+  const { autopilot: run, autoStart, agents, myReviews } = office
+  if (status !== 'active' || (run.status !== 'idle' && run.status !== 'finished') || myReviews) return false
+  const manager = agents?.find(({ orchestrator }) => orchestrator)
+  const asksNobody = (manager?.permissionMode ?? manager?.defaultPermissionMode) === 'bypassPermissions'
+  return paused === true || !(autoStart || asksNobody)
+}
 
 /** Whether a job of a started goal was never begun, and nothing else says why. */
 const isLeft = ({ column, taskId, blocked, needsInput, assignee }: BoardCard): boolean =>

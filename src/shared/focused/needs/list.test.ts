@@ -282,6 +282,11 @@ test('a planned run comes before drafts, and those before a goal', () => {
 test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
   ['was never planned', 1, {}],
   ['starts by itself', 0, { autoStart: true }],
+  [
+    'has a manager who asks nobody',
+    0,
+    { agents: agents.map(agent => ({ ...agent, permissionMode: 'bypassPermissions' })) },
+  ],
   ['has used its budget', 1, { autoStart: true }, { paused: true }],
   ['is under way', 0, { autopilot: { status: 'running', plan: [] } }],
   ['may run on the computer of a teammate', 0, { myReviews: { userId: 'me', people: [] } }],

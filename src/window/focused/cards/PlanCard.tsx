@@ -22,8 +22,8 @@ type PlanCardProps = {
 export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
   const { board, tasks, sprints, autopilot, autoStart, myReviews, agents } = office
   const plan = useMemo(
-    () => planSteps({ board, tasks, sprints, autopilot, autoStart, myReviews }),
-    [board, tasks, sprints, autopilot, autoStart, myReviews],
+    () => planSteps({ board, tasks, sprints, autopilot, agents, autoStart, myReviews }),
+    [board, tasks, sprints, autopilot, agents, autoStart, myReviews],
   )
   const couldntStart = plan.source === 'goal' && plan.stalled && autopilot.planning?.failed
   // A plan that has started keeps its steps while its card leaves.
