@@ -63,6 +63,24 @@ test('a plan waits for Start, which starts the rows left on and keeps their rhyt
   expect(office.state.week?.rows[0]?.quick).toBeUndefined()
 })
 
+test('the plan for a setup is asked for again only when its turn failed', async () => {
+  const shop = await openBusiness({ held: true, isNew: true })
+  const { office } = shop
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  const areas = ['Kitchen', 'Shop'].map(name => ({ name, covers: '' }))
+  await call('propose_setup', { areas, reasoning: '' })
+  office.act({ type: 'proposal_decision', proposalId: office.state.proposals[0]?.id ?? '', approve: true })
+  for (const reply of [undefined, 'Nothing comes to mind.']) {
+    await vi.waitFor(() => expect(shop.queueOf('lead').join()).toContain('[Plan the week]'))
+    await shop.reply('lead', reply)
+    await vi.waitFor(() => expect(office.state.drive.planningSetup).toBeUndefined())
+    office.saveDrive({ planAskedAt: Date.now() - 31 * MINUTE })
+    office.maybePlanWeek('setup')
+  }
+  expect(shop.queueOf('lead')).toEqual([])
+})
+
 test('a standing job never piles up, and a team keeps its latest four', async () => {
   const shop = await openBusiness({ held: true })
   const { office } = shop

@@ -108,7 +108,7 @@ const Stuck = ({ why, onEnd }: StuckProps) => {
         line={
           why === 'plan'
             ? "Your manager picks up where it left off once it's connected again."
-            : 'Carry on there. Everything you said so far is kept.'
+            : `Carry on ${why === 'needs' ? 'there' : 'in the chat'}. Everything you said so far is kept.`
         }
       />
       <Actions>
