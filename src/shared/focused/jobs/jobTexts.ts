@@ -31,9 +31,12 @@ export const briefSentence = (brief = ''): string | undefined => {
 export const askedOf = (card?: BoardCard, task?: { readonly brief: string }): string | undefined =>
   briefSentence(card?.solution || task?.brief || card?.description)
 
+/** The files that a job may change, which tell an owner nothing. */
+const TOUCHES = /^## Touches\n(?:(?!## ).*(?:\n|$))*/m
+
 /** A brief as it was first written, and the sections that were added to it. One that opens with a heading is whole. */
 export const splitBrief = (text: string): { readonly brief: string; readonly later?: string } => {
-  const whole = text.trim()
+  const whole = text.replace(TOUCHES, '').trim()
   const at = whole.search(/^#{1,4}\s/m)
   return at > 0 ? { brief: whole.slice(0, at).trim(), later: whole.slice(at) } : { brief: whole }
 }

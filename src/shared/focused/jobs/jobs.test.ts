@@ -9,7 +9,7 @@ import type { Note } from '../../documents/notes'
 import type { TaskStatus } from '../../tasks/tasks'
 import { agentNow, reviewLine, startProgress } from './atWork'
 import { jobState, jobTimeline } from './jobState'
-import { briefSentence, cardPreview, resultOf, soFarOf } from './jobTexts'
+import { briefSentence, cardPreview, resultOf, soFarOf, splitBrief } from './jobTexts'
 import { simpleStatus } from './simpleBoard'
 import { stuckStory } from './stuckStory'
 
@@ -119,6 +119,18 @@ test.each([
   ['# Only\n## headings', undefined],
   ['word '.repeat(60), `${'word '.repeat(42)}word…`],
 ])('the first sentence of %j', (brief, sentence) => expect(briefSentence(brief)).toBe(sentence))
+
+test.each([
+  ['Bake.\n\n## Review notes (sent back)\n\nMore.', 'Bake.', '## Review notes (sent back)\n\nMore.'],
+  ['## Problem\n\nNo bread.\n\n## Touches\n\nScope: project\n- a.md', '## Problem\n\nNo bread.', undefined],
+  [
+    '## Solution\n\nBake.\n\n## Touches\n\n- a.md\n\n## Context\n\nRye.',
+    '## Solution\n\nBake.\n\n## Context\n\nRye.',
+    undefined,
+  ],
+])('an owner reads of the brief %j', (text, brief, later) =>
+  expect(splitBrief(text)).toEqual({ brief, ...(later && { later }) }),
+)
 
 const note = (id: string, rest: Partial<Note>): Note => ({
   id,
