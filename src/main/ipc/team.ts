@@ -7,7 +7,7 @@ import { signIn, signInProviders, signInWithGoogle, signOut, signUp } from '../s
 import { followTeam } from '../server/teamChanges'
 import { acceptInvite, createInvite, createTeam, teamMembers } from '../server/teams'
 import { teamStateSoon } from '../server/teamState'
-import { shareProject, unshareProject } from '../server/teamSync'
+import { followMembers, shareProject, unshareProject } from '../server/teamSync'
 import { handle } from './channels'
 
 export const registerTeam = (): void => {
@@ -31,7 +31,11 @@ export const registerTeam = (): void => {
 
   handle('team:create', name => createTeam(text(name)))
   handle('team:invite', teamId => createInvite(text(teamId)))
-  handle('team:accept', code => acceptInvite(text(code)))
+  handle('team:accept', async code => {
+    const state = await acceptInvite(text(code))
+    followMembers()
+    return state
+  })
   handle('team:members', teamId => teamMembers(text(teamId)))
   handle('team:projects', teamId => teamProjects(text(teamId)))
   handle('team:share', (id, teamId, sharedProjectId) => shareProject(id, text(teamId), sharedProjectId))

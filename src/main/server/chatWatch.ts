@@ -3,7 +3,7 @@ import type { Channel, InboxMessage, TeamMessage } from '../../shared/server/tea
 import { type Members, type MessageRow, mentions, otherOf, spokenName, toMessage } from './chat'
 import { clientId, db, fail, myId } from './client'
 import { watchNewRows } from './live'
-import { knowsName, loadNames, nameOf } from './names'
+import { knowNames, nameOf } from './names'
 
 /** Where a message stands. */
 type Place = Pick<InboxMessage, 'teamId' | 'channelKind' | 'channelName'>
@@ -58,9 +58,7 @@ const inboxMessage = async (row: MessageRow): Promise<InboxMessage | undefined> 
   return { ...toMessage(row), ...place, mentionsMe: row.author_id !== me && mentions(row.body, me) }
 }
 
-const nameAuthor = async ({ author_id: author }: MessageRow): Promise<void> => {
-  if (!knowsName(author)) await loadNames()
-}
+const nameAuthor = ({ author_id: author }: MessageRow): Promise<void> => knowNames([author])
 
 type PlaceRow = {
   readonly team_id: string

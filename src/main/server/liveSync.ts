@@ -67,7 +67,7 @@ export class LiveSync implements TeamSync {
     this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(SOON_MS) })
     const server = {
       begin: (run: CardRun) => copy.beginRun(run),
-      cards: async (ids: readonly string[]) => cardsIn(await copy.rowsOf('cards', ids)),
+      cards: async (ids: readonly string[]) => this.cardsIn(await copy.rowsOf('cards', ids)),
     }
     this.runs = new CardRuns(server, target)
   }
@@ -76,7 +76,7 @@ export class LiveSync implements TeamSync {
     await this.inTurn(() => this.merge())
     await this.copy.listen({
       onRow: {
-        cards: row => this.take(row.id, { cards: cardsIn([row]) }),
+        cards: row => this.take(row.id, { cards: this.cardsIn([row]) }),
         notes: row => {
           this.notes.hear(row)
           this.takeSoon()
@@ -246,7 +246,7 @@ export class LiveSync implements TeamSync {
     if (this.stopped) return
     const newer = {
       sprints: sprintsIn(this.newer(sprints.rows, target.sprints())),
-      cards: cardsIn(this.newer(cards.rows, target.board())),
+      cards: this.cardsIn(this.newer(cards.rows, target.board())),
     }
     if (Object.values(newer).some(({ length }) => length)) target.applyRemote(newer)
     const mine = {
@@ -277,6 +277,10 @@ export class LiveSync implements TeamSync {
     const known = timesOf(here)
     const isNewer = ({ id, updated_at: at }: Row): boolean => Date.parse(at) > (known.get(id) ?? -1)
     return rows.filter(row => isSound(row) && !this.touched.has(row.id) && isNewer(row))
+  }
+
+  private cardsIn(rows: readonly Rows['cards'][]): readonly BoardCard[] {
+    return rows.flatMap(row => fromCardRow(row, this.userId) ?? [])
   }
 
   private unsent<Kind extends Synced>(
@@ -312,7 +316,6 @@ export class LiveSync implements TeamSync {
   }
 }
 
-const cardsIn = (rows: readonly Rows['cards'][]) => rows.flatMap(row => fromCardRow(row) ?? [])
 const sprintsIn = (rows: readonly Rows['sprints'][]) => rows.flatMap(row => fromSprintRow(row) ?? [])
 
 const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)

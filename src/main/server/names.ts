@@ -17,7 +17,10 @@ export const loadNames = async (): Promise<void> => {
 
 export const nameOf = (userId: string, otherwise = 'Teammate'): string => names.get(userId) ?? otherwise
 
-export const knowsName = (userId: string): boolean => names.has(userId)
+/** Reads the names again when somebody's isn't known yet. */
+export const knowNames = async (userIds: readonly (string | null)[]): Promise<void> => {
+  if (userIds.some(id => id && !names.has(id))) await loadNames()
+}
 
 export const forgetNames = (): void => {
   names = new Map()

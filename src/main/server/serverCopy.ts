@@ -4,6 +4,7 @@ import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { CardRun, OtherRun } from '../office/board/sharing'
 import { clientId, fail } from './client'
+import { knowNames } from './names'
 import { type CardRow, type NoteRow, type SprintRow, storable, type SyncedRow } from './syncRows'
 
 type RunRow = { readonly card_id: string; readonly task_id: string; readonly user_id: string }
@@ -43,8 +44,8 @@ export class ServerCopy {
     return new Map(rows.map(({ id, updated_at: at }) => [id, Date.parse(at)]))
   }
 
-  rowsSince<T extends Table>(table: T, at: Timestamp): Promise<readonly Rows[T][]> {
-    return this.read(table, '*', at)
+  async rowsSince<T extends Table>(table: T, at: Timestamp): Promise<readonly Rows[T][]> {
+    return withWriters(await this.read<Rows[T]>(table, '*', at))
   }
 
   async row<T extends Table>(table: T, id: string): Promise<Rows[T] | undefined> {
@@ -56,7 +57,7 @@ export class ServerCopy {
     const rows = this.client.from(table).select().eq('project_id', this.remoteId)
     const { data, error } = await rows.in('id', ids).overrideTypes<Rows[T][], { merge: false }>()
     fail(error)
-    return data ?? []
+    return withWriters(data ?? [])
   }
 
   /** Begins a run of some cards, or gives those that another computer has. */
@@ -155,7 +156,9 @@ export class ServerCopy {
     if (writer === clientId()) return onEcho(id)
     // A large row comes without its long texts.
     const row = change.errors?.length ? await this.row(table, id) : change.new
-    if (row && row.client_id !== clientId()) onRow[table](row)
+    if (!row || row.client_id === clientId()) return
+    await withWriters([row])
+    onRow[table](row)
   }
 
   private async isThere(): Promise<boolean> {
@@ -182,6 +185,12 @@ export class ServerCopy {
       rows.push(...data)
     }
   }
+}
+
+/** The rows, once the names of those who wrote them are known. */
+const withWriters = async <Row extends SyncedRow>(rows: readonly Row[]): Promise<readonly Row[]> => {
+  await knowNames(rows.map(({ updated_by: writer }) => writer))
+  return rows
 }
 
 const inParts = <Row extends SyncedRow>(rows: readonly Row[]): readonly Row[][] => {

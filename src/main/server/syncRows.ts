@@ -3,12 +3,14 @@ import { isRecord, isText } from '../../shared/basics/shapes'
 import { soundText } from '../../shared/basics/soundText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
+import { personCalled } from '../../shared/board/people'
 import type { Note } from '../../shared/documents/notes'
 import type { Sprint } from '../../shared/planning/sprints'
 import { CARD_EXTRAS } from '../../shared/server/teamCards'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
 import { clientId } from './client'
+import { nameOf } from './names'
 
 /** A card, note or sprint. */
 export type Synced = { readonly id: string; readonly createdAt: Timestamp; readonly updatedAt?: Timestamp }
@@ -67,19 +69,26 @@ export const toCardRow = (remoteId: string, card: BoardCard, userId: string): Ca
 const cardExtra = (card: BoardCard): Readonly<Record<string, unknown>> =>
   Object.fromEntries(CARD_EXTRAS.flatMap(field => (card[field] === undefined ? [] : [[field, card[field]]])))
 
-export const fromCardRow = (row: CardRow): BoardCard | undefined => {
+/** "me" is whoever wrote the row. Here that is a name, and the reader's own name is "me". */
+export const fromCardRow = (row: CardRow, userId: string): BoardCard | undefined => {
   const extra = isRecord(row.extra) ? row.extra : {}
+  const { updated_by: writer } = row
+  const seenHere = <Value>(person: Value): Value | string => {
+    if (person === 'me' && writer && writer !== userId) return personCalled(nameOf(writer))
+    return person === personCalled(nameOf(userId, '')) ? 'me' : person
+  }
   return boardFile.toRecord({
     ...Object.fromEntries(CARD_EXTRAS.flatMap(field => (field in extra ? [[field, extra[field]]] : []))),
+    ...('owner' in extra && { owner: seenHere(extra.owner) }),
     id: row.id,
     title: row.title,
     description: row.description ?? '',
     column: row.column_name,
     order: row.sort_order ?? 0,
-    ...(row.assignee && { assignee: row.assignee }),
+    ...(row.assignee && { assignee: seenHere(row.assignee) }),
     ...(row.task_id && { taskId: row.task_id }),
     noteIds: row.note_ids ?? [],
-    createdBy: row.created_by || 'me',
+    createdBy: seenHere(row.created_by || 'me'),
     createdAt: Date.parse(row.created_at),
     updatedAt: Date.parse(row.updated_at),
   })

@@ -9,13 +9,16 @@ import { startCodrive, stopCodrive } from './codrive'
 import { forgetNames } from './names'
 import { endNoteRooms } from './noteRooms'
 import { dropRules } from './projectRules'
-import { endProjectSyncs, startProjectSync } from './teamSync'
+import { endProjectSyncs, followMembers, startProjectSync } from './teamSync'
 import { onTeamChange, onTeammatesChange } from './teamState'
 import { syncView } from './viewSync'
 
 export const followTeam = (): void => {
   onTeamChange(state => void takeTeamState(state))
-  onTeammatesChange(state => send('team:changed', state))
+  onTeammatesChange(state => {
+    send('team:changed', state)
+    followMembers()
+  })
 }
 
 /** Who was signed in last. */

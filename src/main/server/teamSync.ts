@@ -38,6 +38,11 @@ export const startProjectSync = ({ id }: Pick<Project, 'id'>): Promise<void> => 
   return start
 }
 
+/** Somebody joined a team or left one: the people of its projects change, and what failed until now may go on. */
+export const followMembers = (): void => {
+  for (const project of app.projects) if (project.share) void startProjectSync(project)
+}
+
 /** Nobody is signed in any more. What starts just now ends too. */
 export const endProjectSyncs = (): void => {
   signOuts += 1

@@ -33,6 +33,9 @@ const isNamed = (entry: unknown): entry is { readonly name: string } =>
 export const isPerson = (assignee: string | undefined): assignee is 'me' | `person:${string}` =>
   assignee === 'me' || Boolean(assignee?.startsWith(PERSON))
 
+/** Someone by their name, as a card has them. */
+export const personCalled = (name: string): string => `${PERSON}${name}`
+
 /** The name of such a person. */
 export const personName = (assignee: string): string =>
   assignee === 'me' ? 'Me' : assignee.slice(PERSON.length)

@@ -18,6 +18,7 @@ const COLUMNS = [
 
 /** What travels beside the fields that have a place of their own on the server. All else stays where it was set. */
 export const CARD_EXTRAS = [
+  'owner',
   'sprintId',
   'reviewer',
   'doneWhen',

@@ -13,6 +13,10 @@ const NOBODY: readonly Person[] = []
 export const peopleOf = (settings: KnownSettings | undefined): readonly Person[] =>
   settings?.peopleResolved ?? settings?.people ?? NOBODY
 
+/** The same without the signed-in person, who is "Me". */
+export const othersOf = (settings: KnownSettings | undefined): readonly Person[] =>
+  peopleOf(settings).filter(({ userId }) => !userId || userId !== settings?.myUserId)
+
 export const personChoices = (people: readonly Person[]): Choices =>
   people.map(({ name }) => ({ value: `person:${name}`, label: name }))
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import type { Project } from '../../shared/app/projects'
+import type { Project, ProjectShare } from '../../shared/app/projects'
 import { outOfReachText } from '../../shared/server/noServer'
-import type { Team } from '../../shared/server/teamServer'
+import type { Team, TeamState } from '../../shared/server/teamServer'
 import { api } from '../app/state/api'
 import { useAnswer } from '../app/state/useAnswer'
 import { takeLostFocus } from '../ui/overlays/lostFocus'
@@ -21,10 +21,7 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
   if (project.share)
     return (
       <div className="share">
-        <p>
-          Shared with {project.share.teamName}. The board and notes sync live; agents still run on each
-          person's own machine.
-        </p>
+        <p>{sharingWords(project.share, team)}</p>
         <ActButton
           ref={takeLostFocus}
           busy={busy}
@@ -51,6 +48,15 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
       {note}
     </div>
   )
+}
+
+/** Where a shared project stands. While the server is out of reach, the sign-in and the teams are as they were. */
+const sharingWords = ({ teamId, teamName }: ProjectShare, { signedIn, isAway, teams }: TeamState): string => {
+  if (!signedIn && !isAway)
+    return `Shared with ${teamName}. To sync the board and notes again, sign in under Settings → Account.`
+  if (signedIn && !teams.some(({ id }) => id === teamId))
+    return `You aren't in ${teamName} any more. The board and notes are still here, but no longer sync.`
+  return `Shared with ${teamName}. The board and notes sync live; agents still run on each person's own machine.`
 }
 
 type ShareFormProps = {

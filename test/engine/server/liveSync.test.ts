@@ -65,6 +65,22 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
 
   his.saveCard({ id: 'Bread', title: 'Rye bread' })
   await expect.poll(() => titlesOn(hers)).toEqual(['Cake', 'Rye bread'])
+
+  // "Me" is someone else on each of them.
+  const peopleOn = ({ board }: Office) => board.list.map(({ id, owner, createdBy }) => [id, owner, createdBy])
+  hers.saveCard({ id: 'Bread', owner: 'me' })
+  his.saveCard({ id: 'Cake', owner: 'person:Ana' })
+  const seenBy = (ana: string, ben: string) =>
+    expect.arrayContaining([
+      ['Bread', ana, ana],
+      ['Cake', ana, ben],
+    ])
+  await expect.poll(() => peopleOn(his)).toEqual(seenBy('person:Ana', 'me'))
+  await expect.poll(() => peopleOn(hers)).toEqual(seenBy('me', 'person:Ben'))
+  his.saveCard({ id: 'Bread', estimate: { usd: 2 } })
+  await expect.poll(() => hers.board.get('Bread')?.estimate).toEqual({ usd: 2 })
+  expect(peopleOn(hers)).toEqual(seenBy('me', 'person:Ben'))
+
   hers.deleteCard('Bread')
   await expect.poll(() => titlesOn(his)).toEqual(['Cake'])
   hers.saveNote({ id: recipe, individual: true })

@@ -112,7 +112,7 @@ it.runIf(hasKeyring)(
     timeout: WALK_MS,
   },
   async () => {
-    const { ana, ben } = await teammates()
+    const { ana, ben, team } = await teammates()
     const openSharing = async ({ app: { page } }: typeof ana) => {
       await page.click('.sidebar-project')
       const screen = screenOf(page)
@@ -133,6 +133,19 @@ it.runIf(hasKeyring)(
     expect(await shareOf(ben)).toEqual(await shareOf(ana))
     await ana.act({ type: 'card_save', card: { title: 'Menu' } })
     await expect.poll(() => ben.cardOf('Menu')).toBeDefined()
+
+    // Someone who is out of the team for a while.
+    const { sql } = await teamServer()
+    await sql('delete from team_members where user_id = $1', ben.person.id)
+    await ben.act({ type: 'card_save', card: { title: 'Written outside' } })
+    await ben.app.page.keyboard.press('Escape')
+    await (await openSharing(ben)).sees("You aren't in Harbour Bakery any more.")
+    const code = await ana.app.page.evaluate(id => globalThis.app.createInvite(id), team)
+    await ben.app.page.evaluate(code => globalThis.app.acceptInvite(code), code)
+    await expect.poll(() => ana.cardOf('Written outside')).toBeDefined()
+
+    await ben.app.page.keyboard.press('Escape')
+    await openSharing(ben)
     await second.press('Stop sharing')
     await second.sees('New shared project “Project”')
     expect(await shareOf(ben)).toBeUndefined()

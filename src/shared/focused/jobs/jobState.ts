@@ -4,7 +4,7 @@ import { capitalized } from '../../basics/words'
 import type { BoardCard, CardReview } from '../../board/board'
 import type { ChangelogEntry } from '../../board/changelog'
 import { wasCancelled } from '../../board/doneNotes'
-import { isPerson } from '../../board/people'
+import { isPerson, personName } from '../../board/people'
 import { checkerName } from '../../board/reviewMarks'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
@@ -55,8 +55,7 @@ export const jobTimeline = (
   const lines: ProgressLine[] = []
   const add = (at: Timestamp, text: string): void => void lines.push({ at, text })
 
-  const asker = !createdBy || isPerson(createdBy) ? 'You' : (nameIn(agents, createdBy) ?? 'Your manager')
-  if (createdAt) add(createdAt, `${asker} asked for it`)
+  if (createdAt) add(createdAt, `${askerOf(createdBy, agents)} asked for it`)
   if (startedAt) add(startedAt, `${worker} started`)
   const entries = changelog.filter(({ cardId }) => cardId === card.id).toSorted((a, b) => a.at - b.at)
   const first = entries.find(({ kind }) => kind === 'finished')
@@ -79,6 +78,11 @@ export const jobTimeline = (
   }
   if (card.column === 'done') add(updatedAt, wasCancelled(card) ? 'Cancelled' : 'Done')
   return lines.toSorted((a, b) => a.at - b.at)
+}
+
+const askerOf = (createdBy: string | undefined, agents: Named): string => {
+  if (!createdBy || createdBy === 'me') return 'You'
+  return isPerson(createdBy) ? personName(createdBy) : (nameIn(agents, createdBy) ?? 'Your manager')
 }
 
 const verdictLine = ({ by, verdict }: Pick<CardReview, 'by' | 'verdict'>, agents: Named): string => {

@@ -8,7 +8,7 @@ import { Banner } from '../../ui/Banner'
 import { Button } from '../../ui/buttons/Button'
 import type { Option } from '../../ui/fields/option'
 import { Select } from '../../ui/fields/Select'
-import { ownerChoices, peopleOf, showsReview, workerChoices } from '../cardChoices'
+import { othersOf, ownerChoices, peopleOf, showsReview, workerChoices } from '../cardChoices'
 import { agentPatch, cardAgent, cardOwner, ownerPatch } from '../cardPeople'
 import { minutes } from '../sprintFormats'
 import { money } from '../status/figures'
@@ -66,7 +66,7 @@ export const PeopleFields = ({
             </Button>
           )
         }
-        {...including(ownerChoices(people), owner)}
+        {...including(ownerChoices(othersOf(settings)), owner)}
         onChange={value => save(ownerPatch(card, value))}
       />
       <Select

@@ -32,7 +32,8 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
   const goal = sprints.find(({ id }) => id === sprintId)?.goal
   const worktree = worktrees[card.id]
   const owner = cardOwner(card)
-  const worker = cardAgent(card)
+  // A teammate's agent isn't on the team here.
+  const worker = agents.find(({ id }) => id === cardAgent(card))?.id
   return (
     <div className="card-facts">
       <TaskChip task={task} agent={agent?.name} />

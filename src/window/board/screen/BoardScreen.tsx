@@ -16,7 +16,7 @@ import { useProjectSettings } from '../../settings/useProjectSettings'
 import { NewCardDialog } from '../brief/NewCardDialog'
 import type { NewCard } from '../brief/newCardForm'
 import { CardDialog } from '../card/CardDialog'
-import { peopleOf, showsReview } from '../cardChoices'
+import { othersOf, showsReview } from '../cardChoices'
 import { cardOwner } from '../cardPeople'
 import type { Flash } from '../columns/Column'
 import { Columns } from '../columns/Columns'
@@ -80,7 +80,7 @@ const BoardScreen = (props: BoardScreenProps) => {
   useFocusRequest(props, onOpen, id => setFilters({ ...chosen, sprint: id }))
 
   const starter = useStarter(projectId, onOpen)
-  const people = peopleOf(settings)
+  const people = useMemo(() => othersOf(settings), [settings])
   const waiters = useMemo(() => countWaiters(board, tasksById(tasks)), [board, tasks])
   const scene = useMemo(
     () => ({ office, folder, people, waiters, act, starter, onOpen, onShow }),

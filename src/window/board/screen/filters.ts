@@ -10,7 +10,7 @@ import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import type { KnownSettings } from '../../settings/useProjectSettings'
 import type { Option } from '../../ui/fields/option'
-import { agentChoices, peopleOf, personChoices } from '../cardChoices'
+import { agentChoices, othersOf, peopleOf, personChoices } from '../cardChoices'
 import { matchesWho } from '../cardPeople'
 
 type StatusFilter = 'all' | 'running' | 'review' | 'mine' | 'input' | 'waiting' | 'blocked'
@@ -44,7 +44,7 @@ export const filterChoices = (
   who: [
     { value: 'all', label: 'Everyone' },
     { value: 'me', label: 'Me' },
-    ...personChoices(peopleOf(settings)),
+    ...personChoices(othersOf(settings)),
     ...agentChoices(agents),
   ],
   sprint: [

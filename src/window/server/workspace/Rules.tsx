@@ -111,12 +111,13 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
             onChange={maxPermissionMode => edit({ maxPermissionMode })}
           />
         </div>
+        {/* To a member, who can't type here, an example would read as a rule. */}
         <TextArea
           label="Never allow (permission rules, one per line)"
           className="settings-code"
           spellCheck={false}
           rows={4}
-          placeholder={'Bash(git push --force *)\nBash(rm -rf *)\nEdit(.env*)'}
+          placeholder={admin ? 'Bash(git push --force *)\nBash(rm -rf *)\nEdit(.env*)' : 'No rules'}
           disabled={disabled}
           value={typed.denyRules}
           onChange={denyRules => edit({ denyRules })}
@@ -126,7 +127,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
           className="settings-code"
           spellCheck={false}
           rows={2}
-          placeholder={'sonnet\nhaiku'}
+          placeholder={admin ? 'sonnet\nhaiku' : 'Any model'}
           disabled={disabled}
           value={typed.allowedModels}
           onChange={allowedModels => edit({ allowedModels })}
