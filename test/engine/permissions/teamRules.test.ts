@@ -56,6 +56,6 @@ test.for<[PermissionMode, readonly string[], readonly string[]]>([
   expect(await work({ maxPermissionMode })).toEqual({ asked, made })
 })
 
-test('a rule of the team holds in every mode', async () => {
-  expect(await work({ denyRules: ['Write'] })).toEqual({ asked: [], made: [] })
+test('a rule of the team holds in every mode, whatever stands before it', async () => {
+  expect(await work({ denyRules: ['rm -rf *', 'Bash(git push', 'Write'] })).toEqual({ asked: [], made: [] })
 })

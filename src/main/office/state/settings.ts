@@ -8,6 +8,7 @@ import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings, ResolvedProjectSettings } from '../../../shared/app/projectSettings'
 import { toPeople } from '../../../shared/board/people'
 import type { PermissionMode } from '../../../shared/permissions/permissions'
+import { isRule } from '../../../shared/permissions/rules'
 import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
@@ -193,7 +194,12 @@ export const settingsMethods = {
 
   /** The steps that no mode and no answer allows, the team's first. */
   neverAllowed(this: Office): readonly string[] {
-    return [...(this.workspace?.denyRules ?? []), ...this.settings.denyRules]
+    return [...(this.workspace?.denyRules ?? []), ...this.settings.denyRules].filter(isRule)
+  },
+
+  /** The steps that nobody is asked about. */
+  alwaysAllowed(this: Office): readonly string[] {
+    return this.settings.allowRules.filter(isRule)
   },
 
   /**

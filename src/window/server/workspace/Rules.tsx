@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { withChanges } from '../../../shared/basics/withChanges'
+import { ruleProblem } from '../../../shared/permissions/rules'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { hasUnsavedChanges, setLeaveGuard } from '../../app/places/leaveGuard'
@@ -52,7 +53,8 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
   const { running, note, attempt, clearNote } = useAttempt()
   /** The way out that waits for the person's word on what isn't saved. */
   const [held, setHeld] = useState<{ readonly leave: () => void }>()
-  const hasSlip = !readAmount(typed.personMonthlyUsd) || !readAmount(typed.projectMonthlyUsd)
+  const wrongRule = ruleProblem(linesOf(typed.denyRules))
+  const hasSlip = !!wrongRule || !readAmount(typed.personMonthlyUsd) || !readAmount(typed.projectMonthlyUsd)
   const isUnsaved = hasUnsavedChanges(asTyped(saved), typed)
   useEffect(() => (isUnsaved ? setLeaveGuard(leave => setHeld({ leave })) : undefined), [isUnsaved])
 
@@ -76,7 +78,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
     held?.leave()
   }
   const saveAndLeave = async (): Promise<void> => {
-    // An amount that can't be read would be saved as no cap.
+    // An amount that can't be read would be saved as no cap, and a rule that is none would hold nobody up.
     if (!hasSlip && (await save())) leave()
     else setHeld(undefined)
   }
@@ -119,6 +121,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
           rows={4}
           placeholder={admin ? 'Bash(git push --force *)\nBash(rm -rf *)\nEdit(.env*)' : 'No rules'}
           disabled={disabled}
+          problem={wrongRule}
           value={typed.denyRules}
           onChange={denyRules => edit({ denyRules })}
         />

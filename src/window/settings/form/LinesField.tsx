@@ -8,7 +8,7 @@ type LinesFieldProps = Omit<TextAreaProps, 'value' | 'onChange' | 'onBlur'> & {
 }
 
 /** A list with one entry on each line. It is stored when the field is left, so that a line can be typed in peace. */
-export const LinesField = ({ lines = [], onChange, ...field }: LinesFieldProps) => {
+export const LinesField = ({ lines = [], problem, onChange, ...field }: LinesFieldProps) => {
   const [typed, setTyped] = useState<string>()
   const store = (): void => {
     if (typed !== undefined) onChange(linesOf(typed))
@@ -18,6 +18,7 @@ export const LinesField = ({ lines = [], onChange, ...field }: LinesFieldProps) 
     <TextArea
       spellCheck={false}
       {...field}
+      problem={typed === undefined && problem}
       value={typed ?? lines.join('\n')}
       onChange={setTyped}
       onBlur={store}

@@ -1,14 +1,15 @@
 /** The sections of "Instructions and limits". */
-import { useState } from 'react'
+import type { ComponentProps } from 'react'
 import { defaultEffortFor, EFFORT_LEVELS } from '../../../shared/accounts/effort'
 import { DEFAULT_TASK_CAP } from '../../../shared/app/projectSettings'
 import { UNLIMITED_USAGE } from '../../../shared/app/describeSettings'
 import { MODE_LABELS } from '../../../shared/permissions/modeLabels'
-import { readAmount } from '../../ui/fields/amount'
-import { AmountField } from '../../ui/fields/AmountField'
+import { ruleProblem } from '../../../shared/permissions/rules'
 import { Select } from '../../ui/fields/Select'
 import { TextArea } from '../../ui/fields/TextField'
 import { Toggle } from '../../ui/fields/Toggle'
+import type { CapFieldProps } from '../form/CapField'
+import { CapField } from '../form/CapField'
 import { LinesField } from '../form/LinesField'
 import { ModelSelect } from '../form/ModelSelect'
 import { BrowserSites } from './BrowserSites'
@@ -95,32 +96,6 @@ export const DailyCap = ({ draft: { budget }, edit, ...field }: DailyCapProps) =
   />
 )
 
-type CapFieldProps = {
-  readonly label: string
-  readonly placeholder: string
-  readonly step?: number
-  readonly value: number | undefined
-  readonly onChange: (usd: number | undefined) => void
-}
-
-const CapField = ({ value, onChange, ...field }: CapFieldProps) => {
-  const [typed, setTyped] = useState<string>()
-  const isSlip = typed !== undefined && !readAmount(typed)
-  return (
-    <AmountField
-      {...field}
-      value={typed ?? value?.toString() ?? ''}
-      problem={isSlip && 'Type an amount in dollars, such as 7.50.'}
-      onChange={text => {
-        setTyped(text)
-        const read = readAmount(text)
-        if (read) onChange(read.amount)
-      }}
-      onBlur={() => isSlip || setTyped(undefined)}
-    />
-  )
-}
-
 export const WebAccess = ({ project, draft, edit }: SectionProps) => (
   <>
     <LinesField
@@ -148,22 +123,22 @@ export const PermissionRules = ({ draft, edit }: SectionProps) => (
       runs without asking; denied never runs, in any mode.
     </p>
     <div className="settings-columns">
-      <LinesField
+      <RulesField
         label="Always allow"
-        className="settings-code"
-        rows={4}
         placeholder={'Bash(npm test *)\nBash(git status)'}
         lines={draft.allowRules}
         onChange={allowRules => edit({ allowRules })}
       />
-      <LinesField
+      <RulesField
         label="Never allow"
-        className="settings-code"
-        rows={4}
         placeholder={'Bash(git push *)\nBash(rm -rf *)'}
         lines={draft.denyRules}
         onChange={denyRules => edit({ denyRules })}
       />
     </div>
   </>
+)
+
+const RulesField = (field: ComponentProps<typeof LinesField>) => (
+  <LinesField {...field} className="settings-code" rows={4} problem={ruleProblem(field.lines ?? [])} />
 )

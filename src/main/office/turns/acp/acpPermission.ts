@@ -183,7 +183,7 @@ const goesUnasked = (
 ): boolean => {
   const scene = office.sceneOf(agent, startsIn)
   const mode = office.liveMode(agent)
-  if (office.handsOff(agent) || allowedByRules(office.settings.allowRules, tool, input, scene)) return true
+  if (office.handsOff(agent) || allowedByRules(office.alwaysAllowed(), tool, input, scene)) return true
   if (tool === 'Edit') {
     return (mode === 'acceptEdits' || mode === 'auto') && !office.stepAsk(agent, tool, input, scene)
   }

@@ -174,7 +174,7 @@ export const claudeTurnMethods = {
       allowedTools: [
         ...SAFE_TOOLS,
         ...Object.keys(servers).flatMap(name => (name === 'browser' ? [] : `mcp__${name}__*`)),
-        ...settings.allowRules,
+        ...this.alwaysAllowed(),
       ],
       ...(disallowedTools.length && { disallowedTools }),
       ...stepChecks(this, agent, turn),
