@@ -119,6 +119,18 @@ test('the team is named, ordered and dismissed in its list', async () => {
   await expect.poll(team).toEqual(['Nora', 'Rowan'])
 })
 
+test('whoever closes a dialog by the mouse goes on writing where they were', async () => {
+  const { page } = app
+  const box = await page.waitForSelector('.composer textarea')
+  await box?.click()
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
+  await page.locator('::-p-aria([name="Cancel"][role="button"])').click()
+  await page.waitForSelector('dialog', { hidden: true })
+  await page.keyboard.type('And')
+  expect(await box?.evaluate(({ value }) => value)).toBe('And')
+  for (const _ of 'And') await page.keyboard.press('Backspace')
+})
+
 test('a line for the lead goes below what the person has written there', async () => {
   const { page } = app
   await page.locator('.composer textarea').fill('Three paragraphs')

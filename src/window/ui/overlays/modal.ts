@@ -53,7 +53,10 @@ const giveFocusBack = (dialog: HTMLDialogElement): void => {
   for (let around = opener?.closest('dialog'); around && !around.open; around = opener?.closest('dialog')) {
     opener = openers.get(around)
   }
-  if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  if (!(opener instanceof HTMLElement)) return
+  // The browser gives it back too, but without the caret: what is typed next would go nowhere.
+  if (opener === document.activeElement) opener.blur()
+  opener.focus({ preventScroll: true })
 }
 
 const STOPS = [
