@@ -1,6 +1,7 @@
 /** From no AI account to one that works. */
 import { expect, test } from 'vitest'
 import type { ConnectionConfig, ConnectionStatus } from '../../../src/shared/accounts/connection'
+import { screenOf } from '../../kit/screen'
 import { openWindow } from '../../kit/window'
 
 const signedOut: ConnectionStatus = {
@@ -53,9 +54,18 @@ test('a key is checked, saved, used and tried out', async () => {
   await page.locator('::-p-text(sk-ant-…abcd)').wait()
   await page.locator('::-p-text(Use this)').click()
   await page.locator('::-p-text(Saved.)').wait()
-  await page.locator('::-p-text(Test connection)').click()
+
+  const { press, sees, type } = screenOf(page)
+  await type('Stop a turn after ($)', '1O')
+  await press('Test connection')
+  await sees('Type an amount in dollars')
+  await type('Stop a turn after ($)', '10')
+  await press('Save')
+  await sees('Saved.')
+  await press('Test connection')
   await page.locator('::-p-text(Connected. Claude replied: “Hello. How are you?)').wait()
-  expect(saved).toEqual(['sk-ant-1', { method: 'apiKey' }, { method: 'apiKey' }])
+  const limited = { method: 'apiKey', maxTurnUsd: 10 }
+  expect(saved).toEqual(['sk-ant-1', { method: 'apiKey' }, limited, limited])
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('dialog'))
 })

@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ConnectionConfig, ConnectionStatus } from '../../../shared/accounts/connection'
 import { cutText } from '../../../shared/basics/cutText'
+import { sameValue } from '../../../shared/basics/sameValue'
 import { api } from '../../app/state/api'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
@@ -54,9 +55,11 @@ export const ConnectionDialog = ({ onPlans, onClose }: ConnectionDialogProps) =>
   )
 }
 
-const LoadedDialog = ({ config: saved, status: first, onPlans, onClose }: Loaded & ConnectionDialogProps) => {
+const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded & ConnectionDialogProps) => {
   const view = useView()
-  const [config, setConfig] = useState(saved)
+  const parts = useRef<HTMLDivElement>(null)
+  const [saved, setSaved] = useState(read)
+  const [config, setConfig] = useState(read)
   const [status, setStatus] = useState(first)
   useEffect(() => api.onConnection(setStatus), [])
   const { running, note, attempt, clearNote } = useAttempt()
@@ -72,15 +75,27 @@ const LoadedDialog = ({ config: saved, status: first, onPlans, onClose }: Loaded
       return changed && done
     })
   // What agents run on may have changed since the dialog opened.
-  const store = () => api.setConnection({ ...config, defaultRuntime: status.subscription })
-  const save = (): void => void change('Saving…', store, 'Saved.')
-  const test = (): void =>
+  const store = async () => {
+    const stored = await api.setConnection({ ...config, defaultRuntime: status.subscription })
+    setSaved(config)
+    return stored
+  }
+  /** A field that says what is wrong with its value has to be put right first. */
+  const isRight = (): boolean => {
+    const wrong = parts.current?.querySelector<HTMLElement>('[aria-invalid=true]')
+    wrong?.focus()
+    return !wrong
+  }
+  const save = (): void => void (isRight() && change('Saving…', store, 'Saved.'))
+  const test = (): void => {
+    if (!isRight()) return
     void attempt('Sending a test request…', async () => {
       await store()
       const reply = await api.testConnection()
       setStatus((await api.getConnection()).status)
       return `Connected. Claude replied: “${cutText(reply, SHOWN_REPLY)}”`
     })
+  }
 
   const part = { status, busy, change }
   return (
@@ -95,7 +110,7 @@ const LoadedDialog = ({ config: saved, status: first, onPlans, onClose }: Loaded
             Test connection
           </Button>
           <Button onClick={onClose}>Close</Button>
-          {isCloud && (
+          {(isCloud || (method === status.method && !sameValue({ ...saved, method }, config))) && (
             <Button kind="primary" disabled={busy} onClick={save}>
               Save
             </Button>
@@ -112,7 +127,7 @@ const LoadedDialog = ({ config: saved, status: first, onPlans, onClose }: Loaded
         </>
       }
     >
-      <div className="connection">
+      <div ref={parts} className="connection">
         <Choice
           name="connection-method"
           label="How agents reach Claude"

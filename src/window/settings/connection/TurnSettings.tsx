@@ -1,5 +1,6 @@
 import { Section } from '../../ui/Section'
 import { TextArea } from '../../ui/fields/TextField'
+import { CapField } from '../form/CapField'
 import type { ConnectionSettingsProps } from './CloudPart'
 
 const EXAMPLE = 'KEY=value, one per line\nANTHROPIC_BASE_URL=https://gateway.example.com'
@@ -7,23 +8,14 @@ const EXAMPLE = 'KEY=value, one per line\nANTHROPIC_BASE_URL=https://gateway.exa
 /** What holds for every turn that is billed by use. */
 export const TurnSettings = ({ config, onEdit }: ConnectionSettingsProps) => (
   <section className="connection-part">
-    <label className="connection-line">
-      Stop a turn after
-      <span className="connection-dollars">
-        $
-        <input
-          type="number"
-          className="text-field"
-          min={0}
-          step={0.5}
-          placeholder="no limit"
-          value={config.maxTurnUsd ?? ''}
-          onChange={({ target: { value } }) =>
-            onEdit({ maxTurnUsd: value === '' ? undefined : Number(value) })
-          }
-        />
-      </span>
-    </label>
+    <CapField
+      label="Stop a turn after ($)"
+      placeholder="no limit"
+      className="connection-cap"
+      step={0.5}
+      value={config.maxTurnUsd}
+      onChange={maxTurnUsd => onEdit({ maxTurnUsd })}
+    />
     <div className="connection-more">
       <Section title="Extra environment variables" defaultOpen={false}>
         <TextArea
