@@ -61,8 +61,16 @@ test('only what was changed reaches the file, which others write too', async () 
   expect(await project.read(FILE)).toMatch(/name: Ada\n[^]*Prices end in 0\.\nSmile\.\nNever fish\./)
 
   await open()
+  const note = '.halvo/area-notes/ada.md'
   await press('Edit')
   await page.locator('.area-note textarea').click()
+  await page.keyboard.sendCharacter('Ovens.')
+  await project.write({ [note]: 'Shops.' })
+  await press('Save note')
+  await press('Edit')
+  expect(await project.read(note)).toMatch(/^Shops\.\s+Ovens\.\n$/)
+
+  await page.locator('.area-note textarea').click({ count: 3 })
   await page.keyboard.sendCharacter('word '.repeat(601))
   await sees('601 of 600 words.')
   expect(await page.$eval('.area-note .button-soft', button => button.hasAttribute('disabled'))).toBe(true)
@@ -71,7 +79,7 @@ test('only what was changed reaches the file, which others write too', async () 
   await page.locator('::-p-aria([name="Edit"][role="button"])').wait()
   await press('Cancel')
   await isClosed()
-  expect(await project.read('.halvo/area-notes/ada.md')).toHaveLength(600 * 5)
+  expect(await project.read(note)).toHaveLength(600 * 5)
 })
 
 test('a program that a folder brings is started only once the folder is trusted', async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { wordCount } from '../../../shared/basics/words'
 import type { AreaNote } from '../../../shared/channels/agents'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
 
@@ -37,8 +38,13 @@ export const useAreaNote = (projectId: string, agentId: string): AreaNoteDraft =
     if (!note || typed === undefined || !isEdited) return type(undefined)
     setSaving(true)
     try {
-      await api.saveAreaNote(projectId, agentId, typed)
-      setNote({ ...note, text: typed.trim(), draft: false })
+      // Its agent may have rewritten it meanwhile. Should the two be too long together, both show.
+      const now = await api.areaNote(projectId, agentId)
+      const text = mergeTexts(note.text, typed, now.text)
+      setNote(now)
+      setTyped(text)
+      await api.saveAreaNote(projectId, agentId, text)
+      setNote({ ...now, text: text.trim(), draft: false })
       type(undefined)
     } catch (error) {
       setProblem(errorText(error))
