@@ -15,9 +15,14 @@ export const Integrations = () => (
     <PrefGroup
       title="GitHub"
       hint={
-        useView() === 'developer'
-          ? 'Uses the GitHub CLI (gh). Board → Import issues, and the pull request tools, work once `gh auth login` is done.'
-          : `Uses your GitHub sign-in on this ${SYSTEM.computer}. Ask your lead to set it up if it isn't there yet.`
+        useView() === 'developer' ? (
+          <>
+            Uses the GitHub CLI (gh). Board → Import issues, and the pull request tools, work once{' '}
+            <code>gh auth login</code> is done.
+          </>
+        ) : (
+          `Uses your GitHub sign-in on this ${SYSTEM.computer}. Ask your lead to set it up if it isn't there yet.`
+        )
       }
     >
       <p className="muted">Nothing to set up here.</p>
