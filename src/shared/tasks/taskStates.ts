@@ -36,6 +36,8 @@ export const wasStopped = ({ result = '' }: Pick<Task, 'result'>): boolean =>
 
 /** What the person is told of such a run. */
 export const YOU_STOPPED_IT = 'You stopped it.'
+/** The same where a teammate may have done that. */
+export const IT_WAS_STOPPED = 'It was stopped.'
 
 /** Whether a running task's agent has asked the person something in its chat, and waits there. */
 export const asksPerson = (task: Task | undefined, agents: readonly AgentInfo[]): boolean =>

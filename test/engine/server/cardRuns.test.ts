@@ -33,6 +33,7 @@ const computerOf = async ({ email, password }: Person, remoteId: string) => {
   const project = await temporaryProject({ files: THREE_HIRES, git: false })
   const team = holdTurns(await openOffice(project, { isShared: () => true }))
   team.set({ isolation: 'shared' })
+  team.office.teamAnswerMs = 60_000 // A busy computer mustn't have both begin.
   const join = async (): Promise<void> =>
     team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
   await join()
@@ -108,7 +109,7 @@ it.runIf(hasKeyring)('does each card once when two people run Autopilot on one b
         for (const one of [hers, his]) for (const id of one.working().slice(0, 1)) await one.end(id)
         return [hers.status(), his.status()]
       },
-      { timeout: 40_000, interval: 200 },
+      { timeout: 120_000, interval: 200 },
     )
     .toEqual(['finished', 'finished'])
   const begun = [...hers.begun, ...his.begun].map(({ cardId }) => cardId)

@@ -27,6 +27,8 @@ class TasksFields {
   readonly badRuns = new Map<string, Map<string, Timestamp>>()
   /** By card: the brief that a model is drafting. */
   readonly drafting = new Map<string, Promise<BriefSections>>()
+  /** How long a start waits for the team server, and for the project to join it after opening. */
+  teamAnswerMs = 3000
   endingAsk = askOr('FAKE_ENDING', askEnding)
   fleshOutAsk = askOr('FAKE_FLESH_OUT', askHaiku, { afterMs: 700 })
   checkShell = runShell

@@ -10,14 +10,11 @@ import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { CardRun, OtherRun } from '../board/sharing'
 import type { Office } from '../office'
 
-/** How long a start waits for the team server, and for the project to join it after opening. */
-const ANSWER_MS = 3000
-
 export const teamRunsMethods = {
   /** Gives the team server a moment to say whose computer runs the cards that were started here. */
   async settleRuns(this: Office): Promise<void> {
     if (!this.isShared()) return
-    const left = this.openedAt + ANSWER_MS - Date.now()
+    const left = this.openedAt + this.teamAnswerMs - Date.now()
     if (!this.sync && left > 0) await orAborted(left, this.joined.signal)
     if (!this.sync?.settleRuns) return
     const answered = new AbortController()
@@ -25,7 +22,7 @@ export const teamRunsMethods = {
       console.error('Nobody said whether a teammate has the card', error) // The next merge asks again.
     })
     void asked.then(() => answered.abort())
-    await orAborted(ANSWER_MS, answered.signal)
+    await orAborted(this.teamAnswerMs, answered.signal)
   },
 
   /** The tasks under way on cards in Doing. */
@@ -56,7 +53,6 @@ export const teamRunsMethods = {
       const left: BoardCard = {
         ...inColumn(mine, other ? 'doing' : 'todo'),
         taskId: other?.taskId,
-        startedAt: undefined,
         bundledWith: undefined,
         // Whatever the team has of it counts as newer.
         updatedAt: mine.createdAt,
@@ -69,6 +65,33 @@ export const teamRunsMethods = {
     this.leaveRun(task, card.id, other?.userId)
   },
 
+  /** Whether a teammate changed a card before they heard what became of it here. */
+  isOutdated(this: Office, before: BoardCard, { column, taskId, stoppedRun }: BoardCard): boolean {
+    const task = this.taskById(before.taskId)
+    const isOpen = isUnderWay(task)
+    if (!task || (!isOpen && task.status !== 'done') || stoppedRun === task.id) return false
+    const isPutOff = column === 'todo' || column === 'backlog'
+    if (taskId === undefined) return true
+    if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
+    // Both began it. The server says who was first, or can't: then the same one stays on both computers.
+    const isRival = isOpen && column === 'doing' && before.column === 'doing'
+    return isPutOff || (isRival && (this.preparing.has(task.id) || task.id < taskId))
+  },
+
+  /** A card that has a task here was started, or finished, on another computer. */
+  followRun(this: Office, { id, title, column }: BoardCard, task: Task): void {
+    const { agentId, status } = task
+    if (isUnderWay(task)) return this.leaveRun(task, id)
+    const branch = this.state.worktrees.get(id)?.branch
+    if (status === 'done' && branch && (column === 'review' || column === 'done')) {
+      const text = `“${title}” was done on a teammate's computer too, and theirs counts. What was done here is kept on the branch ${branch}.`
+      this.addMessage(agentId, { kind: 'note', tone: 'info', text })
+    }
+    if (column !== 'doing' || (status !== 'proposed' && status !== 'carded')) return
+    this.settleDraft(task)
+    this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: id })
+  },
+
   /** Ends a task whose card another computer has by now. */
   leaveRun(this: Office, task: Task, cardId: string, userId?: string): void {
     const { agentId, turnsUsed } = task
@@ -79,10 +102,10 @@ export const teamRunsMethods = {
     const where = `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
     const isOver = card.column === 'review' || card.column === 'done'
     const hasBegun = turnsUsed !== undefined
-    if (hasBegun) {
-      const earlierRun = this.handoffOf(task, `started on ${where}`, undefined, undefined)
-      this.board.put({ ...card, earlierRun })
-    }
+    const earlierRun = hasBegun
+      ? this.handoffOf(task, `started on ${where}`, undefined, undefined)
+      : card.earlierRun
+    this.board.put({ ...card, startedAt: undefined, earlierRun })
     this.saveBoard(new Set([cardId]))
     this.updateTask(task, {
       status: 'superseded',

@@ -1,4 +1,5 @@
 /** Cards that others wait for and that won't finish by themselves: noticing them, and the person's ways out. */
+import { DAY } from '../../../shared/basics/durations'
 import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
@@ -43,7 +44,7 @@ export const blockersMethods = {
     if (status === 'declined') return 'declined'
     if (status === 'failed') return ENDINGS.find(word => result.toLowerCase().startsWith(word)) ?? 'failed'
     if (waiterId !== undefined && this.waitsOnCard(id, waiterId)) return 'loop'
-    return this.orphaned(card) ? 'not running' : undefined
+    return this.orphaned(card) || this.isForsaken(card) ? 'not running' : undefined
   },
 
   /** Whether a card can't be done before another one is. */
@@ -65,6 +66,11 @@ export const blockersMethods = {
   isElsewhere(this: Office, card: BoardCard): boolean {
     const { column, taskId } = this.board.get(card.bundledWith) ?? card
     return this.isShared() && column === 'doing' && taskId !== undefined && !this.taskById(taskId)
+  },
+
+  /** Whether that computer has said nothing of the card for so long that it may never come back. */
+  isForsaken(this: Office, card: BoardCard): boolean {
+    return this.isElsewhere(card) && Date.now() - card.updatedAt > DAY
   },
 
   /** Whether an agent's card stands in Doing although nothing works on it. */
@@ -91,8 +97,9 @@ export const blockersMethods = {
     else if (card.landError && this.state.worktrees.has(cardId)) void this.land(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
     else if (this.isAgentCard(card)) {
-      // The person wants it to run, whatever had blocked it and however often it has failed.
-      this.startCard(this.saveCard({ id: cardId, blocked: undefined }), { now: true })
+      // The person wants it to run, whatever had blocked it and however often it has failed, or whoever had it.
+      const stoppedRun = this.isElsewhere(card) ? card.taskId : card.stoppedRun
+      this.startCard(this.saveCard({ id: cardId, blocked: undefined, stoppedRun }), { now: true })
     } else say('error', `“${card.title}” has no agent to retry it. Assign one, or mark it done.`)
   },
 

@@ -4,7 +4,7 @@ import { checkerName, readyToSend } from '../../board/reviewMarks'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
 import type { AutopilotRun, Blocker, BlockerFixKind } from '../../planning/autopilot'
 import { SPRINT_PAUSED } from '../../planning/run/blockers'
-import { YOU_STOPPED_IT } from '../../tasks/taskStates'
+import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { stuckTitle } from '../jobs/stuckStory'
 import { type Named, plainWords } from '../plainWords'
 import {
@@ -108,8 +108,8 @@ export const fromBlocker = (
       )
     }
     default:
-      if (blocker.reason === YOU_STOPPED_IT)
-        return { ...item('failed', 'You stopped it', tryAgain, skip), stopped: 'warn' }
+      if (blocker.reason === YOU_STOPPED_IT || blocker.reason === IT_WAS_STOPPED)
+        return { ...item('failed', blocker.reason.slice(0, -1), tryAgain, skip), stopped: 'warn' }
       return stuck('It ran into a problem', tryAgain)
   }
 }

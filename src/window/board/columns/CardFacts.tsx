@@ -37,6 +37,9 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
   return (
     <div className="card-facts">
       <TaskChip task={task} agent={agent?.name} />
+      {column === 'doing' && card.taskId && !task && office.myReviews && (
+        <Fact tip="Its agent is on a teammate's computer">With a teammate</Fact>
+      )}
       <ChecksChip task={task} />
       <ReviewChip card={card} />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}

@@ -1,7 +1,9 @@
 /** Which of a run's cards start when, and how the run knows that it waits or is over. */
+import { DAY } from '../../../../src/shared/basics/durations'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { BoardCard } from '../../../../src/shared/board/board'
 import { type HeldTeam, openHeldTeam, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
@@ -255,4 +257,20 @@ test('a run leaves the cards to a teammate that their computer works on, and goe
 
   office.applyRemote({ cards: ['b', 'c'].map(id => ({ ...team.cardOf(id), column: 'done' })) })
   await vi.waitFor(() => expect(team.working()).toEqual(['a', 'd']), 5000)
+})
+
+test('a run asks about a card whose computer never came back, or that a teammate stopped', async () => {
+  const { office } = team
+  vi.spyOn(office, 'isShared').mockReturnValue(true)
+  await team.run([{ a: {}, b: {} }])
+  const receive = (change: Partial<BoardCard>): void =>
+    office.applyRemote({ cards: [{ ...team.cardOf('b'), taskId: 'theirs', ...change }] })
+  receive({ column: 'doing', updatedAt: Date.now() - 2 * DAY })
+  await team.end('a')
+  expect([team.status(), team.blockers()]).toEqual(['waiting', ['b stuck']])
+
+  receive({ column: 'todo', stoppedRun: 'theirs' })
+  await vi.waitFor(() => expect(team.blockers()).toEqual(['b failed']), 5000)
+  await team.fix('b', 'try-again')
+  expect(team.working()).toEqual(['b'])
 })

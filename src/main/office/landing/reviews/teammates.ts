@@ -7,7 +7,6 @@ import { wasCancelled } from '../../../../shared/board/doneNotes'
 import { needsMyReview, reviewerOf } from '../../../../shared/board/people'
 import type { FieldsOf } from '../../../../shared/channels/actions'
 import { cardFromTeam, withRunOf } from '../../../../shared/server/teamCards'
-import type { Task } from '../../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 import { endCall } from '../telling'
@@ -37,9 +36,10 @@ export const teammatesMethods = {
   receivedCard(this: Office, remote: BoardCard): BoardCard {
     const before = this.board.get(remote.id)
     const card = cardFromTeam(before, remote)
-    const task = this.taskById(before?.taskId)
-    if (before && task && isOutdated(card, before, task)) {
-      this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
+    if (before && this.isOutdated(before, card)) {
+      // Of two computers that only wait to begin it, the server chooses then.
+      const hasBegun = before.column !== 'todo' && before.column !== 'backlog'
+      if (hasBegun) this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
       return withRunOf(before, card)
     }
     return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
@@ -70,7 +70,13 @@ export const teammatesMethods = {
     const task = this.taskById(card?.taskId)
     if (!before || !card || !task) return
     const { review, merging, column } = card
-    if (card.stoppedRun === task.id && isUnderWay(task)) return this.putOff(before, card, task)
+    const isOpen = isUnderWay(task)
+    if (card.stoppedRun === task.id && isOpen) return this.putOff(before, card, task)
+    const isPutInDone = before.column !== 'done' && (column === 'done' || (merging && !before.merging))
+    if (isPutInDone && isOpen && task.status !== 'running') {
+      this.closeForDone(card)
+      if (!merging) this.moveCard(id, 'done')
+    }
     if (merging && !before.merging) return void this.land(id)
     if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
     if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
@@ -81,24 +87,4 @@ export const teammatesMethods = {
     if (!isDecided || review.by !== reviewerOf(card, this.settings)) return
     this.decideReview(id, review.verdict === 'pass' ? 'approve' : 'send_back', review.notes, review.by)
   },
-
-  /** A card that has a task here was started, or finished, on another computer. */
-  followRun(this: Office, card: BoardCard, task: Task): void {
-    if (isUnderWay(task)) return this.leaveRun(task, card.id)
-    if (card.column !== 'doing' || (task.status !== 'proposed' && task.status !== 'carded')) return
-    this.settleDraft(task)
-    this.updateTask(task, { status: 'superseded', result: 'Its card was started.', runOf: card.id })
-  },
-}
-
-/** Whether a teammate changed a card before they heard what became of it here. */
-const isOutdated = (card: BoardCard, before: BoardCard, task: Task): boolean => {
-  const { column, taskId, stoppedRun } = card
-  const isOpen = isUnderWay(task)
-  if ((!isOpen && task.status !== 'done') || stoppedRun === task.id) return false
-  const isPutOff = column === 'todo' || column === 'backlog'
-  if (taskId === undefined) return true
-  if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
-  // Both began it, and the server couldn't say who was first. On both computers the same one stays.
-  return isPutOff || (isOpen && column === 'doing' && before.column === 'doing' && task.id < taskId)
 }

@@ -37,7 +37,7 @@ export const motionMethods = {
     if ((column !== 'doing' && column !== 'review') || seen.has(id)) return false
     seen.add(id)
     if (this.settling.has(id)) return true
-    if (this.isElsewhere(card)) return true
+    if (this.isElsewhere(card)) return !this.isForsaken(card)
     if (needsInput) return needsInput.manager === 'asking'
     if (column === 'review') return review?.verdict === 'running' || this.isMovingOn(id)
     const head = this.board.get(card.bundledWith)

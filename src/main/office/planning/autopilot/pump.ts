@@ -9,7 +9,7 @@ import { SPRINT_PAUSED } from '../../../../shared/planning/run/blockers'
 import { dueCheckpoint } from '../../../../shared/planning/run/checkpoints'
 import { phaseGroups, rootSkip, runLive, waitsOnYou } from '../../../../shared/planning/run/runRules'
 import { isActiveTask } from '../../../../shared/tasks/tasks'
-import { YOU_STOPPED_IT } from '../../../../shared/tasks/taskStates'
+import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../../../shared/tasks/taskStates'
 import type { Office } from '../../office'
 
 /** Why a card that is ready doesn't start, and the card whose files are in its way. */
@@ -143,7 +143,12 @@ const followCard = (office: Office, entry: PlanEntry): Partial<PlanEntry> | unde
   const { cardId, skipped, failed } = entry
   const card = office.board.get(cardId)
   const status = office.taskById(card?.taskId)?.status
-  if (!card || !status || card.column === 'done') return undefined
+  if (!card || card.column === 'done') return undefined
+  if (!status) {
+    // Its task is on a teammate's computer.
+    if (failed) return office.isElsewhere(card) ? { failed: undefined } : undefined
+    return !skipped && office.isStopped(card) ? { failed: IT_WAS_STOPPED } : undefined
+  }
   if (skipped) return rootSkip(entry) && isActiveTask(status) ? { skipped: undefined } : undefined
   if (status === 'declined' && card.column === 'todo') {
     return { skipped: 'You declined it.', skippedByChoice: true, failed: undefined }
