@@ -57,7 +57,9 @@ export const PlanCard = ({ office, lead, onGo, onChange }: PlanCardProps) => {
       <p className="muted small">
         {couldntStart
           ? `This couldn't start. Your conversation with ${lead?.name ?? 'the manager'} says why.`
-          : 'Steps of different people may run at the same time. You can stop them at any time.'}
+          : steps.length > 1
+            ? 'Steps of different people may run at the same time. You can stop them at any time.'
+            : 'You can stop it at any time.'}
       </p>
     </article>
   )
