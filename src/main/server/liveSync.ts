@@ -133,11 +133,17 @@ export class LiveSync implements TeamSync {
     this.takeSoon()
   }
 
+  /** Fails when the server doesn't answer. A later merge asks again. */
   async settleRuns(): Promise<void> {
-    const ours = new Set(await this.runs.settle())
-    const cards = this.target.board().filter(({ id }) => ours.has(id))
-    // Nobody who starts a card waits for that, and a merge makes up for it.
-    if (cards.length) void this.push({ cards }).catch(() => undefined)
+    try {
+      const ours = new Set(await this.runs.settle())
+      const cards = this.target.board().filter(({ id }) => ours.has(id))
+      // Nobody who starts a card waits for that, and a merge makes up for it.
+      if (cards.length) void this.push({ cards }).catch(() => undefined)
+    } catch (error) {
+      this.mergeLater()
+      throw error
+    }
   }
 
   private async announced(entries: readonly Synced[], write: () => Promise<void>): Promise<void> {
@@ -303,11 +309,8 @@ export class LiveSync implements TeamSync {
   }
 
   private mergeLater(): void {
-    clearTimeout(this.again)
-    if (this.stopped) return
-    const wait = AGAIN_MS * 2 ** Math.min(this.failures, MOST_DOUBLINGS)
+    this.mergeIn(AGAIN_MS * 2 ** Math.min(this.failures, MOST_DOUBLINGS))
     this.failures += 1
-    this.mergeIn(wait)
   }
 
   private mergeIn(ms: number): void {

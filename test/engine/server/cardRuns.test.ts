@@ -1,5 +1,6 @@
 /** Cards that several people's computers start: one runs each, and the others leave it to that one. */
 import { beforeAll, expect, it, vi } from 'vitest'
+import type { LiveSync } from '../../../src/main/server/liveSync'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { fullCard, holdTurns, type Planned, THREE_HIRES } from '../../kit/heldTurns'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
@@ -34,10 +35,10 @@ const computerOf = async ({ email, password }: Person, remoteId: string) => {
   const team = holdTurns(await openOffice(project, { isShared: () => true }))
   team.set({ isolation: 'shared' })
   team.office.teamAnswerMs = 60_000 // A busy computer mustn't have both begin.
-  const join = async (): Promise<void> =>
-    team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
-  await join()
-  return { ...team, wire, join }
+  team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
+  /** Has the project make up now for what failed. */
+  const catchUp = (): Promise<void> => (team.office.sync as LiveSync).catchUp()
+  return { ...team, wire, catchUp }
 }
 
 const twoComputers = async () => {
@@ -148,11 +149,20 @@ it.runIf(hasKeyring)('lets whoever was away give way, and keeps their work', asy
   )
   expect(his.cardOf('menu').earlierRun).toContain('Its work is on disk')
 
-  // A server that doesn't know of runs yet says nothing, so both start.
   const { fetch } = globalThis
+  let status: number | undefined = 500
   vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
-    url.endsWith('begin_run') ? Promise.resolve(new Response('{}', { status: 404 })) : fetch(url, how),
+    status && url.endsWith('begin_run') ? Promise.resolve(new Response('{}', { status })) : fetch(url, how),
   )
+  // Whoever couldn't ask begins all the same, and asks again.
+  await share(hers, his, 'list', 'cy')
+  await hers.act(startOf('list'))
+  status = undefined
+  await hers.catchUp()
+  await runsOnlyAt(hers, his, 'list')
+
+  // A server that doesn't know of runs yet says nothing, so both start.
+  status = 404
   await Promise.all([hers.act(startOf('sign')), his.act(startOf('sign'))])
   await expect.poll(() => [...hers.working(), ...his.working()].filter(id => id === 'sign')).toHaveLength(1)
   const [first, second] = hers.working().includes('sign') ? [hers, his] : [his, hers]

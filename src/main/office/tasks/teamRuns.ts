@@ -3,6 +3,7 @@
  * the others give way, however late they hear of that. Their work is kept.
  */
 import { setTimeout as pause } from 'node:timers/promises'
+import { withTimeout } from '../../../shared/basics/withTimeout'
 import { type BoardCard, inColumn } from '../../../shared/board/board'
 import { cardFromTeam } from '../../../shared/server/teamCards'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -13,16 +14,14 @@ import type { Office } from '../office'
 export const teamRunsMethods = {
   /** Gives the team server a moment to say whose computer runs the cards that were started here. */
   async settleRuns(this: Office): Promise<void> {
-    if (!this.isShared()) return
     const left = this.openedAt + this.teamAnswerMs - Date.now()
-    if (!this.sync && left > 0) await orAborted(left, this.joined.signal)
-    if (!this.sync?.settleRuns) return
-    const answered = new AbortController()
-    const asked = this.sync.settleRuns().catch((error: unknown) => {
-      console.error('Nobody said whether a teammate has the card', error) // The next merge asks again.
+    if (!this.sync && left > 0) {
+      await pause(left, undefined, { signal: this.joined.signal, ref: false }).catch(() => undefined)
+    }
+    const asked = this.sync?.settleRuns?.().catch((error: unknown) => {
+      console.error('Nobody said whether a teammate has the card', error)
     })
-    void asked.then(() => answered.abort())
-    await orAborted(this.teamAnswerMs, answered.signal)
+    if (asked) await withTimeout(asked, this.teamAnswerMs)
   },
 
   /** The tasks under way on cards in Doing. */
@@ -123,7 +122,3 @@ export const teamRunsMethods = {
     this.refreshWaiting(agentId)
   },
 }
-
-/** Waits so long, or until the signal. */
-const orAborted = (ms: number, signal: AbortSignal): Promise<void> =>
-  pause(ms, undefined, { signal, ref: false }).catch(() => undefined)
