@@ -8,7 +8,7 @@ import { isPerson } from '../board/people'
 import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
 import type { CheckpointMode } from '../planning/autopilot'
-import type { Sprint } from '../planning/sprints'
+import { type Sprint, sprintAutoRuns } from '../planning/sprints'
 import { plainWords } from './plainWords'
 
 type PlanStep = {
@@ -85,11 +85,9 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
  * shared business, a teammate's computer may be at work on it.
  */
 const isStalled = ({ status, paused }: Sprint, office: PlanSource): boolean => {
-  const { autopilot: run, autoStart, agents, myReviews } = office
+  const { autopilot: run, myReviews } = office
   if (status !== 'active' || (run.status !== 'idle' && run.status !== 'finished') || myReviews) return false
-  const manager = agents?.find(({ orchestrator }) => orchestrator)
-  const asksNobody = (manager?.permissionMode ?? manager?.defaultPermissionMode) === 'bypassPermissions'
-  return paused === true || !(autoStart || asksNobody)
+  return paused === true || !sprintAutoRuns(office)
 }
 
 /** Whether a job of a started goal was never begun, and nothing else says why. */

@@ -4,6 +4,7 @@ import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import { spentOn } from '../board/cardLookup'
 import type { TodoTarget } from '../channels/board'
+import type { Snapshot } from '../channels/officeEvents'
 
 /** One sprint. The cards on it now are those whose `sprintId` names it. */
 export type Sprint = {
@@ -42,6 +43,15 @@ export const sprintSpend = (sprint: Pick<Sprint, 'id'>, board: readonly BoardCar
 /** How many of a sprint's cards aren't done. */
 export const cardsLeft = (sprint: Pick<Sprint, 'id'>, board: readonly BoardCard[]): number =>
   cardsOf(sprint, board).filter(({ column }) => column !== 'done').length
+
+/** Whether an active sprint starts its cards unasked. Without the agents, only the setting counts. */
+export const sprintAutoRuns = ({
+  autoStart,
+  agents,
+}: Partial<Pick<Snapshot, 'autoStart' | 'agents'>>): boolean => {
+  const lead = agents?.find(({ orchestrator }) => orchestrator)
+  return autoStart === true || (lead?.permissionMode ?? lead?.defaultPermissionMode) === 'bypassPermissions'
+}
 
 /** The sprint that a quick to-do lands in; none means the general board. */
 export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): string | undefined =>

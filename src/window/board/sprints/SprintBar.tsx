@@ -4,7 +4,7 @@ import { dollars } from '../../../shared/basics/dollars'
 import { DAY } from '../../../shared/basics/durations'
 import { plural } from '../../../shared/basics/words'
 import type { Sprint } from '../../../shared/planning/sprints'
-import { cardsOf, sprintSpend } from '../../../shared/planning/sprints'
+import { cardsOf, sprintAutoRuns, sprintSpend } from '../../../shared/planning/sprints'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
 import { askFirst } from '../../ui/overlays/askFirst'
@@ -32,7 +32,7 @@ export const SprintBar = (props: RetroViewProps) => {
   const spent = sprintSpend(sprint, cards)
   const estimate = sprintEstimate(cards)
   const waits =
-    status === 'active' && !office.autoStart && cards.some(({ column }) => column === 'todo') && !paused
+    status === 'active' && !paused && !sprintAutoRuns(office) && cards.some(({ column }) => column === 'todo')
 
   const close = async (): Promise<void> => {
     const question = `Close “${goal}” and run its retro?`
