@@ -1,7 +1,8 @@
 /**
  * The texts of the files that are open in the editors, for as long as the window lives: a pane comes and goes with
- * every chat, and what somebody has typed must not go with it. Unsaved edits outlast the window too. Agents change the same files meanwhile, so what is
- * read never replaces unsaved work, and what is saved never covers theirs unless the person says so.
+ * every chat, and what somebody has typed must not go with it. Unsaved edits outlast the window too. Agents change the
+ * same files meanwhile, so what is read never replaces unsaved work, and what is saved never covers theirs unless the
+ * person says so.
  */
 import { useCallback, useSyncExternalStore } from 'react'
 import type { EditorFile } from '../../../shared/channels/files'
