@@ -55,7 +55,7 @@ const sharingWords = ({ teamId, teamName }: ProjectShare, { signedIn, isAway, te
   if (!signedIn && !isAway)
     return `Shared with ${teamName}. To sync the board and notes again, sign in under Settings → Account.`
   if (signedIn && !teams.some(({ id }) => id === teamId))
-    return `You aren't in ${teamName} any more. The board and notes are still here, but no longer sync.`
+    return `You aren't in ${teamName}, so the board and notes don't sync. What was here stays.`
   return `Shared with ${teamName}. The board and notes sync live; agents still run on each person's own machine.`
 }
 

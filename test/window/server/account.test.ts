@@ -139,7 +139,7 @@ it.runIf(hasKeyring)(
     await sql('delete from team_members where user_id = $1', ben.person.id)
     await ben.act({ type: 'card_save', card: { title: 'Written outside' } })
     await ben.app.page.keyboard.press('Escape')
-    await (await openSharing(ben)).sees("You aren't in Harbour Bakery any more.")
+    await (await openSharing(ben)).sees("You aren't in Harbour Bakery,")
     const code = await ana.app.page.evaluate(id => globalThis.app.createInvite(id), team)
     await ben.app.page.evaluate(code => globalThis.app.acceptInvite(code), code)
     await expect.poll(() => ana.cardOf('Written outside')).toBeDefined()

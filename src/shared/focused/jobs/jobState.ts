@@ -9,7 +9,7 @@ import { checkerName } from '../../board/reviewMarks'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { type Named, nameIn } from '../plainWords'
-import { goesOnByItself, isQuestion } from './simpleBoard'
+import { decidedFromAfar, goesOnByItself, isQuestion } from './simpleBoard'
 
 type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
 
@@ -35,6 +35,8 @@ export const jobState = (card?: BoardCard, task?: Pick<Task, 'status'>, agents: 
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')
   if (status === 'failed') return { dot: 'error', word: 'Stopped' }
   if (status === 'declined') return free('Dismissed')
+  const decision = card && decidedFromAfar(card, task)
+  if (decision) return free(decision)
   if (card?.column === 'review') return WAITING
   // Work that has to be done over keeps its last task until somebody starts it.
   if ((status === 'done' && card?.column !== 'todo') || card?.column === 'done') return free('Done')
@@ -66,8 +68,8 @@ export const jobTimeline = (
     if (kind === 'failed') add(at, `${worker} couldn't finish`)
     if (kind === 'review' && entry.review) add(at, verdictLine(entry.review, agents))
   }
-  // The changelog has the agents' verdicts; the owner's stands on the card until the next check.
-  if (review?.by === 'me') add(review.at, verdictLine(review, agents))
+  // The changelog has the agents' verdicts; a person's stands on the card until the next check.
+  if (review && isPerson(review.by)) add(review.at, verdictLine(review, agents))
   if (review?.verdict === 'running') {
     const checker = checkerName(card, agents)
     add(review.at, `${nameIn(agents, review.by) ?? capitalized(checker)} is checking it`)
@@ -87,6 +89,7 @@ const askerOf = (createdBy: string | undefined, agents: Named): string => {
 
 const verdictLine = ({ by, verdict }: Pick<CardReview, 'by' | 'verdict'>, agents: Named): string => {
   if (by === 'me') return verdict === 'pass' ? 'You: good to go' : 'You sent it back'
+  if (isPerson(by)) return `${personName(by)}${verdict === 'pass' ? ': good to go' : ' sent it back'}`
   const checker = nameIn(agents, by) ?? 'The checker'
   return `Checked by ${checker}: ${verdict === 'pass' ? 'good to go' : 'sent back for changes'}`
 }

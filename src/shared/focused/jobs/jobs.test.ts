@@ -54,6 +54,20 @@ test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: s
   expect(uncheckedDone(job)).toBe(words[0] === 'Finished')
 })
 
+test("a teammate's job is decided before their computer hears of it", () => {
+  const by = 'person:Ana'
+  const job = card('c', {
+    column: 'review',
+    taskId: 't',
+    createdBy: 'person:Ben',
+    review: { ...review('pass'), by },
+  })
+  expect([simpleStatus(job), jobState(job).word]).toEqual(['Approved', 'Approved'])
+  expect(jobTimeline(job, {}).map(({ text }) => text)).toEqual(['Ben asked for it', 'Ana: good to go'])
+  // On that computer it has yet to land.
+  expect(jobState(job, task('t', 'done')).word).toBe('Waiting on you')
+})
+
 test('a person at work says for how long, and how much follows', () => {
   const office = {
     board: [card('Menu', { taskId: 't', startedAt: MINUTE, review: review('fail') })],

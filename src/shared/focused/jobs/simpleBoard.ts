@@ -1,6 +1,7 @@
 /** The board in four columns, and how a card stands there. */
 import type { BoardCard, BoardColumn, CardInput } from '../../board/board'
 import { wasCancelled } from '../../board/doneNotes'
+import { isPerson } from '../../board/people'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { dollars } from '../plainWords'
@@ -72,7 +73,8 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
   if (needsInput) return goesOnByItself(needsInput) ?? 'Waiting on you'
   if (wasSkipped(card)) return 'Skipped'
   if (blocked || landError) return 'Stuck, waiting on you'
-  if (column === 'review') return review?.verdict === 'running' ? 'Being checked' : 'Ready for you to approve'
+  if (column === 'review' && review?.verdict === 'running') return 'Being checked'
+  if (column === 'review') return decidedFromAfar(card, task) ?? 'Ready for you to approve'
   if (waiting) return WAITS_FOR_OTHERS
   if (column === 'doing') {
     if (task?.status === 'running') return 'Being worked on now'
@@ -80,6 +82,15 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
   }
   if (column === 'todo') return task?.status === 'proposed' ? 'In the plan, waiting for your go' : 'Planned'
   return 'An idea'
+}
+
+/** What somebody said of a teammate's work, until the computer that did it has heard of that. */
+export const decidedFromAfar = (
+  { column, review }: BoardCard,
+  task: Pick<Task, 'status'> | undefined,
+): string | undefined => {
+  if (task || column !== 'review' || !review || !isPerson(review.by)) return undefined
+  return review.verdict === 'pass' ? 'Approved' : 'Sent back'
 }
 
 export const WAITS_FOR_OTHERS = 'Waiting for other work to finish'

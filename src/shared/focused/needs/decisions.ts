@@ -107,20 +107,23 @@ export const replanNeed = (proposal: Proposal, board: readonly BoardCard[]): Ite
 
 /** The planned cards that nobody can do. While anything runs, one may still be picked up. */
 export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office)): readonly BoardCard[] => {
-  const { agents, board, tasks, sprints } = office
+  const { agents, board, tasks, sprints, myReviews } = office
   if (somethingRunning(office)) return []
   const team = new Set<string | undefined>(agents.map(({ id }) => id))
   const awaitsGo = new Set<string | undefined>([
     ...steps.map(({ id }) => id),
     ...sprints.flatMap(({ id, status }) => (status === 'planning' ? id : [])),
   ])
+  /** In a shared project the agent may be a teammate's, or a teammate answers for the card. */
+  const isTeammates = ({ assignee, owner }: BoardCard): boolean =>
+    myReviews !== undefined && (assignee !== undefined || (owner !== undefined && owner !== 'me'))
   return board
     .filter(
       ({ column, mergedInto, assignee }) =>
         column === 'todo' && !mergedInto && !team.has(assignee) && !isPerson(assignee),
     )
     .filter(({ id, sprintId, taskId }) => ![id, sprintId, taskId].some(named => awaitsGo.has(named)))
-    .filter(({ taskId }) => findTask(tasks, taskId)?.status !== 'proposed')
+    .filter(card => findTask(tasks, card.taskId)?.status !== 'proposed' && !isTeammates(card))
     .toSorted((a, b) => a.order - b.order)
 }
 

@@ -185,6 +185,13 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     { board: [card('B', { order: 1, assignee: 'gone' }), card('A'), card('Mine', { assignee: 'me' })] },
     '2 planned jobs have nobody to do them | Your manager can do “A” and 1 more now, or suggest a hire. | Let your manager do them, Suggest a hire',
   ],
+  [
+    'jobs that a teammate sees to',
+    {
+      board: [card('A', { assignee: 'theirs' }), card('B', { owner: 'person:Ben' })],
+      myReviews: { userId: 'me', people: [] },
+    },
+  ],
   ['the same while something runs', { board: [card('A')], tasks: [task('t', 'queued')] }],
   [
     'a draft',

@@ -102,7 +102,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           documents={jobNotes(card, notes)}
           report={task?.status === 'done' ? task.result?.trim() : undefined}
           nothing={
-            need?.kind === 'review' && !task
+            !task && card.taskId && card.column === 'review'
               ? "It was made on a teammate's computer."
               : dot === 'busy'
                 ? "Nothing written yet. It shows here when it's ready."
