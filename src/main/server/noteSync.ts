@@ -3,6 +3,7 @@
  * only replaced by one that was made from it, and what both sides wrote since they agreed is brought together here.
  */
 import type { Timestamp } from '../../shared/basics/timestamp'
+import { commonText } from '../../shared/documents/mergeTexts'
 import type { Note } from '../../shared/documents/notes'
 import { stamped } from '../files/versions'
 import type { SyncTarget } from '../office/board/sharing'
@@ -64,15 +65,16 @@ export class NoteSync {
     const rows = first === Infinity ? [] : await copy.rowsSince('notes', first)
     this.take(rows.filter(row => !this.arrived.has(row.id) && isNews(row.id, timeIn(row))))
 
-    const missing: Note[] = []
-    for (const note of target.notes()) {
+    for (const { id, updated_at: at } of rows) times.set(id, Date.parse(at))
+    const mine = target.notes().filter(({ id }) => isSoundId(id) && !this.arrived.has(id))
+    for (const note of mine) {
       const { id } = note
-      if (!isSoundId(id) || this.arrived.has(id)) continue
-      if (!times.has(id) && !rows.some(row => row.id === id)) missing.push(note)
-      else if (this.agreed.get(id) || times.get(id) !== timeOf(note)) await this.send(id)
-      else this.agreed.set(this.rowOf(note))
+      const at = times.get(id)
+      const row = this.agreed.get(id)
+      if (at === timeOf(note) && !row) this.agreed.set(this.rowOf(note))
+      else if (at !== undefined && !(row && !isChanged(note, row))) await this.send(id)
     }
-    const added = missing.map(note => this.rowOf(note))
+    const added = mine.flatMap(note => (times.has(note.id) ? [] : this.rowOf(note)))
     const ids = await copy.add('notes', added)
     for (const row of added) {
       if (ids.has(row.id)) this.agreed.set(row)
@@ -94,17 +96,22 @@ export class NoteSync {
     const theirs = await copy.row('notes', id)
     // Whoever deleted it just now says so. What was deleted while apart comes back with the next merge.
     if (!theirs) return this.sides.mergeSoon()
-    this.take([theirs], before ? undefined : { ...theirs, body: '' })
+    const common = commonText(theirs.body ?? '', note.body)
+    this.take([theirs], fromNoteRow({ ...theirs, body: common }, ''))
   }
 
-  /** Takes over rows. What comes of them and of what changed here is sent by the office. */
-  private take(rows: readonly NoteRow[], base?: NoteRow): void {
+  /**
+   * Takes over rows. What comes of them and of what changed here is sent by the office. `common` is for a note that
+   * both sides have changed when nobody knows what it was before.
+   */
+  private take(rows: readonly NoteRow[], common?: Note): void {
     if (this.hasEnded || !rows.length) return
     const { target, userId } = this.sides
     const agreed = new Map<string, Note>()
     for (const { id } of rows) {
-      const before = this.agreed.get(id) ?? base
-      if (before) agreed.set(id, fromNoteRow(before, userId))
+      const row = this.agreed.get(id)
+      const before = row ? fromNoteRow(row, userId) : (target.noteBefore(id) ?? common)
+      if (before) agreed.set(id, before)
     }
     target.applyRemote({ notes: rows.map(row => fromNoteRow(row, userId)), agreed })
     for (const row of rows) this.agreed.set(row)

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { mergeTexts } from './mergeTexts'
+import { commonText, mergeTexts } from './mergeTexts'
 
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
 
@@ -22,4 +22,9 @@ it.each([
   ],
 ])('brings %s together', (_what, old, ours, theirs, merged) => {
   expect(mergeTexts(old, ours, theirs)).toBe(merged)
+})
+
+it('keeps all words of two texts that nobody knows the origin of', () => {
+  const [ours, theirs] = ['Soup. Hot.\n\nBread.', 'Soup.\n\nBread. Warm.']
+  expect(mergeTexts(commonText(ours, theirs), ours, theirs)).toBe('Soup. Hot.\n\nBread. Warm.')
 })

@@ -20,6 +20,13 @@ export const mergeTexts = (old: string, ours: string, theirs: string): string =>
   return merged + theirs.slice(theirs.trimEnd().length)
 }
 
+/** The words that two texts share, for when nobody knows what both were made from. */
+export const commonText = (one: string, other: string): string => {
+  const words = wordsOf(one)
+  const { gone } = changesOf(words, wordsOf(other))
+  return words.filter((_, at) => !gone.has(at)).join('')
+}
+
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
 
 /** The places of the old words that are gone, and what is new before each place. */

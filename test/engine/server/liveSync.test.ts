@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import { beforeAll, expect, it, vi } from 'vitest'
 import type { Office } from '../../../src/main/office/office'
 import type { BoardCard } from '../../../src/shared/board/board'
@@ -115,12 +116,41 @@ it.runIf(hasKeyring)('keeps all that several write into one note, together and a
   await syncHis(his, remoteId)
   await agree('Soup.\n\nBread.\n\nTea.')
 
+  // Both have it by git, and change it before they first meet.
+  const body = 'One.\n\nTwo.'
+  for (const [office, text] of [
+    [hers, 'One. Hers.\n\nTwo.'],
+    [his, 'One.\n\nTwo. His.'],
+  ] as const) {
+    office.setSync(undefined)
+    office.saveNote({ id: 'git', title: 'Git', body })
+    office.saveNote({ id: 'git', body: text })
+  }
+  await Promise.all([syncHers(hers, remoteId), syncHis(his, remoteId)])
+  const ofGit = () => [hers, his].map(({ notes }) => notes.find(note => note.id === 'git')?.body.trim())
+  await expect.poll(ofGit, { timeout: 10_000 }).toEqual(Array(2).fill('One. Hers.\n\nTwo. His.'))
+  hers.deleteNote('git')
+  await expect.poll(ofGit).toEqual([undefined, undefined])
+
   // At the same moment, again and again.
   for (let round = 1; round <= 5; round++) {
     write(hers, 'Soup.', `Soup. ${round}`)
     write(his, 'Tea.', `Tea. ${round}`)
     await new Promise(resolve => setTimeout(resolve, round * 10))
   }
+  await agree('Soup. 5 4 3 2 1\n\nBread.\n\nTea. 5 4 3 2 1')
+
+  // Another program writes hers, and then his while the app is closed.
+  const edit = (office: Office, from: string, to: string): void => {
+    const file = office.docFile(id)
+    writeFileSync(file, readFileSync(file, 'utf8').replace(from, to))
+    office.readChangedFiles(new Set(['notes']))
+  }
+  edit(hers, 'Bread.', 'Rye bread.')
+  await agree('Soup. 5 4 3 2 1\n\nRye bread.\n\nTea. 5 4 3 2 1')
+  his.setSync(undefined)
+  edit(his, 'Rye bread.', 'Bread.')
+  await syncHis(his, remoteId)
   await agree('Soup. 5 4 3 2 1\n\nBread.\n\nTea. 5 4 3 2 1')
 
   // He has no network, and his line is older than hers.

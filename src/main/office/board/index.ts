@@ -1,4 +1,5 @@
 /** Cards and notes as records, and what of them goes to the team server. Nothing here runs a card. */
+import type { Note } from '../../../shared/documents/notes'
 import type { Room } from '../methods'
 import { boardMethods } from './board'
 import { cardMethods } from './cardChanges'
@@ -10,6 +11,8 @@ import { tidyNotesMethods } from './tidyNotes'
 class BoardFields {
   /** The changed cards that still have to go to the team server. */
   readonly pushCards = new Set<string>()
+  /** The notes that were changed here since the project was opened, as they were before. */
+  readonly notesBefore = new Map<string, Note>()
   /** Aborted once the project has joined the team server, or nobody is signed in there. */
   readonly joined = new AbortController()
   readonly openedAt = Date.now()

@@ -54,6 +54,8 @@ export type SyncTarget = {
   readonly board: () => readonly BoardCard[]
   readonly notes: () => readonly Note[]
   readonly sprints: () => readonly Sprint[]
+  /** A note as it was before it was changed here, if it was. */
+  readonly noteBefore: (id: string) => Note | undefined
   readonly applyRemote: (change: RemoteChange) => void
   readonly runs: () => readonly CardRun[]
   /** Leaves a run's cards to the computers that have them. `cards` are as the team has them. */
@@ -71,6 +73,7 @@ export const sharingMethods = {
       board: () => this.board.list,
       notes: () => this.teamNotes,
       sprints: () => this.sprints,
+      noteBefore: id => this.notesBefore.get(id),
       applyRemote: change => this.applyRemote(change),
       runs: () => this.cardRuns(),
       giveWay: (run, others, cards) => this.giveWay(run, others, cards),

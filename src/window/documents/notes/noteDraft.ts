@@ -93,6 +93,7 @@ export class NoteDraft {
 
   /** Saves what isn't yet. */
   end(): void {
+    if (this.hasEnded) return
     this.leave()
     this.save()
     this.drop()
@@ -147,7 +148,7 @@ export class NoteDraft {
   private async settleInRoom(): Promise<void> {
     this.saveTitle()
     const { room } = this
-    if (!room || !(await this.read()) || !this.isIn) return
+    if (!room || !(await this.read()) || this.room !== room) return
     const isHeld = room.collab.holds(this.saved.body)
     if (isHeld && !isSame(this.base, this.saved.body)) {
       this.base = this.saved.body
@@ -169,9 +170,10 @@ export class NoteDraft {
     }
     if (this.isMyTurn && isHeld) room.collab.takeTurn()
     this.endTurn()
+    room.collab.tookIn(this.texts.body)
     this.save()
     const { base } = this
-    if (!(await this.read()) || !this.isIn) return
+    if (!(await this.read()) || this.room !== room) return
     const { body } = this.saved
     if (!isSame(base, body) && !(await this.revise(text => mergeTexts(base, text, body)))) return
     this.base = body
