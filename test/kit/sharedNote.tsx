@@ -45,6 +45,7 @@ const collabOf = (doc: Doc, awareness: Awareness): NoteCollab => ({
   isBegun: () => doc.getXmlFragment('default').length > 0,
   holds: () => true,
   tookIn: () => undefined,
+  isSaved: () => true,
   keepOwn: () => undefined,
   enter: () => undefined,
   place: () => 0,

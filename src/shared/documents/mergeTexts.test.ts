@@ -10,6 +10,8 @@ it.each([
   ['the same twice', 'one', 'one two', 'one two', 'one two'],
   ['a word further along', 'x', 'x Hello wor', 'x Hello world', 'x Hello world'],
   ['one place', 'a\n\nz', 'a\n\nours\n\nz', 'a\n\ntheirs\n\nz', 'a\n\ntheirs\n\nours\n\nz'],
+  ['parts of one addition', 'a', 'a one two three four', 'a zero one two three', 'a zero one two three four'],
+  ['two additions that begin alike', 'a', 'a with leeks', 'a with butter', 'a with butter with leeks'],
   ['a removal beside an addition', 'a b c', 'a c', 'a b c d', 'a c d'],
   ['a word for another beside an addition', 'a b', 'a c', 'a b d\n', 'a c d\n'],
   ['an empty old text', '', 'same\nours', 'same\ntheirs', 'same\ntheirs\nours'],

@@ -1,5 +1,5 @@
 /** Brings what was changed in a text apart into what the others made of it meanwhile. */
-import { align, MAX_ALIGNED } from '../basics/align'
+import { align, type Aligned, type ChangeKind, MAX_ALIGNED } from '../basics/align'
 
 type Pieces = readonly string[]
 
@@ -61,10 +61,20 @@ const sameFromStart = (a: Pieces, b: Pieces): number => {
 const bothAdded = (ours: string, theirs: string): string => {
   if (isPartOf(ours, theirs)) return theirs
   if (isPartOf(theirs, ours)) return ours
+  const words = align(wordsOf(theirs), wordsOf(ours), word => word, 'del')
+  if (isMostlySame(words)) return words.map(({ thing }) => thing).join('')
   const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
   return align(linesOf(theirs), linesOf(ours), line => line, 'del')
     .map(({ thing }) => thing)
     .reduce((text, line) => (/\s$/.test(text) || /^\s/.test(line) ? text + line : text + gap + line))
+}
+
+/** Whether two additions are one that each side has heard another part of. */
+const isMostlySame = (words: readonly Aligned<string>[]): boolean => {
+  const countOf = (kind: ChangeKind): number =>
+    words.filter(word => word.kind === kind && word.thing.trim()).length
+  const [same, left] = [countOf('same'), Math.min(countOf('add'), countOf('del'))]
+  return same > 1 && same >= 2 * left
 }
 
 /** One of them has only heard more of what both have. */

@@ -19,6 +19,8 @@ export type NoteCollab = {
   readonly holds: (saved: string) => boolean
   /** Tells everyone that it has. */
   readonly tookIn: (saved: string) => void
+  /** Whether a text was saved that has all of this one, as far as is known here. */
+  readonly isSaved: () => boolean
   /** Takes out what others wrote since a text was saved, which is theirs to save. None of that reaches them. */
   readonly keepOwn: () => void
   /** Has this window take part in saving the text. */

@@ -15,6 +15,7 @@ import {
   Doc,
   encodeStateAsUpdate,
   encodeStateVector,
+  getState,
   type Transaction,
   UndoManager,
 } from 'yjs'
@@ -67,6 +68,9 @@ export class LiveNote implements NoteCollab {
   private readonly id = this.doc.clientID
   private start: TextStart | undefined
   private readonly saved = this.doc.getArray<Saved>('saved')
+  /** Something that was written here. */
+  private hasUnsaved = false
+  private written = 0
   /** The blocks in which something was written here. */
   private readonly touched = new WeakSet<object>()
   /** What others wrote that isn't saved, as far as is known here. */
@@ -96,6 +100,10 @@ export class LiveNote implements NoteCollab {
     awareness.setLocalStateField('user', user)
     doc.on('update', (update: Uint8Array, origin: unknown) => {
       if (origin === this || this.hasLeft) return
+      if (origin !== SAVED_TEXT) {
+        this.hasUnsaved = true
+        this.written = getState(doc.store, this.id)
+      }
       this.sent += 1
       this.say({ k: 'u', data: toBase64(update) })
     })
@@ -199,7 +207,11 @@ export class LiveNote implements NoteCollab {
     doc.transact(() => {
       if (this.saved.length >= SAVED) this.saved.delete(0, this.saved.length - SAVED + 1)
       this.saved.push([{ id: textId(saved), state }])
-    })
+    }, SAVED_TEXT)
+  }
+
+  isSaved(): boolean {
+    return !this.hasUnsaved && !this.others.canUndo()
   }
 
   keepOwn(): void {
@@ -228,6 +240,7 @@ export class LiveNote implements NoteCollab {
   /** What a saved text has is nobody's to save any more. */
   private forgetSaved(saved: Saved): void {
     const counts = stateIn(saved)
+    if ((counts.get(this.id) ?? 0) >= this.written) this.hasUnsaved = false
     for (const { insertions, deletions } of this.others.undoStack) {
       // Who takes something out twice does no harm.
       deletions.clients.clear()
@@ -296,6 +309,9 @@ export class LiveNote implements NoteCollab {
 
 /** The text that more people may have been at for longer stays. */
 const isBefore = (a: TextStart, b: TextStart): boolean => a.at < b.at || (a.at === b.at && a.id < b.id)
+
+/** Marks a change that only says what was saved. */
+const SAVED_TEXT = 'saved text'
 
 const stateIn = ({ state }: Saved): ReadonlyMap<number, number> => decodeStateVector(fromBase64(state))
 

@@ -2,6 +2,7 @@
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { Editor } from '@tiptap/react'
+import { align, MAX_ALIGNED } from '../../../shared/basics/align'
 
 /** Where somebody writes: the places in a text between which it is selected. */
 export type Caret = { readonly text: Node; readonly from: number; readonly to: number }
@@ -11,8 +12,9 @@ export const caretIn = ({ isFocused, state: { doc, selection } }: Editor): Caret
   isFocused ? { text: doc, from: selection.from, to: selection.to } : undefined
 
 /** Shows another text. Only what differs is replaced, the caret keeps its place, and nothing goes into the history. */
-export const replaceText = (editor: Editor, next: Node): void => {
+export const replaceText = (editor: Editor, text: Node): void => {
   const { doc, tr: change } = editor.state
+  const next = withOpenEnds(doc, text)
   const start = doc.content.findDiffStart(next.content)
   const end = doc.content.findDiffEnd(next.content)
   if (start === null || !end) return
@@ -24,6 +26,20 @@ export const replaceText = (editor: Editor, next: Node): void => {
   if (caret) putCaret(change, caret)
   editor.view.dispatch(change.setMeta('addToHistory', false).setMeta('preventUpdate', true))
 }
+
+/**
+ * Markdown knows no empty lines, and no blanks at a line's end. Somebody may be about to write behind either, here or in
+ * another window of the room, so both stay.
+ */
+const withOpenEnds = (doc: Node, next: Node): Node => {
+  const [old, now] = [doc.children, next.children]
+  if (!doc.textContent || Math.max(old.length, now.length) > MAX_ALIGNED) return next
+  const isBlank = ({ type, textContent }: Node): boolean => type.name === 'paragraph' && !textContent.trim()
+  const blocks = align(now, old, shapeOf, 'add').filter(({ kind, thing }) => kind !== 'add' || isBlank(thing))
+  return next.copy(Fragment.from(blocks.map(({ thing }) => thing)))
+}
+
+const shapeOf = (block: Node): string => JSON.stringify(block).replaceAll(/ +"\}/g, '"}')
 
 /** Has the person write on in this editor where they did in another version of its text. */
 export const resume = (editor: Editor, caret: Caret): void => {
@@ -55,7 +71,9 @@ const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
     return
   }
   const start = samePlace(text, from - blanks.length, change.doc)
-  if (blanks && change.doc.resolve(start).parent.inlineContent) change.insertText(blanks, start)
+  const { parent: line, parentOffset: at } = change.doc.resolve(start)
+  const isThere = line.textBetween(at, Math.min(at + blanks.length, line.content.size)) === blanks
+  if (line.inlineContent && !isThere) change.insertText(blanks, start)
   const end = from === to ? start + blanks.length : samePlace(text, to, change.doc)
   change.setSelection(
     TextSelection.between(change.doc.resolve(from === to ? end : start), change.doc.resolve(end)),

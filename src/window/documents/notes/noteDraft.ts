@@ -42,6 +42,8 @@ export class NoteDraft {
   private joined: Joined | undefined
   /** The room's text is here, and all that was written without it has gone into it. */
   private isIn = false
+  /** Who else is there may take a moment to show. */
+  private enteredAt = 0
   private hasNewTitle = false
   private pause: ReturnType<typeof setTimeout> | undefined
   private turn: ReturnType<typeof setTimeout> | undefined
@@ -158,7 +160,9 @@ export class NoteDraft {
     // The person, or somebody else there, is in the middle of it.
     if (isHeld && this.pause) return
     const place = room.collab.place()
-    const wait = place * TURN + (isHeld ? 0 : LATE)
+    if (isHeld && place && room.collab.isSaved()) return this.endTurn()
+    const isSure = isHeld && Date.now() > this.enteredAt + TURN
+    const wait = place * TURN + (isSure ? 0 : LATE)
     if (wait && !this.isMyTurn) {
       this.turn ??= setTimeout(() => {
         this.turn = undefined
@@ -240,6 +244,7 @@ export class NoteDraft {
     if (!isWhole || this.room !== room || this.page !== page) return
     this.base = saved
     this.isIn = true
+    this.enteredAt = Date.now()
     room.collab.enter()
     this.put({ body: page.text() })
     this.settleSoon()
