@@ -1,4 +1,5 @@
 /** The channels of a project's dev server, and of a card's preview. */
+import { devAddress } from '../../shared/landing/outcome'
 import { send } from '../app/send'
 import { officeOf, offices } from '../app/state'
 import { devStart, devStatus, devStop } from '../checks/devServers'
@@ -13,7 +14,9 @@ export const registerPreviews = (): void => {
   handle('dev:start', projectId => {
     const office = offices.get(projectId)
     if (!office?.settings.dev.command.trim()) throw new Error('Set a dev command in Project settings first.')
-    return devStart(projectId, { cwd: office.folder, ...office.settings.dev }, announcer(projectId)).started
+    const { command, url } = office.settings.dev
+    const run = { cwd: office.folder, command, url: devAddress(url) }
+    return devStart(projectId, run, announcer(projectId)).started
   })
 
   handle('preview:card', (projectId, cardId) => {

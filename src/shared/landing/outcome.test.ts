@@ -26,6 +26,7 @@ test.each([
     ['index.html'],
     { kind: 'dev', command: 'npm start', url: 'http://localhost:3000' },
   ],
+  ['localhost:3000', [], { kind: 'dev', command: 'npm start', url: 'http://localhost:3000' }],
   [' ', ['index.html', 'dist/index.html'], { kind: 'build', dir: 'dist' }],
   ['', ['index.html'], { kind: 'build', dir: '.' }],
   ['', ['src/index.html'], { kind: 'none' }],

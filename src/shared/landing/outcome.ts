@@ -50,12 +50,16 @@ type PreviewPlan =
   | { readonly kind: 'build'; readonly dir: string }
   | { readonly kind: 'none' }
 
+/** Where a dev server answers. People write it as they see it, such as "localhost:5173". */
+export const devAddress = (url: string): string =>
+  !url.trim() || url.includes('://') ? url.trim() : `http://${url.trim()}`
+
 /** `exists` is asked about paths within the card's folder. */
 export const previewPlan = (
   { command, url }: ProjectSettings['dev'],
   exists: (path: string) => boolean,
 ): PreviewPlan => {
-  if (command.trim() && url.trim()) return { kind: 'dev', command, url }
+  if (command.trim() && url.trim()) return { kind: 'dev', command, url: devAddress(url) }
   const dir = BUILD_DIRS.find(name => exists(name === '.' ? 'index.html' : `${name}/index.html`))
   return dir ? { kind: 'build', dir } : { kind: 'none' }
 }

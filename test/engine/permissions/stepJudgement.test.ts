@@ -69,6 +69,8 @@ test('an agent may go on where the browser is, but sends only to sites that the 
   const sites = ['drop.example', 'new.shop.example', 'else.example']
   expect(sites.filter(site => office.trustsHost(site))).toEqual(sites.slice(0, 2))
   expect(sites.filter(site => office.usesSite(site))).toEqual(['new.shop.example'])
+  office.setSettings({ ...office.settings, browserAllowedDomains: ['https://www.else.example/docs'] })
+  expect(sites.filter(site => office.usesSite(site))).toEqual(['else.example'])
 })
 
 const numbered = (piece: string, count: number): string =>

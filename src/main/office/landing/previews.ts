@@ -21,7 +21,10 @@ export const startCardPreview = async (
   try {
     if (plan.kind === 'none') return plan
     if (plan.kind === 'build') return { kind: 'build', url: await serveFolder(join(folder, plan.dir)) }
-    return await previewBy(devServerIn(projectId, { cwd: folder, ...dev }, onChange), plan.url)
+    return await previewBy(
+      devServerIn(projectId, { cwd: folder, command: plan.command, url: plan.url }, onChange),
+      plan.url,
+    )
   } catch (error) {
     return { kind: plan.kind, error: messageOf(error) }
   }

@@ -1,6 +1,7 @@
 /** The sites that agents may open, and those they may send something to, without asking. */
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
+import { webAddress } from '../../../shared/permissions/webHosts'
 import type { PageStep } from '../../browser/agentBrowser'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -33,9 +34,10 @@ export const sitesMethods = {
 
   /** Whether the person opened or allowed a site. An agent could open any page itself before it sends something there. */
   usesSite(this: Office, host: string): boolean {
-    const known = [...this.browser.userHosts, ...this.settings.browserAllowedDomains]
+    // People paste whole addresses into that list.
+    const allowed = this.settings.browserAllowedDomains.map(site => webAddress(site)?.hostname ?? site)
     const domain = registrableDomain(host)
-    return known.some(site => registrableDomain(site) === domain)
+    return [...this.browser.userHosts, ...allowed].some(site => registrableDomain(site) === domain)
   },
 
   /** Allows a site for all agents from now on. */
