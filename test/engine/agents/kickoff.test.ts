@@ -3,7 +3,8 @@ import { openTeam } from '../../kit/team'
 
 test('without a goal the lead picks one, and a folder with instructions gets no second file of them', async () => {
   const { office, queueOf } = await openTeam({ held: true, files: { 'CLAUDE.md': 'Be kind.' } })
-  await office.kickoff({ goal: ' ', profile: { parts: ['seo'], extras: [] }, writeAgentsMd: true })
+  const asked = { goal: ' ', profile: { parts: ['seo'], extras: [] }, writeAgentsMd: true } as const
+  await Promise.all([office.kickoff(asked), office.kickoff(asked)]) // a double click
   expect(office.chatOf('lead').list).toMatchObject([{ kind: 'user', text: 'Kick off this project.' }])
   expect(office.settings.profile).toEqual({ parts: ['seo'], extras: [] })
   expect(queueOf('lead')).toEqual([

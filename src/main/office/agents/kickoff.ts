@@ -7,6 +7,8 @@ import type { Office } from '../office'
 
 export const kickoffMethods = {
   async kickoff(this: Office, { goal, profile: given, writeAgentsMd }: FieldsOf<'kickoff'>): Promise<void> {
+    // Only an empty chat offers it, and its button can be pressed twice before the first message shows.
+    if (this.chatOf(this.leadId).list.length) return
     const lead = this.mustGet(this.leadId)
     const profile = normalizeProfile(given) ?? { parts: [], extras: [] }
     const wanted = goal.trim()
