@@ -85,7 +85,7 @@ export const SpendIndicator = ({ today, cap }: SpendProps) => {
       data-tip={`${tip}, of a ${dollars(cap)} daily cap`}
     >
       <Bar label="Daily cap" percent={percent} level={level(percent)} />
-      Today {dollars(today)} of ${cap.toFixed(0)}
+      Today {dollars(today)} of ${cap.toFixed(Number.isInteger(cap) ? 0 : 2)}
     </span>
   )
 }

@@ -20,7 +20,7 @@ type ConnectionSettingsProps = {
 /** What agents run on: in the Focused view the person's plans, and else all ways there are. */
 export const ConnectionSettings = ({ connection, onConnection }: ConnectionSettingsProps) =>
   useView() === 'simple' ? (
-    <Plans onOtherWays={onConnection} />
+    <Plans {...{ connection, onConnection }} />
   ) : (
     <>
       <PrefGroup title="Claude" hint={connection?.detail}>
@@ -34,7 +34,7 @@ export const ConnectionSettings = ({ connection, onConnection }: ConnectionSetti
     </>
   )
 
-const Plans = ({ onOtherWays }: { readonly onOtherWays: () => void }) => {
+const Plans = ({ connection, onConnection }: ConnectionSettingsProps) => {
   const services = useServices()
   const card = useRef<HTMLDivElement>(null)
   const ready = services.rows?.some(isReady) ?? false
@@ -44,15 +44,27 @@ const Plans = ({ onOtherWays }: { readonly onOtherWays: () => void }) => {
   }, [ready])
   return (
     <div ref={card}>
+      <PaidByUse connection={connection} />
       <ConnectAI
         services={services}
         footer={
-          <Button kind="quiet" size="small" onClick={onOtherWays}>
+          <Button kind="quiet" size="small" onClick={onConnection}>
             Other ways to connect
           </Button>
         }
       />
       <PlanLimitsList />
     </div>
+  )
+}
+
+/** Without a word on it, the list of plans would look as if the team had nothing to run on. */
+const PaidByUse = ({ connection }: Pick<ConnectionSettingsProps, 'connection'>) => {
+  if (!connection?.connected || connection.method === 'claude' || connection.subscription) return null
+  const { method, label } = connection
+  return (
+    <p className="muted connection-by-use">
+      Your team runs on {method === 'apiKey' ? 'your own API key' : label}.
+    </p>
   )
 }

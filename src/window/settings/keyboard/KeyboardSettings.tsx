@@ -56,7 +56,13 @@ export const KeyboardSettings = ({ keys, onChange }: KeyboardSettingsProps) => {
           aside={
             group === 'Tabs' &&
             KEY_ACTIONS.some(({ id }) => keys[id]) && (
-              <Button size="small" onClick={() => onChange({})}>
+              <Button
+                size="small"
+                onClick={() => {
+                  onChange({})
+                  setNote(undefined)
+                }}
+              >
                 Reset all
               </Button>
             )
