@@ -25,6 +25,14 @@ test('work on a branch lands when a teammate moves its card to Done, and is left
   expect(shop.checkoutOf('sign').branch).toContain('sign')
 })
 
+test('a card that waits for its agent doesn’t run any more once a teammate has put it in Done', async () => {
+  const shop = await openShop()
+  shop.start('menu')
+  await shop.quiet()
+  receive(shop, 'menu', { column: 'done' })
+  expect([shop.cardOf('menu').column, shop.taskOf('menu').status]).toEqual(['done', 'declined'])
+})
+
 test('a teammate who takes a card out of Review ends its check, and the landing that was to follow', async () => {
   const shop = await openShop({ files: REVIEWER_FILES, settings: { reviewMode: 'agent' } })
   await shop.finish('menu', { 'menu.md': 'Soup\n' })

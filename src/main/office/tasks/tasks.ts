@@ -157,11 +157,10 @@ export const tasksMethods = {
   /** Counts the time that a task's card is worked on, and puts the card where its new status belongs. */
   followTask(this: Office, card: BoardCard, status: TaskStatus, before: TaskStatus): void {
     const task = this.taskById(card.taskId)
-    const stoppedRun = status === 'failed' && task && wasStopped(task) ? task.id : undefined
-    const timed = {
-      ...withRunTime(card, status, before),
-      ...(stoppedRun !== card.stoppedRun && { stoppedRun }),
-    }
+    const isStopped = status === 'failed' && task !== undefined && wasStopped(task)
+    // That of a teammate's earlier run stays: their computer may not have heard of it yet.
+    const stoppedRun = isStopped ? task.id : card.stoppedRun === card.taskId ? undefined : card.stoppedRun
+    const timed = { ...withRunTime(card, status, before), stoppedRun }
     this.board.put(timed)
     if (isActiveTask(status) || status === 'waiting') this.mayAssign(card.id, false)
     const column = columnFor(timed, status)

@@ -28,10 +28,11 @@ export const teamRunsMethods = {
   cardRuns(this: Office): readonly CardRun[] {
     if (!this.isShared()) return []
     const doing = this.board.inColumn('doing')
+    const riding = doing.filter(({ bundledWith }) => bundledWith)
     return doing.flatMap(({ id, taskId, stoppedRun }) => {
       const task = this.taskById(taskId)
       if (!task || !isUnderWay(task)) return []
-      const riders = doing.filter(({ bundledWith }) => bundledWith === id)
+      const riders = riding.filter(({ bundledWith }) => bundledWith === id)
       return { taskId: task.id, cardIds: [id, ...riders.map(rider => rider.id)], ended: stoppedRun }
     })
   },
@@ -60,6 +61,7 @@ export const teamRunsMethods = {
       const isKnown = theirs && (!other || theirs.taskId === other.taskId)
       this.board.put(isKnown ? cardFromTeam(left, theirs) : left)
     }
+    this.saveBoard(new Set(cardIds))
     const [other] = others
     this.leaveRun(task, card.id, other?.userId)
   },
@@ -100,24 +102,21 @@ export const teamRunsMethods = {
     const isMine = userId !== undefined && userId === this.sync?.userId
     const where = `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
     const isOver = card.column === 'review' || card.column === 'done'
+    const becomes = `${isOver ? 'was done' : 'runs'} on ${where}`
     const hasBegun = turnsUsed !== undefined
     const earlierRun = hasBegun
       ? this.handoffOf(task, `started on ${where}`, undefined, undefined)
       : card.earlierRun
     this.board.put({ ...card, startedAt: undefined, earlierRun })
     this.saveBoard(new Set([cardId]))
-    this.updateTask(task, {
-      status: 'superseded',
-      result: `It ${isOver ? 'was done' : 'runs'} on ${where}.`,
-      runOf: cardId,
-    })
+    this.updateTask(task, { status: 'superseded', result: `It ${becomes}.`, runOf: cardId })
     this.dropTurns(task)
     this.abortTurnOf(task)
     this.emit({ type: 'attention_resolved', key: `card:${cardId}` })
     const branch = this.state.worktrees.get(cardId)?.branch
     const text = hasBegun
-      ? `Stopped “${card.title}”: it ${isOver ? 'was done' : 'runs'} on ${where}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
-      : `“${card.title}” runs on ${where}, which started it first.`
+      ? `Stopped “${card.title}”: it ${becomes}. What was done here is kept${branch ? ` on the branch ${branch}` : ''}.`
+      : `“${card.title}” ${becomes}, which started it first.`
     this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     this.refreshWaiting(agentId)
   },

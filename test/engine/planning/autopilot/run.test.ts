@@ -265,12 +265,13 @@ test('a run asks about a card whose computer never came back, or that a teammate
   await team.run([{ a: {}, b: {} }])
   const receive = (change: Partial<BoardCard>): void =>
     office.applyRemote({ cards: [{ ...team.cardOf('b'), taskId: 'theirs', ...change }] })
-  receive({ column: 'doing', updatedAt: Date.now() - 2 * DAY })
-  await team.end('a')
-  expect([team.status(), team.blockers()]).toEqual(['waiting', ['b stuck']])
-
   receive({ column: 'todo', stoppedRun: 'theirs' })
-  await vi.waitFor(() => expect(team.blockers()).toEqual(['b failed']), 5000)
-  await team.fix('b', 'try-again')
+  await team.end('a')
+  expect([team.status(), team.blockers()]).toEqual(['waiting', ['b failed']])
+
+  receive({ column: 'doing', stoppedRun: undefined, updatedAt: Date.now() - 2 * DAY })
+  await vi.waitFor(() => expect(team.blockers()).toEqual(['b stuck']), 5000)
+  await team.fix('b', 'carry-on')
   expect(team.working()).toEqual(['b'])
+  expect(team.cardOf('b').stoppedRun).toBe('theirs')
 })
