@@ -61,6 +61,10 @@ const NEW: WindowState = { focused: false, visible: true }
 
 const CLOSE_MS = 5000
 
+/** How long a window that closes has to say what it hasn't saved, and how long that is on its way. */
+const LAST_WORDS_MS = 500
+const SENT_MS = 50
+
 const MOST_TRIES = 10
 const RETRY_MS = 250
 
@@ -210,7 +214,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** Ends the window for good, without "closed". A browser that takes too long is left to end with the engine. */
   async close(): Promise<void> {
     this.removeAllListeners()
-    const ended = this.#opened?.then(({ browser }) => browser.send('Browser.close')).catch(ignoreClosed)
+    const ended = this.#opened
+      ?.then(async ({ browser, session }) => {
+        // What the page saves as it goes would go down with the browser. One that hangs has nothing to say.
+        const expression = "dispatchEvent(new Event('pagehide'))"
+        const said = session.send('Runtime.evaluate', { expression }).catch(ignoreClosed)
+        await Promise.race([said, wait(LAST_WORDS_MS)])
+        await wait(SENT_MS)
+        await browser.send('Browser.close')
+      })
+      .catch(ignoreClosed)
     await Promise.race([Promise.all([ended, this.#ended, this.embeddedPages.close()]), wait(CLOSE_MS)])
     ;(await this.#server)?.close()
   }

@@ -156,6 +156,12 @@ test('what another program adds while the person writes stays', { timeout: WALK_
   await page.locator('.note-title').fill('Lunch')
   await expect.poll(async () => (await office()).notes).toMatchObject([{ title: 'Lunch' }])
   expect(await noteBody(project.folder, id)).toBe(whole)
+
+  // The app is closed with the last word.
+  await caretAfter(page, 'today')
+  await page.keyboard.type(' only')
+  await started.restart()
+  expect(await noteBody(project.folder, id)).toContain('today only')
 })
 
 test(
