@@ -97,6 +97,7 @@ export const TextEditor = ({
       text.current = noteText(parsed, editor.schema)
       replaceText(editor, text.current.doc)
       shown.current = text.current.write(editor.state.doc)
+      return true
     }
     return false
   })
