@@ -10,12 +10,11 @@ export const loadNames = async (): Promise<void> => {
   const { data } = await (await db()).from('profiles').select('id, display_name')
   const profiles: readonly Profile[] | null = data
   if (!profiles) return
-  names = new Map(
-    profiles.flatMap(({ id, display_name: name }): [string, string][] => (name ? [[id, name]] : [])),
-  )
+  names = new Map(profiles.map(({ id, display_name: name }) => [id, name ?? '']))
 }
 
-export const nameOf = (userId: string, otherwise = 'Teammate'): string => names.get(userId) ?? otherwise
+/** Somebody may have no name. */
+export const nameOf = (userId: string, otherwise = 'Teammate'): string => names.get(userId) || otherwise
 
 /** Reads the names again when somebody's isn't known yet. */
 export const knowNames = async (userIds: readonly (string | null)[]): Promise<void> => {
