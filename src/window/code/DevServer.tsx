@@ -71,7 +71,7 @@ const Log = ({ text }: { readonly text: string }) => {
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- it has grown
   }, [text])
   return (
-    <pre ref={ref} className="dev-server-log">
+    <pre ref={ref} className="printed dev-server-log">
       {text}
     </pre>
   )

@@ -124,7 +124,7 @@ const Google = ({ onTeam, onCancel }: GoogleProps) => {
         )}
       </div>
       {note}
-      <p className="account-or">or with email</p>
+      <p className="or">or with email</p>
     </>
   )
 }

@@ -131,7 +131,7 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
           </div>
           {note && <p role="alert" className="brief-problem">{`Couldn't fill it in: ${note.text}`}</p>}
         </div>
-        <p className="new-card-or">or fill it in yourself</p>
+        <p className="or">or fill it in yourself</p>
         <div role="presentation" className="new-card-fields" onKeyDown={sendsWith(add)}>
           <TextField label="Title" placeholder="From the problem, if left empty" {...field('title')} />
           {SECTION_HEADS.map(([name, label]) => (

@@ -146,7 +146,7 @@ export const Checks = ({ card, task, settings, folder, act }: CardScene) => {
           Run checks
         </Button>
       </div>
-      {showsOutput && checks?.output && <pre className="card-log">{checks.output}</pre>}
+      {showsOutput && checks?.output && <pre className="printed">{checks.output}</pre>}
       {/* The link leads to the open project's settings. */}
       {!hasCommand && folder && (
         <div>

@@ -61,7 +61,7 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
       {(view === 'developer' || !plain) && (
         <p className="read card-question">{visibleText(parkText(park))}</p>
       )}
-      {text && <pre className="card-log">{visibleText(text)}</pre>}
+      {text && <pre className="printed">{visibleText(text)}</pre>}
       <Answers
         cardId={card.id}
         park={park}
@@ -165,7 +165,7 @@ export const MergeErrorPanel = ({ card, act }: Omit<NeedProps, 'office'>) => {
   const names = files.join(', ')
   return (
     <NeedPanel reason={reason}>
-      {view === 'developer' && detail && <pre className="card-log">{detail}</pre>}
+      {view === 'developer' && detail && <pre className="printed">{detail}</pre>}
       <div className="card-buttons">
         <Button
           kind="primary"

@@ -65,7 +65,7 @@ const Explanation = ({ request, name, exactShown, onToggleExact }: ExplanationPr
       <Button kind="quiet-link" aria-expanded={exactShown} onClick={onToggleExact}>
         {exactShown ? 'Hide' : 'Show'} the exact step
       </Button>
-      {exactShown && <pre>{visibleText(exact)}</pre>}
+      {exactShown && <pre className="printed">{visibleText(exact)}</pre>}
     </div>
   )
 }

@@ -175,7 +175,7 @@ const Checks = ({ info: { checksCommand, checks, headSha, running }, busy, onRun
           No checks set up. Add a checks command in Project settings to have them gate promotes.
         </p>
       )}
-      {output.trim() && <pre>{output}</pre>}
+      {output.trim() && <pre className="printed">{output}</pre>}
     </section>
   )
 }

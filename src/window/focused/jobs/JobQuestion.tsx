@@ -21,6 +21,6 @@ export const JobAsk = ({ need, worker = 'your hire' }: JobAskProps) => {
 export const JobQuestion = ({ question = '', exact }: Pick<NeedsYouItem, 'question' | 'exact'>) => (
   <>
     <p className="job-question read">{visibleText(question)}</p>
-    {exact && <pre className="job-step">{visibleText(exact)}</pre>}
+    {exact && <pre className="printed job-step">{visibleText(exact)}</pre>}
   </>
 )

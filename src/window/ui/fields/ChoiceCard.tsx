@@ -20,6 +20,12 @@ type ChoiceCardProps = {
 export const ChoiceCard = ({ name, label, hint, preview, checked, disabled, onChange }: ChoiceCardProps) => (
   <label className="choice">
     <input type="radio" className="radio-mark" {...{ name, checked, disabled, onChange }} />
+    <Face {...{ label, hint, preview }} />
+  </label>
+)
+
+const Face = ({ label, hint, preview }: Pick<ChoiceCardProps, 'label' | 'hint' | 'preview'>) => (
+  <>
     {preview && (
       <span className="choice-preview" aria-hidden="true">
         {preview}
@@ -29,7 +35,7 @@ export const ChoiceCard = ({ name, label, hint, preview, checked, disabled, onCh
       {label}
       {hint && <span className="choice-hint">{hint}</span>}
     </span>
-  </label>
+  </>
 )
 
 type ChoiceButtonProps = Pick<ChoiceCardProps, 'label' | 'hint' | 'preview' | 'disabled'> & {
@@ -46,15 +52,7 @@ export const ChoiceButton = ({ label, hint, preview, disabled, chosen, onClick }
     aria-pressed={chosen}
     {...{ disabled, onClick }}
   >
-    {preview && (
-      <span className="choice-preview" aria-hidden="true">
-        {preview}
-      </span>
-    )}
-    <span>
-      {label}
-      {hint && <span className="choice-hint">{hint}</span>}
-    </span>
+    <Face {...{ label, hint, preview }} />
   </button>
 )
 
