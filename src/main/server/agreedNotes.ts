@@ -33,6 +33,14 @@ export class AgreedNotes {
     void writeTextSoon(file, JSON.stringify(row))
   }
 
+  /** The server has it no longer. */
+  forget(id: string): void {
+    if (!this.get(id)) return
+    const file = this.file(id)
+    known.set(file, undefined)
+    void writeTextSoon(file, 'null')
+  }
+
   /** An id may be longer than a file's name, and each write looks through the file's folder. */
   private file(id: string): string {
     const name = createHash('sha256').update(id).digest('hex')

@@ -162,8 +162,8 @@ export class LiveSync implements TeamSync {
       sprints: sprint ? [sprint] : [],
     })
     if (deleteCard) await this.copy.remove('cards', deleteCard)
-    if (note) await (note.individual ? this.copy.remove('notes', note.id) : this.notes.send(note.id))
-    if (deleteNote) await this.copy.remove('notes', deleteNote)
+    if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
+    if (deleteNote) await this.notes.remove(deleteNote)
   }
 
   private async write({ cards = [], sprints = [] }: RemoteChange): Promise<void> {

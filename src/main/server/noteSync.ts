@@ -25,7 +25,8 @@ export class NoteSync {
   private readonly agreed: AgreedNotes
   /** What came live since the last turn: a row, or nothing where one was deleted. */
   private readonly arrived = new Map<string, NoteRow | undefined>()
-
+  /** What was taken off the server from here, until it tells of that. The note may be there again by then. */
+  private readonly removed = new Set<string>()
   private hasEnded = false
 
   constructor(sides: Sides) {
@@ -42,18 +43,23 @@ export class NoteSync {
   }
 
   hearDeletion(id: string): void {
-    this.arrived.set(id, undefined)
+    if (!this.removed.delete(id)) this.arrived.set(id, undefined)
   }
 
   takeArrived(): void {
     const arrived = [...this.arrived]
     this.arrived.clear()
-    for (const [id, row] of arrived) if (!row) this.sides.target.applyRemote({ deleteNote: id })
+    for (const [id, row] of arrived) {
+      if (row) continue
+      this.sides.target.applyRemote({ deleteNote: id })
+      this.agreed.forget(id)
+    }
     this.take(arrived.flatMap(([, row]) => (row && timeIn(row) > this.agreedAt(row.id) ? row : [])))
   }
 
   async merge(): Promise<void> {
     const { copy, target } = this.sides
+    this.removed.clear()
     const times = await copy.times('notes')
     const here = new Map(target.notes().map(note => [note.id, note]))
     const isNews = (id: string, at: Timestamp): boolean => {
@@ -98,6 +104,13 @@ export class NoteSync {
     if (!theirs) return this.sides.mergeSoon()
     const common = commonText(theirs.body ?? '', note.body)
     this.take([theirs], fromNoteRow({ ...theirs, body: common }, ''))
+  }
+
+  /** Takes a note off the server: it was deleted here, or is nobody else's any more. */
+  async remove(id: string): Promise<void> {
+    if (this.agreed.get(id)) this.removed.add(id)
+    await this.sides.copy.remove('notes', id)
+    this.agreed.forget(id)
   }
 
   /**

@@ -87,6 +87,9 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   hers.saveNote({ id: recipe, individual: true })
   await expect.poll(() => his.notes).toEqual([])
   expect(hers.notes).toHaveLength(2)
+  for (const individual of [false, true, false]) hers.saveNote({ id: recipe, individual })
+  await expect.poll(() => his.notes).toMatchObject([{ title: 'Recipe' }])
+  expect(hers.notes).toHaveLength(2)
 
   // Of two who write at the same moment, both see the one whom the server heard last.
   for (let round = 0; round < 5; round++) {
