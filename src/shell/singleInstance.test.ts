@@ -62,7 +62,7 @@ it('gives the lock to one start, hands over the words of the next, and survives 
   await first.says('ending')
   const next = start()
   await next.says('first')
-  expect(first.child.exitCode).toBe(0)
+  await expect.poll(() => first.child.exitCode).toBe(0)
 
   next.child.kill('SIGKILL')
   const rush = Array.from({ length: 6 }, () => start())
