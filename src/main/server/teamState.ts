@@ -128,6 +128,8 @@ const refreshTeam = (): void => {
   void teamState().then(state => {
     if (turn < latest) return
     latest = turn
+    // Whoever joins from now on is news.
+    if (state.signedIn) teammates = state.teammates
     onTeam?.(state)
   })
 }
