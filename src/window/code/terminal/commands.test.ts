@@ -71,7 +71,9 @@ test.each([
   ['sudo', 'Runs sudo.'],
   ['mkdir -p a/b/c', 'Makes the folder c.'],
   ['open', 'Opens it.'],
-  ['cd /\nrm x', 'Goes to /.'],
+  ['cd /\nls', 'Goes to /.'],
+  ['cd /\nrm x', 'Deletes x.'],
+  ['cd app && rm -rf build; ls', 'Deletes build, and everything inside.'],
   ['--help', 'Runs a command.'],
 ])('%j is explained as %j', (command, sentence) => {
   expect(explainCommand(command)).toBe(sentence)

@@ -65,10 +65,15 @@ export const riskOf = (command: string): string | undefined => {
   return RISKS.find(([risk]) => forms.some(form => risk.test(form)))?.[1]
 }
 
-/** What a command's first line does, as a sentence. */
+/** Where one command ends and the next begins. */
+const NEXT = /\n|\s*(?:&&|\|\||;)\s*|\s\|\s/
+
+/** What a command does, as a sentence. Of several it is the one that the person is asked about, or the first line. */
 export const explainCommand = (command: string): string => {
-  const [first = ''] = command.trim().split('\n')
-  const line = oneLine(first)
+  const text = command.trim()
+  const risk = riskOf(text)
+  const asked = risk && text.split(NEXT).find(part => riskOf(part) === risk)
+  const line = oneLine(asked ?? text.split('\n')[0] ?? '')
   const plain = line.replace(/^sudo /, '')
   return `${deedOf(plain)}${plain === line ? '' : ', as administrator'}.`
 }
