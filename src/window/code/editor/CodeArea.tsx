@@ -30,8 +30,9 @@ type CodeAreaProps = {
   readonly path: string
   readonly text: string
   readonly wrap: boolean
-  /** Where to go; once for each nonce. */
+  /** Where to go when it is asked for. */
   readonly line?: number | undefined
+  /** Another one asks for the file: it gets the keyboard. */
   readonly nonce?: number | undefined
   readonly share: ProjectShare | undefined
   /** Gets the whole text after every edit of the person's own. */
@@ -91,7 +92,7 @@ export const CodeArea = (props: CodeAreaProps) => {
   }, [area, canShare])
   useEffect(() => area?.updateOptions({ wordWrap: wrapOption(wrap) }), [area, wrap])
   useEffect(() => takeText(area, text), [area, text])
-  useEffect(() => (area && line && nonce ? jump(area, line, nonce) : undefined), [area, line, nonce])
+  useEffect(() => (area && nonce ? jump(area, line, nonce) : undefined), [area, line, nonce])
   // The component's menus stand beside the editor, and get their colours by the second name.
   return <div ref={host} className="code-area monaco-component" />
 }
@@ -109,14 +110,19 @@ const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
 const jumped = new Set<number>()
 const LIT_MS = 1600
 
-const jump = (area: editor.ICodeEditor, line: number, nonce: number): (() => void) | undefined => {
+const jump = (
+  area: editor.ICodeEditor,
+  line: number | undefined,
+  nonce: number,
+): (() => void) | undefined => {
   const model = area.getModel()
   if (!model || jumped.has(nonce)) return undefined
   jumped.add(nonce)
+  area.focus()
+  if (!line) return undefined
   const lineNumber = Math.min(line, model.getLineCount())
   area.setPosition({ lineNumber, column: 1 })
   area.revealLineNearTop(lineNumber)
-  area.focus()
   const lit = area.createDecorationsCollection([
     {
       range: new monaco.Range(lineNumber, 1, lineNumber, 1),

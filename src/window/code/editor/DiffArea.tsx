@@ -76,6 +76,8 @@ export const DiffArea = (props: DiffAreaProps) => {
       },
     })
     setView(made)
+    // What the window took along when it closed waits to be saved.
+    if (sides.isEditable && !docOf(projectId, key)?.conflict) void saveDoc(projectId, key)
     return () => {
       clearTimeout(timer)
       made.dispose()

@@ -56,8 +56,8 @@ export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
         <CodeArea
           {...{ projectId, path, wrap, share }}
           text={doc.text}
-          line={readFor === nonce ? line : undefined}
-          nonce={nonce}
+          line={line}
+          nonce={readFor === nonce ? nonce : undefined}
           onChange={text => editDoc(projectId, path, text)}
           onSave={save}
         />

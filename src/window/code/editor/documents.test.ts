@@ -98,10 +98,15 @@ test('unsaved edits are there again when the page has loaded anew', async () => 
     setItem: (key: string, value: string) => stored.set(key, value),
     removeItem: (key: string) => stored.delete(key),
   })
+  const diff = 'diff:working:b'
+  await loadDoc('p', diff, 'b')
+  editDoc('p', diff, 'mine too\n')
   editDoc('p', 'a', 'mine\n')
   await vi.waitFor(() => expect(stored.size).toBe(1), 2000)
   vi.resetModules()
   const again = await import('./documents')
+  expect(again.docOf('p', diff)).toMatchObject({ file: { path: 'b' }, text: 'mine too\n' })
+  again.editDoc('p', diff, 'one\n')
   expect(again.docOf('p', 'a')).toMatchObject({ text: 'mine\n', saved: 'one\n' })
   await again.saveDoc('p', 'a')
   expect(disk.text).toBe('mine\r\n')

@@ -11,7 +11,7 @@ import { isRecord, isText } from '../../../shared/basics/shapes'
 import { api } from '../../app/state/api'
 import { recallJson, remember, storageKey } from '../../app/state/local'
 import { errorText } from '../../ui/format'
-import { addTab, isOpenTab, onTabClosed, parseDiffKey } from './tabs'
+import { addTab, isOpenTab, onTabClosed } from './tabs'
 import { opened, written } from './textForm'
 
 export type EditorDoc = {
@@ -162,7 +162,7 @@ onTabClosed((projectId, tab) => {
 
 // The page may load again at any time, as with an update, and nobody is asked then.
 
-type Edit = readonly [projectId: string, path: string, file: EditorFile, text: string]
+type Edit = readonly [projectId: string, tab: string, file: EditorFile, text: string]
 
 const UNSAVED = storageKey('unsavedFiles')
 const STORE_MS = 500
@@ -177,7 +177,7 @@ const store = (): void => {
   storing = undefined
   const edits = [...docs].flatMap(([key, doc]): readonly Edit[] => {
     const [projectId = '', tab = ''] = key.split('\0')
-    return doc.file && isUnsaved(doc) && !parseDiffKey(tab) ? [[projectId, tab, doc.file, doc.text]] : []
+    return doc.file && isUnsaved(doc) ? [[projectId, tab, doc.file, doc.text]] : []
   })
   // Should there be no room for them, older ones would be taken for the latest.
   remember(UNSAVED, null)
@@ -191,8 +191,8 @@ const isEdit = (value: unknown): value is Edit =>
   isText(value[2].content)
 
 const kept = recallJson(UNSAVED)
-for (const [projectId, path, file, text] of Array.isArray(kept) ? kept.filter(isEdit) : []) {
-  docs.set(keyOf(projectId, path), { file, text, saved: opened(file.content) })
-  addTab(projectId, path)
+for (const [projectId, tab, file, text] of Array.isArray(kept) ? kept.filter(isEdit) : []) {
+  docs.set(keyOf(projectId, tab), { file, text, saved: opened(file.content) })
+  addTab(projectId, tab)
 }
 globalThis.addEventListener?.('pagehide', store)

@@ -1,23 +1,19 @@
 /** The texts that the editors work on: one model for each file of a project, which keeps its undo history. */
 import type { editor } from 'monaco-editor'
-import { PRODUCT_ID } from '../../../shared/app/brand'
 import { api } from '../../app/state/api'
 import { onDocClosed } from './documents'
-import { monaco } from './monaco'
+import { monaco, PROJECTS_ROOT } from './monaco'
 import { opened } from './textForm'
 
-/** Nothing on a disk lies there, so no other text is taken for a project's file. */
-const ROOT = `/__${PRODUCT_ID}`
-
 export const modelUri = (projectId: string, path: string): monaco.Uri =>
-  monaco.Uri.from({ scheme: 'file', path: `${ROOT}/${projectId}/${path}` })
+  monaco.Uri.from({ scheme: 'file', path: `${PROJECTS_ROOT}${projectId}/${path}` })
 
 type ProjectFile = { readonly projectId: string; readonly path: string }
 
 /** Which project's file a model is; nothing for any other, such as a side of a diff. */
 export const fromUri = ({ scheme, path }: monaco.Uri): ProjectFile | undefined => {
-  if (scheme !== 'file' || !path.startsWith(`${ROOT}/`)) return undefined
-  const rest = path.slice(ROOT.length + 1)
+  if (scheme !== 'file' || !path.startsWith(PROJECTS_ROOT)) return undefined
+  const rest = path.slice(PROJECTS_ROOT.length)
   const end = rest.indexOf('/')
   return end < 0 ? undefined : { projectId: rest.slice(0, end), path: rest.slice(end + 1) }
 }

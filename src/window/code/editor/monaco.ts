@@ -7,6 +7,7 @@ import HtmlWorker from 'monaco-editor/languages/features/html/html.worker?worker
 import JsonWorker from 'monaco-editor/languages/features/json/json.worker?worker'
 import ScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker?worker'
 /* oxlint-enable import/default */
+import { PRODUCT_ID } from '../../../shared/app/brand'
 import { onAppearance } from '../../ui/colors'
 import { defineTheme } from './theme'
 import './monaco.css'
@@ -25,6 +26,18 @@ Object.assign(globalThis, {
     getWorker: (_id: string, label: string) => new (WORKERS.get(label) ?? EditorWorker)(),
   },
 })
+
+/** Where the projects' files lie for the component. Nothing on a disk lies there, so no other text is taken for one. */
+export const PROJECTS_ROOT = `/__${PRODUCT_ID}/`
+
+/** How its lists name a file or a folder: by the way from the project. */
+const labelService = {
+  getUriLabel: ({ path }: monaco.Uri): string =>
+    path.startsWith(PROJECTS_ROOT) ? path.slice(PROJECTS_ROOT.length).replace(/^[^/]*\/?/, '') : path,
+  getUriBasenameLabel: ({ path }: monaco.Uri): string => path.slice(path.lastIndexOf('/') + 1),
+}
+// The component takes its parts along with its first editor, whichever that is.
+monaco.editor.create(document.createElement('div'), {}, { labelService }).dispose()
 
 const { javascriptDefaults, JsxEmit, ModuleKind, ModuleResolutionKind, ScriptTarget, typescriptDefaults } =
   monaco.typescript

@@ -54,12 +54,10 @@ const show = (projectId: string, asked: Omit<EditorTab, 'nonce'>): void => {
   })
 }
 
-/** Puts a file's tab before the others. It shows only while there are none. */
+/** Puts a tab before the others, which nobody has asked for. It shows only while there are none. */
 export const addTab = (projectId: string, path: string): void => {
   const { tabs, active = path } = tabsOf(projectId)
-  if (isOpenTab(projectId, path)) return
-  nonces += 1
-  put(projectId, { tabs: [{ path, nonce: nonces }, ...tabs], active })
+  if (!isOpenTab(projectId, path)) put(projectId, { tabs: [{ path, nonce: 0 }, ...tabs], active })
 }
 
 /** Shows a tab that is open. */
