@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import { comboText, forPlatform } from '../../../shared/app/keyActions'
 import type { GitStatus } from '../../../shared/channels/git'
 import { CONFLICTS_FIRST } from '../../../shared/git/conflicts'
 import { api } from '../../app/state/api'
+import { windowMap } from '../../app/state/windowMap'
 import { Button } from '../../ui/buttons/Button'
 import { MenuItem, MenuLine } from '../../ui/overlays/Menu'
 import { isModEnter } from '../../ui/fields/modEnter'
@@ -107,16 +107,11 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
 }
 
 /** What is being written in each project, since the pane goes with every change of page. */
-const messages = new Map<string, string>()
+const messages = windowMap('')
 
 const useMessage = (projectId: string) => {
-  const messageNow = (): string => messages.get(projectId) ?? ''
-  const [message, show] = useState(messageNow)
-  const change = (next: (now: string) => string): void => {
-    messages.set(projectId, next(messageNow()))
-    show(messageNow())
-  }
-  return [message, change] as const
+  const change = (next: (now: string) => string): void => messages.change(projectId, next)
+  return [messages.useValue(projectId), change] as const
 }
 
 /** Stages every change as it is now, unless one is in conflict: its marks would be committed with the rest. */

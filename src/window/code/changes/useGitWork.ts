@@ -1,4 +1,3 @@
-import { useRef, useState } from 'react'
 import type { GitStatus } from '../../../shared/channels/git'
 import { api } from '../../app/state/api'
 import { useAppEvent } from '../../app/appEvents'
@@ -6,6 +5,7 @@ import { useStable } from '../../app/state/stable'
 import { useLive } from '../../app/state/useLive'
 import { errorText } from '../../ui/format'
 import type { Note } from '../StatusLine'
+import { useDeed } from '../useDeed'
 
 /** Names the next step of a longer piece of work. */
 type Say = (label: string) => void
@@ -34,10 +34,7 @@ const FETCH_EVERY_MS = 300_000
 
 /** A project's working tree, kept current, and what the person has git do with it. */
 export const useGitWork = (projectId: string): GitWork => {
-  const [running, setRunning] = useState<string>()
-  const [note, setNote] = useState<Note>()
-  const [ended, setEnded] = useState(0)
-  const isBusy = useRef(false)
+  const { running, note, ended, run, setNote } = useDeed(projectId)
   const readStatus = useStable((id: string) =>
     api.gitStatus(id).catch((error: unknown) => {
       setNote({ text: errorText(error), failed: true })
@@ -55,32 +52,25 @@ export const useGitWork = (projectId: string): GitWork => {
   const { refresh } = useLive(fetchAndRead, projectId, { everyMs: FETCH_EVERY_MS })
   useAppEvent('app:repo-changed', () => void read())
 
-  const run = useStable(async (label: string, step: GitStep): Promise<void> => {
-    if (isBusy.current) return
-    isBusy.current = true
-    setRunning(label)
-    setNote(undefined)
-    const say = (next: string): void => {
-      setRunning(next)
-      void read()
-    }
-    try {
-      const done = await step(say)
-      if (done) setNote({ text: done })
-    } catch (error) {
-      setNote({ text: errorText(error), failed: true })
-    }
-    await read()
-    isBusy.current = false
-    setRunning(undefined)
-    setEnded(count => count + 1)
+  const runStep = useStable((label: string, step: GitStep): void => {
+    void run(label, async say => {
+      try {
+        const done = await step(next => {
+          say(next)
+          void read()
+        })
+        return done ? { text: done } : undefined
+      } finally {
+        await read()
+      }
+    })
   })
   return {
     status,
     running,
     note,
     ended,
-    run: (label, step) => void run(label, step),
+    run: runStep,
     setNote,
     refresh: () => void refresh(),
     retry: () => {

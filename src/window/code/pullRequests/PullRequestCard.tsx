@@ -11,7 +11,6 @@ import { askFirst } from '../../ui/overlays/askFirst'
 import { Button } from '../../ui/buttons/Button'
 import type { Tone } from '../../ui/signs/Chip'
 import { Chip } from '../../ui/signs/Chip'
-import { errorText } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
 import { MenuItem } from '../../ui/overlays/Menu'
 import { Section } from '../../ui/Section'
@@ -22,8 +21,8 @@ import { LineCounts } from '../changes/FileMarks'
 import type { ReviewSource } from '../review/useReviewFiles'
 import { repoChanged } from '../useRepoState'
 import { PrFeedbackPanel } from './PrFeedbackPanel'
-import type { Note } from '../StatusLine'
 import { StatusLine } from '../StatusLine'
+import { useDeed } from '../useDeed'
 import './PullRequestCard.css'
 
 const CreatePrDialog = atFirstUse(async () => (await import('./CreatePrDialog')).CreatePrDialog)
@@ -65,9 +64,6 @@ type Run = (
   on?: readonly (string | undefined)[],
 ) => Promise<void>
 
-/** Under another branch's pull request, "Merged." would be wrong. What failed is said on any branch. */
-type BranchNote = Note & { readonly on?: readonly (string | undefined)[] }
-
 /** What the forms of the card share. */
 type CardProps = Standing &
   Pick<PullRequestCardProps, 'projectId' | 'onReview'> & {
@@ -80,23 +76,19 @@ type CardProps = Standing &
 /** Follows the checked-out branch's way into its base: from its first commit to the merge. */
 export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCardProps) => {
   const { value, error, refresh } = useLive(standingOf, projectId, { everyMs: READ_EVERY_MS, renewal })
-  const [busy, setBusy] = useState<string>()
-  const [note, setNote] = useState<BranchNote>()
+  const { running, note, run: runStep, setNote } = useDeed(`pull request ${projectId}`)
   const [creating, setCreating] = useState<BranchInfo>()
   useAppEvent('app:repo-changed', () => void refresh())
   const current = value?.info.current
-  const run: Run = async (label, step, done, on = [current]) => {
-    setBusy(label)
-    setNote(undefined)
-    try {
-      await step()
-      setNote({ text: done, on })
-    } catch (failure) {
-      setNote({ text: errorText(failure), failed: true })
-    }
-    setBusy(undefined)
-    repoChanged()
-  }
+  const run: Run = (label, step, done, on = [current]) =>
+    runStep(label, async () => {
+      try {
+        await step()
+        return { text: done, on }
+      } finally {
+        repoChanged()
+      }
+    })
   if (!value)
     return error === undefined ? null : (
       <div className="pr-card">
@@ -112,7 +104,7 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
     ...value,
     projectId,
     onReview,
-    isBusy: busy !== undefined,
+    isBusy: running !== undefined,
     run,
     onCreate: () => setCreating(value.info),
   }
@@ -120,7 +112,7 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
     <>
       <Card
         {...card}
-        status={<StatusLine busy={busy} note={note?.on?.includes(current) === false ? undefined : note} />}
+        status={<StatusLine busy={running} note={note?.on?.includes(current) === false ? undefined : note} />}
       />
       {/* It holds what the person wrote, so it stays when an agent or a terminal switches the branch. */}
       {creating && (
