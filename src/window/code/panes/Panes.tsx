@@ -91,7 +91,7 @@ const Column = ({ ref, name, label, size, children }: ColumnProps) => {
   return (
     <div ref={column} className="pane-column" style={{ width: size.value }}>
       <Edge axis="x" {...{ label, begin }} {...size} {...SIZES[name]} className="pane-edge" />
-      {children}
+      <div className="pane-stack">{children}</div>
     </div>
   )
 }
