@@ -4,8 +4,9 @@ import type { DiffMode } from '../../../shared/channels/branches'
 import { plural } from '../../../shared/basics/words'
 import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
+import { useSame, useStable } from '../../app/state/stable'
+import { useLive } from '../../app/state/useLive'
 import { useView } from '../../app/view'
-import { errorText } from '../../ui/format'
 import { fromProject, wayDown } from '../files/wayDown'
 import type { DiffView, Sides } from './diffView'
 import { makeDiffView, oneSidedOf } from './diffView'
@@ -24,39 +25,34 @@ type DiffAreaProps = {
   readonly mode: DiffMode
   readonly split: boolean
   readonly wrap: boolean
+  /** It keeps up with what becomes of the file. Without this it stays as it was first read. */
+  readonly follows?: boolean
   /** The lines that have a comment. */
   readonly commented?: readonly number[]
   /** Begins a comment on a line, whose text is given. */
   readonly onComment?: ((path: string, line: number, code: string) => void) | undefined
 }
 
-type Loaded = 'loading' | 'binary' | Sides | { readonly error: string }
+type Loaded = 'binary' | Sides
 
 const SAVE_MS = 500
+/** The person commits, and agents change the same file. */
+const READ_EVERY_MS = 3000
 const NO_LINES: readonly number[] = []
 
 /** Each file and side gets one of its own. */
 export const DiffArea = (props: DiffAreaProps) => {
-  const { projectId, path, from, mode, split, wrap, commented = NO_LINES, onComment } = props
+  const { projectId, path, from, mode, split, wrap, follows, commented = NO_LINES, onComment } = props
   const isReadOnly = useView() === 'simple' || mode.kind !== 'working'
   const key = diffKey(path, false)
   const doc = useDoc(projectId, isReadOnly ? undefined : key)
-  const [loaded, setLoaded] = useState<Loaded>('loading')
-
-  const load = useEffectEvent(() => loadSides({ projectId, path, from, mode, isReadOnly }))
-  useEffect(() => {
-    let isWanted = true
-    const show = async (): Promise<void> => {
-      const next = await load()
-      if (isWanted) setLoaded(next)
-    }
-    void show()
-    return () => {
-      isWanted = false
-    }
-  }, [])
-
-  const sides = typeof loaded === 'object' && 'path' in loaded ? loaded : undefined
+  const read = useStable((id: string) => readSides({ projectId: id, path, from, mode, isReadOnly }))
+  const { value, error, refresh } = useLive(read, projectId, {
+    ...(follows && { everyMs: READ_EVERY_MS }),
+    paused: isUnsaved(doc),
+  })
+  const loaded = useSame(value, isSame)
+  const sides = typeof loaded === 'object' ? loaded : undefined
   const oneSided = sides && oneSidedOf(sides)
   const host = useRef<HTMLDivElement>(null)
   const [view, setView] = useState<DiffView>()
@@ -96,9 +92,8 @@ export const DiffArea = (props: DiffAreaProps) => {
   }, [view, commented])
 
   const reload = async (): Promise<void> => {
-    setLoaded('loading')
     await reloadDoc(projectId, key, fromProject(path, await wayDown(projectId)))
-    setLoaded(await loadSides({ projectId, path, from, mode, isReadOnly }))
+    await refresh()
   }
   return (
     <div className="diff-area">
@@ -111,11 +106,9 @@ export const DiffArea = (props: DiffAreaProps) => {
           </span>
         </p>
       )}
-      {loaded === 'loading' && <p className="diff-note">Loading…</p>}
+      {!loaded && error === undefined && <p className="diff-note">Loading…</p>}
       {loaded === 'binary' && <p className="diff-note">Binary file. There's nothing to show line by line.</p>}
-      {typeof loaded === 'object' && 'error' in loaded && (
-        <p className="diff-note diff-error">{loaded.error}</p>
-      )}
+      {!loaded && error !== undefined && <p className="diff-note diff-error">{error}</p>}
       {sides && <div ref={host} className="diff-host monaco-component" />}
     </div>
   )
@@ -123,10 +116,7 @@ export const DiffArea = (props: DiffAreaProps) => {
 
 type Asked = Pick<DiffAreaProps, 'projectId' | 'path' | 'from' | 'mode'> & { readonly isReadOnly: boolean }
 
-const loadSides = (asked: Asked): Promise<Loaded> =>
-  readSides(asked).catch((error: unknown) => ({ error: errorText(error) }))
-
-const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Promise<'binary' | Sides> => {
+const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Promise<Loaded> => {
   const versions = await api.gitFileVersions(projectId, path, mode, from)
   if (versions.binary) return 'binary'
   const sides = { path, original: opened(versions.original), modified: opened(versions.modified) }
@@ -140,6 +130,14 @@ const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Pr
   if (!doc?.file || doc.file.tooLarge) return { ...sides, isEditable: false }
   return { ...sides, modified: doc.text, isEditable: true }
 }
+
+/** Whether the sides on show can stay. A new side that is edited takes its changes in as they come. */
+const isSame = (before: Loaded | undefined, now: Loaded | undefined): boolean =>
+  typeof before === 'object' && typeof now === 'object'
+    ? before.original === now.original &&
+      before.isEditable === now.isEditable &&
+      (now.isEditable || before.modified === now.modified)
+    : before === now
 
 /** Saves what was typed just before the diff went. Nobody is there any more to see why that failed. */
 const saveLast = async (projectId: string, key: string): Promise<void> => {

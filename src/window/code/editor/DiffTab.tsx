@@ -28,7 +28,7 @@ export const DiffTab = ({ projectId, path, from, staged, nonce }: DiffTabProps) 
     <>
       <header className="ed-bar">
         <Path path={path} mono />
-        <span className="muted">{staged ? 'Staged' : 'Working tree'}</span>
+        <span className="muted clip">{staged ? 'Staged' : 'Working tree'}</span>
         <SegmentedControl
           label="Layout"
           edged
@@ -43,7 +43,12 @@ export const DiffTab = ({ projectId, path, from, staged, nonce }: DiffTabProps) 
           Open file
         </Button>
       </header>
-      <DiffArea key={nonce} {...{ projectId, path, from, split, wrap }} mode={staged ? STAGED : WORKING} />
+      <DiffArea
+        key={nonce}
+        follows
+        {...{ projectId, path, from, split, wrap }}
+        mode={staged ? STAGED : WORKING}
+      />
     </>
   )
 }
