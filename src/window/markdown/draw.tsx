@@ -123,7 +123,7 @@ const drawLink = (
   url: string | undefined,
   node: Nodes,
   inside: ReactNode,
-  { components, addressOf = linkAddress }: Drawing,
+  { components, addressOf = usualAddress }: Drawing,
 ): ReactNode => {
   const href = url === undefined ? undefined : addressOf(url)
   if (href === undefined) return inside
@@ -133,6 +133,10 @@ const drawLink = (
     </components.a>
   )
 }
+
+/** Agents also name a file by its whole address, and mean its path. */
+const usualAddress = (written: string): string | undefined =>
+  linkAddress(written.replace(/^file:\/\/(?=\/)/i, ''))
 
 /** The text of a tight list's items stands without the space around paragraphs. */
 const drawItem = ({ children, checked, spread }: ListItem, drawing: Drawing, depth: number): ReactNode => {

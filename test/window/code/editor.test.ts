@@ -37,14 +37,14 @@ test(
         'src/a.ts': `import { other } from './b'\n${lines}\nother()\n`,
         'src/b.ts': '\uFEFF// Other\r\nexport const other = () => 1\r\n',
       },
-      'It is `src/a.ts:40`, not `src/none.ts`.',
+      'It is `src/a.ts:40`, not `src/none.ts`, and [its sister](file:///src/b.ts).',
     )
     const { project, page, loaded, keys, lines: shown, tabs, sees } = walk
     const b = (text: string): Promise<void> => project.write({ 'src/b.ts': text })
 
     await page.locator('.file-link').click()
     await expect.poll(shown, SLOW).toContain('const line40')
-    expect([await loaded(), await walk.textsOf('.file-link')]).toEqual([true, ['src/a.ts:40']])
+    expect([await loaded(), await walk.textsOf('.file-link')]).toEqual([true, ['src/a.ts:40', 'its sister']])
 
     // From a use to the definition, in another file.
     await keys('Control+End')
