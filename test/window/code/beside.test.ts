@@ -159,8 +159,8 @@ test('the overview tells what the project is, costs and holds, and commits all c
       'Opus 4.5Juno',
       '$0.00 todayof a $5.00 cap',
       '$12.50 you this monthof $50',
-      'src/a.tsA',
-      '/home/lena/stillpoint-2/b.tsA',
+      'a.tssrcA',
+      'b.ts/home/lena/stillpoint-2A',
       'Adaneeds you',
       'Bakejust now',
       '2 finished',
@@ -195,4 +195,42 @@ test('the overview tells what the project is, costs and holds, and commits all c
     output: { path: '/home/lena/stillpoint/c.ts', agentId: 'ada', tool: 'Write', at: 2 },
   })
   await sees('Initialize Git above to track changes.')
+})
+
+test('a push goes on without its pane, and says so when it fails out of sight', async () => {
+  const pushes: ((why: Error) => void)[] = []
+  const { page } = await openWindow(
+    {},
+    {
+      answers: {
+        'git:status': () => ({
+          repo: true,
+          below: '',
+          branch: 'main',
+          upstream: 'origin/main',
+          ahead: 1,
+          behind: 0,
+          staged: [],
+          changes: [],
+          hasCommits: true,
+        }),
+        'git:fetch': () => undefined,
+        'git:branchInfo': () => ({ branches: [], base: 'main', hasRemote: false, ghReady: false }),
+        'git:push': () => new Promise((_, fail) => pushes.push(fail)),
+      },
+    },
+  )
+  const { press, sees, textsOf } = screenOf(page)
+  await press('Show Changes')
+  await press('Push ↑1')
+  await sees('Pushing…')
+  await press('Hide Changes')
+  await press('Show Changes')
+  await sees('Pushing…')
+  await press('Hide Changes')
+  pushes[0]?.(new Error('The gate is shut.'))
+  await sees('Pushing failed: The gate is shut.')
+  await press('Show Changes')
+  await sees('Push ↑1')
+  expect([pushes.length, await textsOf('.status-line')]).toEqual([1, []])
 })
