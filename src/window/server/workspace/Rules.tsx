@@ -78,7 +78,7 @@ const RulesForm = ({ rules, admin, onSaved }: RulesFormProps) => {
     held?.leave()
   }
   const saveAndLeave = async (): Promise<void> => {
-    // An amount that can't be read would be saved as no cap, and a rule that is none would hold nobody up.
+    // An amount that can't be read would be saved as no cap, and a line that is no rule would forbid nothing.
     if (!hasSlip && (await save())) leave()
     else setHeld(undefined)
   }
