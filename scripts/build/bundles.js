@@ -12,6 +12,7 @@ const STAY_ON_DISK = [
   '@anthropic-ai/claude-agent-sdk',
   '@lydell/node-pty',
   '@napi-rs/keyring',
+  '@octokit/graphql-schema',
   '@vscode/ripgrep',
 ]
 

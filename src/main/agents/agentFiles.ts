@@ -42,6 +42,10 @@ const OPTIONAL_KEYS = ['model', 'permissionMode', 'icon', 'color', 'runtime', 'c
 export const cleanAgentFile = (path: string, projectName?: string): void =>
   rewrite(path, {}, body => ownText(body, projectName))
 
+/** Has an agent stay the lead of the project, whoever joins. */
+export const makeLead = ({ path }: Pick<AgentSource, 'path'>): void =>
+  rewrite(path, { orchestrator: true }, body => body.trim())
+
 const rewrite = (
   path: string,
   changes: Readonly<Record<string, unknown>>,
@@ -57,6 +61,12 @@ const rewrite = (
 
 /** One agent's file as it was read, with the id that the agent has. */
 export type AgentSource = Frontmatter & { readonly id: string; readonly path: string }
+
+/** The lead of the project: the agent whose file says so; without one, the first that isn't the app's own. */
+export const mainLead = (sources: readonly AgentSource[]): AgentSource | undefined =>
+  sources.find(({ values }) => values.orchestrator) ??
+  sources.find(({ values }) => !values.builtIn) ??
+  sources[0]
 
 export type TeamDir = {
   readonly sources: readonly AgentSource[]

@@ -6,6 +6,7 @@ import {
   agentFileOf,
   agentPaths,
   cleanAgentFile,
+  mainLead,
   readTeamDir,
   teamDir,
   toNumber,
@@ -79,12 +80,6 @@ export const ensureTeam = (folder: string, projectName?: string): void => {
   if (!agentPaths(folder).length) addLead(folder)
   addIt(folder)
 }
-
-/** The agent whose file says so; without one, the first that isn't the app's own. */
-const mainLead = (sources: readonly AgentSource[]): AgentSource | undefined =>
-  sources.find(({ values }) => values.orchestrator) ??
-  sources.find(({ values }) => !values.builtIn) ??
-  sources[0]
 
 /**
  * While the lead's file can't be read, the lead works without instructions of its own. Another agent in its

@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
+import { loadTeam } from './loadTeam'
 import { addReviewer, writeAgent } from './newAgents'
 
 let folder: string
@@ -77,4 +78,12 @@ test.each([
   ['Web engineer', 'coder'],
 ])('the icon for "%s"', (text, icon) => {
   expect(iconFor(text)).toBe(icon && `preset:${icon}`)
+})
+
+test('whoever leads without saying so stays the lead when somebody joins', () => {
+  const rita = join(teamDir(folder), 'rita.md')
+  mkdirSync(teamDir(folder), { recursive: true })
+  writeFileSync(rita, '---\nname: Rita\n---\n')
+  hire('Ada')
+  expect(loadTeam(folder, 'Shop').agents[0]?.id).toBe('rita')
 })

@@ -7,7 +7,7 @@ import type { NewAgent } from '../../shared/channels/team'
 import { appView } from '../basics/appView'
 import { changeFrontmatter } from '../files/frontmatter'
 import { writeText } from '../files/store'
-import { agentPaths, readTeamDir, teamDir } from './agentFiles'
+import { agentPaths, mainLead, makeLead, readTeamDir, teamDir } from './agentFiles'
 import { iconFor } from './agentIcons'
 import { ownText } from './builtInPrompts'
 
@@ -42,8 +42,16 @@ export const writeAgent = (
     hiredAt: lastHiredAt,
     permissionMode,
   }
+  keepLead(folder)
   writeNew(folder, id, changeFrontmatter('', keys, `${ownText(instructions)}\n`))
   return id
+}
+
+/** A lead whose file doesn't say so would lose its place, and its chat, to whoever comes before it by name. */
+const keepLead = (folder: string): void => {
+  const { sources, unreadable } = readTeamDir(folder)
+  const lead = unreadable.length ? undefined : mainLead(sources)
+  if (lead && !lead.values.orchestrator && !lead.values.builtIn) makeLead(lead)
 }
 
 /** Agents hired in one go get times of their own, which keep their order. */

@@ -18,6 +18,8 @@ export const proposalsMethods = {
       for (const old of this.pendingRosters(fromId)) this.supersedeProposal({ ...old, supersededBy: id })
     }
     this.saveProposal(proposal)
+    // Its agent is about to hear that the person has it, and won't make it again after a kill.
+    this.persistNow()
     this.addMessage(fromId, messageOf(proposal))
     const text = noticeOf(proposal, this.managerName())
     this.emit({ type: 'attention', agentId: fromId, reason: 'needs_you', text, key: `proposal:${id}` })

@@ -105,7 +105,8 @@ export const openingMethods = {
     this.linkSkips()
     this.freeWaiting()
     this.resumeLandings()
-    this.soon(() => this.pumpAutopilot())
+    // A sprint has nobody else to start its next card when none was at work.
+    this.soon(() => this.pumpSprints())
     this.soon(() => this.resumeCardPlans())
     this.soon(() => this.refreshCodemap())
   },

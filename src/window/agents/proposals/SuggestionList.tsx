@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Proposal, ProposedHire } from '../../../shared/agents/proposals'
 import { plural } from '../../../shared/basics/words'
 import { useShows, useTerm } from '../../app/view'
@@ -46,7 +46,15 @@ export const SuggestionList = ({
   const isLeftOut = (at: number): boolean =>
     proposal?.status === 'approved' ? proposal.picked?.includes(at) === false : !pickOf(at).checked
 
+  // Its sprint is there a moment after the answer.
+  const [toBoard, setToBoard] = useState(false)
+  const sprintId = toBoard ? proposal?.sprintId : undefined
+  useEffect(() => {
+    if (sprintId) openBoard({ sprintId })
+  }, [sprintId])
+
   const decide = (proposalId: string, approve: boolean, start = false): void => {
+    setToBoard(approve && !start && proposal?.plan !== undefined)
     const modes = everyone.flatMap(at => {
       const { mode } = pickOf(at)
       return offersModes && mode ? [[at, mode] as const] : []
@@ -164,14 +172,7 @@ const Answers = ({ proposal: { plan, status }, count, onDecide }: AnswersProps) 
           <Button kind="primary" onClick={() => onDecide(true, true)}>
             {count ? `${add} and start the ${sprint}` : `Start the ${sprint}`}
           </Button>
-          <Button
-            onClick={() => {
-              onDecide(true)
-              openBoard()
-            }}
-          >
-            Review it on the board first
-          </Button>
+          <Button onClick={() => onDecide(true)}>Review it on the board first</Button>
         </>
       ) : (
         <Button kind="primary" disabled={!count} onClick={() => onDecide(true)}>

@@ -1,6 +1,6 @@
 /** A field over a list: what is typed fills the list, and the arrow keys and Enter pick from it. */
 import type { KeyboardEvent, ReactNode } from 'react'
-import { useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { Modal } from '../../ui/overlays/Dialog'
 import './FindDialog.css'
 
@@ -14,6 +14,8 @@ type FindDialogProps<Item> = {
   readonly onQuery: (query: string) => void
   /** In the order in which they show. New ones begin with the first picked out. */
   readonly items: readonly Item[]
+  /** The items are still those of an earlier query. Enter waits for the new ones. */
+  readonly isBehind?: boolean
   readonly onPick: (item: Item) => void
   readonly onClose: () => void
   /** Stands behind the field. */
@@ -23,7 +25,18 @@ type FindDialogProps<Item> = {
 }
 
 export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
-  const { label, placeholder, query, onQuery, items, onPick, onClose, tools, children } = props
+  const {
+    label,
+    placeholder,
+    query,
+    onQuery,
+    items,
+    isBehind = false,
+    onPick,
+    onClose,
+    tools,
+    children,
+  } = props
   const id = useId()
   const [selected, setSelected] = useState({ at: 0, of: items })
   const at = selected.of === items ? selected.at : 0
@@ -32,10 +45,18 @@ export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
     const item = items[place]
     if (item !== undefined) onPick(item)
   }
+  const [hasEntered, setHasEntered] = useState(false)
+  const pickFirst = useEffectEvent(() => pick(0))
+  useEffect(() => {
+    if (!hasEntered || isBehind) return
+    setHasEntered(false)
+    pickFirst()
+  }, [hasEntered, isBehind])
   const pressKey = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
     if (press.key === 'ArrowDown') select(Math.min(at + 1, Math.max(items.length - 1, 0)))
     else if (press.key === 'ArrowUp') select(Math.max(at - 1, 0))
+    else if (press.key === 'Enter' && isBehind) setHasEntered(true)
     else if (press.key === 'Enter') pick(at)
     else return
     press.preventDefault()
@@ -69,7 +90,10 @@ export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
           spellCheck={false}
           placeholder={placeholder}
           value={query}
-          onChange={event => onQuery(event.target.value)}
+          onChange={event => {
+            setHasEntered(false)
+            onQuery(event.target.value)
+          }}
           onKeyDown={pressKey}
         />
         {tools}

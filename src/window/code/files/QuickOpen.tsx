@@ -14,14 +14,21 @@ const MOST_SHOWN = 50
 /** Opens any file of the project by a part of its name. */
 export const QuickOpen = ({ projectId, onClose, onPick }: QuickOpenProps) => {
   const [query, setQuery] = useState('')
-  const [found, setFound] = useState<readonly string[]>([])
+  const [{ paths: found, of }, setFound] = useState<{
+    readonly paths: readonly string[]
+    readonly of: string
+  }>({
+    paths: [],
+    of: '',
+  })
   useEffect(() => {
     let isWanted = true
     api.searchFiles(projectId, query).then(
       paths => {
-        if (isWanted) setFound(paths.slice(0, MOST_SHOWN))
+        if (isWanted) setFound({ paths: paths.slice(0, MOST_SHOWN), of: query })
       },
-      () => undefined, // What was found before stays.
+      // What was found before stays.
+      () => isWanted && setFound(({ paths }) => ({ paths, of: query })),
     )
     return () => {
       isWanted = false
@@ -34,6 +41,7 @@ export const QuickOpen = ({ projectId, onClose, onPick }: QuickOpenProps) => {
       query={query}
       onQuery={setQuery}
       items={found}
+      isBehind={of !== query}
       onPick={onPick}
       onClose={onClose}
     >
