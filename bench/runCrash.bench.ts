@@ -29,7 +29,7 @@ const LAST_LIFE_MS = 300_000
 /** How long what a life has started may take to end once the app has started again. */
 const LEFTOVERS_MS = 20_000
 
-/** The cards of the kickoff and of the run. All write the same line of one file, so some conflict. */
+/** The cards of the kickoff and of the run. All but Codex's, whose sandbox has no rebase, write one file, so some conflict. */
 const KICKOFF = ['Menu', 'Prices']
 const RUN = { soup: 'ada', fish: 'ben', cake: 'cody', bread: 'ada' }
 const TITLES = [...KICKOFF, ...Object.keys(RUN)]
@@ -68,8 +68,7 @@ const fault = (what: string): void => {
   faults.add(what)
 }
 let walk: Walk | undefined
-let kills = 0
-let lives = 0
+const tally = { kills: 0, lives: 0 }
 
 const root = mkdtempSync(join(tmpdir(), 'halvo-bench-'))
 const stopModel = await startModel(root, request => answerTo(request))
@@ -87,8 +86,8 @@ Object.assign(process.env, {
 mkdirSync(join(root, 'home'))
 
 const moments: Record<string, number> = {}
-for (let number = 0; kills < KILLS; number++) await oneWalk(number)
-print(`Faults in ${kills} kills of the app during a walk`, String(faults.size), 'none')
+for (let number = 0; tally.kills < KILLS; number++) await oneWalk(number)
+print(`Faults in ${tally.kills} kills of the app during a walk`, String(faults.size), 'none')
 detail('Killed while', JSON.stringify(moments), '')
 stopModel()
 rmSync(root, { recursive: true, force: true, maxRetries: 10 })
@@ -105,7 +104,7 @@ async function oneWalk(number: number): Promise<void> {
     git(walk.folder, 'push', '-q', '-u', 'origin', 'main')
   }
   for (let life = 0; ; life++) {
-    const isLast = life >= KILLS_IN_ONE_WALK || kills >= KILLS
+    const isLast = life >= KILLS_IN_ONE_WALK || tally.kills >= KILLS
     if ((await live(walk, isLast)) || isLast) break
   }
   const landed = git(walk.folder, 'log', '--format=%s', github ? 'origin/dev' : 'dev').split('\n')
@@ -118,80 +117,84 @@ async function oneWalk(number: number): Promise<void> {
 
 /** Starts the app and uses it as the person would, until it is killed. Gives whether the walk is over. */
 async function live(walk: Walk, isLast: boolean): Promise<boolean> {
-  const life = String((lives += 1))
+  const life = String((tally.lives += 1))
   const engine = startEngine([`--user-data-dir=${walk.data}`], { [LIFE]: life })
   const exit = once(engine, 'exit')
   for (;;) {
-    const use = useWindow(walk, engine)
+    const visit = visitWindow(walk, engine)
     // Some kills come while the app starts.
     if (isLast || Math.random() < 0.8) {
-      await Promise.race([use.opened, use.ended])
+      await Promise.race([visit.opened, visit.ended])
       await checkLeftovers(life)
     }
     await Promise.race([
-      use.ended,
+      visit.ended,
       wait(isLast ? LAST_LIFE_MS : Math.random() * LONGEST_LIFE_MS, undefined, { ref: false }),
     ])
-    const doing = use.stop()
-    if (process.env.BENCH_DETAILS) console.log(new Date().toISOString().slice(11, 19), lives, doing)
+    const doing = visit.stop()
+    if (process.env.BENCH_DETAILS) console.log(new Date().toISOString().slice(11, 19), tally.lives, doing)
     if (isLast && doing !== OVER) fault(`stuck: ${doing}`)
     const browser = doing !== OVER && !isLast && Math.random() < 0.2 && browserOf(engine.pid)
     if (doing !== OVER) {
-      kills += 1
+      tally.kills += 1
       moments[doing] = (moments[doing] ?? 0) + 1
     }
     if (browser) {
       // The engine brings its window back.
       process.kill(browser, 'SIGKILL')
-      await use.ended
+      await visit.ended
       continue
     }
     engine.kill(doing === OVER ? 'SIGTERM' : 'SIGKILL')
-    await Promise.all([exit, use.ended])
+    await Promise.all([exit, visit.ended])
     if (doing === OVER) await checkLeftovers()
     return doing === OVER
   }
 }
 
 /** Does what the person would, in the app's window, until it is stopped or the walk is over. */
-function useWindow(walk: Walk, engine: ChildProcess) {
-  let doing = 'starting'
-  let isStopped = false
+function visitWindow(walk: Walk, engine: ChildProcess) {
+  const state = { doing: 'starting', isStopped: false }
   let open = (): void => undefined
   const opened = new Promise<void>(resolve => (open = resolve))
-  const use = async (): Promise<void> => {
-    const page = await windowPage(walk.data, engine)
+  const goOn = async (): Promise<void> => {
+    const page = await windowPage(walk.data, {
+      get exitCode() {
+        return engine.signalCode === null ? engine.exitCode : NaN
+      },
+    })
     await page.waitForSelector('.app')
-    doing = 'opening'
+    state.doing = 'opening'
     open()
-    for (let first = true; !isStopped; await wait(200)) {
+    for (let first = true; !state.isStopped; await wait(200)) {
       const office = await page.evaluate(async () => (await app.getSnapshot()).offices.bench)
-      if (isStopped || !office) continue
+      if (state.isStopped || !office) continue
       if (first) checkBoard(walk, office)
       first = false
       checkWork(office)
-      doing = whatNow(office)
+      state.doing = whatNow(office)
       const next = nextStep(office)
       if (next === 'promote') {
         await page.evaluate(() => app.promote('bench'))
-        doing = OVER
+        state.doing = OVER
         break
       }
       for (const action of next) await page.evaluate(sent => app.act('bench', sent), action)
-      remember(walk, office, () => !isStopped)
+      remember(walk, office, () => !state.isStopped)
     }
     await page.browser().disconnect()
   }
-  const ended = use().catch((error: unknown) => {
-    if (!isStopped) fault(`the app couldn't be used while ${doing}: ${String(error).slice(0, 300)}`)
+  const ended = goOn().catch((error: unknown) => {
+    if (!state.isStopped)
+      fault(`the app couldn't be used while ${state.doing}: ${String(error).slice(0, 300)}`)
   })
   return {
     opened,
     ended,
     /** Gives what was going on. */
     stop: (): string => {
-      isStopped = true
-      return doing
+      state.isStopped = true
+      return state.doing
     },
   }
 }
@@ -337,12 +340,14 @@ function answerTo({ text, tools, calls, body }: ReceivedRequest): readonly Act[]
     if (calls.length) {
       return [slowly('Now I finish it. '), tool('mcp__workspace__finish_card', { status: 'done' })]
     }
-    if (/^New task from/.test(text) && !text.includes('## Merge conflict') && walk?.done.has(title)) {
+    if (text.startsWith('New task from') && !text.includes('## Merge conflict') && walk?.done.has(title)) {
       fault(`${title} ran again after it was done`)
     }
     const write = text.includes('## Merge conflict')
       ? 'git rebase --abort; git rebase dev || { git checkout --theirs . && git add -A && GIT_EDITOR=true git rebase --continue; }'
-      : `echo ${title} > ${title}.md; echo ${title} > latest.md`
+      : isCodex
+        ? `echo ${title} > ${title}.md`
+        : `echo ${title} > ${title}.md; echo ${title} > latest.md`
     return [
       slowly('I write it down. '),
       isCodex ? codexStep('exec_command', { cmd: write }) : tool('Bash', { command: write }),

@@ -1,6 +1,6 @@
 /** A field over a list: what is typed fills the list, and the arrow keys and Enter pick from it. */
 import type { KeyboardEvent, ReactNode } from 'react'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
 import { Modal } from '../../ui/overlays/Dialog'
 import './FindDialog.css'
 
@@ -45,18 +45,16 @@ export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
     const item = items[place]
     if (item !== undefined) onPick(item)
   }
-  const [hasEntered, setHasEntered] = useState(false)
+  const hasEntered = useRef(false)
   const pickFirst = useEffectEvent(() => pick(0))
   useEffect(() => {
-    if (!hasEntered || isBehind) return
-    setHasEntered(false)
-    pickFirst()
-  }, [hasEntered, isBehind])
+    if (!isBehind && hasEntered.current) pickFirst()
+  }, [isBehind])
   const pressKey = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
     if (press.key === 'ArrowDown') select(Math.min(at + 1, Math.max(items.length - 1, 0)))
     else if (press.key === 'ArrowUp') select(Math.max(at - 1, 0))
-    else if (press.key === 'Enter' && isBehind) setHasEntered(true)
+    else if (press.key === 'Enter' && isBehind) hasEntered.current = true
     else if (press.key === 'Enter') pick(at)
     else return
     press.preventDefault()
@@ -91,7 +89,7 @@ export const FindDialog = <Item,>(props: FindDialogProps<Item>) => {
           placeholder={placeholder}
           value={query}
           onChange={event => {
-            setHasEntered(false)
+            hasEntered.current = false
             onQuery(event.target.value)
           }}
           onKeyDown={pressKey}
