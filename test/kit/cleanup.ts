@@ -38,6 +38,9 @@ export function atEnd(work: Work): void {
   })
 }
 
+/** Does something when the file's last test has ended, latest first, also when a test asks for it. */
+export const atFileEnd = (work: Work): void => void whenFileEnds.push(work)
+
 type Variables = Readonly<Record<string, string | undefined>>
 
 /** Sets variables of this process's environment until the test ends; undefined removes one. */

@@ -1,28 +1,77 @@
-/** A page of the window in a hidden browser of the test's own, without an engine. */
+/**
+ * A page of the window in a hidden browser of the test's own, without an engine. A browser takes far longer to start
+ * than the page to load, so the tests of a file use theirs one after another, and each finds it as new.
+ */
+import { once } from 'node:events'
+import { connect, createServer } from 'node:net'
+import type { AddressInfo } from 'node:net'
 import { launch } from 'puppeteer-core'
-import type { Page } from 'puppeteer-core'
+import type { Browser, Page } from 'puppeteer-core'
 import { findChromium } from '../../src/shell/findChromium'
-import { WINDOW_HOST } from '../../src/shell/windowServer'
+import { WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
-import { atEnd } from './cleanup'
-import { temporaryFolder } from './project'
+import { atEnd, atFileEnd } from './cleanup'
+
+type HiddenBrowser = {
+  readonly browser: Browser
+  /** Has the window's address lead to this port. */
+  readonly leadTo: (port: number) => void
+}
+
+/** Nobody uses these at the moment. */
+const idle: HiddenBrowser[] = []
 
 /** It may reach the server given, and has loaded nothing yet. */
-export const servedPage = async ({ port, cookie }: WindowServer, size: string): Promise<Page> => {
+export const servedPage = async ({ port, cookie }: WindowServer): Promise<Page> => {
+  const hidden = idle.pop() ?? (await startBrowser())
+  const { browser } = hidden
+  hidden.leadTo(port)
+  const page = await browser.newPage()
+  atEnd(async () => {
+    await page.close()
+    idle.push(hidden)
+  })
+  const session = await page.createCDPSession()
+  await session.send('Storage.clearDataForOrigin', { origin: WINDOW_ORIGIN, storageTypes: 'all' })
+  await session.detach()
+  await browser.setCookie({ ...cookie, domain: WINDOW_HOST, path: '/', httpOnly: true, sameSite: 'Strict' })
+  return page
+}
+
+const startBrowser = async (): Promise<HiddenBrowser> => {
+  let port = 0
+  const door = createServer(caller => {
+    const server = connect(port, '127.0.0.1')
+    caller.pipe(server).pipe(caller)
+    for (const [one, other] of [
+      [caller, server],
+      [server, caller],
+    ] as const) {
+      one.on('error', () => other.destroy())
+      one.on('close', () => other.destroy())
+    }
+  }).listen(0, '127.0.0.1')
+  await once(door, 'listening')
+  atFileEnd(() => door.close())
   const browser = await launch({
     executablePath: findChromium(),
     pipe: true,
     defaultViewport: null,
-    userDataDir: await temporaryFolder(),
     args: [
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       '--mute-audio',
       '--hide-scrollbars',
-      `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${port}`,
-      `--window-size=${size}`,
+      `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${(door.address() as AddressInfo).port}`,
+      '--window-size=1200,800',
+      // Two pages of the browser's own, which cost as much as the window's.
+      '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
     ],
   })
-  atEnd(() => browser.close())
-  await browser.setCookie({ ...cookie, domain: WINDOW_HOST, path: '/', httpOnly: true, sameSite: 'Strict' })
-  return await browser.newPage()
+  atFileEnd(() => browser.close())
+  return {
+    browser,
+    leadTo: to => {
+      port = to
+    },
+  }
 }

@@ -133,7 +133,7 @@ export async function openWindow(
     },
   )
   atEnd(() => server.close())
-  const page = await servedPage(server, '1200,800')
+  const page = await servedPage(server)
   if (!projects)
     await page.evaluateOnNewDocument(key => localStorage.setItem(key, 'p'), storageKey('lastProject'))
   const places = JSON.stringify({ p: home ? 'home' : 'chat' })

@@ -35,7 +35,7 @@ const startWindow = async () => {
   const others = { request: () => undefined, message: () => undefined }
   const server = await startWindowServer({ folder }, pages.before(others))
   atEnd(() => server.close())
-  const page = await servedPage(server, '800,600')
+  const page = await servedPage(server)
   await page.goto(WINDOW_ORIGIN)
   return { page, pages, frames: () => frames }
 }
