@@ -1,12 +1,9 @@
-import { startTour } from '../firstRun/startTour'
+import { startFirstTour } from '../firstRun/startTour'
 import { showNeedOnOpen } from '../focused/home/needOnOpen'
 import { Home } from '../home/Home'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { api } from './state/api'
 import type { Frame } from './useFrame'
-
-/** How long the sample project has to show before the tour begins, in milliseconds. */
-const TOUR_AFTER = 800
 
 /** The list of projects, while none is open. */
 export const HomePage = ({ frame }: { readonly frame: Frame }) => {
@@ -15,7 +12,7 @@ export const HomePage = ({ frame }: { readonly frame: Frame }) => {
   const openSample = async (): Promise<void> => {
     const { id } = await api.createSampleProject()
     openProject(id)
-    setTimeout(() => startTour(true), TOUR_AFTER)
+    startFirstTour()
   }
   const openNeed = (projectId: string, needId: string): void => {
     showNeedOnOpen(projectId, needId)

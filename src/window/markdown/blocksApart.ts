@@ -4,7 +4,8 @@
  */
 import type { RootContent } from 'mdast'
 
-const LIMIT_MS = 1000
+/** An honest long text takes up to a second of the processor, which a busy computer gives it only bit by bit. */
+const LIMIT_MS = 5000
 
 type Blocks = readonly RootContent[] | undefined
 

@@ -179,7 +179,7 @@ const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
         {view === 'simple' ? 'Business settings' : 'Project settings'}
       </MenuItem>
     )}
-    <MenuItem onClick={() => startTour()}>Take the tour</MenuItem>
+    <MenuItem onClick={startTour}>Take the tour</MenuItem>
     {showsSetting(view, 'keyboard') && (
       <MenuItem onClick={() => onSettings('keyboard')}>Keyboard shortcuts</MenuItem>
     )}

@@ -65,7 +65,8 @@ test("an agent's queue is put in order by pointer and keys", async () => {
   await expect.poll(tray).toBe('tea soup fish')
   model.on(() => true, finish, 'It is there.')
   works.release()
-  await page.waitForSelector('.tray', { hidden: true })
+  for (const each of [...['tea', 'soup', 'fish'].map(box), '.tray'])
+    await page.waitForSelector(each, { hidden: true })
 })
 
 test('each way past a failed blocker works, and the inbox, Finished tasks and the changelog tell of it for good', async () => {

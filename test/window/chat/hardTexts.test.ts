@@ -17,7 +17,8 @@ test('what is too hard shows as it was written, and what is only long is drawn',
     messages: { lead: [message({ kind: 'user', text: 'Go' }), ...replies] },
   })
   const count = (selector: string) => () => page.$$eval(selector, all => all.length)
-  await expect.poll(count('.md li')).toBe(250)
+  // The list's turn comes when the parser has given up on those before it.
+  await expect.poll(count('.md li'), { timeout: 60_000 }).toBe(250)
   expect(await count('.md-source')()).toBe(HARD.length)
 
   for (const piece of ['Then:\n\n', list('New'), list('Newer')])
