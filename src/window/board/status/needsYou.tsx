@@ -8,6 +8,7 @@ import { exactStep } from '../../../shared/permissions/stepExplain'
 import { blockerFor, blockerText, needsYou, parkLabel, parkText } from '../../../shared/planning/runWords'
 import { blockedCallText, blockedCommand } from '../../../shared/tasks/blockedCall'
 import { asksPerson, findTask } from '../../../shared/tasks/taskStates'
+import type { View } from '../../../shared/app/view'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
@@ -27,23 +28,25 @@ type NeedProps = {
   readonly act: (action: OfficeAction) => void
 }
 
-export const NeedsYouBadge = ({ card, office }: Omit<NeedProps, 'act'>) => {
-  const { autopilot, agents } = office
-  const view = useView()
-  const blocker = blockerFor(autopilot, card.id)
-  const task = findTask(tasksById(office.tasks), card.taskId)
-  const asks = asksPerson(task, agents) && agents.find(({ id }) => id === task?.agentId)?.name
-  const why = blocker
-    ? blockerText(blocker, view).reason
-    : asks
-      ? `${asks} waits for your answer in its chat`
-      : (mergeError(card)?.reason ?? needsYou(card, autopilot)?.text)
+type Need = Omit<NeedProps, 'act'>
+
+export const NeedsYouBadge = (need: Need) => {
+  const why = reasonOf(need, useView())
   if (!why) return null
   return (
     <p className="card-needs" data-tip={visibleText(why)}>
       <Dot tone="needs" /> <strong>Needs you</strong> {visibleText(why)}
     </p>
   )
+}
+
+const reasonOf = ({ card, office: { autopilot, tasks, agents } }: Need, view: View): string | undefined => {
+  const blocker = blockerFor(autopilot, card.id)
+  if (blocker) return blockerText(blocker, view).reason
+  const task = findTask(tasksById(tasks), card.taskId)
+  const asker = asksPerson(task, agents) && agents.find(({ id }) => id === task?.agentId)
+  if (asker) return `${asker.name} waits for your answer in its chat`
+  return mergeError(card)?.reason ?? needsYou(card, autopilot)?.text
 }
 
 /** A parked card's question or problem, with the answers on offer. */

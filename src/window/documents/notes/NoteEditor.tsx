@@ -44,8 +44,8 @@ export const NoteEditor = ({
   readFirst = false,
 }: NoteEditorProps) => {
   const { projectId } = useContext(OfficeContext)
-  const isPage = useView() === 'simple' && readFirst
-  const isAdvanced = useView() === 'developer'
+  const view = useView()
+  const isPage = view === 'simple' && readFirst
   const [editing, setEditing] = useState(false)
   const [source, setSource] = useState(false)
   const readOnly = isPage && !editing
@@ -80,12 +80,12 @@ export const NoteEditor = ({
           readOnly={readOnly}
           onChange={({ target }) => draft.write({ title: target.value })}
         />
-        {isAdvanced && (
+        {view === 'developer' && (
           <SegmentedControl
             label="View"
             value={source ? 'markdown' : 'rich'}
             options={VIEWS}
-            onChange={view => setSource(view === 'markdown')}
+            onChange={shown => setSource(shown === 'markdown')}
           />
         )}
         {isPage && (

@@ -104,9 +104,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           nothing={
             !task && card.taskId && card.column === 'review'
               ? "It was made on a teammate's computer."
-              : dot === 'busy'
-                ? "Nothing written yet. It shows here when it's ready."
-                : 'Nothing written yet.'
+              : `Nothing written yet.${dot === 'busy' ? " It shows here when it's ready." : ''}`
           }
           onOpen={onOpenNote}
         >
