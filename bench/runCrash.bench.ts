@@ -322,7 +322,6 @@ function browserOf(engine: number | undefined): number | undefined {
 
 /** What each agent does follows from what it was asked and told, so it goes on after a kill too. */
 function answerTo({ text, tools, calls, body }: ReceivedRequest): readonly Act[] {
-  if (process.env.TRACE && calls.length) console.log('RESULT', text.slice(0, 400))
   const talk = JSON.stringify(body.messages)
   const planning = 'mcp__autopilot__autopilot_plan'
   if (tools.includes(planning)) {
@@ -336,8 +335,10 @@ function answerTo({ text, tools, calls, body }: ReceivedRequest): readonly Act[]
     .at(-1)
   if (title) {
     const isCodex = title === 'cake'
-    if (calls.length && (isCodex || text.includes('End your turn'))) return [slowly(`${title} is written.`)]
-    if (calls.length) {
+    // Codex tells of a call that a kill cut off together with the word to go on.
+    const isWritten = isCodex ? !text.includes('app restart') : text.includes('End your turn')
+    if (calls.length && isWritten) return [slowly(`${title} is written.`)]
+    if (calls.length && !isCodex) {
       return [slowly('Now I finish it. '), tool('mcp__workspace__finish_card', { status: 'done' })]
     }
     if (text.startsWith('New task from') && !text.includes('## Merge conflict') && walk?.done.has(title)) {
