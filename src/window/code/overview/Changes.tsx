@@ -5,14 +5,13 @@ import type { ProjectEnv } from '../../../shared/channels/agents'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
 import { focusOn } from '../../ui/focusOn'
-import { errorText } from '../../ui/format'
 import { Skeleton } from '../../ui/signs/Loading'
 import { Section } from '../../ui/Section'
 import { TextField } from '../../ui/fields/TextField'
 import { LineCounts } from '../changes/FileMarks'
 import { Row } from '../panes/Row'
-import type { Note } from '../StatusLine'
 import { StatusLine } from '../StatusLine'
+import { useDeed } from '../useDeed'
 import { repoChanged } from '../useRepoState'
 
 type ChangesProps = {
@@ -26,23 +25,22 @@ type ChangesProps = {
 export const Changes = ({ projectId, git, onOpen }: ChangesProps) => {
   /** While it is being written. */
   const [message, setMessage] = useState<string>()
-  const [isCommitting, setIsCommitting] = useState(false)
-  const [note, setNote] = useState<Note>()
+  const { running, note, run } = useDeed(`overview ${projectId}`)
+  const isCommitting = running !== undefined
 
-  const commit = async (event: SubmitEvent): Promise<void> => {
+  const commit = (event: SubmitEvent): void => {
     event.preventDefault()
     const text = message?.trim()
-    if (!text || isCommitting) return
-    setIsCommitting(true)
-    try {
-      const said = await api.gitCommit(projectId, text)
-      setNote({ text: said.split('\n')[0] || 'Committed.' })
-      setMessage(undefined)
-    } catch (error) {
-      setNote({ text: errorText(error), failed: true })
-    }
-    setIsCommitting(false)
-    repoChanged()
+    if (!text) return
+    void run('Committing…', async () => {
+      try {
+        const said = await api.gitCommit(projectId, text)
+        setMessage(undefined)
+        return { text: said.split('\n')[0] || 'Committed.' }
+      } finally {
+        repoChanged()
+      }
+    })
   }
   return (
     <Section title="Changes">
@@ -61,7 +59,8 @@ export const Changes = ({ projectId, git, onOpen }: ChangesProps) => {
           onClick={onOpen}
           action={
             git.changedFiles > 0 &&
-            message === undefined && (
+            message === undefined &&
+            !isCommitting && (
               <Button size="small" onClick={() => setMessage('')}>
                 Commit changes
               </Button>
@@ -70,7 +69,7 @@ export const Changes = ({ projectId, git, onOpen }: ChangesProps) => {
         />
       )}
       {message !== undefined && (
-        <form className="overview-commit" onSubmit={event => void commit(event)}>
+        <form className="overview-commit" onSubmit={commit}>
           <TextField
             aria-label="Commit message"
             placeholder="Commit message"
@@ -87,7 +86,7 @@ export const Changes = ({ projectId, git, onOpen }: ChangesProps) => {
           </Button>
         </form>
       )}
-      <StatusLine busy={undefined} note={note} />
+      <StatusLine busy={message === undefined ? running : undefined} note={note} />
     </Section>
   )
 }
