@@ -15,6 +15,19 @@ const RETRY_MS = 500
 /** How long an earlier browser of the same profile may take to end by itself. */
 const LEFTOVER_MS = 3000
 
+/** What no browser of ours needs. */
+export const WITHOUT = `--disable-features=${[
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  // With its background fetches the browser compiles our scripts anew at every start, past the code it has kept.
+  'BackgroundResourceFetch',
+  // Two pages behind an address bar that nobody sees, which cost as much to start as one of ours.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+]}`
+
 /** What every browser the app starts has in common; each caller adds what its own needs. */
 const COMMON = [
   '--remote-debugging-pipe',
@@ -25,8 +38,7 @@ const COMMON = [
   '--disable-background-networking',
   '--disable-breakpad',
   '--disable-search-engine-choice-screen',
-  // With its background fetches the browser compiles our scripts anew at every start, past the code it has kept.
-  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,BackgroundResourceFetch',
+  WITHOUT,
 ]
 
 type ChromiumStart<Begun> = {

@@ -7,6 +7,7 @@ import { connect, createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { launch } from 'puppeteer-core'
 import type { Browser, Page } from 'puppeteer-core'
+import { WITHOUT } from '../../src/shell/chromium'
 import { findChromium } from '../../src/shell/findChromium'
 import { WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
@@ -63,8 +64,7 @@ const startBrowser = async (): Promise<HiddenBrowser> => {
       '--hide-scrollbars',
       `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${(door.address() as AddressInfo).port}`,
       '--window-size=1200,800',
-      // Two pages of the browser's own, which cost as much as the window's.
-      '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+      WITHOUT,
     ],
   })
   atFileEnd(() => browser.close())
