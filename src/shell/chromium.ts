@@ -26,7 +26,7 @@ export const WITHOUT = `--disable-features=${[
   // Two pages behind an address bar that nobody sees, which cost as much to start as one of ours.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-]}`
+].join()}`
 
 /** What every browser the app starts has in common; each caller adds what its own needs. */
 const COMMON = [

@@ -139,6 +139,7 @@ test('what another program adds while the person writes stays', { timeout: WALK_
   const { page } = started
   await act({ type: 'note_save', note: { title: 'Menu', body: 'Soup.\n\nBread.\n\nTea.', individual: true } })
   await page.locator('::-p-text(Scratchpads)').click()
+  await page.locator('.doc-row ::-p-text(Menu)').click()
   await page.locator('.prose ::-p-text(Bread.)').wait()
   const { id } = (await office()).notes[0] ?? expect.unreachable()
   const file = join(project.folder, '.halvo/notes', `${id}.md`)
