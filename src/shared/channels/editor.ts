@@ -53,7 +53,7 @@ export type NoteCollabMessage = {
   readonly from: number
   /** How many changes it has sent by now, so that a lost one is missed. */
   readonly sent: number
-  /** Absent while the sender has no text yet. */
+  /** Absent while the sender doesn't write in a shared text yet. */
   readonly start?: TextStart
 } & (
   | {

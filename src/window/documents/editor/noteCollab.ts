@@ -28,8 +28,8 @@ export type SentText = { readonly start: TextStart; readonly data: string }
 type Options = {
   readonly send: (message: NoteCollabMessage) => void
   readonly user: Presence
-  /** The others' text began before this one, so it takes this one's place. */
-  readonly onElder: (text: SentText) => void
+  /** Another text takes this one's place: the others' elder one, or a new one when nobody writes here any more. */
+  readonly onOther: (text?: SentText) => void
   /** A text to go on with. */
   readonly text?: SentText | undefined
   /** How long others have to answer, in milliseconds. */
@@ -53,6 +53,8 @@ const WAITS = 5
 /** What is only late isn't asked for, in milliseconds. */
 const LATE = 300
 const BETWEEN_QUESTIONS = 1000
+/** How long a window that waits to write in the others' text goes without a word from them, in milliseconds. */
+const PATIENCE = 3000
 /** How many saved texts are remembered. A window may learn late what was saved. */
 const SAVED = 50
 
@@ -86,11 +88,16 @@ export class LiveNote implements NoteCollab {
   /** The windows that should have saved, and weren't heard of since. */
   private readonly silent = new Set<number>()
   private othersHaveText = false
+  /** The person writes in this text. Until then this window only listens, and its copy is nobody's to join. */
+  private isIn = false
+  /** Since this window asked last, somebody was heard who writes in the same text. */
+  private isInUse = false
   private hasLeft = false
   private destroyed = false
   private settle: (ready: Ready) => void = () => undefined
   private waiting: ReturnType<typeof setTimeout> | undefined
   private question: ReturnType<typeof setTimeout> | undefined
+  private watch: ReturnType<typeof setTimeout> | undefined
   private askedAt = 0
 
   constructor(options: Options) {
@@ -139,17 +146,18 @@ export class LiveNote implements NoteCollab {
     const isElder = start !== undefined && this.start !== undefined && !isSame && isBefore(start, this.start)
     this.silent.delete(from)
     this.othersHaveText ||= start !== undefined
+    this.isInUse ||= start !== undefined && isSame
     switch (message.k) {
       case 'hello': {
-        const lacks = encodeStateAsUpdate(this.doc, isSame ? fromBase64(message.sv) : undefined)
-        this.say({ k: 'sync', to: from, data: toBase64(lacks) })
+        // Who names no text has none, or a copy of one.
+        const lacks = encodeStateAsUpdate(this.doc, isSame || !start ? fromBase64(message.sv) : undefined)
+        if (this.isIn) this.say({ k: 'sync', to: from, data: toBase64(lacks) })
         this.sayWhoIsHere([...this.awareness.getStates().keys()])
         break
       }
       case 'sync':
-        // One without a text ends no wait.
         if (message.to !== this.id || !start) return
-        if (isElder) return this.options.onElder({ start, data: message.data })
+        if (isElder) return this.options.onOther({ start, data: message.data })
         if (this.start && !isSame) return
         this.take({ start, data: message.data })
         this.heard.set(from, sent)
@@ -175,6 +183,7 @@ export class LiveNote implements NoteCollab {
     const { doc } = this
     const id = seedClientId(noteId, markdown)
     this.start = { id, at: Date.now() }
+    this.isIn = true
     doc.clientID = id
     try {
       write()
@@ -182,6 +191,8 @@ export class LiveNote implements NoteCollab {
     } finally {
       doc.clientID = this.id
     }
+    // Somebody may have begun since this window asked first.
+    this.catchUp()
   }
 
   isBegun(): boolean {
@@ -222,6 +233,7 @@ export class LiveNote implements NoteCollab {
   }
 
   enter(): void {
+    this.isIn = true
     this.awareness.setLocalStateField('saves', true)
   }
 
@@ -271,6 +283,7 @@ export class LiveNote implements NoteCollab {
     this.destroyed = true
     clearTimeout(this.waiting)
     clearTimeout(this.question)
+    clearTimeout(this.watch)
     this.awareness.destroy()
     this.doc.destroy()
   }
@@ -278,6 +291,18 @@ export class LiveNote implements NoteCollab {
   private take({ start, data }: SentText): void {
     this.start = { id: start.id, at: Math.min(start.at, this.start?.at ?? start.at) }
     applyUpdate(this.doc, fromBase64(data), this)
+    this.watch ??= this.watchText()
+  }
+
+  /** What is saved comes into a text by those who write in it. Once they have gone, nobody could join it any more. */
+  private watchText(): ReturnType<typeof setTimeout> {
+    return setTimeout(() => {
+      if (this.isIn) return
+      if (!this.isInUse) return this.options.onOther()
+      this.isInUse = false
+      this.catchUp()
+      this.watch = this.watchText()
+    }, PATIENCE)
   }
 
   private waitForText(wait: number, times: number): void {
@@ -303,7 +328,7 @@ export class LiveNote implements NoteCollab {
 
   private say(words: Words): void {
     if (this.destroyed) return
-    this.options.send({ ...words, from: this.id, sent: this.sent, ...(this.start && { start: this.start }) })
+    this.options.send({ ...words, from: this.id, sent: this.sent, ...(this.isIn && { start: this.start }) })
   }
 }
 

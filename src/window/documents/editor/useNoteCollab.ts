@@ -49,7 +49,7 @@ const stayInRoom = (
       const begun = new parts.LiveNote({
         send: message => void api.noteCollabSend(projectId, noteId, message),
         user,
-        onElder: begin,
+        onOther: begin,
         text,
       })
       note = begun

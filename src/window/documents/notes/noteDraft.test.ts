@@ -62,7 +62,11 @@ class Person {
   /** What the window shows. */
   text = this.engine.text
   note: LiveNote
+  /** In milliseconds, until the editor of a room is there. */
+  slowness = 5
   private joined: Joined | undefined
+  /** Whoever has typed alone stays in the text, so that only a room shows what the others write. */
+  private hasTyped = false
   /** The room's text, once the person writes in it. */
   private shared: XmlText | undefined
 
@@ -79,7 +83,7 @@ class Person {
       show: ({ body }) => (this.text = body),
       move: joined => {
         this.joined = joined
-        void pause(5).then(() => this.joined === joined && this.turnTo(joined))
+        void pause(this.slowness).then(() => this.joined === joined && this.turnTo(joined))
       },
     })
     engine.onChange = () => void pause(10).then(() => this.draft.look())
@@ -104,6 +108,7 @@ class Person {
 
   private change(how: (text: string) => string): void {
     if (this.shared) return rewrite(this.shared, how(this.shared.toJSON()))
+    this.hasTyped = true
     this.draft.write({ body: how(this.text) })
   }
 
@@ -114,7 +119,7 @@ class Person {
         this.text = change(this.text)
         return true
       }
-      return this.draft.turnTo({ text: () => this.text, revise, isInUse: () => false })
+      return this.draft.turnTo({ text: () => this.text, revise, isInUse: () => this.hasTyped })
     }
     const { note } = this
     const fragment = note.doc.getXmlFragment('default')
@@ -147,7 +152,7 @@ class Person {
           }
         }
       },
-      onElder: elder => {
+      onOther: elder => {
         this.note = this.begin(elder)
       },
       text,
@@ -223,6 +228,34 @@ it('lets one who joins have what is there, saved or not', async () => {
   await pass(100)
   expect(ben.text).toBe('soup hot\n\nbread\n\ntea')
   expect(ben.note.peers()).toHaveLength(1)
+})
+
+/**
+ * What may happen on a busy computer as two open a note, the second a moment later. Nobody types afterwards, so no
+ * later news helps.
+ */
+const STARTS = {
+  'one text comes while the other is made ready': { later: 0, late: 900, slowness: 1500, comesBack: false },
+  'the one whose text both have comes back to the room': { later: 50, late: 0, slowness: 5, comesBack: true },
+}
+
+it.each(Object.entries(STARTS))('brings two together when %s', async (_, start) => {
+  way = () => [start.late]
+  const ana = open()
+  await pass(start.later)
+  const ben = open()
+  ben.slowness = start.slowness
+  await pass(190 - start.later)
+  ana.type('hot', 'soup')
+  ben.type('green', 'tea')
+  await pass(1000)
+  if (start.comesBack) {
+    ana.setOnline(false)
+    ana.setOnline(true)
+  }
+  await pass(10_000)
+  const text = 'soup hot\n\nbread\n\ntea green'
+  expect(people.map(person => person.text)).toEqual([text, text])
 })
 
 /** What happens while people write. */

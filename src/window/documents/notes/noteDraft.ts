@@ -255,6 +255,8 @@ export class NoteDraft {
     this.page = undefined
     this.joined = undefined
     this.options.move(undefined)
+    // What was saved meanwhile isn't read yet.
+    void this.settle()
   }
 
   private leave(): void {
