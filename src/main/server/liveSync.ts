@@ -25,9 +25,11 @@ import {
 /** What a merge reads of a table: when each row was changed, and those that may be newer than what is here. */
 type Found<Row> = { readonly times: ReadonlyMap<string, Timestamp>; readonly rows: readonly Row[] }
 
-/** How long after a failure a merge makes up for it. Each further failure doubles that. */
-const AGAIN_MS = 60_000
-const MOST_DOUBLINGS = 6
+/** How long after a failure it is tried again. Each further failure doubles that, up to three quarters of an hour. */
+export const waitAfter = (failures: number): number => 5000 * 2 ** Math.min(failures, 9)
+
+/** When a merge looks for what was sent and never came back. */
+const UNHEARD_MS = 60_000
 const SOON_MS = 2000
 
 /** A single change is taken over at once. Those that follow are gathered, since each new card sends the whole board. */
@@ -198,7 +200,7 @@ export class LiveSync implements TeamSync {
     if (this.stopped || !isSoundId(id)) return
     if (this.unheard.has(id)) {
       // Should what was sent never come back, a merge finds out.
-      this.again ??= setTimeout(() => void this.mergeAgain(), AGAIN_MS).unref()
+      this.again ??= setTimeout(() => void this.mergeAgain(), UNHEARD_MS).unref()
       return
     }
     this.touched.add(id)
@@ -309,7 +311,7 @@ export class LiveSync implements TeamSync {
   }
 
   private mergeLater(): void {
-    this.mergeIn(AGAIN_MS * 2 ** Math.min(this.failures, MOST_DOUBLINGS))
+    this.mergeIn(waitAfter(this.failures))
     this.failures += 1
   }
 

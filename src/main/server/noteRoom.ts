@@ -17,8 +17,8 @@ type Listener = {
   readonly onChange: (isThere: boolean) => void
 }
 
-/** How long a note waits for its room before it is written alone. */
-export const JOIN_MS = 5000
+/** How long the way into a room may take. The note is written alone meanwhile. */
+export const JOIN_MS = 15_000
 
 /** Nothing when the server doesn't let the person in, or not soon. The project is named as the server knows it. */
 export const joinNoteRoom = (

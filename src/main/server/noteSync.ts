@@ -54,7 +54,7 @@ export class NoteSync {
       this.sides.target.applyRemote({ deleteNote: id })
       this.agreed.forget(id)
     }
-    this.take(arrived.flatMap(([, row]) => (row && timeIn(row) > this.agreedAt(row.id) ? row : [])))
+    this.take(arrived.flatMap(([, row]) => (row && this.isNewer(row) ? row : [])))
   }
 
   async merge(): Promise<void> {
@@ -69,10 +69,10 @@ export class NoteSync {
     let first = Infinity
     for (const [id, at] of times) if (isNews(id, at)) first = Math.min(first, at)
     const rows = first === Infinity ? [] : await copy.rowsSince('notes', first)
-    this.take(rows.filter(row => !this.arrived.has(row.id) && isNews(row.id, timeIn(row))))
+    this.take(rows.filter(row => !this.hasArrived(row.id) && isNews(row.id, timeIn(row))))
 
     for (const { id, updated_at: at } of rows) times.set(id, Date.parse(at))
-    const mine = target.notes().filter(({ id }) => isSoundId(id) && !this.arrived.has(id))
+    const mine = target.notes().filter(({ id }) => isSoundId(id) && !this.hasArrived(id))
     for (const note of mine) {
       const { id } = note
       const at = times.get(id)
@@ -132,6 +132,16 @@ export class NoteSync {
 
   private rowOf(note: Note): NoteRow {
     return toNoteRow(this.sides.copy.remoteId, note, this.sides.userId)
+  }
+
+  /** Whether the next turn takes something over for a note. The server may also tell late of what is known here. */
+  private hasArrived(id: string): boolean {
+    const row = this.arrived.get(id)
+    return this.arrived.has(id) && (!row || this.isNewer(row))
+  }
+
+  private isNewer(row: NoteRow): boolean {
+    return timeIn(row) > this.agreedAt(row.id)
   }
 
   private agreedAt(id: string): Timestamp {

@@ -8,7 +8,7 @@ import { app, offices } from '../app/state'
 import type { Office } from '../office/office'
 import { openDm, postMessage } from './chat'
 import { isSignInKept, me, myId } from './client'
-import { LiveSync, startSync } from './liveSync'
+import { LiveSync, startSync, waitAfter } from './liveSync'
 import { followRules } from './projectRules'
 import { createSharedProject, moveToTeam, personalProject } from './sharedProjects'
 import { teamMembers } from './teams'
@@ -18,6 +18,8 @@ import { teamState } from './teamState'
 const turns = new Map<string, ReturnType<typeof takingTurns>>()
 /** The start of each project that hasn't begun: it does for everyone who asks meanwhile. */
 const waiting = new Map<string, Promise<void>>()
+/** The next start of each project whose last one failed, and how many did in a row. */
+const failed = new Map<string, { readonly times: number; readonly next: NodeJS.Timeout }>()
 let signOuts = 0
 
 const inTurn = <T>(id: string, work: () => Promise<T>): Promise<T> => {
@@ -87,37 +89,38 @@ const followCopy = async (id: string): Promise<void> => {
   if (!project || !office) return
   if (!(await isSignInKept())) return office.setSync(undefined)
   const ruled = followRules(project)
-  await (project.share ? joinTeam(project, project.share, office) : backUpProject(project, office))
+  clearTimeout(failed.get(id)?.next)
+  try {
+    await (project.share ? joinTeam(project.share, office) : backUpProject(project, office))
+    failed.delete(id)
+  } catch (error) {
+    console.error(`Couldn't ${project.share ? 'sync' : 'back up'} ${project.name}`, error)
+    startLater(id)
+  }
   await ruled
 }
 
-const joinTeam = async (
-  { name }: Project,
-  { teamId, remoteId }: ProjectShare,
-  office: Office,
-): Promise<void> => {
-  try {
-    await follow(remoteId, office)
-    office.setTeamMembers(await teamMembers(teamId))
-  } catch (error) {
-    console.error(`Couldn't sync ${name}`, error)
-  }
+const startLater = (id: string): void => {
+  const times = failed.get(id)?.times ?? 0
+  const next = setTimeout(() => void startProjectSync({ id }), waitAfter(times)).unref()
+  failed.set(id, { times: times + 1, next })
+}
+
+const joinTeam = async ({ teamId, remoteId }: ProjectShare, office: Office): Promise<void> => {
+  await follow(remoteId, office)
+  office.setTeamMembers(await teamMembers(teamId))
 }
 
 /** Keeps a project of one's own on the person's account too, so that a lost computer loses nothing. */
 const backUpProject = async ({ id, name, backup }: Project, office: Office): Promise<void> => {
-  try {
-    const userId = await myId()
-    // What the person who signed in here before keeps on their account is none of this one's.
-    if (backup?.userId && backup.userId !== userId) return office.setSync(undefined)
-    const remoteId = await personalProject(name, backup?.remoteId)
-    if (remoteId !== backup?.remoteId || !backup.userId) {
-      replaceProject({ ...getProject(id), backup: { remoteId, ...(userId && { userId }) } })
-    }
-    await follow(remoteId, office)
-  } catch (error) {
-    console.error(`Couldn't back up ${name}`, error)
+  const userId = await myId()
+  // What the person who signed in here before keeps on their account is none of this one's.
+  if (backup?.userId && backup.userId !== userId) return office.setSync(undefined)
+  const remoteId = await personalProject(name, backup?.remoteId)
+  if (remoteId !== backup?.remoteId || !backup.userId) {
+    replaceProject({ ...getProject(id), backup: { remoteId, ...(userId && { userId }) } })
   }
+  await follow(remoteId, office)
 }
 
 /** A sync that follows the right copy already goes on: it makes up for what it misses by itself. */

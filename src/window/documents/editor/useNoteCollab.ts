@@ -6,7 +6,7 @@ import type { LiveNote, SentText } from './noteCollab'
 import { loadSharedText } from './sharedText'
 
 /** How long a note without a room waits until it looks for it again, in milliseconds. */
-const AGAIN = 15_000
+const AGAIN = 5000
 
 /** A note's live room, once it is known who else is there; nothing for an individual note. */
 export const useNoteCollab = (

@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest'
+import { temporaryFolder } from '../../../test/kit/project'
+import { setUserDataFolder } from '../../shell/folders'
+import type { SyncTarget } from '../office/board/sharing'
+import { NoteSync } from './noteSync'
+import type { ServerCopy } from './serverCopy'
+import { fromNoteRow, type NoteRow } from './syncRows'
+
+it('sends what was written before the sync was live, though the server tells late of an older row', async () => {
+  setUserDataFolder(await temporaryFolder())
+  let note = fromNoteRow(ROW, 'me')
+  const sent: NoteRow[] = []
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    times: async () => new Map([[ROW.id, Date.parse(ROW.updated_at)]]),
+    add: async () => new Set(),
+    replace: async (_table, _before, row) => sent.push(row as NoteRow) > 0,
+  }
+  const target: Partial<SyncTarget> = { notes: () => [note] }
+  const sync = new NoteSync({
+    copy: copy as ServerCopy,
+    target: target as SyncTarget,
+    userId: 'me',
+    mergeSoon: () => expect.unreachable(),
+  })
+  await sync.merge()
+
+  note = { ...note, body: 'Soup and bread', updatedAt: 2000 }
+  sync.hear(ROW)
+  await sync.merge()
+  sync.takeArrived()
+  expect(sent).toMatchObject([{ body: 'Soup and bread' }])
+})
+
+const ROW: NoteRow = {
+  project_id: 'project',
+  id: 'menu',
+  title: 'Menu',
+  body: 'Soup',
+  card_ids: [],
+  updated_at: new Date(1000).toISOString(),
+  updated_by: 'ana',
+  client_id: 'hers',
+}
