@@ -21,8 +21,11 @@ export type NoteCollab = {
   readonly tookIn: (saved: string) => void
   /** Whether a text was saved that has all of this one, as far as is known here. */
   readonly isSaved: () => boolean
-  /** Takes out what others wrote since a text was saved, which is theirs to save. None of that reaches them. */
-  readonly keepOwn: () => void
+  /**
+   * Takes out what others wrote since a text was saved, which is theirs to save. Of that they only learn which text
+   * is left, since this window saves it.
+   */
+  readonly keepOwn: (text: () => string) => void
   /** Has this window take part in saving the text. */
   readonly enter: () => void
   /** How many others save it before this window does. */

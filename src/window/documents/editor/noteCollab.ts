@@ -225,11 +225,30 @@ export class LiveNote implements NoteCollab {
     return !this.hasUnsaved && !this.others.canUndo()
   }
 
-  keepOwn(): void {
+  keepOwn(text: () => string): void {
     this.hasLeft = true
     // Some of it may have come after the news that it was saved.
     for (const saved of this.saved.toArray()) this.forgetSaved(saved)
+    const everything = encodeStateAsUpdate(this.doc)
+    const counts = decodeStateVector(encodeStateVector(this.doc))
+    for (const { insertions } of this.others.undoStack) {
+      for (const [window, parts] of insertions.clients) {
+        counts.set(window, Math.min(counts.get(window) ?? 0, ...parts.map(({ clock }) => clock)))
+      }
+    }
     while (this.others.canUndo()) this.others.undo()
+    this.sayLast(everything, { id: textId(text()), state: toBase64(encodeStateVector(counts)) })
+  }
+
+  /** Tells the others of a text that this window saves as it leaves, without what it did to its own copy for that. */
+  private sayLast(everything: Uint8Array, saved: Saved): void {
+    const copy = new Doc()
+    applyUpdate(copy, everything)
+    const before = encodeStateVector(copy)
+    copy.getArray<Saved>('saved').push([saved])
+    this.sent += 1
+    this.say({ k: 'u', data: toBase64(encodeStateAsUpdate(copy, before)) })
+    copy.destroy()
   }
 
   enter(): void {

@@ -258,6 +258,21 @@ it.each(Object.entries(STARTS))('brings two together when %s', async (_, start) 
   expect(people.map(person => person.text)).toEqual([text, text])
 })
 
+it('has the words of one who types and closes the note once, while others write on', async () => {
+  const [ana, ben] = [open(), open()]
+  await pass(5000)
+  ben.type('leek', 'soup')
+  ben.type('thick', 'soup')
+  await pass(250)
+  ana.type('hot', 'thick')
+  await pass(150)
+  ana.draft.end()
+  ana.note.destroy()
+  await pass(10_000)
+  const text = 'soup thick hot leek\n\nbread\n\ntea'
+  expect([ana.engine.text, ben.engine.text, ben.text]).toEqual([text, text, text])
+})
+
 /** What happens while people write. */
 const TIMES = {
   'messages are late and come twice': { isLate: true, lost: 0, cuts: 0, quiet: 0 },

@@ -260,13 +260,13 @@ export class NoteDraft {
   }
 
   private leave(): void {
-    const { room } = this
+    const { room, page } = this
     if (!room) return
     room.collab.doc.off('update', this.follow)
     // What others are just writing is theirs to save.
-    if (this.isIn && room.collab.peers().length) {
-      room.collab.keepOwn()
-      if (this.page) this.put({ body: this.page.text() })
+    if (this.isIn && page && room.collab.peers().length) {
+      room.collab.keepOwn(() => page.text())
+      this.put({ body: page.text() })
     }
     this.room = undefined
     this.isIn = false
