@@ -89,6 +89,18 @@ it.runIf(hasKeyring)('shares a project whose backup is gone, and keeps one that 
   expect(office.board.size).toBe(1)
 })
 
+it.runIf(hasKeyring)('starts again by itself when a start fails', async () => {
+  const { office, copies } = await start()
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (url: string, how: RequestInit) =>
+    url.includes('/cards?') ? Promise.reject(new TypeError('fetch failed')) : fetch(url, how),
+  )
+  await startProjectSync(project)
+  vi.stubGlobal('fetch', fetch)
+  expect(office.sync).toBeUndefined()
+  await expect.poll(copies).toMatchObject([{ cards: ['Bread'] }])
+})
+
 it.runIf(hasKeyring)('follows nothing once nobody is signed in, whatever just began', async () => {
   const { office } = await start()
   const starting = startProjectSync(project)
