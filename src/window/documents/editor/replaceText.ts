@@ -34,10 +34,13 @@ export const replaceText = (editor: Editor, text: Node): void => {
 const withOpenEnds = (doc: Node, next: Node): Node => {
   const [old, now] = [doc.children, next.children]
   if (!doc.textContent || Math.max(old.length, now.length) > MAX_ALIGNED) return next
-  const isBlank = ({ type, textContent }: Node): boolean => type.name === 'paragraph' && !textContent.trim()
   const blocks = align(now, old, shapeOf, 'add').filter(({ kind, thing }) => kind !== 'add' || isBlank(thing))
   return next.copy(Fragment.from(blocks.map(({ thing }) => thing)))
 }
+
+/** A line on which nothing is written yet. A picture alone on its line has no text either. */
+const isBlank = ({ type, textContent, children }: Node): boolean =>
+  type.name === 'paragraph' && !textContent.trim() && children.every(({ isText }) => isText)
 
 const shapeOf = (block: Node): string => JSON.stringify(block).replaceAll(/ +"\}/g, '"}')
 
@@ -58,8 +61,7 @@ const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
   const { parent, parentOffset, depth } = text.resolve(to)
   const isAtEnd = from === to && parentOffset === parent.content.size
   const blanks = isAtEnd ? (/ *$/.exec(parent.textContent)?.[0] ?? '') : ''
-  const isEmptyLine =
-    depth === 1 && isAtEnd && parent.textContent === blanks && parent.type.name === 'paragraph'
+  const isEmptyLine = depth === 1 && isAtEnd && isBlank(parent)
   if (isEmptyLine && from > 1) {
     const above = change.doc.resolve(
       samePlace(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc),

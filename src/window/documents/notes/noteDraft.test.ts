@@ -308,6 +308,6 @@ it.each(Object.entries(TIMES).flatMap(([when, time]) => SEEDS.map(seed => [when,
     expect(others).toEqual(others.map(() => text))
     const found = text.split(/\s+/)
     // What reached only some before the connection went may be there twice, but never goes.
-    expect((lost ? [...new Set(found)] : found).toSorted()).toEqual(words.toSorted())
+    expect((cuts ? [...new Set(found)] : found).toSorted()).toEqual(words.toSorted())
   },
 )
