@@ -71,4 +71,14 @@ test('three people write one note, and its Markdown stays as it was where nobody
   await expect
     .poll(() => page.evaluate(() => [sharedNote.markdown.ana, sharedNote.markdown.ben]))
     .toEqual(Array(2).fill('Written by an agent'))
+
+  // A line that somebody is about to write on stays one line.
+  await type('cy', '\n  ')
+  for (const text of ['Written by an agent today', 'Written by an agent today, twice']) {
+    await page.evaluate(revised => sharedNote.revise('cy', revised), text)
+  }
+  expect(await page.$$eval('#cy .prose p', all => all.map(({ textContent }) => textContent))).toEqual([
+    'Written by an agent today, twice',
+    '  ',
+  ])
 })

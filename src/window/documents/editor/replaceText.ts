@@ -34,8 +34,16 @@ export const replaceText = (editor: Editor, text: Node): void => {
 const withOpenEnds = (doc: Node, next: Node): Node => {
   const [old, now] = [doc.children, next.children]
   if (!doc.textContent || Math.max(old.length, now.length) > MAX_ALIGNED) return next
-  const blocks = align(now, old, shapeOf, 'add').filter(({ kind, thing }) => kind !== 'add' || isBlank(thing))
-  return next.copy(Fragment.from(blocks.map(({ thing }) => thing)))
+  const blocks: Node[] = []
+  /** What stands in the place of old blocks, one for one. */
+  const changed: Node[] = []
+  for (const { kind, thing } of align(now, old, shapeOf, 'del')) {
+    if (kind === 'del') changed.push(thing)
+    else if (kind === 'same') blocks.push(...changed.splice(0), thing)
+    else if (isBlank(thing)) blocks.push(thing)
+    else blocks.push(...changed.splice(0, 1))
+  }
+  return next.copy(Fragment.from([...blocks, ...changed]))
 }
 
 /** A line on which nothing is written yet. A picture alone on its line has no text either. */
@@ -67,9 +75,12 @@ const putCaret = (change: Transaction, { text, from, to }: Caret): void => {
       samePlace(text, text.resolve(from - parentOffset - 1).pos - 1, change.doc),
     )
     const place = above.depth ? above.after(1) : above.pos
-    const paragraph = schema.node('paragraph', null, Fragment.from(blanks ? schema.text(blanks) : null))
-    if (change.doc.resolve(place).nodeAfter?.textContent !== '') change.insert(place, paragraph)
-    change.setSelection(TextSelection.near(change.doc.resolve(place + 1 + blanks.length)))
+    const { textContent: written } = parent
+    const next = change.doc.resolve(place).nodeAfter
+    const isThere = next && isBlank(next) && next.textContent === written
+    if (!isThere)
+      change.insert(place, schema.node('paragraph', null, written ? schema.text(written) : undefined))
+    change.setSelection(TextSelection.near(change.doc.resolve(place + 1 + written.length)))
     return
   }
   const start = samePlace(text, from - blanks.length, change.doc)
