@@ -1,11 +1,12 @@
 /** What the person does with changed files: stage, discard and commit them. Paths are from the repository's top. */
+import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isWithin } from '../files/isWithin'
-import { git, TWO_MINUTES } from './git'
+import { git, tryGit, TWO_MINUTES } from './git'
 import { literal } from './names'
-import { hasHead, root } from './repository'
-import { isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
+import { commitOf, hasHead, root } from './repository'
+import { isAnnounced, isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
 
 export const gitInit = async (folder: string): Promise<void> => {
   await git(folder, ['init'])
@@ -29,13 +30,21 @@ export const gitUnstage = async (folder: string, paths: readonly string[]): Prom
 /** Puts tracked files back as they are staged, and deletes untracked ones. It asks nobody. */
 export const gitDiscard = async (folder: string, paths: readonly string[]): Promise<void> => {
   const top = await root(folder)
-  const untracked = new Set((await statusEntries(top)).filter(isUntracked).map(entry => entry.path))
+  const entries = await statusEntries(top)
+  const announced = new Set(entries.filter(isAnnounced).map(entry => entry.path))
+  const added = new Set([...announced, ...entries.filter(isUntracked).map(entry => entry.path)])
   const inside = paths.filter(path => isWithin(top, resolve(top, path)))
-  const repository = inside.find(path => untracked.has(path) && path.endsWith('/'))
+  const repository = inside.find(path => added.has(path) && path.endsWith('/'))
   if (repository) throw new Error(`${repository} is a repository of its own, so nothing was discarded.`)
-  const tracked = inside.filter(path => !untracked.has(path))
+  const tracked = inside.filter(path => !added.has(path))
   if (tracked.length) await onPaths(top, ['restore', '--worktree'], tracked)
-  for (const path of inside) if (untracked.has(path)) await rm(join(top, path), { force: true })
+  for (const path of inside) if (added.has(path)) await rm(join(top, path), { force: true })
+  await gitUnstage(
+    top,
+    inside.filter(path => announced.has(path)),
+  )
+  const submodule = tracked.find(path => existsSync(join(top, path, '.git')))
+  if (submodule) throw new Error(`${submodule} is a repository of its own, so it stays as it is.`)
 }
 
 /** Takes one hunk back out of a file; the patch is the file's diff header and that hunk. */
@@ -65,9 +74,17 @@ export const gitCommitStaged = async (
     : commitAll(top, message)
 }
 
+/** When a hook refuses, what was staged is as before: the person mends a file, and means that one by the next commit. */
 const commitAll = async (folder: string, message: string): Promise<string> => {
+  const [staged, head] = await Promise.all([git(folder, ['write-tree']), commitOf(folder, 'HEAD')])
   await git(folder, ['add', '-A'])
-  return commit(folder, message)
+  try {
+    return await commit(folder, message)
+  } catch (error) {
+    // One that took too long may have made the commit.
+    if ((await commitOf(folder, 'HEAD')) === head) await tryGit(folder, ['read-tree', '-m', staged.trim()])
+    throw error
+  }
 }
 
 /** The person's hooks may run every check they have. */

@@ -10,12 +10,16 @@ export const grep = async (
   query: string,
   { caseSensitive, regex }: SearchOptions,
 ): Promise<readonly string[]> => {
-  const inRepo = await isRepo(folder)
+  const inRepo = await isRepo(folder).catch(() => false)
   const args = [
     'grep',
     '-n',
     '-z',
     '-I',
+    // The person's own settings may ask for more than that.
+    '--no-color',
+    '--no-column',
+    '--no-full-name',
     inRepo ? '--untracked' : '--no-index',
     ...(caseSensitive ? [] : ['-i']),
     regex ? '-E' : '-F',

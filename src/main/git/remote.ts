@@ -6,7 +6,9 @@ import { currentBranch, root } from './repository'
 /** A branch without an upstream goes to origin, which becomes its upstream. */
 export const gitPush = async (folder: string): Promise<string> => {
   const top = await root(folder)
-  return git(top, (await hasUpstream(top)) ? ['push'] : ['push', '-u', 'origin', 'HEAD'], TWO_MINUTES)
+  const branch = await currentBranch(top)
+  if (!branch) throw new Error("You aren't on a branch, so nothing was pushed. Make a branch first.")
+  return git(top, (await hasUpstream(top, branch)) ? ['push'] : ['push', '-u', 'origin', 'HEAD'], TWO_MINUTES)
 }
 
 /** Pulls, if that needs no merge, and pushes. */
@@ -20,8 +22,5 @@ export const gitFetch = async (folder: string): Promise<void> => {
   await tryGit(folder, ['fetch', '--quiet'], A_MINUTE)
 }
 
-const hasUpstream = async (folder: string): Promise<boolean> => {
-  const branch = await currentBranch(folder)
-  if (!branch) return false
-  return Boolean((await git(folder, ['for-each-ref', '--format=%(upstream)', localRef(branch)])).trim())
-}
+const hasUpstream = async (folder: string, branch: string): Promise<boolean> =>
+  Boolean((await git(folder, ['for-each-ref', '--format=%(upstream)', localRef(branch)])).trim())

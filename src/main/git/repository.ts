@@ -3,8 +3,15 @@ import { unique } from '../../shared/basics/lists'
 import { git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
 
-export const isRepo = async (folder: string): Promise<boolean> =>
-  (await tryGit(folder, ['rev-parse', '--is-inside-work-tree'])).trim() === 'true'
+/** It fails for a repository that git won't touch because somebody else owns the folder: the message says what helps. */
+export const isRepo = async (folder: string): Promise<boolean> => {
+  try {
+    return (await git(folder, ['rev-parse', '--is-inside-work-tree'])).trim() === 'true'
+  } catch (error) {
+    if (/dubious ownership|unsafe repository/.test(String(error))) throw error
+    return false
+  }
+}
 
 /** The repository's top. It fails outside a repository. */
 export const root = async (folder: string): Promise<string> =>

@@ -21,6 +21,9 @@ type StatusEntry = {
 
 export const isUntracked = ({ index }: StatusEntry): boolean => index === '?'
 
+/** A new file of which git knows only the name ("add --intent-to-add"). It may be taken for a renamed one. */
+export const isAnnounced = ({ index, tree }: StatusEntry): boolean => index === ' ' && /[ACR]/.test(tree)
+
 export const isUnmerged = ({ index, tree }: StatusEntry): boolean => /U|AA|DD/.test(index + tree)
 
 export const isStaged = (entry: StatusEntry): boolean =>
@@ -77,7 +80,8 @@ export const gitStatus = async (folder: string): Promise<GitStatus> => {
     const { path } = entry
     if (isUntracked(entry)) return { path, status: 'U', insertions: newLines.get(path) ?? 0, deletions: 0 }
     if (isUnmerged(entry)) return { path, status: 'C', insertions: 0, deletions: 0 }
-    return { path, status: entry.tree === 'D' ? 'D' : 'M', ...counted(unstagedLines.get(path)) }
+    const status = isAnnounced(entry) ? 'U' : entry.tree === 'D' ? 'D' : 'M'
+    return { path, status, ...counted(unstagedLines.get(path)) }
   }
   return {
     repo: true,
@@ -135,7 +139,8 @@ const countedDiff = (folder: string, ...args: readonly string[]): Promise<string
 const parseHeader = (header: string): Pick<GitStatus, 'branch' | 'upstream' | 'ahead' | 'behind'> => {
   const [, branch = 'HEAD', upstream, track = ''] =
     /^## (?:No commits yet on )?(\S+?)(?:\.\.\.(\S+))?(?: (\[.*\]))?(?: \(no branch\))?$/.exec(header) ?? []
-  return { branch, ...(upstream && { upstream }), ...parseTrack(track) }
+  // One that was deleted there can be published again.
+  return { branch, ...(upstream && track !== '[gone]' && { upstream }), ...parseTrack(track) }
 }
 
 const parseEntries = (out: string): readonly StatusEntry[] => {

@@ -72,7 +72,7 @@ test('every kind of change is listed under its true name, and reading leaves the
   expect(changes).toEqual([
     { path: 'logo.png', status: 'M', insertions: 0, deletions: 0, binary: true },
     { path: 'my notes.txt', status: 'M', insertions: 1, deletions: 2, binary: false },
-    { path: 'there.txt', status: 'M', insertions: 0, deletions: 0, binary: false },
+    { path: 'there.txt', status: 'U', insertions: 0, deletions: 0, binary: false },
     { path: 'new/empty', status: 'U', insertions: 1, deletions: 0 },
     { path: 'new/large', status: 'U', insertions: 0, deletions: 0 },
   ])
@@ -127,6 +127,29 @@ test('a name is no pattern, and nothing outside the repository is discarded or s
   expect([await read('report[1].txt'), await read('report1.txt')]).toEqual(['a', 'b'])
   expect([join(folder, 'new.txt'), join(folder, 'link'), key].map(existsSync)).toEqual([false, false, true])
   expect(await gitDiff(folder, 'report[1].txt', false)).toBe('')
+})
+
+test('a discarded file that git was only told of is gone, and a submodule is not passed over in silence', async () => {
+  const { folder, write, git } = await temporaryProject({ files: { 'a.txt': 'a' } })
+  await git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', folder, 'parts')
+  await git('commit', '--quiet', '--message', 'Parts')
+  await write({ 'new.txt': 'new', 'a.txt': 'b', 'parts/a.txt': 'b' })
+  await git('add', '--intent-to-add', 'new.txt')
+  await expect(gitDiscard(folder, ['a.txt', 'new.txt', 'parts'])).rejects.toThrow('parts is a repository')
+  expect(existsSync(join(folder, 'new.txt'))).toBe(false)
+  expect((await gitStatus(folder)).changes).toMatchObject([{ path: 'parts' }])
+})
+
+test('after a hook has refused a commit of everything, nothing is staged that was not before', async () => {
+  const { folder, write, read, git } = await temporaryProject({ files: { 'a.txt': 'good' } })
+  const hook = '#!/bin/sh\n! grep bad a.txt\n'
+  await writeFile(join(folder, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
+  await write({ 'a.txt': 'bad', 'new.txt': 'new' })
+  await expect(gitCommitStaged(folder, 'Both', 'all')).rejects.toThrow('bad')
+  expect(await gitStatus(folder)).toMatchObject({ staged: [], changes: [{}, { status: 'U' }] })
+  await write({ 'a.txt': 'better' })
+  await gitCommitStaged(folder, 'Both')
+  expect(await git('show', 'HEAD:a.txt')).toBe(await read('a.txt'))
 })
 
 test('one hunk is discarded, and only what is staged is committed', async () => {

@@ -33,8 +33,8 @@ export const registerBranches = (): void => {
   handle('git:turnOn', id => betweenLandings(id, folder => turnOn(id, folder)))
   handle('git:turnOnQuietly', id =>
     betweenLandings(id, async folder => {
-      if (await isRepo(folder)) return false
       try {
+        if (await isRepo(folder)) return false
         await turnOn(id, folder, { ignoreMedia: true })
         return true
       } catch (error) {

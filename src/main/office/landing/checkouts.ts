@@ -39,9 +39,9 @@ export const checkoutsMethods = {
       await this.awaitCheckout(id)
       const owner = this.board.get(id)
       if (!owner || this.state.worktrees.has(id) || this.settings.isolation !== 'worktree') return undefined
-      if (!(await isRepo(this.folder)))
-        return "This project isn't a git repo, so the card works in the project folder."
       try {
+        if (!(await isRepo(this.folder)))
+          return "This project isn't a git repo, so the card works in the project folder."
         await this.makeCheckout(owner)
         return undefined
       } catch (error) {
