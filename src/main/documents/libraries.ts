@@ -1,8 +1,8 @@
 /** The documents that the open projects share with one another. */
 import { isAgentDoc, type Note, type SharedDoc } from '../../shared/documents/notes'
 
-/** A project's notes, as they are at any moment. */
-export type Library = { readonly name: string; readonly notes: () => readonly Note[] }
+/** A project's name and notes, as they are at any moment. */
+export type Library = { readonly name: () => string; readonly notes: () => readonly Note[] }
 
 /** By the project's folder. */
 const libraries = new Map<string, Library>()
@@ -21,12 +21,12 @@ export const workspaceDocs = (folder: string): readonly SharedDoc[] =>
     .flatMap(([, { name, notes }]) =>
       notes()
         .filter(note => note.visibility === 'workspace' && isAgentDoc(note) && !note.individual)
-        .map((note): SharedDoc => ({ ...note, projectName: name, readOnly: true })),
+        .map((note): SharedDoc => ({ ...note, projectName: name(), readOnly: true })),
     )
     .toSorted((a, b) => b.updatedAt - a.updatedAt)
 
 /** The folder of the project that shares a document. */
 export const folderSharing = ({ id, projectName }: SharedDoc): string | undefined =>
   [...libraries].find(
-    ([, { name, notes }]) => name === projectName && notes().some(note => note.id === id),
+    ([, { name, notes }]) => name() === projectName && notes().some(note => note.id === id),
   )?.[0]

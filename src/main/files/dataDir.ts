@@ -7,6 +7,8 @@ export const dataDir = (): string => userDataFolder()
 
 export const projectsFile = (): string => join(dataDir(), 'projects.json')
 
+export const removedProjectsFile = (): string => join(dataDir(), 'removed-projects.json')
+
 export const accountFile = (): string => join(dataDir(), 'account.json')
 
 /** Where cards have checkouts of their own, whatever project they belong to. */

@@ -6,7 +6,13 @@ import { SYSTEM } from '../../shared/app/systemWords'
 import { isRecord } from '../../shared/basics/shapes'
 import { attentionGate } from '../app/attention/attention'
 import { createProject, createSampleProject, documentsRoot, pickFolder } from '../app/projects/newProject'
-import { getProject, replaceProject, saveProjects, settingsOf } from '../app/projects/projects'
+import {
+  getProject,
+  rememberRemoved,
+  replaceProject,
+  saveProjects,
+  settingsOf,
+} from '../app/projects/projects'
 import { sshHosts } from '../app/projects/sshHosts'
 import { send } from '../app/send'
 import { app, officeOf, offices } from '../app/state'
@@ -45,6 +51,8 @@ const saveSettings = (id: string, settings: ProjectSettings): void => {
 
 /** Everything on disk stays: the folder, and what the project's office remembers. */
 const removeProject = (id: string): void => {
+  const project = app.projects.find(listed => listed.id === id)
+  if (project) rememberRemoved(project)
   offices.get(id)?.dispose()
   offices.delete(id)
   unfollowRules(id)

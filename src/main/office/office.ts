@@ -66,7 +66,10 @@ export type TimerName =
 /** What an office is opened with. */
 export type OfficeOptions = {
   readonly projectId: string
+  /** As it is on opening. Its checkouts lie under this name. */
   readonly projectName: string
+  /** As the person has it at that moment. */
+  readonly shownName?: () => string
   readonly folder: string
   /** The project's "state.json". All else that is remembered on this computer lies beside it. */
   readonly stateFile: string
@@ -203,7 +206,8 @@ export class Office {
     this.changelog = [...readChangelog(folder)]
 
     // The others: the window, the projects that read this one's documents, and whoever changes its files.
-    this.library = { name: projectName, notes: () => this.notes }
+    const { shownName = () => projectName } = options
+    this.library = { name: shownName, notes: () => this.notes }
     openLibrary(folder, this.library)
     this.unwatch = watchWorkspace(folder, changed => this.readChangedFiles(changed))
     this.soon(() => this.learnMyName())

@@ -2,6 +2,7 @@ import { useId, useState } from 'react'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { comboText } from '../../shared/app/keyActions'
 import type { Project } from '../../shared/app/projects'
+import { useTyped } from '../app/places/useTyped'
 import { api } from '../app/state/api'
 import { LibraryPicker } from '../server/library/LibraryPicker'
 import { useTeam } from '../server/useTeam'
@@ -133,7 +134,7 @@ const NewAgentFields = (form: ReturnType<typeof useNewAgent>) => {
 }
 
 /** What is typed so far, and what can be done with it. Whatever fails leaves all of it as it was. */
-const useNewAgent = (projectId: string, onAdded: () => void) => {
+const useNewAgent = (projectId: string, onClose: () => void) => {
   const [name, setName] = useState('')
   const [role, setRole] = useState('')
   const [{ instructions, beforeDraft }, setText] = useState<{
@@ -161,8 +162,9 @@ const useNewAgent = (projectId: string, onAdded: () => void) => {
   }
   const add = async (): Promise<void> => {
     if (mayAdd)
-      await attempt(setSaving, () => api.addAgent(projectId, { name, role, instructions }).then(onAdded))
+      await attempt(setSaving, () => api.addAgent(projectId, { name, role, instructions }).then(onClose))
   }
+  useTyped((name + role + instructions).trim() !== '', onClose)
   const type = (text: string): void => setText({ instructions: text })
   const undo = beforeDraft === undefined ? undefined : () => type(beforeDraft)
   return {

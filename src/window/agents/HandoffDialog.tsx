@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/app/brand'
+import { useTyped } from '../app/places/useTyped'
 import { Button } from '../ui/buttons/Button'
 import { Checkbox } from '../ui/fields/Checkbox'
 import { Dialog } from '../ui/overlays/Dialog'
@@ -18,6 +19,7 @@ export const HandoffDialog = ({ agent: { name }, onClose, onSubmit }: HandoffDia
   const [to, setTo] = useState('')
   const [note, setNote] = useState('')
   const [push, setPush] = useState(true)
+  useTyped((to + note).trim() !== '', onClose)
   return (
     <Dialog
       title={`Hand off ${name}'s work`}

@@ -1,4 +1,4 @@
-import { startFirstTour } from '../firstRun/startTour'
+import { tourOnceThere } from '../firstRun/startTour'
 import { showNeedOnOpen } from '../focused/home/needOnOpen'
 import { Home } from '../home/Home'
 import { ProfileMenu } from '../profile/ProfileMenu'
@@ -11,8 +11,8 @@ export const HomePage = ({ frame }: { readonly frame: Frame }) => {
   const me = Object.values(state.offices).find(office => office.me !== 'me')?.me
   const openSample = async (): Promise<void> => {
     const { id } = await api.createSampleProject()
+    tourOnceThere(id)
     openProject(id)
-    startFirstTour()
   }
   const openNeed = (projectId: string, needId: string): void => {
     showNeedOnOpen(projectId, needId)

@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import type { Project } from '../../shared/app/projects'
 import { Presence } from '../focused/dock/Presence'
+import { useWishedTour } from '../firstRun/startTour'
 import { KnowsSheet } from '../focused/knows/KnowsSheet'
 import { ProfileMenu } from '../profile/ProfileMenu'
 import { FolderTrustQuestion } from '../projects/FolderTrust'
@@ -24,6 +25,7 @@ type ProjectPageProps = {
 export const ProjectPage = ({ frame, project, office, sidebar }: ProjectPageProps) => {
   const { view, place, agent, here, openProject, openDoc } = frame
   const goHome = useStable(() => openProject(null))
+  useWishedTour(project.id)
   return (
     <>
       <Sidebar

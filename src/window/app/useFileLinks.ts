@@ -5,7 +5,7 @@ import { openDiffInEditor, openInEditor } from '../code/editor/tabs'
 import type { FileLinks } from '../code/files/fileLinks'
 import { fromFolder } from '../code/files/fileRef'
 import { fromTop, wayDown } from '../code/files/wayDown'
-import { IMAGE_FILE, openImages } from '../ui/images'
+import { addressAsOf, IMAGE_FILE, openImages } from '../ui/images'
 import { useStable } from './state/stable'
 import type { Frame } from './useFrame'
 
@@ -17,8 +17,7 @@ export const useFileLinks = ({ project, view, openDialogs, setPane }: FileLinksO
     if (!project) return
     if (IMAGE_FILE.test(path)) {
       const picture = pictureAt(path, project.folder)
-      // Without this, a picture that was drawn anew would show as the window first saw it.
-      openImages([{ ...picture, src: `${picture.src}?${Date.now()}` }])
+      openImages([{ ...picture, src: addressAsOf(picture.src, Date.now()) }])
     } else if (view === 'simple') openDialogs({ peek: { kind: 'file', path } })
     else {
       openInEditor(project.id, fromFolder(path, project.folder), line)

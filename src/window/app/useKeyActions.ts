@@ -81,7 +81,8 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
         onToggleSidebar()
         return true
       case 'settings':
-        frame.openSettings()
+        // A dialog under it would wait for edits that are out of sight.
+        if (!frame.dialogs.settings) whenLeft(() => frame.openSettings())
         return true
       case 'quickOpen':
         return openOnProject('quickOpen')

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { raise } from '../app/appEvents'
 import { recall, storageKey } from '../app/state/local'
 
@@ -6,15 +7,24 @@ export const TOUR_DONE = storageKey('tourDone')
 
 export const startTour = (): void => raise('app:tour')
 
-/** How long a project has to show before the tour begins, in milliseconds. */
+/** How long a project has to show before its tour begins, in milliseconds. */
 const TOUR_AFTER = 800
 
-/** Starts the tour of a project that is just opening, however long that takes, unless the person saw one. */
-export const startFirstTour = (): void => {
-  if (recall(TOUR_DONE)) return
-  const timer = setInterval(() => {
-    if (!document.querySelector('[data-tour=composer]')) return
-    clearInterval(timer)
-    startTour()
-  }, TOUR_AFTER)
+/** The project whose first sight begins a tour. */
+let wishedFor: string | undefined
+
+/** Starts the tour once a project shows that is still opening, unless the person saw one. */
+export const tourOnceThere = (projectId: string): void => {
+  if (!recall(TOUR_DONE)) wishedFor = projectId
 }
+
+/** For the page of a project. */
+export const useWishedTour = (projectId: string): void =>
+  useEffect(() => {
+    if (wishedFor !== projectId) return
+    const timer = setTimeout(() => {
+      wishedFor = undefined
+      startTour()
+    }, TOUR_AFTER)
+    return () => clearTimeout(timer)
+  }, [projectId])

@@ -2,25 +2,11 @@ import { createContext, useContext, useState } from 'react'
 import { OfficeContext } from '../app/officeContext'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { Button } from '../ui/buttons/Button'
-import { openImageFrom } from '../ui/images'
+import { addressAsOf, openImageFrom } from '../ui/images'
 import { pictureSource } from '../../shared/documents/addresses'
 
 /** When the text around a picture was written, if that is known. */
 export const WrittenAt = createContext<Timestamp | undefined>(undefined)
-
-/** Which text showed a file first, by the file's address. */
-const shownFirst = new Map<string, Timestamp>()
-
-/**
- * The browser asks for each address once. A later text may show a file that was drawn anew since, so it gets an
- * address of its own.
- */
-const addressFor = (src: string, writtenAt: Timestamp | undefined): string => {
-  if (writtenAt === undefined) return src
-  const first = shownFirst.get(src) ?? writtenAt
-  shownFirst.set(src, first)
-  return first === writtenAt ? src : `${src}?${writtenAt}`
-}
 
 /** The web addresses that the person asked for. They stay in sight until the window closes. */
 const askedFor = new Set<string>()
@@ -43,7 +29,7 @@ export const Picture = ({ src: written, alt }: PictureProps) => {
   const [missing, setMissing] = useState<string>()
   if (!source || missing === source.src) return alt || written
   const path = source.from === 'here' ? source.path : undefined
-  const src = path ? addressFor(source.src, writtenAt) : source.src
+  const src = path && writtenAt !== undefined ? addressAsOf(source.src, writtenAt) : source.src
 
   if (source.from === 'web' && !askedFor.has(src)) {
     const show = (): void => {

@@ -1,6 +1,7 @@
 /** The pictures open in the window's one viewer, and how screens open them. */
 import { useSyncExternalStore } from 'react'
 import { filePath } from '../../shared/app/fileUrl'
+import type { Timestamp } from '../../shared/basics/timestamp'
 
 export type ViewerItem = {
   readonly src: string
@@ -13,6 +14,19 @@ type OpenImages = { readonly items: readonly ViewerItem[]; readonly index: numbe
 
 /** The names of files that show as pictures. */
 export const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|svg|bmp|ico|avif)$/i
+
+/** Since when the browser has each file, by the file's address. */
+const shownSince = new Map<string, Timestamp>()
+
+/**
+ * The address of a picture's file as it was at a time. The browser asks for each address once, so a file that may
+ * have been drawn anew since gets another.
+ */
+export const addressAsOf = (src: string, at: Timestamp): string => {
+  const first = shownSince.get(src) ?? at
+  shownSince.set(src, first)
+  return first === at ? src : `${src}?${at}`
+}
 
 let open: OpenImages | undefined
 const watchers = new Set<() => void>()

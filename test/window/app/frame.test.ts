@@ -119,6 +119,26 @@ test('the team is named, ordered and dismissed in its list', async () => {
   await expect.poll(team).toEqual(['Nora', 'Rowan'])
 })
 
+test('what is typed is kept, or asked about, when a key opens another project', async () => {
+  await named('More for Nora').click()
+  await named('Rename').click()
+  await app.page.keyboard.type('Noa')
+  await pressWithControl('2')
+  await expect.poll(openTab).toBe('Notes')
+  await pressWithControl('1')
+  await expect.poll(team).toEqual(['Noa', 'Rowan'])
+
+  await named('Add a specialist').click()
+  await app.page.keyboard.type('Kit')
+  await pressWithControl('2')
+  await answerQuestion(app.page, 'Keep editing')
+  expect(await app.page.$eval('dialog input', ({ value }) => value)).toBe('Kit')
+  await pressWithControl('2')
+  await answerQuestion(app.page, 'Discard')
+  await expect.poll(openTab).toBe('Notes')
+  await pressWithControl('1')
+})
+
 test('whoever closes a dialog by the mouse goes on writing where they were', async () => {
   const { page } = app
   const box = await page.waitForSelector('.composer textarea')
@@ -183,6 +203,6 @@ test('the next start finds everything where it was', { timeout: SLOW }, async ()
   await app.restart()
   await named('Message Rowan').wait()
   expect(await tabs()).toEqual(['Shop', 'Notes', 'Clinic'])
-  expect(await team()).toEqual(['Nora', 'Rowan'])
+  expect(await team()).toEqual(['Noa', 'Rowan'])
   expect(await width()).toBeGreaterThan(450)
 })

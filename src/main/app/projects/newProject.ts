@@ -13,7 +13,7 @@ import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
 import { openOffice } from './openOffice'
-import { missingProjectAt, projectAt, saveProjects } from './projects'
+import { formerProjectAt, projectAt, saveProjects } from './projects'
 import { writeSample } from './sampleProject'
 
 /** The app's own folder among the person's documents. */
@@ -36,8 +36,10 @@ export const createProject = async (wanted: NewProject): Promise<Project | null>
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Error(`There is no folder at ${folder}.`)
   }
-  // A project whose drive was away comes back with its id, and so with its chats and tasks.
-  return projectAt(folder) ?? add(folder, name || basename(folder), missingProjectAt(folder))
+  const listed = projectAt(folder)
+  if (listed) return listed
+  const former = formerProjectAt(folder)
+  return add(folder, name || former?.name || basename(folder), former)
 }
 
 /** Opens a new copy of the sample project. */

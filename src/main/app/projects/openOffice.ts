@@ -26,6 +26,7 @@ export const openOffice = (project: Project): void => {
   const office = new Office({
     projectId: id,
     projectName: name,
+    shownName: () => listed().name,
     folder,
     stateFile: stateFile(id),
     loadRoster: options => teamOf(listed(), options),

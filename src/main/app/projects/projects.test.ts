@@ -216,6 +216,14 @@ describe('changing', () => {
     expect(events).toEqual(['dev:changed', 'projects:changed', 'dev:changed', 'projects:changed'])
   })
 
+  test('a removed project whose folder is added again is the same one', async () => {
+    const id = await add('site')
+    await ask('project:rename', id, 'Website')
+    await ask('project:remove', id)
+    expect(await add('site')).toBe(id)
+    expect(names()).toEqual(['Website'])
+  })
+
   test.each(['project:rename', 'project:pin', 'project:runner'])('%s names an unknown project', channel => {
     expect(() => handlers.request(channel, ['x', 'y'])).toThrow('Unknown project: x')
   })

@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
-import { projectsFile, worktreesFolder } from '../../files/dataDir'
+import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { readSettings } from '../../files/project/projectSettings'
 import { readJson, writeJson } from '../../files/store'
@@ -57,8 +57,18 @@ export const replaceProject = (changed: Project): void => {
 /** The listed project in a folder, whichever way the folder's path is written. */
 export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
 
-/** The set-aside project of a folder that has come back. */
-export const missingProjectAt = (folder: string): Project | undefined => findAt(missingProjects, folder)
+/** The project that was in a folder before it was removed, or before its drive was taken away. */
+export const formerProjectAt = (folder: string): Project | undefined =>
+  findAt([...missingProjects, ...removedProjects()], folder)
+
+/** Keeps what a project was. Should its folder be added again, it is the same one, with its chats and tasks. */
+export const rememberRemoved = (project: Project): void => {
+  const others = removedProjects().filter(({ folder }) => folder !== project.folder)
+  writeJson(removedProjectsFile(), [...others, project])
+}
+
+const removedProjects = (): readonly Project[] =>
+  readJson<readonly unknown[]>(removedProjectsFile(), []).filter(isProject)
 
 const findAt = (projects: readonly Project[], folder: string): Project | undefined => {
   const place = realPath(folder) ?? resolve(folder)

@@ -4,6 +4,7 @@ import type { AgentInfo } from '../../../shared/agents/agents'
 import { comboText } from '../../../shared/app/keyActions'
 import type { BoardCard } from '../../../shared/board/board'
 import { findSimilarCard } from '../../../shared/board/similarity'
+import { useTyped } from '../../app/places/useTyped'
 import { api } from '../../app/state/api'
 import { useAttempt } from '../../settings/useAttempt'
 import { Button } from '../../ui/buttons/Button'
@@ -53,6 +54,7 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
   const canFill = !running && description.trim() !== ''
   const canAdd = hasContent(form)
   const card = cardFrom(form, description)
+  useTyped(canAdd || description.trim() !== '', onClose)
 
   const fill = (): void => {
     if (!canFill) return

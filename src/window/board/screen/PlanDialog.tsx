@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useTyped } from '../../app/places/useTyped'
 import { useTerm } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { Dialog } from '../../ui/overlays/Dialog'
@@ -15,6 +16,7 @@ type PlanDialogProps = {
 export const PlanDialog = ({ onClose, onPlan }: PlanDialogProps) => {
   const term = useTerm()
   const [goal, setGoal] = useState('')
+  useTyped(goal.trim() !== '', onClose)
   return (
     <Dialog
       title={`Plan ${term('aSprint')}`}

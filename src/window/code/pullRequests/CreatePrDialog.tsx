@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { BranchInfo } from '../../../shared/channels/branches'
+import { useTyped } from '../../app/places/useTyped'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
 import { Checkbox } from '../../ui/fields/Checkbox'
@@ -50,6 +51,7 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreated }: CreatePr
   useEffect(() => begin(), [])
 
   const canSubmit = busy === undefined && title.trim() !== ''
+  useTyped(canSubmit, onClose)
   const submit = (): void => {
     if (canSubmit)
       run('Pushing and opening the pull request…', async () =>

@@ -1,5 +1,6 @@
 import { Fragment, use, useMemo, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { BoardCard } from '../../../shared/board/board'
 import { resultOf } from '../../../shared/focused/jobs/jobTexts'
 import { briefRows, needsPerson, simpleCost, simpleStatus } from '../../../shared/focused/jobs/simpleBoard'
@@ -14,7 +15,7 @@ import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
-import { openImages } from '../../ui/images'
+import { addressAsOf, openImages } from '../../ui/images'
 
 type SimpleCardProps = {
   readonly card: BoardCard
@@ -47,7 +48,7 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
       className={classes('card simple-card', needsPerson(card) && 'simple-card-needs')}
       aria-label={title}
     >
-      <Picture {...{ shots, title }} />
+      <Picture {...{ shots, title }} at={card.updatedAt} />
       <button type="button" className="simple-card-title" data-tip={title} onClick={open}>
         <span>{title}</span>
       </button>
@@ -82,14 +83,22 @@ export const SimpleCard = ({ card, office, live, isUnfolded, onFold }: SimpleCar
   )
 }
 
+type PictureProps = {
+  readonly shots: readonly string[]
+  readonly title: string
+  /** When the job last changed, and they may have with it. */
+  readonly at: Timestamp
+}
+
 /** The first picture, which opens them all. One whose file is gone leaves no hole. */
-const Picture = ({ shots, title }: { readonly shots: readonly string[]; readonly title: string }) => {
+const Picture = ({ shots, title, at }: PictureProps) => {
   const { folder = '' } = use(OfficeContext)
   const [missing, setMissing] = useState<string>()
   // One file can be named twice: by its whole path, and from the project's folder.
-  const pictures = unique(shots.map(shot => pictureAt(shot, folder).path)).map(path =>
-    pictureAt(path, folder),
-  )
+  const pictures = unique(shots.map(shot => pictureAt(shot, folder).path)).map(path => {
+    const picture = pictureAt(path, folder)
+    return { ...picture, src: addressAsOf(picture.src, at) }
+  })
   const src = pictures[0]?.src
   if (!src || src === missing) return null
   return (

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { setLeaveGuard } from '../../app/places/leaveGuard'
 import { useStable } from '../../app/state/stable'
 import { errorText } from '../../ui/format'
-import { storeFocusedField } from './storeFocusedField'
+import { storeFocusedField } from '../../ui/fields/storeFocusedField'
 
 /** Closes the dialog and goes on with what follows, if anything does. Unsaved edits hold it up with a question. */
 export type Leave = (next?: () => void) => void
