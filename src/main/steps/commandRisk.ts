@@ -5,7 +5,7 @@ import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { staysInside, wholePath } from './places/places'
-import { plainOf } from './programs/programArguments'
+import { plainOf, programArguments } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 import { requestRisk, WEB_CLIENTS } from './webRequest'
 
@@ -110,8 +110,11 @@ const sends = ({ program, args, plain, scene }: Call): RiskFinding | undefined =
       return /\b(?:Mail|Messages|send|outgoing message)\b/.test(args.join(' ')) ? finding('send') : undefined
     case 'git': {
       const at = gitSubcommand(args)
-      const [remote = 'origin'] = plainOf(args.slice(at + 1))
-      return args[at] === 'push' ? finding('send', withoutSignIns(remote)) : undefined
+      const isSubtree = args[at] === 'subtree'
+      const [action, ...others] = isSubtree
+        ? programArguments(args.slice(at + 1), 'P:', ['prefix']).plain
+        : [args[at], ...plainOf(args.slice(at + 1))]
+      return action === 'push' ? finding('send', withoutSignIns(others[0] ?? 'origin')) : undefined
     }
     case 'gh':
       return changesGitHub(plain, args) ? finding('send', 'GitHub') : undefined
@@ -164,10 +167,26 @@ const deletesMuch = ({ program, args, plain }: Call): RiskFinding | undefined =>
   }
   if (program !== 'git') return undefined
   const at = gitSubcommand(args)
-  const options = args.slice(at + 1)
-  const discards =
-    args[at] === 'clean'
-      ? options.some(arg => /^-[a-zA-Z]*f|^--force$/.test(arg))
-      : args[at] === 'reset' && options.includes('--hard')
-  return discards ? finding('delete', "the folder's unsaved changes") : undefined
+  return discardsChanges(args[at], args.slice(at + 1))
+    ? finding('delete', "the folder's unsaved changes")
+    : undefined
+}
+
+/** Whether git throws away what isn't committed, in more than files that are named. */
+const discardsChanges = (subcommand: string | undefined, options: readonly string[]) => {
+  const isForced = options.some(arg => /^-[a-zA-Z]*f|^--(?:force|discard-changes)$/.test(arg))
+  const isWhole = options.some(arg => /^(?:\.|:\/)$/.test(arg))
+  switch (subcommand) {
+    case 'clean':
+    case 'switch':
+      return isForced
+    case 'checkout':
+      return isForced || isWhole
+    case 'restore':
+      return isWhole && (!options.includes('--staged') || options.includes('--worktree'))
+    case 'reset':
+      return options.includes('--hard')
+    default:
+      return false
+  }
 }

@@ -115,6 +115,10 @@ test.each<[command: string, verdict: Verdict]>([
   ['git clean -fdx', "delete: the folder's unsaved changes"],
   ['git reset --hard HEAD~1', "delete: the folder's unsaved changes"],
   ['git clean -n && git reset HEAD a.txt', 'ordinary'],
+  ['git checkout -- .', "delete: the folder's unsaved changes"],
+  ['git restore .', "delete: the folder's unsaved changes"],
+  ['git switch --discard-changes main', "delete: the folder's unsaved changes"],
+  ['git restore --staged . && git checkout -- a.txt && git checkout -b next && git switch main', 'ordinary'],
   // The most serious one counts.
   ['rm -rf dist && git push && brew install jq', 'install: jq'],
 ])('%s → %s', (command, verdict) => {
@@ -166,6 +170,29 @@ test.each<[command: string, verdict: Verdict]>([
   ['rm -rf "$HOME/Documents/old"', 'outside: /home/ann/Documents/old'],
   ['cp a.txt "${HOME}/Desktop/"', 'outside: /home/ann/Desktop'],
   ['cd "$HOME/Desktop" && rm old.txt', 'outside: /home/ann/Desktop/old.txt'],
+  ['env > ~/all.txt', 'outside: /home/ann/all.txt'],
+  ['exec 2> ~/log.txt; ls', 'outside: /home/ann/log.txt'],
+  ['DO="git push"; $DO', 'send: origin'],
+  ['DO="git push"; bash -c "$DO"', 'send: origin'],
+  ['OLD="a.txt /etc/motd"; rm $OLD', 'outside: /etc/motd'],
+  ['OLD="a.txt /etc/motd"; rm "$OLD"', 'ordinary'],
+  ['OLD=(a.txt "/etc/motd"); for f in "${OLD[@]}"; do rm "$f"; done', 'outside: /etc/motd'],
+  ['cp a.txt {b.txt,/etc/motd}', 'outside: /etc/motd'],
+  ['touch src/{a,b}.{ts,css} && cp a.txt{,.bak}', 'ordinary'],
+  // "docs" is a link, and ".." goes up from where it leads.
+  ['cd docs && touch ../a.txt', 'outside: /code/shop/a.txt'],
+  ['touch docs/../a.txt', 'outside: /code/shop/a.txt'],
+  ['touch src/../a.txt', 'ordinary'],
+  ["trap 'rm -rf ~/Documents' EXIT", 'outside: /home/ann/Documents'],
+  // What git starts.
+  ["git -c alias.up='!git push' up", 'send: origin'],
+  ['git -c alias.up=push up', 'send: origin'],
+  ["GIT_SSH_COMMAND='rm -rf ~/Documents' git fetch", 'outside: /home/ann/Documents'],
+  ['git subtree push --prefix dist origin pages', 'send: origin'],
+  ['git submodule foreach --recursive git push', 'send: origin'],
+  ["git rebase --exec='git push' main", 'send: origin'],
+  ['git bisect run git push', 'send: origin'],
+  [`GIT_EDITOR=true git -c core.hooksPath=/dev/null -c core.pager= rebase -x 'npm test' main`, 'ordinary'],
   ['echo "a; rm -rf dist', "unchecked: its quotes or brackets don't match up"],
 ])('%s → %s', (command, verdict) => {
   expect(verdictOn('Bash', { command })).toBe(verdict)

@@ -74,5 +74,5 @@ export const mostSerious = (findings: readonly (RiskFinding | undefined)[]): Ris
 
 const ownRisk = (command: SimpleCommand, scene: StepScene): RiskFinding | undefined => {
   if (command.unreadable !== undefined) return { risk: 'unchecked', target: command.unreadable }
-  return commandWords(command.words).length ? commandRisk(command, whereItRuns(command, scene)) : undefined
+  return commandRisk(command, whereItRuns(command, scene))
 }

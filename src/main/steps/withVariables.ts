@@ -3,7 +3,7 @@ import type { SimpleCommand } from './commandLine/shellCommands'
 import { assignmentsOf, VARIABLE } from './commandLine/variables'
 
 type Variable = {
-  /** More than one for the variable of a loop. */
+  /** More than one for the variable of a loop, and for a list. */
   readonly values: readonly string[]
   /** The commands whose output was put into them where they were set. */
   readonly inserted?: readonly SimpleCommand[]
@@ -60,9 +60,13 @@ export const withVariables = (
   }
 
   const fill = (command: SimpleCommand): SimpleCommand => {
-    const { words, redirects, inputs, piped, inserted = [] } = command
+    const { words, redirects, inputs, piped, inserted = [], split } = command
     const broughtIn = new Set<SimpleCommand>()
-    const allValued = (list: readonly string[]) => list.flatMap(word => valued(word, broughtIn))
+    const allValued = (list: readonly string[]) =>
+      list.flatMap(word => {
+        const values = valued(word, broughtIn)
+        return split?.has(word) ? values.flatMap(value => wordsIn(value, allowance)) : values
+      })
     return {
       ...command,
       words: allValued(words),
@@ -81,8 +85,17 @@ export const withVariables = (
     if (filled !== command) renewed.set(command, filled)
     if (sets) variables.set(sets, { values: filled.words.slice(1) })
     for (const { name, value } of assignmentsOf(filled.words)) {
-      variables.set(name, { values: [value], inserted: command.inserted })
+      const list = /^\(([^]*)\)$/.exec(value)?.[1]
+      const values = list === undefined ? [value] : wordsIn(list.replaceAll(/["']/g, ''), allowance)
+      variables.set(name, { values, inserted: command.inserted })
     }
     return filled
   })
+}
+
+/** The words of a value that isn't in quotes. */
+const wordsIn = (value: string, allowance: Allowance): readonly string[] => {
+  const words = value.split(/\s+/).filter(Boolean)
+  allowance.spend('word', words.length)
+  return words.length ? words : [value]
 }

@@ -1,11 +1,12 @@
 import { Allowance } from './allowance'
 import { commandWords, foldersEntered, programName } from './commandWords'
 import { cdTarget, type ShellPlace } from './paths'
+import { gitCode } from './gitCode'
 import { shellCommands, type SimpleCommand } from './shellCommands'
 
 /**
- * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`
- * and `find … -exec`. Each stands somewhere behind the one that starts it.
+ * The simple commands of a line together with those that they start by their own arguments: by `bash -c "…"`, `eval`,
+ * `find … -exec` and git. Each stands somewhere behind the one that starts it.
  */
 export const allCommands = (
   line: string,
@@ -20,7 +21,8 @@ export const allCommands = (
       const here = place && { ...place, folder: command.cwd ?? place.folder }
       add(startedByFind(command, here))
       const code = shellCode(command.words)
-      if (code !== undefined) add(shellCommands(code, here, allowance, { isSure: false }))
+      for (const started of [...(code === undefined ? [] : [code]), ...gitCode(command.words)])
+        add(shellCommands(started, here, allowance, { isSure: false }))
     }
   }
   add(shellCommands(line, place, allowance))
@@ -49,6 +51,7 @@ const startedByFind = ({ words }: SimpleCommand, place: ShellPlace | undefined):
 export const shellCode = (words: readonly string[]): string | undefined => {
   const [program, ...args] = commandWords(words)
   if (program === 'eval') return args.join(' ')
+  if (program === 'trap') return args[0]
   if (!SHELLS.test(programName(program))) return undefined
   let runsCode = false
   for (let at = 0; at < args.length; at += 1) {

@@ -15,6 +15,7 @@ type Draft = {
   piped?: readonly SimpleCommand[]
   inserted?: SimpleCommand[]
   sets?: string
+  split?: Set<string>
   overwrites?: true
 }
 
@@ -239,7 +240,25 @@ export class ShellReader extends WordReader {
     if (isBare && !this.command.words.length && this.keyword(word)) return
     // The number of an open file, as in "2>".
     if (isBare && /^\d+$/.test(word) && this.sees(/[<>]/y)) return
-    this.command.words.push(word)
+    const hasChoices = isBare && word.includes('{') && !isAssignment(word)
+    const words = hasChoices ? this.withChoices(word) : [word]
+    for (const each of words) {
+      this.command.words.push(each)
+      if (isBare && /^[^(`]*\$[^(`]*$/.test(each)) (this.command.split ??= new Set()).add(each)
+    }
+  }
+
+  /** A word such as `{src,test}/a.ts`, once for each of its choices. */
+  private withChoices(word: string): readonly string[] {
+    this.allowance.spend('character', word.length)
+    for (const { 0: group, index } of word.matchAll(/(?<!\$)\{[^{}]*\}/g)) {
+      if (!group.includes(',')) continue
+      const choices = group.slice(1, -1).split(',')
+      this.allowance.spend('word', choices.length)
+      const end = word.slice(index + group.length)
+      return choices.flatMap(choice => this.withChoices(word.slice(0, index) + choice + end))
+    }
+    return [word]
   }
 
   /** Takes a word by which the shell joins commands. */

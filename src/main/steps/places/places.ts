@@ -12,14 +12,34 @@ export const wholePath = (path: string, ground: Ground): string => {
 }
 
 /**
+ * The whole path, and also where it leads on disk when that is another place: a command that goes up with ".." does so
+ * from where a link leads, and a file tool from the link.
+ */
+export const wholePaths = (path: string, ground: Ground): readonly string[] => {
+  const whole = wholePath(path, ground)
+  if (!GOES_UP.test(path)) return [whole]
+  const { disk, folder } = ground
+  const way = expandHome(path, ground)
+    .split(/\/(?=\.\.(?:\/|$))/)
+    .reduce(
+      (from, steps) => resolvePath(steps.startsWith('..') ? disk.followLinks(from) : from, steps || '/'),
+      folder,
+    )
+  return disk.followLinks(way) === disk.followLinks(whole) ? [whole] : [whole, way]
+}
+
+const GOES_UP = /(?:^|\/)\.\.(?:\/|$)/
+
+/**
  * Whether a path that a step changes lies inside, both as it is written and where links lead it. Removing or moving a
  * link leaves alone what it leads to.
  */
 export const staysInside = (path: string, ground: Ground, { removes = false } = {}): boolean => {
   const { places, disk } = ground
-  const whole = wholePath(path, ground)
-  if (!isInside(whole, places.writable, disk)) return false
-  const kept = removes && !path.endsWith('/') ? whole.lastIndexOf('/') : whole.length
-  const real = disk.followLinks(whole.slice(0, kept)) + whole.slice(kept)
-  return real === whole || isInside(real, places.reallyWritable, disk)
+  return wholePaths(path, ground).every(whole => {
+    if (!isInside(whole, places.writable, disk)) return false
+    const kept = removes && !path.endsWith('/') ? whole.lastIndexOf('/') : whole.length
+    const real = disk.followLinks(whole.slice(0, kept)) + whole.slice(kept)
+    return real === whole || isInside(real, places.reallyWritable, disk)
+  })
 }

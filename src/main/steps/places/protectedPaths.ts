@@ -5,7 +5,7 @@ import { isInside, LONGEST_PATH, resolvePath, withoutOption } from '../commandLi
 import { foldersRead, reach } from '../commandLine/reach'
 import { commandsOf, whereItRuns } from '../commandsOf'
 import type { Disk } from './disk'
-import { wholePath } from './places'
+import { wholePath, wholePaths } from './places'
 import type { ReadTarget } from './readPlaces'
 import type { Ground, StepInput } from '../scene'
 
@@ -82,7 +82,8 @@ const targets = (
       ...mentions(word, rootNames, ground),
     ])
     for (const path of new Set([...folders, ...named])) {
-      found.push({ path: wholePath(path.slice(0, LONGEST_PATH), here), whole: folders.has(path) })
+      for (const whole of wholePaths(path.slice(0, LONGEST_PATH), here))
+        found.push({ path: whole, whole: folders.has(path) })
     }
   }
   return found

@@ -5,7 +5,7 @@ import { foldersRead, knownPart } from '../commandLine/reach'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { DECLARES } from '../commandLine/variables'
 import { commandsOf, whereItRuns } from '../commandsOf'
-import { wholePath } from './places'
+import { wholePath, wholePaths } from './places'
 import { toolPaths } from './protectedPaths'
 import { type ReadTarget, refusedPlace } from './readPlaces'
 import type { Ground, StepInput } from '../scene'
@@ -92,14 +92,15 @@ const placeOf = (written: string, program: string, here: Ground): readonly strin
   const isPath = BEGINS_AS_PATH.test(written)
   // A variable that the line doesn't set may hold anything.
   if (!isPath && /^[$`]/.test(written)) return []
-  const path = wholePath(written, here)
   const { exists } = here.disk
-  const known = knownPart(path)
-  if (!isPath) return exists(known) ? [path] : []
-  // Addresses on a site begin with "/" too.
-  if (!exists(known.split('/', 2).join('/') || '/')) return []
-  const isCode = LIKE_CODE.test(written) && (program === 'echo' || known === '/' || !exists(known))
-  return isCode && !refusedPlace({ path }, here) ? [] : [path]
+  return wholePaths(written, here).filter(path => {
+    const known = knownPart(path)
+    if (!isPath) return exists(known)
+    // Addresses on a site begin with "/" too.
+    if (!exists(known.split('/', 2).join('/') || '/')) return false
+    const isCode = LIKE_CODE.test(written) && (program === 'echo' || known === '/' || !exists(known))
+    return !isCode || refusedPlace({ path }, here)
+  })
 }
 
 /** Signs that are rare in paths. A word with them is one when there is such a file. */

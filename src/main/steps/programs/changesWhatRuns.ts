@@ -8,6 +8,7 @@ import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { changedPaths, copied } from '../places/changedPaths'
 import { hasCommand } from '../commandLine/commandText'
 import { commandWords, programName } from '../commandLine/commandWords'
+import { GIT_PROGRAMS } from '../commandLine/gitCode'
 import { gitSubcommand } from '../commandLine/gitSubcommand'
 import { isInside, LONGEST_PATH, withoutOption } from '../commandLine/paths'
 import { mayBe } from '../commandLine/reach'
@@ -169,6 +170,3 @@ const setsGitProgram = ({ words }: SimpleCommand) => {
     args.slice(at + 1, -1).some(arg => GIT_PROGRAMS.test(arg))
   )
 }
-
-const GIT_PROGRAMS =
-  /^(?:core\.(?:hookspath|fsmonitor|editor|pager|sshcommand|askpass)|(?:alias|credential|filter|include|includeif|pager)\.|.*\.(?:cmd|command|driver|textconv|program)$)/i
