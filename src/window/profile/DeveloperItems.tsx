@@ -59,7 +59,8 @@ const CostsItem = () => {
       stay
       aside="Reset"
       tip={unpriced ? `${unpriced.toLocaleString()} tokens with no price in the table` : undefined}
-      hint={usage && `since ${new Date(usage.since).toLocaleString([], SINCE)}`}
+      // There from the start: a line that came later would push the entries above from under the pointer.
+      hint={`since ${usage ? new Date(usage.since).toLocaleString([], SINCE) : '…'}`}
       onClick={() => void reset()}
     >
       <span className="num">{usage ? costLine(usage) : '…'}</span>

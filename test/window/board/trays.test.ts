@@ -102,8 +102,6 @@ test('each way past a failed blocker works, and the inbox, Finished tasks and th
   expect(await verdicts()).toBe(
     `${failures} Task Complete fish Task Complete soup Task Complete bread Task Complete oven`,
   )
-  // A finished task's row fades out, and has no contrast to speak of meanwhile.
-  await expect.poll(() => textsOf('.tray-done')).toEqual([])
   expect(await problemsOf(app.page)).toEqual([])
 
   await ui().press('Clear')

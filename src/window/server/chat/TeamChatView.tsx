@@ -113,12 +113,15 @@ const SharedChat = (props: TeamChatViewProps & { readonly share: ProjectShare })
         onOpen={openChannel}
         onWrite={otherId => void writeTo(otherId)}
       >
-        <CodriveList
-          projectId={project.id}
-          remoteId={share.remoteId}
-          {...{ office, members, userId, drivingId }}
-          onDrive={setDrivingId}
-        />
+        {/* Not before what stands above it, which would push it away from under the pointer. */}
+        {(channels ?? error) && (
+          <CodriveList
+            projectId={project.id}
+            remoteId={share.remoteId}
+            {...{ office, members, userId, drivingId }}
+            onDrive={setDrivingId}
+          />
+        )}
       </ChannelList>
       {driving ? (
         <DriveView key={driving.id} grant={driving} onClose={() => setDrivingId(undefined)} />

@@ -18,13 +18,13 @@ export const useChannels = (teamId: string, onError: (error: string) => void): C
   const [channels, setChannels] = useState<readonly Channel[]>()
   const [members, setMembers] = useState<readonly TeamMember[]>([])
   const load = useStable(async (): Promise<void> => {
-    const reading = api.teamMembers(teamId).then(setMembers, () => undefined) // Those known stay.
-    try {
-      setChannels(await api.chatChannels(teamId))
-    } catch (error) {
-      onError(errorText(error))
-    }
-    await reading
+    const [found, team] = await Promise.all([
+      api.chatChannels(teamId).catch((error: unknown) => onError(errorText(error))),
+      api.teamMembers(teamId).catch(() => undefined), // Those known stay.
+    ])
+    // Both at once, or what stands under them would move twice.
+    if (found) setChannels(found)
+    if (team) setMembers(team)
   })
   const hear = useStable((channelId: string) => {
     if (channels && !channels.some(({ id }) => id === channelId)) void load()
