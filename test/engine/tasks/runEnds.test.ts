@@ -156,6 +156,23 @@ test('a run whose plan is used up waits for the day that Claude names, also acro
   await team.idle()
 })
 
+test('a limit of the account that the person has just left holds back nothing', async () => {
+  onPlan()
+  const works = hold()
+  firstTurn(tool('Read', { file_path: 'README.md' }), works, usedUp('seven_day', Date.now() + 3 * 86_400_000))
+  team.start('c')
+  await works.reached
+  team.office.noticePlans({ renewed: ['claude'] })
+  works.release()
+  await team.taskIs('c', 'input')
+  expect(team.office.limitUntil.get('claude')).toBeLessThan(Date.now() + 60_000)
+  expect(team.notices()).toEqual([])
+  team.office.limitUntil.set('claude', Date.now())
+  team.office.scheduleLimitReset()
+  await team.taskIs('c', 'done')
+  await team.idle()
+})
+
 test('a limit on one model holds back only the turns on that model', async () => {
   onPlan()
   firstTurn(usedUp('seven_day_opus', Date.now() + 86_400_000))

@@ -177,6 +177,8 @@ export type TurnRecord = {
   apiError?: string | undefined
   /** What is used up, as Claude Code said. */
   limit?: UsageLimit | undefined
+  /** The person has changed the account of its plan since it began, so it tells nothing of that plan's limits. */
+  isFormerAccount?: true
 }
 
 /** The plan is used up until then, or only one of its models. */

@@ -16,6 +16,8 @@ import type { Office } from '../office'
 const GRACE_MS = 1000
 /** How much the chat repeats of what a program said of a limit. */
 const LONGEST_SAID = 300
+/** How soon a turn runs again whose limit was that of an account which isn't used any more. It has to end first. */
+const OTHER_ACCOUNT_MS = 20_000
 /** For a limit whose end nobody knows. */
 const LOOK_AGAIN_MS = 600_000
 
@@ -28,10 +30,15 @@ export const usageLimitsMethods = {
     runtime: string,
     said: string,
   ): void {
+    const { turn } = agent
+    agent.hitLimit = true
+    if (turn?.isFormerAccount) {
+      // It only has to run again.
+      raise(this.limitUntil, runtime, Date.now() + OTHER_ACCOUNT_MS)
+      return this.scheduleLimitReset()
+    }
     if (model) this.hitModelLimit(until, model)
     else this.hitUsageLimit(until, runtime)
-    agent.hitLimit = true
-    const { turn } = agent
     const isDropped = agent.quiet && !turn?.taskId && !turn?.cardId
     const goesOn = !model && !isDropped && this.nextPlanFor(agent, turn?.taskId, runtime)
     if (goesOn || agent.isCleared) return

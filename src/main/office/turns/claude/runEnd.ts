@@ -44,12 +44,12 @@ export const runEndMethods = {
 
   /** Asks a session how full it is, what it is connected to, which models it offers, and how much of the plan is used. */
   async refreshStats(this: Office, agent: LiveAgent, stream: Query): Promise<void> {
-    const ownServers = agent.turn?.ownServers
+    const { ownServers, isFormerAccount } = agent.turn ?? {}
     const [use, servers, models = [], usage] = await Promise.all([
       answerOf(stream.getContextUsage({ detail: 'summary' })),
       answerOf(stream.mcpServerStatus()),
       answerOf(stream.supportedModels()),
-      hasPlanLimits()
+      hasPlanLimits() && !isFormerAccount
         ? answerOf(stream.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET({ skipBehaviors: true }))
         : undefined,
     ])
