@@ -1,6 +1,7 @@
-/** The process groups of projects' commands. A group may outlast its command, but not the app. */
+/** The process groups of projects' commands. A group may outlast its command, but not the app, even when that is killed. */
 import { spawn, type ChildProcess, type ChildProcessByStdio } from 'node:child_process'
 import type { Readable } from 'node:stream'
+import { endAfterKill } from './afterKill'
 import type { Environment } from './installFolders'
 import { endGroup, groupRuns, inOwnGroup, interruptGroup, type ProgramStart } from './platform'
 
@@ -29,6 +30,7 @@ export const startCommand = (
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   groups.add(child)
+  keepCurrent()
   if (interruptFirst) toInterrupt.add(child)
   child.once('error', () => forgetOnceEmpty(child)).once('exit', () => forgetOnceEmpty(child))
   return child
@@ -52,5 +54,10 @@ const LOOK_EVERY_MS = 500
 /** The id of an empty group is free for others, so it must not be kept. */
 const forgetOnceEmpty = (child: ChildProcess): void => {
   if (groupRuns(child)) setTimeout(forgetOnceEmpty, LOOK_EVERY_MS, child).unref()
-  else groups.delete(child)
+  else {
+    groups.delete(child)
+    keepCurrent()
+  }
 }
+
+const keepCurrent = (): void => endAfterKill([...groups].flatMap(({ pid }) => pid ?? []))

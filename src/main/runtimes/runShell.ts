@@ -3,7 +3,6 @@ import { createInterface } from 'node:readline'
 import { stripVTControlCharacters } from 'node:util'
 import { endOfText } from '../../shared/basics/cutText'
 import { endCommand, startCommand, type Command } from './commandGroups'
-import { endsWithApp } from './endsWithApp'
 import type { Environment } from './installFolders'
 import { commandShell, type ProgramStart } from './platform'
 
@@ -34,7 +33,7 @@ export const runShell = (
   command: string,
   timeoutMs?: number,
   signal?: AbortSignal,
-): Promise<CommandResult> => runCommand(folder, endsWithApp(commandShell(command)), { timeoutMs, signal })
+): Promise<CommandResult> => runCommand(folder, commandShell(command), { timeoutMs, signal })
 
 const MINUTE_MS = 60_000
 const STOPPED = '[Stopped.]'
