@@ -91,7 +91,7 @@ test.runIf(hasPrograms('gh'))(
     await expect.poll(() => project.git('status', '--short', '--', ':!.halvo'), SLOW).toBe('')
     expect(await project.read('.halvo/board.json')).toBe('{"cards":[]}')
 
-    // A hook refuses, and the message stays.
+    // A hook refuses, and the message stays, also over a restart.
     await project.write({ 'fish.ts': 'salmon\n' })
     await expect.poll(rows, SLOW).toContain('fish.ts+1−1M')
     await press('Commit all')
@@ -101,7 +101,8 @@ test.runIf(hasPrograms('gh'))(
     await press('Commit all')
     await sees('Too many fish')
     await writeHook(project, 'pre-commit', 'exit 0')
-    await press('Commit')
+    await page.reload()
+    await press('Commit all')
     await sees('Committed.')
     expect(await project.git('log', '-1', '--format=%s')).toBe('Serve salmon')
     await press('Publish branch')
@@ -130,6 +131,25 @@ test.runIf(hasPrograms('gh'))(
     await press('Create PR')
     await sees('The folder is on another branch now.')
     await project.git('switch', '--quiet', 'better-menu')
+
+    // Its failure is told when the dialog was closed meanwhile.
+    await writeHook(
+      project,
+      'pre-push',
+      'until test -e .git/go; do sleep 0.1; done; echo Never on Sundays; exit 1',
+    )
+    await press('Create PR')
+    await sees('Pushing and opening')
+    await press('Cancel')
+    await sees('Opening the pull request…')
+    await project.write({ '.git/go': '' })
+    await sees('Never on Sundays')
+    await writeHook(project, 'pre-push', 'exit 0')
+    await press('Create pull request')
+    await expect
+      .poll(() => page.$eval('.create-pr textarea', field => field.value), SLOW)
+      .toBe('It has fish.')
+    await type('Title', 'The best menu')
     await press('Create PR')
     await sees('#1 The best menu')
     const [pull] = github.pulls

@@ -1,10 +1,16 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/** Values by key that last as long as the window, while what shows them comes and goes. Each is `none` at first. */
-export const windowMap = <Value>(none: Value) => {
+/**
+ * Values by key that last as long as the window, while what shows them comes and goes. Each is at first what was
+ * `kept` of it, or else `none`.
+ */
+export const windowMap = <Value>(none: Value, kept?: (key: string) => Value | null) => {
   const values = new Map<string, Value>()
   const watchers = new Map<string, Set<() => void>>()
-  const get = (key: string): Value => values.get(key) ?? none
+  const get = (key: string): Value => {
+    if (kept && !values.has(key)) values.set(key, kept(key) ?? none)
+    return values.get(key) ?? none
+  }
   return {
     get,
     change: (key: string, next: (now: Value) => Value): void => {

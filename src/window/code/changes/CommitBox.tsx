@@ -2,6 +2,7 @@ import { comboText, forPlatform } from '../../../shared/app/keyActions'
 import type { GitStatus } from '../../../shared/channels/git'
 import { CONFLICTS_FIRST } from '../../../shared/git/conflicts'
 import { api } from '../../app/state/api'
+import { recall, remember, storageKey } from '../../app/state/local'
 import { windowMap } from '../../app/state/windowMap'
 import { Button } from '../../ui/buttons/Button'
 import { MenuItem, MenuLine } from '../../ui/overlays/Menu'
@@ -106,11 +107,16 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
   )
 }
 
-/** What is being written in each project, since the pane goes with every change of page. */
-const messages = windowMap('')
+const keyOf = (projectId: string): string => storageKey(`commitMessage:${projectId}`)
+
+/** What is being written in each project. The pane goes with every change of page, and the window with a restart. */
+const messages = windowMap('', projectId => recall(keyOf(projectId)))
 
 const useMessage = (projectId: string) => {
-  const change = (next: (now: string) => string): void => messages.change(projectId, next)
+  const change = (next: (now: string) => string): void => {
+    messages.change(projectId, next)
+    remember(keyOf(projectId), messages.get(projectId) || null)
+  }
   return [messages.useValue(projectId), change] as const
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { BranchInfo } from '../../../shared/channels/branches'
+import type { NewPr } from '../../../shared/channels/github'
 import { useTyped } from '../../app/places/useTyped'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
@@ -17,14 +18,16 @@ type CreatePrDialogProps = {
   /** As it stood when the dialog was opened: the text is about that branch. */
   readonly info: BranchInfo
   readonly onClose: () => void
-  /** Takes the new pull request's address. */
-  readonly onCreated: (url: string) => void
+  /** Opens the pull request. It goes on when the dialog is closed. */
+  readonly onCreate: (pr: NewPr) => Promise<void>
 }
 
 const WRITING = 'Writing the title and description…'
 
+const OPENING = 'Pushing and opening the pull request…'
+
 /** Opens a pull request for the checked-out branch. A model has written its text by the time one would begin to. */
-export const CreatePrDialog = ({ projectId, info, onClose, onCreated }: CreatePrDialogProps) => {
+export const CreatePrDialog = ({ projectId, info, onClose, onCreate }: CreatePrDialogProps) => {
   const { current = '', branches } = info
   const [base, setBase] = useState(info.base || 'main')
   const [title, setTitle] = useState('')
@@ -53,10 +56,7 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreated }: CreatePr
   const canSubmit = busy === undefined && title.trim() !== ''
   useTyped(canSubmit, onClose)
   const submit = (): void => {
-    if (canSubmit)
-      run('Pushing and opening the pull request…', async () =>
-        onCreated(await api.createPr(projectId, { base, head: current, title: title.trim(), body, draft })),
-      )
+    if (canSubmit) run(OPENING, () => onCreate({ base, head: current, title: title.trim(), body, draft }))
   }
   return (
     <Dialog

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import type { BranchInfo } from '../../../shared/channels/branches'
-import type { CurrentPr, MergeMethod } from '../../../shared/channels/github'
+import type { CurrentPr, MergeMethod, NewPr } from '../../../shared/channels/github'
 import { api } from '../../app/state/api'
 import { useAppEvent } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
@@ -76,7 +76,7 @@ type CardProps = Standing &
 /** Follows the checked-out branch's way into its base: from its first commit to the merge. */
 export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCardProps) => {
   const { value, error, refresh } = useLive(standingOf, projectId, { everyMs: READ_EVERY_MS, renewal })
-  const { running, note, run: runStep, setNote } = useDeed(`pull request ${projectId}`)
+  const { running, note, run: runStep } = useDeed(`pull request ${projectId}`)
   const [creating, setCreating] = useState<BranchInfo>()
   useAppEvent('app:repo-changed', () => void refresh())
   const current = value?.info.current
@@ -89,6 +89,13 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
         repoChanged()
       }
     })
+  const create = async (pr: NewPr): Promise<void> => {
+    const opened = api.createPr(projectId, pr).finally(repoChanged)
+    // The card says how it went too, since the dialog may be closed by then.
+    void runStep('Opening the pull request…', async () => ({ text: `Opened ${await opened}`, on: [pr.head] }))
+    await opened
+    setCreating(undefined)
+  }
   if (!value)
     return error === undefined ? null : (
       <div className="pr-card">
@@ -120,11 +127,7 @@ export const PullRequestCard = ({ projectId, onReview, renewal }: PullRequestCar
           projectId={projectId}
           info={creating}
           onClose={() => setCreating(undefined)}
-          onCreated={url => {
-            setCreating(undefined)
-            setNote({ text: `Opened ${url}`, on: [creating.current] })
-            repoChanged()
-          }}
+          onCreate={create}
         />
       )}
     </>
