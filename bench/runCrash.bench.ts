@@ -1,7 +1,8 @@
 /**
- * The app is killed at random moments of a developer's walk, and started again until the walk is over: a kickoff with its
- * sprint, then a run with a checkpoint, a card on Codex and a conflict, and a promote. In every other walk the cards land by
- * pull requests. Each start must find every card, do nothing twice, and find nothing running that an earlier life left.
+ * The app is killed at random moments of a developer's walk, alone or with all that it has started, and started again
+ * until the walk is over: a kickoff with its sprint, then a run with a checkpoint, a card on Codex and a conflict, and a
+ * promote. In every other walk the cards land by pull requests. Each start must find every card, do nothing twice, and
+ * find nothing running that an earlier life left.
  */
 import { type ChildProcess, execFileSync } from 'node:child_process'
 import { once } from 'node:events'
@@ -24,6 +25,8 @@ import { planFor } from './runProject'
 const KILLS = Number(process.env.KILLS ?? 50)
 /** After so many kills a walk is left to finish, for this long at most. */
 const KILLS_IN_ONE_WALK = 10
+/** How many of the kills take all that the app has started along, as a power cut or the end of a session does. */
+const WITH_CHILDREN = Number(process.env.WITH_CHILDREN ?? 0.5)
 const LONGEST_LIFE_MS = 20_000
 const LAST_LIFE_MS = 300_000
 /** How long what a life has started may take to end once the app has started again. */
@@ -135,9 +138,11 @@ async function live(walk: Walk, isLast: boolean): Promise<boolean> {
     if (process.env.BENCH_DETAILS) console.log(new Date().toISOString().slice(11, 19), tally.lives, doing)
     if (isLast && doing !== OVER) fault(`stuck: ${doing}`)
     const browser = doing !== OVER && !isLast && Math.random() < 0.2 && browserOf(engine.pid)
+    const isWhole = doing !== OVER && !browser && Math.random() < WITH_CHILDREN
     if (doing !== OVER) {
+      const how = browser ? `${doing}, its browser` : isWhole ? `${doing}, with all it had started` : doing
       tally.kills += 1
-      moments[doing] = (moments[doing] ?? 0) + 1
+      moments[how] = (moments[how] ?? 0) + 1
     }
     if (browser) {
       // The engine brings its window back.
@@ -145,6 +150,7 @@ async function live(walk: Walk, isLast: boolean): Promise<boolean> {
       await visit.ended
       continue
     }
+    if (isWhole) killAllOf(life)
     engine.kill(doing === OVER ? 'SIGTERM' : 'SIGKILL')
     await Promise.all([exit, visit.ended])
     if (doing === OVER) await checkLeftovers()
@@ -286,7 +292,7 @@ function checkWork({ tasks }: Snapshot): void {
 /** What earlier lives started ends by itself once nobody listens to it, or is ended by the next start. */
 async function checkLeftovers(life?: string): Promise<void> {
   for (const since = Date.now(); ; await wait(200)) {
-    const left = processesOf(life)
+    const left = processesOf(other => other !== life)
     if (!left.length) return
     if (Date.now() - since < LEFTOVERS_MS) continue
     fault(`left running: ${left.map(({ line }) => line.slice(0, 200)).join(' | ')}`)
@@ -295,15 +301,32 @@ async function checkLeftovers(life?: string): Promise<void> {
   }
 }
 
-/** Whatever a life of the app started, but for this one. Only Linux shows others' environments. */
-function processesOf(current = ''): readonly { readonly pid: number; readonly line: string }[] {
+/** All at once; what one of them was just starting goes right after. */
+function killAllOf(life: string): void {
+  for (;;) {
+    const all = processesOf(other => other === life)
+    if (!all.length) return
+    for (const { pid } of all) {
+      try {
+        process.kill(pid, 'SIGKILL')
+      } catch {
+        // It ended with the others.
+      }
+    }
+  }
+}
+
+/** What some lives of the app have started, the app included. Only Linux shows others' environments. */
+function processesOf(
+  isWanted: (life: string) => boolean,
+): readonly { readonly pid: number; readonly line: string }[] {
   if (!existsSync('/proc/self/environ')) return []
   return readdirSync('/proc').flatMap(name => {
     const pid = Number(name)
     if (!pid) return []
     try {
       const life = LIVES.exec(readFileSync(`/proc/${name}/environ`, 'utf8'))?.[1]
-      if (life === undefined || life === current) return []
+      if (life === undefined || !isWanted(life)) return []
       return { pid, line: `${life} ${readFileSync(`/proc/${name}/cmdline`, 'utf8').replaceAll('\0', ' ')}` }
     } catch {
       return []

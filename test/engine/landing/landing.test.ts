@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { readBoard } from '../../../src/main/files/project/boardFile'
 import { lockWorktree } from '../../../src/main/git/checkouts/lock'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { landRetry } from '../../../src/main/office/landing/retries'
@@ -172,6 +173,24 @@ test('a second conflict parks the card, which lands by itself once the way is cl
   await shop.finish('bread', { 'menu.md': 'Bread\n' }, { assignee: 'ben' })
   await shop.columnIs('fish', 'done')
   expect(shop.cardOf('fish').needsInput).toBeUndefined()
+})
+
+test('what a conflict led to is on disk before the wish to land is gone from there', async () => {
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  const { office } = shop
+  await shop.begin('fish', { 'menu.md': 'Fish\n' })
+  await shop.finish('soup', { 'menu.md': 'Soup\n' }, { assignee: 'ben' })
+  const asked: (readonly [boolean, number | undefined])[] = []
+  const { saveLive } = office
+  office.saveLive = () => {
+    saveLive.call(office)
+    const { landTries } = readBoard(shop.folder).find(({ id }) => id === 'fish') ?? {}
+    asked.push([office.state.worktrees.get('fish')?.landAsked !== undefined, landTries])
+  }
+  await shop.end('fish')
+  expect(asked).toContainEqual([true, undefined])
+  expect(asked).toContainEqual([false, 1])
+  expect(asked.slice(asked.findIndex(([isAsked]) => isAsked))).not.toContainEqual([false, undefined])
 })
 
 test('a card dropped on Done shows as merging, and its conflict goes to the person', async () => {

@@ -62,7 +62,15 @@ export const landingMethods = {
 
   /** Takes that back. A landing under way stops unless it has merged. */
   callOffLanding(this: Office, cardId: string): void {
-    if (this.state.worktrees.get(cardId)?.landAsked) this.changeCheckout(cardId, { landAsked: undefined })
+    const record = this.state.worktrees.get(cardId)
+    if (record?.landAsked) {
+      this.state.worktrees.set(cardId, { ...record, landAsked: undefined })
+      // Only once the card says what becomes of it: after a kill in between, nothing else would take it on.
+      this.soon(() => {
+        this.flushBoard()
+        this.changeCheckout(cardId, {})
+      })
+    }
     if (this.board.get(cardId)?.merging) this.saveCard({ id: cardId, merging: undefined })
   },
 
@@ -202,6 +210,11 @@ export const landingMethods = {
 
   /** At opening: goes on with the landings that were cut off, tidies up, and tries again what had failed. */
   resumeLandings(this: Office): void {
+    // They have left Review, and the app was killed before this was taken back.
+    for (const [id, { landAsked, merged }] of this.state.worktrees) {
+      const { column = 'review' } = this.board.get(id) ?? {}
+      if (landAsked && !merged && column !== 'review') this.callOffLanding(id)
+    }
     // Before any landing: one that was left behind keeps its branch from every other checkout.
     void lockWorktree(this.folder, () => (this.runner() ? undefined : removeTemporaryCheckouts(this.folder)))
     this.soon(() => {
