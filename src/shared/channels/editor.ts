@@ -53,6 +53,8 @@ export type NoteCollabMessage = {
   readonly from: number
   /** How many changes it has sent by now, so that a lost one is missed. */
   readonly sent: number
+  /** How many of each other window it has. Of those that have left nobody else may tell. */
+  readonly heard?: readonly (readonly [id: number, changes: number])[]
   /** Absent while the sender doesn't write in a shared text yet. */
   readonly start?: TextStart
 } & (

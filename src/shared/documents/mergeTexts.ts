@@ -14,11 +14,15 @@ export const mergeTexts = (old: string, ours: string, theirs: string): string =>
   const merged = [...words, '']
     .map((word, at) => {
       const added = bothAdded(mine.added.get(at) ?? '', other.added.get(at) ?? '')
-      return mine.gone.has(at) || other.gone.has(at) ? added : added + word
+      return mine.gone.has(at) || other.gone.has(at) ? added : beside(added, word)
     })
-    .join('')
+    .reduce(beside, '')
   return merged + theirs.slice(theirs.trimEnd().length)
 }
+
+/** What stood between two words may have gone with others. */
+const beside = (text: string, next: string): string =>
+  text && next && /^\S\S$/.test(`${text.at(-1)}${next[0]}`) ? `${text} ${next}` : text + next
 
 /** The words that two texts share, for when nobody knows what both were made from. */
 export const commonText = (one: string, other: string): string => {
@@ -29,10 +33,17 @@ export const commonText = (one: string, other: string): string => {
 
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
 
+/**
+ * A word with a blank before it may count as one with a blank behind it. What follows a change is looked at too, so that
+ * it is the same change whatever else differs.
+ */
+const NEAR = 20
+
 /** The places of the old words that are gone, and what is new before each place. */
 const changesOf = (old: Pieces, now: Pieces) => {
   const head = sameFromStart(old, now)
-  const tail = sameFromStart(old.slice(head).toReversed(), now.slice(head).toReversed())
+  const same = sameFromStart(old.slice(head).toReversed(), now.slice(head).toReversed())
+  const tail = Math.max(0, same - NEAR)
   const [before, after] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)]
   // The work grows with the product of the two.
   const isLong = Math.max(before.length, after.length) > MAX_ALIGNED
@@ -62,7 +73,7 @@ const bothAdded = (ours: string, theirs: string): string => {
   if (isPartOf(ours, theirs)) return theirs
   if (isPartOf(theirs, ours)) return ours
   const words = align(wordsOf(theirs), wordsOf(ours), word => word, 'del')
-  if (isMostlySame(words)) return words.map(({ thing }) => thing).join('')
+  if (isMostlySame(words)) return words.map(({ thing }) => thing).reduce(beside, '')
   const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
   return align(linesOf(theirs), linesOf(ours), line => line, 'del')
     .map(({ thing }) => thing)
@@ -74,7 +85,7 @@ const isMostlySame = (words: readonly Aligned<string>[]): boolean => {
   const countOf = (kind: ChangeKind): number =>
     words.filter(word => word.kind === kind && word.thing.trim()).length
   const [same, left] = [countOf('same'), Math.min(countOf('add'), countOf('del'))]
-  return same > 1 && same >= 2 * left
+  return left === 0 || (same > 1 && same >= 2 * left)
 }
 
 /** One of them has only heard more of what both have. */

@@ -39,6 +39,9 @@ type Options = {
 /** A text that was saved, by its hash, and the changes of each window that went into it. */
 type Saved = { readonly id: number; readonly state: string }
 
+/** How many changes there are of each window. */
+type Counts = NonNullable<NoteCollabMessage['heard']>
+
 type Ready = { readonly heardFromPeers: boolean }
 
 type Changed = { readonly [Kind in 'added' | 'updated' | 'removed']: readonly number[] }
@@ -83,8 +86,12 @@ export class LiveNote implements NoteCollab {
     deleteFilter: ({ content }) => !(content instanceof ContentType && this.touched.has(content.type)),
   })
   private sent = 0
-  /** How many changes of each window have arrived, without a gap. */
+  /** How many changes of each window are in the text. They come in in their order. */
   private readonly heard = new Map<number, number>()
+  /** How many others have told of since this window asked last. */
+  private readonly told = new Map<number, number>()
+  /** Since then, somebody was heard who writes in another text. */
+  private isApart = false
   /** The windows that should have saved, and weren't heard of since. */
   private readonly silent = new Set<number>()
   private othersHaveText = false
@@ -136,12 +143,15 @@ export class LiveNote implements NoteCollab {
     clearTimeout(this.question)
     this.question = undefined
     this.askedAt = Date.now()
+    this.isApart = false
+    this.told.clear()
     this.say({ k: 'hello', sv: toBase64(encodeStateVector(this.doc)) })
   }
 
   receive(message: NoteCollabMessage): void {
     const { from, sent, start } = message
     if (this.destroyed || this.hasLeft || from === this.id) return
+    const known: Counts = [...(message.heard ?? []), [from, sent]]
     const isSame = start?.id === this.start?.id
     const isElder = start !== undefined && this.start !== undefined && !isSame && isBefore(start, this.start)
     this.silent.delete(from)
@@ -160,14 +170,14 @@ export class LiveNote implements NoteCollab {
         if (isElder) return this.options.onOther({ start, data: message.data })
         if (this.start && !isSame) return
         this.take({ start, data: message.data })
-        this.heard.set(from, sent)
+        raise(this.heard, known)
         return this.settle({ heardFromPeers: true })
       case 'u':
         // Before the text is here, its changes come with it.
         if (!start || !this.start) return
-        if (!isSame) break
+        if (!isSame || sent !== countOf(this.heard, from) + 1) break
         applyUpdate(this.doc, fromBase64(message.data), this)
-        if (sent === this.heardOf(from) + 1) this.heard.set(from, sent)
+        this.heard.set(from, sent)
         break
       case 'aw':
         applyAwarenessUpdate(this.awareness, fromBase64(message.data), this)
@@ -175,8 +185,9 @@ export class LiveNote implements NoteCollab {
     }
     if (!start || !this.start) return
     // To ask also tells those whose text is younger of this one, unless they have just been sent it.
-    const isApart = !isSame && (isElder || message.k !== 'hello')
-    if (isApart || (isSame && sent > this.heardOf(from))) this.askSoon()
+    if (isSame) raise(this.told, known)
+    else this.isApart ||= isElder || message.k !== 'hello'
+    if (this.lacksSome()) this.askSoon()
   }
 
   seed(noteId: string, markdown: string, write: () => void): void {
@@ -334,11 +345,17 @@ export class LiveNote implements NoteCollab {
 
   private askSoon(): void {
     const pause = Math.max(LATE, this.askedAt + BETWEEN_QUESTIONS - Date.now())
-    this.question ??= setTimeout(() => this.catchUp(), pause)
+    this.question ??= setTimeout(() => {
+      this.question = undefined
+      // What was only late has come.
+      if (this.lacksSome()) this.catchUp()
+    }, pause)
   }
 
-  private heardOf(id: number): number {
-    return this.heard.get(id) ?? 0
+  private lacksSome(): boolean {
+    const isMissing = ([id, count]: Counts[number]): boolean =>
+      id !== this.id && count > countOf(this.heard, id)
+    return this.isApart || [...this.told].some(isMissing)
   }
 
   private sayWhoIsHere(clients: number[]): void {
@@ -347,12 +364,19 @@ export class LiveNote implements NoteCollab {
 
   private say(words: Words): void {
     if (this.destroyed) return
-    this.options.send({ ...words, from: this.id, sent: this.sent, ...(this.isIn && { start: this.start }) })
+    const { id, sent, start, heard } = this
+    this.options.send({ ...words, from: id, sent, heard: [...heard], ...(this.isIn && { start }) })
   }
 }
 
 /** The text that more people may have been at for longer stays. */
 const isBefore = (a: TextStart, b: TextStart): boolean => a.at < b.at || (a.at === b.at && a.id < b.id)
+
+const countOf = (counts: ReadonlyMap<number, number>, id: number): number => counts.get(id) ?? 0
+
+const raise = (counts: Map<number, number>, known: Counts): void => {
+  for (const [id, count] of known) counts.set(id, Math.max(count, countOf(counts, id)))
+}
 
 /** Marks a change that only says what was saved. */
 const SAVED_TEXT = 'saved text'

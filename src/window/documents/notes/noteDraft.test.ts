@@ -7,6 +7,18 @@ import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { LiveNote, type SentText } from '../editor/noteCollab'
 import { type Joined, NoteDraft } from './noteDraft'
 
+/** Every window's id in a room is drawn from here too, so that a story always goes the same way. */
+const dice = vi.hoisted(() => {
+  const LARGEST = 2_147_483_647
+  let state = 1
+  const draw = (): number => (state = (state * 48_271) % LARGEST)
+  crypto.getRandomValues = bytes => {
+    if (bytes instanceof Uint32Array) bytes.forEach((_, at) => (bytes[at] = draw()))
+    return bytes
+  }
+  return { start: (seed: number) => (state = seed), random: () => draw() / LARGEST }
+})
+
 /** How long each copy of a message takes, in milliseconds; none when it is lost. */
 type Way = (message: NoteCollabMessage) => readonly number[]
 
@@ -93,7 +105,7 @@ class Person {
 
   /** Adds a word behind another one. */
   type(word: string, behind: string): void {
-    this.change(text => text.replace(new RegExp(`(?<=^|\\s)${behind}(?=\\s|$)`), `${behind} ${word}`))
+    this.change(text => insert(text, word, behind))
   }
 
   setOnline(isOnline: boolean): void {
@@ -165,6 +177,9 @@ class Person {
   }
 }
 
+const insert = (text: string, word: string, behind: string): string =>
+  text.replace(new RegExp(`(?<=^|\\s)${behind}(?=\\s|$)`), `${behind} ${word}`)
+
 /** Word by word, so that what two do at the same moment is the least that each has to do. */
 const rewrite = (shared: XmlText, text: string): void => {
   const [before, now] = [shared.toJSON(), text].map(words => words.split(/(?=\s)/))
@@ -180,7 +195,15 @@ const rewrite = (shared: XmlText, text: string): void => {
 
 const pause = (ms: number): Promise<unknown> => new Promise(resolve => setTimeout(resolve, ms))
 
-const pass = (ms: number): Promise<unknown> => vi.advanceTimersByTimeAsync(ms)
+/** Lets time pass. Whatever a timer sets off is done before the next one. */
+const pass = async (ms: number): Promise<void> => {
+  const end = Date.now() + Math.floor(ms)
+  setTimeout(() => undefined, ms)
+  do {
+    vi.advanceTimersToNextTimer()
+    await new Promise(setImmediate)
+  } while (Date.now() < end)
+}
 
 const open = (): Person => new Person()
 
@@ -195,7 +218,7 @@ const settled = async (): Promise<readonly string[]> => {
 }
 
 beforeEach(() => {
-  vi.useFakeTimers()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
   way = AT_ONCE
   server = { at: 1, text: 'soup\n\nbread\n\ntea' }
   people = []
@@ -283,8 +306,8 @@ const TIMES = {
 it.each(Object.entries(TIMES).flatMap(([when, time]) => SEEDS.map(seed => [when, seed, time] as const)))(
   'has all that several write when %s (%d)',
   async (_, seed, { isLate, lost, cuts, quiet }) => {
-    let state = seed * 7919
-    const random = (): number => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647
+    dice.start(seed * 7919)
+    const { random } = dice
     const one = <Thing>(things: readonly Thing[]) => things[Math.floor(random() * things.length)]
     const copies = (): number => (random() < lost ? 0 : 1 + Math.floor(random() * 2))
     if (isLate) way = () => Array.from({ length: copies() }, () => random() * 300)
@@ -299,8 +322,9 @@ it.each(Object.entries(TIMES).flatMap(([when, time]) => SEEDS.map(seed => [when,
         person.setOnline(!person.engine.isOnline)
       }
       const word = `w${at}`
-      if (random() < 0.1) person.engine.change(`${word} ${person.engine.text}`)
-      else person.type(word, one(person.text.split(/\s+/)) ?? '')
+      const { engine, text } = person
+      if (random() < 0.1) engine.change(insert(engine.text, word, one(engine.text.split(/\s+/)) ?? ''))
+      else person.type(word, one(text.split(/\s+/)) ?? '')
       words.push(word)
     }
     for (const person of people) if (!person.engine.isOnline) person.setOnline(true)

@@ -90,7 +90,7 @@ export class NoteDraft {
     this.leave()
     this.room = room
     room?.collab.doc.on('update', this.follow)
-    this.follow()
+    this.join()
   }
 
   /** Saves what isn't yet. */
@@ -134,7 +134,7 @@ export class NoteDraft {
       )
     }
     this.isSettling = false
-    this.follow()
+    this.join()
   }
 
   private async settleAlone(): Promise<void> {
@@ -223,11 +223,15 @@ export class NoteDraft {
     return isShown
   }
 
-  /** Moves into the room once its text has all that is saved here. */
   private readonly follow = (): void => {
-    const { room, saved } = this
     // What was saved may have been taken in.
     if (this.turn) void this.settle()
+    this.join()
+  }
+
+  /** Moves into the room once its text has all that is saved here. */
+  private join(): void {
+    const { room, saved } = this
     if (!room || this.joined || this.isSettling || this.hasEnded) return
     const { collab, heardFromPeers } = room
     if (collab.isBegun() ? !collab.holds(saved.body) : heardFromPeers) return
