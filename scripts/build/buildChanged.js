@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { oneAtATime } from '../oneAtATime.js'
@@ -35,15 +35,20 @@ const PARTS = {
 /** @type {(part: import('./parts.js').Part, folder: string) => Promise<void>} */
 const buildPart = async (part, folder) => {
   const { bundle, place, chunks } = PARTS[part]
-  await build({ ...bundle, build: { ...bundle.build, outDir: join(PROJECT, folder, place) } })
-  if (chunks) removeOldChunks(join(PROJECT, folder, chunks))
+  const outDir = join(PROJECT, folder, place)
+  const built = await build({ ...bundle, build: { ...bundle.build, outDir } })
+  if (!chunks) return
+  const files = [built].flat().flatMap(result => ('output' in result ? result.output : []))
+  writeFileSync(join(outDir, 'files.json'), JSON.stringify(files.map(({ fileName }) => fileName)))
+  removeOldChunks(join(PROJECT, folder, chunks))
 }
 
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 
 /**
  * The names of chunks change with their content, and an app that has been running since an earlier build may
- * still ask for that one's, so they stay for some days. The new build's own have just been written.
+ * still ask for that one's, so they stay for some days. The new build's own have just been written, and an app that runs for longer marks its
+ * own by the list that its build left.
  *
  * @param {string} folder
  */

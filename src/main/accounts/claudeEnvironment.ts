@@ -3,6 +3,7 @@
  * and whoever started the app may have set those of several, so all of them go before the chosen way sets its own.
  */
 import type { ConnectionConfig, ConnectionMethod } from '../../shared/accounts/connection'
+import { extraVariables } from '../../shared/accounts/extraVariables'
 import type { Environment } from '../runtimes/installFolders'
 
 /** The variables that lead Claude Code to another provider. Amazon's region and profile serve other programs too. */
@@ -41,7 +42,7 @@ export const claudeEnvironment = (
     CLAUDE_CODE_MAX_RETRIES: '5',
     ...Object.fromEntries(Object.entries(own).filter(([name]) => !removed.includes(name))),
     ...onlySet(OWN_VARS[method](config, key)),
-    ...parseExtra(extraEnv),
+    ...Object.fromEntries(extraVariables(extraEnv)),
   }
 }
 
@@ -73,12 +74,3 @@ const OWN_VARS: Readonly<
 /** A setting left empty keeps what the app's own environment says. */
 const onlySet = (variables: Environment): Environment =>
   Object.fromEntries(Object.entries(variables).filter(([, value]) => value))
-
-/** Reads NAME=value lines as the person wrote them; the last of a name counts, and other lines are no variables. */
-const parseExtra = (text: string): Environment =>
-  Object.fromEntries(
-    text.split(/\r?\n/).flatMap(line => {
-      const [, name, value = ''] = /^\s*([A-Za-z_]\w*)\s*=(.*)$/.exec(line) ?? []
-      return name ? [[name, value.trim().replace(/^['"]/, '').replace(/['"]$/, '')]] : []
-    }),
-  )

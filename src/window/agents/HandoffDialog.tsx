@@ -1,7 +1,9 @@
-import { useState } from 'react'
+import { useContext, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { DATA_FOLDER, PRODUCT_NAME } from '../../shared/app/brand'
+import { OfficeContext } from '../app/officeContext'
 import { useTyped } from '../app/places/useTyped'
+import { useRepoState } from '../code/useRepoState'
 import { Button } from '../ui/buttons/Button'
 import { Checkbox } from '../ui/fields/Checkbox'
 import { Dialog } from '../ui/overlays/Dialog'
@@ -18,7 +20,10 @@ type HandoffDialogProps = {
 export const HandoffDialog = ({ agent: { name }, onClose, onSubmit }: HandoffDialogProps) => {
   const [to, setTo] = useState('')
   const [note, setNote] = useState('')
-  const [push, setPush] = useState(true)
+  const [chosen, setPush] = useState<boolean>()
+  const { state: repo } = useRepoState(useContext(OfficeContext).projectId)
+  const canPush = !repo || repo.remoteUrl !== undefined
+  const push = chosen ?? canPush
   useTyped((to + note).trim() !== '', onClose)
   return (
     <Dialog
@@ -54,7 +59,9 @@ export const HandoffDialog = ({ agent: { name }, onClose, onSubmit }: HandoffDia
             Commit and push the handoff
           </Checkbox>
           <p className="field-note agent-form-under-tick">
-            They'll see “Pick up” after pulling. Only the handoff file is committed.
+            {canPush
+              ? "They'll see “Pick up” after pulling. Only the handoff file is committed."
+              : 'This project has no remote to push to yet. The handoff is saved in its folder.'}
           </p>
         </div>
       </div>

@@ -32,17 +32,23 @@ export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
         ? { type: 'task_draft', taskId: card.id, draft: change }
         : { type: 'card_save', card: { id: card.id, ...change } },
     )
-  const saveFiles = useStable((): void => {
-    if (typed === undefined) return
-    const files = typed.split('\n').flatMap(line => line.trim() || [])
-    if (files.join('\n') !== saved) save({ files })
-    setTyped(undefined)
+  const sendFiles = useStable((): void => {
+    const files = typed?.split('\n').flatMap(line => line.trim() || [])
+    if (files && files.join('\n') !== saved) save({ files })
   })
-  // The box wasn't left when a reload cut in, and isn't when its chat goes.
+  const saveFiles = useStable((): void => {
+    sendFiles()
+    if (typed !== undefined) setTyped(undefined)
+  })
+  // The box isn't left when its chat goes, nor when the page does, whose last words may not arrive.
   useEffect(() => {
     saveFiles()
-    return saveFiles
-  }, [saveFiles])
+    window.addEventListener('pagehide', sendFiles)
+    return () => {
+      window.removeEventListener('pagehide', sendFiles)
+      saveFiles()
+    }
+  }, [saveFiles, sendFiles])
   return (
     <div className="touches-edit">
       <TextArea

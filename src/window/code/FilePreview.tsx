@@ -52,6 +52,15 @@ const Content = ({ projectId, path }: Pick<FilePreviewProps, 'projectId' | 'path
   if (!file) return <p className="muted">Loading…</p>
   if (file.binary) return <p className="muted">This file isn't text, so there's nothing to show here.</p>
   if (file.tooLarge) return <p className="muted">This file is too large to show here.</p>
-  if (/\.(?:md|markdown)$/i.test(path)) return <Markdown text={file.content} />
-  return <pre>{file.content}</pre>
+  if (!/\.(?:md|markdown)$/i.test(path)) return <pre>{file.content}</pre>
+  const [block = '', fields] = FRONTMATTER.exec(file.content) ?? []
+  return (
+    <>
+      {fields && <pre className="printed">{fields}</pre>}
+      <Markdown text={file.content.slice(block.length)} />
+    </>
+  )
 }
+
+/** What a Markdown file says of itself before its text. As Markdown, it would be a heading. */
+const FRONTMATTER = /^\uFEFF?---[ \t]*\r?\n([\w-]+:[^]*?)\r?\n---[ \t]*(?:\r?\n|$)/

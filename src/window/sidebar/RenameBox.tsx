@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { useStable } from '../app/state/stable'
 
 type RenameBoxProps = {
   readonly name: string
@@ -17,6 +18,9 @@ export const RenameBox = ({ name, longest, onDone }: RenameBoxProps) => {
     done.current = true
     onDone(result.trim())
   }
+  // It isn't left when a key opens another project.
+  const leave = useStable(() => finish(text))
+  useEffect(() => leave, [leave])
   const pressKey = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
     if (press.key === 'Enter') finish(text)
@@ -34,7 +38,7 @@ export const RenameBox = ({ name, longest, onDone }: RenameBoxProps) => {
       maxLength={longest}
       onChange={event => setText(event.target.value)}
       onKeyDown={pressKey}
-      onBlur={() => finish(text)}
+      onBlur={leave}
     />
   )
 }

@@ -99,7 +99,7 @@ test(
     model.replies('## Goal\nLunch.')
     await page.locator('.sidebar ::-p-text(Kit)').click({ button: 'right' })
     await named('Hand off to a teammate…', 'menuitem').click()
-    await named('Commit and push the handoff', 'checkbox').click()
+    await sees('This project has no remote to push to yet.')
     await type('For', 'Kim')
     await page.keyboard.press('Enter')
     await sees('Handoff saved in .halvo/handoffs/')

@@ -14,7 +14,7 @@ test('the Focused view shows a file to read, or says why it has nothing to show'
   const project = await temporaryProject({
     git: false,
     files: {
-      'PLAN.MD': '# Spring\n\nOpen **early**.\n',
+      'PLAN.MD': '---\ntitle: Spring\n---\n\nOpen **early**.\n',
       'full.txt': `a  b\n${'x'.repeat(LIMIT - 5)}`,
       'over.txt': 'x'.repeat(LIMIT + 1),
       'data.db': Uint8Array.from([65, 0, 66]),
@@ -33,7 +33,7 @@ test('the Focused view shows a file to read, or says why it has nothing to show'
     await page.keyboard.press('Escape')
     await page.waitForSelector('dialog', { hidden: true })
   }
-  await look('PLAN.MD', /<strong>early<\/strong>/)
+  await look('PLAN.MD', /^<pre class="printed">title: Spring<\/pre>.*<p>Open <strong>early<\/strong>/)
   await look('full.txt', /^<pre>a {2}b\nx+<\/pre>$/)
   await look('over.txt', /This file is too large to show here\./)
   await look('data.db', /This file isn't text, so there's nothing to show here\./)

@@ -1,14 +1,18 @@
 /** How the app keeps itself current. None of it is loaded before the window is up. */
+import { PACKAGED } from '../../../shared/app/build'
 import { send } from '../send'
 import { app, offices } from '../state'
 import { quit } from '../quit'
 import { startUpdates } from './autoUpdate'
 import { readBuildInfo } from './buildInfo'
+import { keepBuild } from './keepBuild'
 import { SelfUpdater } from './selfUpdater'
 
 export const startUpdaters = (): void => {
   startUpdates(update => send('update:ready', update))
   startSelfUpdates()
+  // The files of a build that lists none stay for a week.
+  if (!PACKAGED) void keepBuild().catch(() => undefined)
 }
 
 /** The window is drawn by then. A look at all the code would hold that up. */

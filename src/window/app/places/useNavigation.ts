@@ -6,7 +6,6 @@ import { whenLeft } from './leaveGuard'
 import { recall, remember, storageKey } from '../state/local'
 import { useStable } from '../state/stable'
 import { useStoredMap } from '../state/storedMap'
-import { storeFocusedField } from '../../ui/fields/storeFocusedField'
 
 const LAST_PROJECT = storageKey('lastProject')
 const LAST_AGENTS = storageKey('lastAgents')
@@ -41,8 +40,6 @@ export const useNavigation = (): Navigation => {
   const movedAt = useRef(0)
 
   const show = (id: string | null): void => {
-    // A field that goes with its project, such as a new name, isn't left by itself.
-    storeFocusedField()
     setProjectId(id)
     remember(LAST_PROJECT, id)
   }

@@ -1,3 +1,5 @@
+import { useState } from 'react'
+import { linesLeftOut } from '../../../shared/accounts/extraVariables'
 import { Section } from '../../ui/Section'
 import { TextArea } from '../../ui/fields/TextField'
 import { CapField } from '../form/CapField'
@@ -6,28 +8,35 @@ import type { ConnectionSettingsProps } from './CloudPart'
 const EXAMPLE = 'KEY=value, one per line\nANTHROPIC_BASE_URL=https://gateway.example.com'
 
 /** What holds for every turn that is billed by use. */
-export const TurnSettings = ({ config, onEdit }: ConnectionSettingsProps) => (
-  <section className="connection-part">
-    <CapField
-      label="Stop a turn after ($)"
-      placeholder="no limit"
-      className="connection-cap"
-      step={0.5}
-      value={config.maxTurnUsd}
-      onChange={maxTurnUsd => onEdit({ maxTurnUsd })}
-    />
-    <div className="connection-more">
-      <Section title="Extra environment variables" defaultOpen={false}>
-        <TextArea
-          aria-label="Extra environment variables"
-          className="connection-code"
-          rows={3}
-          spellCheck={false}
-          placeholder={EXAMPLE}
-          value={config.extraEnv ?? ''}
-          onChange={extraEnv => onEdit({ extraEnv })}
-        />
-      </Section>
-    </div>
-  </section>
-)
+export const TurnSettings = ({ config, onEdit }: ConnectionSettingsProps) => {
+  const [isTyping, setTyping] = useState(false)
+  const [leftOut] = isTyping ? [] : linesLeftOut(config.extraEnv ?? '')
+  return (
+    <section className="connection-part">
+      <CapField
+        label="Stop a turn after ($)"
+        placeholder="no limit"
+        className="connection-cap"
+        step={0.5}
+        value={config.maxTurnUsd}
+        onChange={maxTurnUsd => onEdit({ maxTurnUsd })}
+      />
+      <div className="connection-more">
+        <Section title="Extra environment variables" defaultOpen={false}>
+          <TextArea
+            aria-label="Extra environment variables"
+            className="connection-code"
+            rows={3}
+            spellCheck={false}
+            placeholder={EXAMPLE}
+            hint={leftOut && `This line isn't KEY=value, so it sets nothing: ${leftOut}`}
+            value={config.extraEnv ?? ''}
+            onChange={extraEnv => onEdit({ extraEnv })}
+            onFocus={() => setTyping(true)}
+            onBlur={() => setTyping(false)}
+          />
+        </Section>
+      </div>
+    </section>
+  )
+}

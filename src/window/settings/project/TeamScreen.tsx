@@ -154,7 +154,13 @@ const AddHire = ({ busy, onAdd }: AddHireProps) => {
   return (
     <PrefGroup title="Add a hire">
       <div className="team-add">
-        <TextField label="Name" placeholder="Bookkeeper" value={name} onChange={setName} />
+        <TextField
+          label="Name"
+          placeholder="Bookkeeper"
+          value={name}
+          onChange={setName}
+          onKeyDown={addOnEnter}
+        />
         <TextField
           label="What do they do?"
           placeholder="Keeps the books"
