@@ -49,6 +49,16 @@ class OtherComputer extends ServerCopy {
       rows.map(row => ({ ...row, client_id: 'other' })),
     )
   }
+
+  override writeCards(
+    rows: readonly Rows['cards'][],
+    before: Readonly<Record<string, string>>,
+  ): Promise<readonly string[]> {
+    return super.writeCards(
+      rows.map(row => ({ ...row, client_id: 'other' })),
+      before,
+    )
+  }
 }
 
 const trips = { small: [] as number[], large: [] as number[] }

@@ -5,7 +5,9 @@
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
+import { isEdited } from '../../shared/server/teamCards'
 import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
+import { AgreedCards } from './agreedCards'
 import { CardRuns } from './cardRuns'
 import { db, me } from './client'
 import { NoteSync } from './noteSync'
@@ -14,6 +16,7 @@ import { Unheard } from './unheard'
 import {
   fromCardRow,
   fromSprintRow,
+  isoTime,
   isSoundId,
   type Synced,
   type SyncedRow,
@@ -49,6 +52,7 @@ export class LiveSync implements TeamSync {
   private readonly copy: ServerCopy
   private readonly target: SyncTarget
   private readonly notes: NoteSync
+  private readonly agreed: AgreedCards
   private readonly inTurn = takingTurns()
   /** What came live, or was deleted here, since the merge began to read. It is newer than what that finds. */
   private readonly touched = new Set<string>()
@@ -66,6 +70,7 @@ export class LiveSync implements TeamSync {
     this.copy = copy
     this.target = target
     this.userId = userId
+    this.agreed = new AgreedCards(copy.remoteId)
     this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(SOON_MS) })
     const server = {
       begin: (run: CardRun) => copy.beginRun(run),
@@ -163,7 +168,7 @@ export class LiveSync implements TeamSync {
       cards: card ? [card, ...cards] : cards,
       sprints: sprint ? [sprint] : [],
     })
-    if (deleteCard) await this.copy.remove('cards', deleteCard)
+    if (deleteCard) await this.removeCard(deleteCard)
     if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
     if (deleteNote) await this.notes.remove(deleteNote)
   }
@@ -171,16 +176,55 @@ export class LiveSync implements TeamSync {
   private async write({ cards = [], sprints = [] }: RemoteChange): Promise<void> {
     const { copy, userId } = this
     const { remoteId } = copy
-    const due = this.due(cards)
+    const due = this.due(cards).filter(isSound)
     for (const card of cards) if (!due.includes(card)) this.unheard.heard(card.id)
     await copy.write(
       'sprints',
       sprints.filter(isSound).map(sprint => toSprintRow(remoteId, sprint, userId)),
     )
-    await copy.write(
-      'cards',
-      due.filter(isSound).map(card => toCardRow(remoteId, card, userId)),
+    const before = due.flatMap(({ id }) => {
+      const agreed = this.agreed.get(id)
+      return agreed ? [[id, isoTime(timeOf(agreed))]] : []
+    })
+    const rows = due.map(card => toCardRow(remoteId, card, userId))
+    const changed = new Set(await copy.writeCards(rows, Object.fromEntries(before)))
+    this.agreed.set(due.filter(({ id }) => !changed.has(id)))
+    if (!changed.size) return
+    // Nothing of them went up. What comes of both sides' changes is sent by the office.
+    for (const id of changed) this.unheard.heard(id)
+    this.takeCards(this.cardsIn(await copy.rowsOf('cards', [...changed])))
+  }
+
+  private async removeCard(id: string): Promise<void> {
+    await this.copy.remove('cards', id)
+    this.agreed.forget(id)
+  }
+
+  /** Takes over cards as the server has them, beside what was changed on them here since both were the same. */
+  private takeCards(cards: readonly BoardCard[]): void {
+    if (this.stopped || !cards.length) return
+    const { target, agreed } = this
+    const here = () => new Map(target.board().map(card => [card.id, card]))
+    const mine = here()
+    const changed = cards.flatMap(({ id }) => {
+      const card = mine.get(id)
+      const before = card && agreed.before(card)
+      return before ? [[id, before] as const] : []
+    })
+    target.applyRemote({ cards, agreedCards: new Map(changed) })
+    const now = here()
+    // What is done here with a card that came, such as landing its work, is no change of it.
+    agreed.set(
+      cards.map(card => {
+        const taken = now.get(card.id)
+        return taken?.updatedAt === card.updatedAt ? taken : card
+      }),
     )
+  }
+
+  private dropCard(id: string): void {
+    this.target.applyRemote({ deleteCard: id })
+    this.agreed.forget(id)
   }
 
   /**
@@ -225,12 +269,11 @@ export class LiveSync implements TeamSync {
     this.inTurn(async () => this.notes.takeArrived()).catch(this.failedToTake)
     if (!changes.length) return
     const gone = changes.filter(({ deleteCard }) => deleteCard)
-    const written = {
-      cards: changes.flatMap(({ cards = [] }) => cards),
-      sprints: changes.flatMap(({ sprints = [] }) => sprints),
-    }
+    const sprints = changes.flatMap(({ sprints = [] }) => sprints)
     try {
-      for (const change of [...gone, written]) this.target.applyRemote(change)
+      for (const { deleteCard = '' } of gone) this.dropCard(deleteCard)
+      if (sprints.length) this.target.applyRemote({ sprints })
+      this.takeCards(changes.flatMap(({ cards = [] }) => cards))
     } catch (error) {
       this.failedToTake(error)
     }
@@ -249,14 +292,14 @@ export class LiveSync implements TeamSync {
     this.touched.clear()
     const [sprints, cards] = await Promise.all([
       this.find('sprints', target.sprints),
-      this.find('cards', target.board),
+      this.find('cards', this.heardCards),
     ])
     if (this.stopped) return
-    const newer = {
-      sprints: sprintsIn(this.newer(sprints.rows, target.sprints())),
-      cards: this.cardsIn(this.newer(cards.rows, target.board())),
-    }
-    if (Object.values(newer).some(({ length }) => length)) target.applyRemote(newer)
+    const newer = sprintsIn(this.newer(sprints.rows, target.sprints()))
+    if (newer.length) target.applyRemote({ sprints: newer })
+    await this.settleDeletions(cards.times)
+    this.takeCards(this.cardsIn(this.newer(cards.rows, this.heardCards())))
+    this.agreed.set(target.board().filter(card => timeOf(card) === cards.times.get(card.id)))
     const mine = {
       sprints: this.unsent(target.sprints(), sprints.times),
       cards: this.unsent(target.board(), cards.times),
@@ -264,6 +307,29 @@ export class LiveSync implements TeamSync {
     await this.announced([...mine.sprints, ...mine.cards], () => this.write(mine))
     await this.notes.merge()
     this.failures = 0
+  }
+
+  /** The cards in the latest versions that both this computer and the server are known to have had. */
+  private readonly heardCards = (): readonly BoardCard[] =>
+    this.target.board().map(card => this.agreed.before(card) ?? card)
+
+  /** What was deleted on one side while they were apart goes on the other too, unless it was changed there since. */
+  private async settleDeletions(times: ReadonlyMap<string, Timestamp>): Promise<void> {
+    const { target, agreed, touched } = this
+    const board = target.board()
+    const here = new Set(board.map(({ id }) => id))
+    for (const id of target.deletedCards()) {
+      const card = agreed.get(id)
+      if (here.has(id) || !card || times.get(id) !== timeOf(card)) continue
+      touched.add(id)
+      await this.removeCard(id)
+    }
+    const gone = board.filter(card => {
+      const before = agreed.get(card.id)
+      return before && !times.has(card.id) && !touched.has(card.id) && !isEdited(card, before)
+    })
+    // With the whole copy gone, what is here is all they have.
+    if (gone.length && (await this.copy.isThere())) for (const { id } of gone) this.dropCard(id)
   }
 
   /** Reads whole rows only from the first on that is newer than what is here: mostly none are. */

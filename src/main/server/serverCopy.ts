@@ -74,6 +74,25 @@ export class ServerCopy {
     for (const part of inParts(rows)) fail((await this.client.from(table).upsert(part)).error)
   }
 
+  /**
+   * Writes cards over the versions that they were made from, whose times `before` gives, and gives the ids of those
+   * that have changed there since.
+   */
+  async writeCards(
+    rows: readonly CardRow[],
+    before: Readonly<Record<string, string>>,
+  ): Promise<readonly string[]> {
+    const refused: string[] = []
+    for (const part of inParts(rows)) {
+      const { data, error, status } = await this.client.rpc('write_cards', { cards: part, before })
+      // A server without the newest SQL keeps what comes last.
+      if (status === 404) await this.write('cards', part)
+      else fail(error)
+      refused.push(...(data ?? []))
+    }
+    return refused
+  }
+
   /** Writes the rows that aren't there yet, and gives their ids. */
   async add<T extends Table>(table: T, rows: readonly Rows[T][]): Promise<ReadonlySet<string>> {
     const added = new Set<string>()
@@ -161,7 +180,8 @@ export class ServerCopy {
     onRow[table](row)
   }
 
-  private async isThere(): Promise<boolean> {
+  /** Whether the copy is still there, and within this person's sight. */
+  async isThere(): Promise<boolean> {
     const { data, error } = await this.client.from('projects').select('id').eq('id', this.remoteId)
     fail(error)
     return data?.length === 1

@@ -135,7 +135,7 @@ const written = (remoteId: string, entry: Synced, userId: string): SyncedRow => 
 const LATEST = Date.parse('9999-12-31')
 
 /** Later years have a form that the database doesn't read, and one row that it refuses fails all that go with it. */
-const isoTime = (at: Timestamp): string => new Date(Math.min(Math.max(at, 0), LATEST)).toISOString()
+export const isoTime = (at: Timestamp): string => new Date(Math.min(Math.max(at, 0), LATEST)).toISOString()
 
 /** The row without what the database refuses in a text. */
 export const storable = <Row extends SyncedRow>(row: Row): Row =>

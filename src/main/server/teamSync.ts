@@ -6,6 +6,8 @@ import { takingTurns } from '../../shared/basics/takingTurns'
 import { getProject, replaceProject } from '../app/projects/projects'
 import { app, offices } from '../app/state'
 import type { Office } from '../office/office'
+import { forgetAgreedCards } from './agreedCards'
+import { forgetAgreedNotes } from './agreedNotes'
 import { openDm, postMessage } from './chat'
 import { isSignInKept, me, myId } from './client'
 import { LiveSync, startSync, waitAfter } from './liveSync'
@@ -71,17 +73,28 @@ export const shareProject = (id: string, teamId: string, sharedProjectId?: strin
     const remoteId = sharedProjectId ?? (isMoved ? backup.remoteId : await createSharedProject(teamId, name))
     replaceProject({ ...getProject(id), share: { teamId, remoteId, teamName }, backup: undefined })
     await followCopy(id)
+    const before = share?.remoteId ?? backup?.remoteId
+    if (before !== remoteId) forgetCopy(before)
   })
 
 /** The team keeps its copy, and the project is backed up anew. */
 export const unshareProject = (id: string): Promise<void> =>
   inTurn(id, async () => {
-    replaceProject({ ...getProject(id), share: undefined })
+    const { share, ...project } = getProject(id)
+    replaceProject({ ...project, share: undefined })
     const office = offices.get(id)
     office?.setSync(undefined)
     office?.setTeamMembers([])
+    forgetCopy(share?.remoteId)
     await followCopy(id)
   })
+
+/** What was kept to merge with a copy is of no use once the project follows another one. */
+const forgetCopy = (remoteId: string | undefined): void => {
+  if (remoteId === undefined) return
+  forgetAgreedCards(remoteId)
+  forgetAgreedNotes(remoteId)
+}
 
 const followCopy = async (id: string): Promise<void> => {
   const project = app.projects.find(listed => listed.id === id)

@@ -1,4 +1,5 @@
 /** Cards between the computers of a team: what of them travels, and how a teammate's version is taken over. */
+import { sameValue } from '../basics/sameValue'
 import { type BoardCard, inColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 
@@ -58,6 +59,57 @@ export const withRunOf = (local: BoardCard, remote: BoardCard): BoardCard => ({
   ...inColumn(remote, local.column),
   ...Object.fromEntries(OF_THE_RUN.map(field => [field, local[field]])),
 })
+
+type Travelling = (typeof COLUMNS)[number] | (typeof CARD_EXTRAS)[number]
+
+/** What one deed changes together. Everything else that travels is a part of its own. */
+const PARTS_OF_SEVERAL: readonly (readonly Travelling[])[] = [
+  ['description', 'doneWhen'],
+  [
+    'column',
+    'taskId',
+    'review',
+    'reviewCycles',
+    'reviewPasses',
+    'reviewFails',
+    'bundledWith',
+    'stoppedRun',
+    'branch',
+    'prUrl',
+  ],
+]
+
+const STAMPS: readonly Travelling[] = ['id', 'createdBy', 'createdAt', 'updatedAt']
+
+const PARTS: readonly (readonly Travelling[])[] = [
+  ...PARTS_OF_SEVERAL,
+  ...[...COLUMNS, ...CARD_EXTRAS]
+    .filter(field => !STAMPS.includes(field) && !PARTS_OF_SEVERAL.flat().includes(field))
+    .map(field => [field]),
+]
+
+const differs = (card: BoardCard, before: BoardCard, fields: readonly Travelling[]): boolean =>
+  fields.some(field => !sameValue(card[field], before[field]))
+
+/** Whether somebody changed a card, and not just moved others around it. */
+export const isEdited = (card: BoardCard, before: BoardCard): boolean =>
+  PARTS.some(fields => fields[0] !== 'order' && differs(card, before, fields))
+
+/**
+ * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both
+ * changed, the newer version's counts. It is their version itself when nothing is left of the changes here.
+ */
+export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: BoardCard): BoardCard => {
+  const isNewer = mine.updatedAt > theirs.updatedAt
+  const kept = PARTS.filter(
+    fields => differs(mine, before, fields) && (isNewer || !differs(theirs, before, fields)),
+  ).flat()
+  const both: BoardCard = { ...theirs, ...Object.fromEntries(kept.map(field => [field, mine[field]])) }
+  // A place counts in the column that it was given in.
+  const card = both.column === mine.column ? both : { ...both, order: theirs.order }
+  if (!PARTS.some(fields => differs(card, theirs, fields))) return theirs
+  return { ...card, updatedAt: Math.max(mine.updatedAt, theirs.updatedAt + 1) }
+}
 
 /**
  * A card as a teammate's computer has it, with all that never left this one: its work notes, its question to the

@@ -133,6 +133,13 @@ const beginRun =
     return { error: (await db.rpc('begin_run', run)).error }
   }
 
+const writeCards =
+  (project: () => string): Try =>
+  async (db, me) => {
+    const card = { ...RECORDS.cards, project_id: project(), id: `${me}'s`, updated_by: me }
+    return { error: (await db.rpc('write_cards', { cards: [card], before: {} })).error }
+  }
+
 const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
   ["sees the owner's profile", TEAM, db => db.from('profiles').select().eq('id', people.owner.id)],
   [
@@ -449,6 +456,8 @@ const rows: readonly (readonly [what: string, who: string, attempt: Try])[] = [
   ['forgets what was used', NOBODY, db => db.from('usage_events').delete().eq('team_id', ids.team).select()],
   ['begins a card of a shared project', TEAM, beginRun(() => ids.project)],
   ["begins a card of the owner's own project", 'owner', beginRun(() => ids.backup)],
+  ['writes cards of a shared project', TEAM, writeCards(() => ids.project)],
+  ["writes cards of the owner's own project", 'owner', writeCards(() => ids.backup)],
   ['reads who runs a card', NOBODY, db => db.from('card_runs').select()],
   [
     'takes a card from whoever runs it',
@@ -624,6 +633,23 @@ it('gives a card to the first computer that begins it, until it leaves Doing', a
   await move('review', winner, first)
   await move('doing', 'e')
   expect(await begin(owner, 'e')).toEqual([])
+})
+
+it('writes a card only over the version that it was made from', async () => {
+  const { member } = people
+  const project_id = (await made('projects', { name: 'Edited', team_id: ids.team })).id
+  const at = (minute: number): string => `2026-01-01T10:0${minute}:00.000Z`
+  const write = async (title: string, minute: number, before?: number): Promise<unknown> => {
+    const card = { ...RECORDS.cards, project_id, id: 'menu', title, updated_at: at(minute) }
+    const known = before === undefined ? {} : { menu: at(before) }
+    return done(await member.db.rpc('write_cards', { cards: [card], before: known }))
+  }
+  const titles = () => server.sql('select title from cards where project_id = $1', project_id)
+  expect(await write('First', 2)).toEqual([])
+  expect(await write('Older', 1)).toEqual(['menu'])
+  expect(await write('Second', 4, 2)).toEqual([])
+  expect(await write('Late', 5, 2)).toEqual(['menu'])
+  expect(await titles()).toEqual([{ title: 'Second' }])
 })
 
 it('keeps agents from being lent where the rules forbid it', async () => {

@@ -104,6 +104,33 @@ it.runIf(hasKeyring)('keeps the boards and notes of two computers the same', asy
   expect([...(await stored())][0]).toMatch(/ 4$/)
 })
 
+it.runIf(hasKeyring)('sends only what was changed while apart, and has a deletion hold', async () => {
+  const { ana, ben, remoteId } = await people()
+  const [hers, his] = [await openBoard('Bread', 'Cake', 'Tea', 'Jam', 'Salt'), await openBoard()]
+  const [syncHers, syncHis] = [await computerOf(ana), await computerOf(ben)]
+  const shown = ({ board }: Office) =>
+    board.list.map(({ id, title, column }) => `${id} ${title} ${column}`).toSorted()
+  const agree = (...cards: readonly string[]) =>
+    expect.poll(() => [hers, his].map(shown)).toEqual([cards, cards])
+  for (const id of ['Bread', 'Cake']) hers.moveCard(id, 'review')
+  await syncHers(hers, remoteId)
+  await syncHis(his, remoteId)
+  await agree('Bread Bread review', 'Cake Cake review', 'Jam Jam todo', 'Salt Salt todo', 'Tea Tea todo')
+
+  his.setSync(undefined)
+  hers.moveCard('Bread', 'done')
+  his.saveCard({ id: 'Bread', title: 'Rye bread' })
+  his.saveCard({ id: 'Cake', title: 'Old' })
+  hers.saveCard({ id: 'Cake', title: 'Pie' })
+  hers.deleteCard('Tea')
+  his.deleteCard('Jam')
+  // Whoever changed a card that others deleted keeps it.
+  hers.deleteCard('Salt')
+  his.saveCard({ id: 'Salt', title: 'Sea salt' })
+  await syncHis(his, remoteId)
+  await agree('Bread Rye bread done', 'Cake Pie review', 'Salt Sea salt todo')
+})
+
 it.runIf(hasKeyring)('keeps all that several write into one note, together and apart', async () => {
   const { ana, ben, remoteId } = await people()
   const [hers, his] = [await openBoard(), await openBoard()]

@@ -1,6 +1,8 @@
 /** Which copy on the team server a project follows. */
+import { readdirSync } from 'node:fs'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { app, offices } from '../../../src/main/app/state'
+import { dataDir } from '../../../src/main/files/dataDir'
 import { db } from '../../../src/main/server/client'
 import { signIn } from '../../../src/main/server/signIn'
 import {
@@ -62,7 +64,13 @@ it.runIf(hasKeyring)('has one backup, which becomes the team’s, and a new one 
   office.saveCard({ title: 'Cake' })
   await expect.poll(copies).toMatchObject([{ cards: ['Bread', 'Cake'] }])
 
+  office.saveNote({ title: 'Recipe', body: 'Flour' })
+  const remoteId = app.projects[0]?.share?.remoteId ?? expect.unreachable()
+  const kept = (): readonly string[] =>
+    readdirSync(dataDir(), { recursive: true, encoding: 'utf8' }).filter(path => path.includes(remoteId))
+  await expect.poll(() => kept().some(path => path.startsWith('team-notes'))).toBe(true)
   await unshareProject(project.id)
+  expect(kept()).toEqual([])
   office.saveCard({ title: 'Own' })
   await expect
     .poll(copies)

@@ -9,6 +9,9 @@ import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { newCard, patchedCard } from './cardPatch'
 
+/** How many deleted cards are remembered, for a team that can't hear of them just then. */
+const DELETIONS_KEPT = 200
+
 export const cardMethods = {
   /**
    * Changes the card that the patch names, or makes one when there is none. A field given without a value is removed.
@@ -62,6 +65,8 @@ export const cardMethods = {
     if (!card) return
     this.board.delete(cardId)
     this.saveBoard()
+    this.state.deletedCards = [...this.state.deletedCards, cardId].slice(-DELETIONS_KEPT)
+    this.persist()
     this.push({ deleteCard: cardId })
     this.stopDeleted(card)
     this.mayAssign(cardId, false)

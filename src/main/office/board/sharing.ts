@@ -3,6 +3,7 @@ import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import type { Note } from '../../../shared/documents/notes'
 import type { Sprint } from '../../../shared/planning/sprints'
+import { withOwnChanges } from '../../../shared/server/teamCards'
 import { bothChanges } from '../../files/project/noteFiles'
 import type { Office } from '../office'
 
@@ -20,6 +21,8 @@ export type LocalChange = {
 /** A change made on another computer. */
 export type RemoteChange = {
   readonly cards?: readonly BoardCard[]
+  /** Those of the cards that were changed here too, as they and this computer both had them last. */
+  readonly agreedCards?: ReadonlyMap<string, BoardCard>
   readonly sprints?: readonly Sprint[]
   readonly notes?: readonly Note[]
   /** The notes as they and this computer both had them last, by id. */
@@ -52,6 +55,8 @@ export type TeamSync = {
 /** What a sync reads of a project, and where it brings other computers' changes. */
 export type SyncTarget = {
   readonly board: () => readonly BoardCard[]
+  /** The latest cards that were deleted here, by id. */
+  readonly deletedCards: () => readonly string[]
   readonly notes: () => readonly Note[]
   readonly sprints: () => readonly Sprint[]
   /** A note as it was before it was changed here, if it was. */
@@ -71,6 +76,7 @@ export const sharingMethods = {
   syncTarget(this: Office): SyncTarget {
     return {
       board: () => this.board.list,
+      deletedCards: () => this.state.deletedCards,
       notes: () => this.teamNotes,
       sprints: () => this.sprints,
       noteBefore: id => this.notesBefore.get(id),
@@ -106,12 +112,12 @@ export const sharingMethods = {
     })
   },
 
-  /** Takes over what changed on another computer. None of it is sent back. */
+  /** Takes over what changed on another computer. Only what was changed here too is sent. */
   applyRemote(this: Office, change: RemoteChange): void {
     if (this.disposed) return
     const { cards = [], sprints = [], notes = [] } = change
     if (sprints.length) this.takeRemoteSprints(sprints)
-    if (cards.length || change.deleteCard !== undefined) this.takeRemoteCards(cards, change.deleteCard)
+    if (cards.length || change.deleteCard !== undefined) this.takeRemoteCards(change)
     if (notes.length || change.deleteNote !== undefined) this.takeRemoteNotes(change)
   },
 
@@ -127,12 +133,19 @@ export const sharingMethods = {
     this.pumpSprints()
   },
 
-  takeRemoteCards(this: Office, cards: readonly BoardCard[], deleted: string | undefined): void {
+  takeRemoteCards(this: Office, { cards = [], agreedCards, deleteCard: deleted }: RemoteChange): void {
     const before = cards.map(({ id }) => this.board.get(id))
-    for (const card of cards) this.board.put(this.receivedCard(card))
+    const received = new Set<string>()
+    cards.forEach((theirs, at) => {
+      const [agreed, mine] = [agreedCards?.get(theirs.id), before[at]]
+      const card = agreed && mine ? withOwnChanges(agreed, mine, theirs) : theirs
+      if (card === theirs) received.add(card.id)
+      else this.pushCards.add(card.id)
+      this.board.put(this.receivedCard(card))
+    })
     const gone = this.board.get(deleted)
     if (gone) this.board.delete(gone.id)
-    this.saveBoard(new Set(cards.map(({ id }) => id)))
+    this.saveBoard(received)
     if (gone) this.stopDeleted(gone)
 
     for (const card of cards) this.refreshOutcome(card)

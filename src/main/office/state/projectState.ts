@@ -54,6 +54,8 @@ export type ProjectState = {
   outputs: readonly OutputEntry[]
   /** The board's file as it was when it held the whole board. */
   boardMark?: string | undefined
+  /** The cards that were deleted here last. A team that is out of reach hears of them later. */
+  deletedCards: readonly string[]
   /** The cards already announced since they last went into Review. */
   reviewAsked: readonly string[]
   /** The cards that the person started with nobody on them and that haven't run since: the lead may start these. */
@@ -177,6 +179,7 @@ export const readState = (stateFile: string): OpenedState => {
     turns: listOf(saved.turns),
     commands: listOf(saved.commands),
     outputs: listOf(saved.outputs),
+    deletedCards: listOf(saved.deletedCards),
     reviewAsked: listOf(saved.reviewAsked),
     toAssign: listOf(saved.toAssign),
     startedSprints: listOf(saved.startedSprints),

@@ -69,6 +69,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   edits: changes,
   commands: list(withTexts('id', 'command')),
   outputs: list(withTexts('path')),
+  deletedCards: list(isText),
   reviewAsked: list(isText),
   toAssign: list(isText),
   startedSprints: list(isText),

@@ -40,7 +40,8 @@ export const teammatesMethods = {
       // Of two computers that only wait to begin it, the server chooses then.
       const hasBegun = before.column !== 'todo' && before.column !== 'backlog'
       if (hasBegun) this.soon(() => this.push({ cards: this.board.withIds([card.id]) }))
-      return withRunOf(before, card)
+      // It is another version than theirs, and two with one time would pass for the same.
+      return { ...withRunOf(before, card), updatedAt: card.updatedAt + 1 }
     }
     return this.isApproved(before, card) ? { ...inColumn(card, 'review'), merging: true } : card
   },
