@@ -6,6 +6,7 @@ export const emptySnapshot: Snapshot = {
   ...emptyOffice,
   projectId: 'p',
   taskInbox: [],
+  startedHere: [],
   autopilotAskOnly: false,
   changelog: [],
   changelogCount: 0,

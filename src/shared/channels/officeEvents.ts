@@ -35,6 +35,8 @@ export type Snapshot = {
   readonly taskInbox: readonly InboxItem[]
   readonly board: readonly BoardCard[]
   readonly sprints: readonly Sprint[]
+  /** The open sprints that were started on this computer. Of a team's computers, it is the one that works on them. */
+  readonly startedHere: readonly string[]
   readonly autopilot: AutopilotRun
   /** The team's rules keep Autopilot from deciding for the person. */
   readonly autopilotAskOnly: boolean
@@ -128,7 +130,11 @@ export type WindowEvent =
   | { readonly type: 'board'; readonly cards: readonly BoardCard[] }
   /** Only the cards that changed. */
   | { readonly type: 'cards'; readonly cards: readonly BoardCard[] }
-  | { readonly type: 'sprints'; readonly sprints: readonly Sprint[] }
+  | {
+      readonly type: 'sprints'
+      readonly sprints: readonly Sprint[]
+      readonly startedHere?: Snapshot['startedHere']
+    }
   /** The ids of all notes in their order, and the notes that are new or changed. */
   | { readonly type: 'notes_changed'; readonly ids: readonly string[]; readonly notes: readonly Note[] }
   | { readonly type: 'handoffs'; readonly handoffs: readonly Handoff[] }

@@ -34,7 +34,7 @@ type PlanOrigin = { readonly steps: readonly PlanStep[] } & (
 )
 
 export type PlanSource = Pick<Snapshot, 'board' | 'tasks' | 'sprints' | 'autopilot'> &
-  Partial<Pick<Snapshot, 'agents' | 'autoStart' | 'myReviews'>>
+  Partial<Pick<Snapshot, 'agents' | 'autoStart' | 'myReviews' | 'startedHere'>>
 
 /** Steps run side by side, so each further one adds only this much to the longest. */
 const FURTHER_MINUTES = 10
@@ -82,11 +82,12 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
 
 /**
  * Whether nothing starts the jobs that are left of a started goal: its run couldn't be planned, say, or has ended. In a
- * shared business, a teammate's computer may be at work on it.
+ * shared business, the computer that started it knows.
  */
-const isStalled = ({ status, paused }: Sprint, office: PlanSource): boolean => {
-  const { autopilot: run, myReviews } = office
-  if (status !== 'active' || (run.status !== 'idle' && run.status !== 'finished') || myReviews) return false
+const isStalled = ({ id, status, paused }: Sprint, office: PlanSource): boolean => {
+  const { autopilot: run, myReviews, startedHere = [] } = office
+  if (status !== 'active' || (run.status !== 'idle' && run.status !== 'finished')) return false
+  if (myReviews && !startedHere.includes(id)) return false
   return paused === true || !sprintAutoRuns(office)
 }
 

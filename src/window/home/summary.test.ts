@@ -34,6 +34,25 @@ test.each<[string, Partial<OfficeState>, number]>([
   ['an account that is signed out', { autopilot: run('waiting', blocker('account')) }, 1],
   ['a blocker of a run that has ended', { autopilot: run('finished', blocker('account')) }, 0],
   ['a card that failed to land and asks', { board: [{ ...failed, needsInput: parked.needsInput }] }, 1],
+  [
+    'what the run leaves to the person, and a blocker of the same card',
+    {
+      board: [card('a'), card('b'), card('c', { column: 'done' })],
+      autopilot: {
+        ...run('waiting', blocker('a', 'a')),
+        plan: ['a', 'b', 'c'].map(cardId => ({ cardId, sprintId: 's', tag: 'needs-you' })),
+      },
+    },
+    2,
+  ],
+  [
+    'a review that a teammate asks for',
+    {
+      board: [card('a', { column: 'review', reviewer: 'person:Ben' }), card('b', { column: 'review' })],
+      myReviews: { userId: 'ben', people: [{ name: 'Ben', userId: 'ben' }] },
+    },
+    1,
+  ],
   ['an ended failure to land', { board: [{ ...failed, column: 'done' }] }, 0],
 ])('what waits on the person: %s', (_, office, count) => {
   expect(needsYouCount({ ...emptyOffice, ...office })).toBe(count)

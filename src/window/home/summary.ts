@@ -6,7 +6,9 @@ import { oncePer } from '../../shared/basics/oncePer'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import type { OlderTask } from '../../shared/channels/officeEvents'
-import { runBlockers } from '../../shared/planning/runWords'
+import { cardsById } from '../../shared/board/cardIndex'
+import { needsMyReview } from '../../shared/board/people'
+import { needsYou, runBlockers } from '../../shared/planning/runWords'
 import type { Task, TaskStatus } from '../../shared/tasks/tasks'
 import type { AppState, OfficeState } from '../app/state/officeState'
 
@@ -47,11 +49,34 @@ const summaryOf = oncePer((office: OfficeState): ProjectSummary => {
 /** What waits on the person in a project, with each card counted once. */
 export const needsYouCount = (office: OfficeState | undefined): number => {
   if (!office) return 0
-  const { permissions, tasks, board, autopilot } = office
-  const cards = waitingCards(board)
-  const others = runBlockers(autopilot).filter(({ cardId }) => !cardId || !cards.has(cardId))
+  const { permissions, tasks, autopilot } = office
+  const blockers = runBlockers(autopilot)
+  const cards = new Set([
+    ...waitingCards(office.board),
+    ...leftToPerson(office),
+    ...toReview(office),
+    ...blockers.flatMap(({ cardId }) => cardId ?? []),
+  ])
+  const others = blockers.filter(({ cardId }) => !cardId)
   return permissions.length + countOf(tasks, 'proposed') + cards.size + others.length
 }
+
+/** Those of the run's plan that only the person can do. */
+const leftToPerson = ({ autopilot: { status, plan }, board }: OfficeState): readonly string[] =>
+  plan.flatMap(entry => {
+    const card = entry.excluded ? undefined : cardsById(board).get(entry.cardId)
+    return card && needsYou(card, { status, plan: [entry] }) ? card.id : []
+  })
+
+/** Those that a team waits for the person to review. */
+const toReview = ({ myReviews, board }: OfficeState): readonly string[] =>
+  myReviews
+    ? inReview(board).flatMap(card =>
+        needsMyReview(card, myReviews, myReviews.people, myReviews.userId) ? card.id : [],
+      )
+    : []
+
+const inReview = oncePer((board: readonly BoardCard[]) => board.filter(({ column }) => column === 'review'))
 
 /** Those that stopped for the person, and finished ones that failed to land. */
 const waitingCards = oncePer(

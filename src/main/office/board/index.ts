@@ -16,6 +16,8 @@ class BoardFields {
   /** Aborted once the project has joined the team server, or nobody is signed in there. */
   readonly joined = new AbortController()
   readonly openedAt = Date.now()
+  /** When something last came from a teammate's computer. */
+  heardTeamAt = 0
 }
 
 export const boardRoom = {

@@ -115,6 +115,7 @@ export const sharingMethods = {
   /** Takes over what changed on another computer. Only what was changed here too is sent. */
   applyRemote(this: Office, change: RemoteChange): void {
     if (this.disposed) return
+    this.heardTeamAt = Date.now()
     const { cards = [], sprints = [], notes = [] } = change
     if (sprints.length) this.takeRemoteSprints(sprints)
     if (cards.length || change.deleteCard !== undefined) this.takeRemoteCards(change)

@@ -19,7 +19,7 @@ export const sprintSavingMethods = {
     } catch {
       this.writeSprintsSoon() // That tells the person, should it fail too.
     }
-    this.emit({ type: 'sprints', sprints: this.sprints })
+    this.emit({ type: 'sprints', sprints: this.sprints, startedHere: this.state.startedSprints })
   },
 
   writeSprintsSoon(this: Office): void {

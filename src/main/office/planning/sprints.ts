@@ -58,9 +58,9 @@ export const sprintsMethods = {
     const startsAt = Date.now()
     const endsAt = startsAt + (days || USUAL_DAYS) * DAY
     this.sampleBurndown(this.changeSprint(sprint, { status: 'active', startsAt, endsAt }), true)
-    this.saveSprints()
     const open = this.sprints.flatMap(({ id, status }) => (status === 'active' ? id : []))
     this.state.startedSprints = [...this.state.startedSprints.filter(id => open.includes(id)), sprintId]
+    this.saveSprints()
     this.persist()
     const byItself = this.sprintAutoRuns() && (this.isShared() ? 'only here' : true)
     this.tell(sprintStartedLine(appView(), goal, byItself, this.settings.maxParallel))

@@ -31,6 +31,7 @@ export const snapshotMethods = {
       taskInbox: state.taskInbox,
       board: this.board.list,
       sprints: this.sprints,
+      startedHere: state.startedSprints,
       autopilot: state.autopilot,
       autopilotAskOnly: this.workspace?.autopilotAskOnly === true,
       proposals: state.proposals,

@@ -3,6 +3,7 @@
  * the others give way, however late they hear of that. Their work is kept.
  */
 import { setTimeout as pause } from 'node:timers/promises'
+import { MINUTE } from '../../../shared/basics/durations'
 import { withTimeout } from '../../../shared/basics/withTimeout'
 import { type BoardCard, inColumn } from '../../../shared/board/board'
 import { cardFromTeam } from '../../../shared/server/teamCards'
@@ -10,6 +11,9 @@ import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { CardRun, OtherRun } from '../board/sharing'
 import type { Office } from '../office'
+
+/** How many times as long a start waits for the server while a teammate is at work, who may start the same card. */
+const PATIENCE = 5
 
 export const teamRunsMethods = {
   /** Gives the team server a moment to say whose computer runs the cards that were started here. */
@@ -21,7 +25,13 @@ export const teamRunsMethods = {
     const asked = this.sync?.settleRuns?.().catch((error: unknown) => {
       console.error('Nobody said whether a teammate has the card', error)
     })
-    if (asked) await withTimeout(asked, this.teamAnswerMs)
+    if (asked) await withTimeout(asked, this.teamAnswerMs * (this.isTeamAtWork() ? PATIENCE : 1))
+  },
+
+  /** Whether a teammate changed something lately, or their agent has a card. */
+  isTeamAtWork(this: Office): boolean {
+    if (Date.now() - this.heardTeamAt < 5 * MINUTE) return true
+    return this.board.inColumn('doing').some(card => this.isElsewhere(card) && !this.isForsaken(card))
   },
 
   /** The tasks under way on cards in Doing. */

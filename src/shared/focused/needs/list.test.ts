@@ -297,6 +297,11 @@ test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
   ['has used its budget', 1, { autoStart: true }, { paused: true }],
   ['is under way', 0, { autopilot: { status: 'running', plan: [] } }],
   ['may run on the computer of a teammate', 0, { myReviews: { userId: 'me', people: [] } }],
+  [
+    'is to run on this computer of a team',
+    1,
+    { myReviews: { userId: 'me', people: [] }, startedHere: ['s'] },
+  ],
 ])('of a started goal that %s, %i job waits for Go', (_, steps, fields, patch) => {
   const board = [
     card('left', { sprintId: 's' }),

@@ -63,6 +63,7 @@ const AT_TIMES = [
   'unlimitedUsage',
   'myReviews',
   'autoStart',
+  'startedHere',
 ] as const
 
 /** All that the list is made from. */

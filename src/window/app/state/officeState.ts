@@ -149,7 +149,7 @@ export const reduce = (office: OfficeState, event: WindowEvent): OfficeState => 
     case 'cards':
       return { ...office, board: replaceCards(office.board, event.cards) }
     case 'sprints':
-      return { ...office, sprints: event.sprints }
+      return { ...office, sprints: event.sprints, startedHere: event.startedHere ?? office.startedHere }
     case 'autopilot':
       return { ...office, autopilot: event.autopilot }
     case 'doc_opened':

@@ -2,8 +2,10 @@ import { useMemo, useRef } from 'react'
 import type { Project } from '../../../shared/app/projects'
 import { somethingRunning, tasksUnderWay } from '../../../shared/focused/jobs/atWork'
 import { line } from '../../../shared/focused/needs/items'
+import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
 import { memoOnOffice, useStable } from '../../app/state/stable'
+import { tasksById } from '../../app/state/taskList'
 import { useNow } from '../../ui/useNow'
 import { WeekCard } from '../cards/WeekCard'
 import type { AskDockHandle } from '../dock/AskDock'
@@ -87,9 +89,16 @@ const summaryOf = (office: OfficeState, managerName: string): string => {
   // A job that waits for the owner gets on no further, though its task goes on.
   const waiting = idsOf('needs')
   const underWay = tasksUnderWay(tasks).filter(({ agentId }) => !waiting.includes(agentId))
-  if (somethingRunning({ agents, tasks: underWay })) return 'The team is working'
+  if (somethingRunning({ agents, tasks: underWay }) || isTeammateAtWork(office)) return 'The team is working'
   return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'
 }
+
+/** Whether a job runs on the computer of somebody else who shares the business. */
+const isTeammateAtWork = ({ board, tasks, myReviews }: OfficeState): boolean =>
+  myReviews !== undefined &&
+  board.some(
+    ({ column, taskId }) => column === 'doing' && taskId !== undefined && !findTask(tasksById(tasks), taskId),
+  )
 
 /** The same ways out as one record, which keeps its identity. */
 const useHost = ({

@@ -82,14 +82,20 @@ const Choices = ({ buttons, main, reply }: ChoicesProps) =>
       ),
   )
 
-type JobActionsProps = { readonly card: BoardCard; readonly isReview: boolean; readonly reply: Reply }
+type JobActionsProps = {
+  readonly card: BoardCard
+  readonly isReview: boolean
+  /** It stopped, and the owner has dismissed that. */
+  readonly isLeft: boolean
+  readonly reply: Reply
+}
 
-/** What can be done with finished work. */
-export const JobActions = ({ card, isReview, reply }: JobActionsProps) => {
-  const { id } = card
+/** What can be done with a job that has ended. */
+export const JobActions = ({ card, isReview, isLeft, reply }: JobActionsProps) => {
+  const { id, taskId } = card
   const { isSent, isWriting, send } = reply
   const isUnchecked = uncheckedDone(card)
-  if (!isReview && !isUnchecked) return null
+  if (!isReview && !isUnchecked && !isLeft) return null
   return (
     <div>
       <div className="job-answers">
@@ -106,6 +112,11 @@ export const JobActions = ({ card, isReview, reply }: JobActionsProps) => {
               Send back
             </Button>
           </>
+        )}
+        {isLeft && taskId && (
+          <Button disabled={isSent} onClick={() => send({ type: 'task_retry', taskId })}>
+            Try again
+          </Button>
         )}
         {isUnchecked && (
           <Button disabled={isSent} onClick={() => send({ type: 'card_check', id })}>

@@ -10,6 +10,7 @@ import type { ProgressLine } from '../../../shared/focused/jobs/jobState'
 import { jobState, jobTimeline } from '../../../shared/focused/jobs/jobState'
 import { jobNotes, splitBrief } from '../../../shared/focused/jobs/jobTexts'
 import { causeOf } from '../../../shared/focused/needs/jobs'
+import type { Task } from '../../../shared/tasks/tasks'
 import { findTask, isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
@@ -111,11 +112,19 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
           {isFinished(card, tasksById(office.tasks)) && <SeeSite cardId={card.id} />}
           <UndoJob {...{ card, office, act }} />
         </Result>
-        <JobActions {...{ card, reply }} isReview={need?.kind === 'review'} />
+        <JobActions
+          {...{ card, reply }}
+          isReview={need?.kind === 'review'}
+          isLeft={!need && isLeft(card, task)}
+        />
       </div>
     </Sheet>
   )
 }
+
+/** Whether a job stopped, and nothing asks the owner about it any more. */
+const isLeft = ({ column }: BoardCard, task: Task | undefined): boolean =>
+  task?.status === 'failed' && (column === 'todo' || column === 'backlog')
 
 const Titled = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
   <section className="job-page-section">

@@ -76,8 +76,21 @@ const staffLine = (managerName: string, { hires, teams }: BusinessSummary): stri
 
 type LineProps = BusinessCardProps & { readonly line: BusinessLine }
 
-const Line = ({ line, project, act, onOpenNeed }: LineProps) => {
+const Line = ({ line, project, act, onOpen, onOpenNeed }: LineProps) => {
   switch (line.kind) {
+    case 'week':
+      return (
+        <button
+          type="button"
+          className="business-line business-line-needs"
+          data-tip={visibleText(line.text)}
+          onClick={() => onOpen(project.id)}
+        >
+          <Dot tone="needs" />
+          <span className="clip">{visibleText(line.text)}</span>
+          <span className="business-show">Show me</span>
+        </button>
+      )
     case 'needs': {
       const { id, cause, title, sentence, story } = line.need
       return (

@@ -41,7 +41,7 @@ export const Businesses = ({ projects, offices, me, corner, onNew, ...business }
     sameValue,
   )
   const summaries = cards.map(({ summary }) => summary)
-  const needs = sum(summaries.map(summary => summary.needs.length))
+  const needs = sum(summaries.map(({ waiting }) => waiting))
   const [firstName] = me && me !== 'me' ? me.trim().split(/\s+/) : []
   return (
     <>

@@ -47,6 +47,11 @@ const linesOf = (office: Partial<OfficeState>): readonly string[] =>
 test.each<[string, Partial<OfficeState>, readonly string[]]>([
   ['nothing', {}, ['All caught up']],
   [
+    "the week's plan",
+    { week: { id: 'w', status: 'open', rows: [], choices: [], createdAt: NOW } },
+    ["Juno's plan is ready"],
+  ],
+  [
     'jobs that ended today, one of them twice, and one yesterday',
     {
       changelog: [
@@ -147,7 +152,5 @@ test.each([
     '5 things need you · 2 people working',
   ],
 ])('businesses with %j read “%s”', (businesses, line) => {
-  expect(
-    summaryLine(businesses.map(([needs = 0, working = 0]) => ({ needs: { length: needs }, working }))),
-  ).toBe(line)
+  expect(summaryLine(businesses.map(([waiting = 0, working = 0]) => ({ waiting, working })))).toBe(line)
 })

@@ -4,6 +4,7 @@ import { sum, unique } from '../../../shared/basics/lists'
 import { daysAgo, localDay } from '../../../shared/basics/localDay'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { dotted, quoted } from '../../../shared/basics/words'
+import { MANAGER } from '../../../shared/focused/firstRun'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import type { OfficeState } from '../../app/state/officeState'
 import { officeNeeds, teamNeeds } from '../../focused/needs/officeNeeds'
@@ -12,6 +13,8 @@ import { statusOf, teamTone } from '../../focused/people/status'
 import { shortDay } from '../../ui/format'
 
 export type BusinessLine =
+  /** The week's plan waits for the owner. */
+  | { readonly kind: 'week'; readonly text: string }
   | { readonly kind: 'needs'; readonly need: NeedsYouItem }
   /** Who works, and on what when that is known. */
   | { readonly kind: 'working'; readonly name: string; readonly what: string | undefined }
@@ -33,12 +36,22 @@ export type BusinessSummary = {
   readonly hires: number
   readonly teams: readonly BusinessTeam[]
   readonly needs: readonly NeedsYouItem[]
+  /** How many things wait for the owner, the week's plan included. */
+  readonly waiting: number
   /** How many people are busy. */
   readonly working: number
   readonly lines: readonly BusinessLine[]
 }
 
-const NOTHING: BusinessSummary = { lead: undefined, hires: 0, teams: [], needs: [], working: 0, lines: [] }
+const NOTHING: BusinessSummary = {
+  lead: undefined,
+  hires: 0,
+  teams: [],
+  needs: [],
+  waiting: 0,
+  working: 0,
+  lines: [],
+}
 
 /** Each office's latest, which holds until the office changes or the day ends. */
 const latest = new WeakMap<OfficeState, { readonly day: string; readonly summary: BusinessSummary }>()
@@ -61,7 +74,7 @@ const MOST_NEEDS = 3
 const MOST_BUSY = 2
 
 const summaryOf = (office: OfficeState, now: Timestamp): BusinessSummary => {
-  const { agents, areas = [] } = office
+  const { agents, areas = [], week } = office
   const people = agents.filter(({ builtIn }) => !builtIn)
   const hires = people.filter(({ orchestrator }) => !orchestrator)
   const { items: needs } = officeNeeds(office)
@@ -69,15 +82,18 @@ const summaryOf = (office: OfficeState, now: Timestamp): BusinessSummary => {
     const { tone, detail } = statusOf(person, office)
     return tone === 'busy' ? { name: person.name, what: detail } : []
   })
+  const lead = agents.find(({ orchestrator }) => orchestrator)
+  const isPlanned = week?.status === 'open'
   const lines: readonly (BusinessLine | undefined)[] = [
+    isPlanned ? { kind: 'week', text: `${lead?.name ?? MANAGER.name}'s plan is ready` } : undefined,
     ...needs.slice(0, MOST_NEEDS).map(need => ({ kind: 'needs', need }) as const),
     ...busy.slice(0, MOST_BUSY).map(person => ({ kind: 'working', ...person }) as const),
-    needs.length || busy.length ? undefined : { kind: 'idle', text: 'All caught up' },
+    isPlanned || needs.length || busy.length ? undefined : { kind: 'idle', text: 'All caught up' },
     finishedLine(office, now),
     nextLine(office, now),
   ]
   return {
-    lead: agents.find(({ orchestrator }) => orchestrator),
+    lead,
     hires: hires.length,
     teams: areas.map(({ id, name }) => {
       const team = hires.filter(({ area }) => area === id)
@@ -85,6 +101,7 @@ const summaryOf = (office: OfficeState, now: Timestamp): BusinessSummary => {
       return { id, name, people: team, tone: teamTone(team, office), needs: teamNeeds(office, ids) }
     }),
     needs,
+    waiting: needs.length + Number(isPlanned),
     working: busy.length,
     lines: lines.flatMap(line => line ?? []).slice(0, MOST_LINES),
   }
@@ -131,10 +148,8 @@ export const greeting = (hour: number): string =>
   hour < 12 ? 'Good morning' : hour < 18 ? 'Good afternoon' : 'Good evening'
 
 /** How all businesses stand, in a line. */
-export const summaryLine = (
-  businesses: readonly { readonly needs: ArrayLike<unknown>; readonly working: number }[],
-): string => {
-  const needs = sum(businesses.map(business => business.needs.length))
+export const summaryLine = (businesses: readonly Pick<BusinessSummary, 'waiting' | 'working'>[]): string => {
+  const needs = sum(businesses.map(({ waiting }) => waiting))
   const working = sum(businesses.map(business => business.working))
   const quiet = !needs && businesses.length > 1 && 'All quiet'
   return dotted(
