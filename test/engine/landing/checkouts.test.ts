@@ -8,6 +8,7 @@ import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { DAY } from '../../../src/shared/basics/durations'
 import { newId } from '../../../src/shared/basics/newId'
+import type { BoardCard } from '../../../src/shared/board/board'
 import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
@@ -115,6 +116,28 @@ test("two projects in one repository work in their own folders and leave each ot
   await other.office.sweepWorktrees()
   await one.end('menu')
   expect(await project.git('diff', '--name-only', 'main', 'dev')).toBe('a/site/menu.md')
+})
+
+test('a card that an older branch’s board lacks for a while still has its work, and lands', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  for (const id of ['poster', 'prices']) shop.put(id)
+  await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
+  office.flushBoard()
+  const file = join(shop.folder, '.halvo/board.json')
+  const whole = await readFile(file, 'utf8')
+  const { cards } = JSON.parse(whole) as { cards: readonly BoardCard[] }
+  await shop.write({
+    '.halvo/board.json': JSON.stringify({ cards: cards.filter(({ id }) => id !== 'menu') }),
+  })
+  office.takeInBoard()
+  expect(office.board.get('menu')).toBeUndefined()
+  await office.sweepWorktrees()
+  await shop.write({ '.halvo/board.json': whole })
+  office.takeInBoard()
+  office.act({ type: 'card_move', id: 'menu', column: 'done' })
+  await shop.columnIs('menu', 'done')
+  expect(await shop.subjects()).toContain('menu')
 })
 
 test('undo, a deleted card and an idle one keep every file on a branch; what has landed goes, what has not stays', async () => {
