@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { flushSaves } from '../../../src/main/files/store'
 import { createWorktree } from '../../../src/main/git/checkouts/making'
 import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/places'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
@@ -138,6 +139,25 @@ test('a card that an older branch’s board lacks for a while still has its work
   office.act({ type: 'card_move', id: 'menu', column: 'done' })
   await shop.columnIs('menu', 'done')
   expect(await shop.subjects()).toContain('menu')
+})
+
+test('work that ran stays done when git sets the board back to before it', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  shop.put('menu')
+  const before = JSON.stringify({ cards: office.board.list })
+  await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
+  const done = shop.cardOf('menu')
+  office.flushBoard()
+  await shop.write({ '.halvo/board.json': before })
+  office.takeInBoard()
+  expect(shop.cardOf('menu')).toEqual(done)
+
+  flushSaves()
+  office.disposed = true
+  await shop.write({ '.halvo/board.json': before })
+  const again = shopOf(await shop.reopen(), shop)
+  expect(again.cardOf('menu')).toEqual(done)
 })
 
 test('undo, a deleted card and an idle one keep every file on a branch; what has landed goes, what has not stays', async () => {

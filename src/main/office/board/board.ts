@@ -108,7 +108,10 @@ export const boardMethods = {
     if (this.guardBoard()) return true
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
-    const merged = broughtBy(boardFile.merge(this.folder, before), before, this.isShared())
+    const merged = keepingRuns(
+      broughtBy(boardFile.merge(this.folder, before), before, this.isShared()),
+      before,
+    )
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
@@ -144,7 +147,13 @@ export const boardMethods = {
     if (onDisk && contentOf(copy)?.equals(onDisk)) return
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
-    const brought = this.board.list
+    const found = this.board.list
+    const brought = keepingRuns(found, before)
+    if (brought.some((card, at) => card !== found[at])) {
+      this.board.replaceAll(brought)
+      this.board.settle()
+      this.writeBoardSoon()
+    }
     this.soon(() => this.landBrought(brought, before))
     if (boardFile.hasConflict(this.folder)) this.settleConflict()
     else this.keepGoodBoard(onDisk)
@@ -220,6 +229,18 @@ export const boardMethods = {
       return { isWritten: false }
     }
   },
+}
+
+/**
+ * The cards of a board's file, which git may have set back to an older state. One that was worked on since stays as it
+ * is: its work is still there, and would be done and paid for again.
+ */
+const keepingRuns = (found: readonly BoardCard[], before: readonly BoardCard[]): readonly BoardCard[] => {
+  const known = new Map(before.map(card => [card.id, card]))
+  return found.map(card => {
+    const mine = known.get(card.id)
+    return mine?.taskId && mine.updatedAt > card.updatedAt ? mine : card
+  })
 }
 
 /** Whether a board's file lost its cards, not just some of them. Nothing is found in one that can't be read. */
