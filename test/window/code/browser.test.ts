@@ -47,7 +47,8 @@ test(
     await expect.poll(title, SLOW).toEqual(['Browser of Project: Shop /'])
     expect(home.requests).toEqual([])
 
-    // A click selects the address that stands there.
+    // At the end of a load the field follows the page. A click selects the address that stands there.
+    await named('Reload', 'button').wait()
     await named('Address', 'textbox').click()
     await app.page.keyboard.type(`${shop}bread`)
     await app.page.keyboard.press('Enter')

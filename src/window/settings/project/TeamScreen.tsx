@@ -27,7 +27,7 @@ export const hiresOf = (files: readonly AgentFile[]): readonly AgentFile[] =>
 /** The people of a business, as its owner hires them and lets them go. All of it acts at once. */
 export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenProps) => {
   const { running, note, attempt, clearNote } = useAttempt()
-  const suggested = useSuggestion(projectId)
+  const suggested = useSuggestion(projectId, files.length)
   const line = note ?? suggested.note
   /** When that fails, those who are known already still show. */
   const readAgain = useStable(() => readFiles().catch(() => undefined))
@@ -187,15 +187,21 @@ const instructionsFor = (name: string, job: string): string =>
     .filter(Boolean)
     .join(' ')
 
-type Added = { readonly proposalId: string; readonly name: string; readonly at: number }
+type Added = {
+  readonly proposalId: string
+  readonly name: string
+  readonly at: number
+  /** How many were listed then. */
+  readonly listed: number
+}
 
 /** Whom a lead of the open project would add next, and what became of the last one that the owner said yes to. */
-const useSuggestion = (projectId: string) => {
+const useSuggestion = (projectId: string, listed: number) => {
   const open = useContext(OfficeContext)
   const [added, setAdded] = useState<Added>()
   const office = open.projectId === projectId ? open.office : undefined
   const [next] = suggestedSpecialists(office?.proposals ?? [])
-  const note = office && added && outcomeOf(added, office)
+  const note = office && added && outcomeOf(added, office, listed)
   return {
     name: next?.member.name,
     why: next?.why,
@@ -203,17 +209,23 @@ const useSuggestion = (projectId: string) => {
     adding: added !== undefined && !note && added.proposalId === next?.proposalId,
     add: (): void => {
       if (!next) return
-      setAdded({ proposalId: next.proposalId, name: next.member.name, at: Date.now() })
+      setAdded({ proposalId: next.proposalId, name: next.member.name, at: Date.now(), listed })
       open.act?.(next.add)
     },
     forget: () => setAdded(undefined),
   }
 }
 
-/** The engine doesn't answer an action: the proposal shows that it worked, and the proposer's chat why it didn't. */
-const outcomeOf = ({ proposalId, name, at }: Added, { proposals, messages }: OfficeState) => {
+/**
+ * The engine doesn't answer an action: the proposal shows that it worked, and the proposer's chat why it didn't. It
+ * has worked once they are in the list, whose buttons move then.
+ */
+const outcomeOf = (added: Added, { proposals, messages }: OfficeState, listed: number) => {
+  const { proposalId, name, at } = added
   const proposal = proposals.find(({ id }) => id === proposalId)
-  if (proposal?.status === 'approved') return { text: `Added ${name}.`, failed: false }
+  if (proposal?.status === 'approved') {
+    return listed > added.listed ? { text: `Added ${name}.`, failed: false } : undefined
+  }
   const problem = messages[proposal?.fromId ?? '']?.findLast(
     message => message.at >= at && message.kind === 'note' && message.tone === 'error',
   )
