@@ -26,17 +26,19 @@ const window = (id: string) => ({ id, label: id, utilization: 10 })
 const find = ({
   claude = true,
   account = 'ada@example.com',
+  billedPerToken = false,
   chatgpt = {},
   google = { state: 'signedOut' },
 }: {
   readonly claude?: boolean | 'no answer'
   readonly account?: string
+  readonly billedPerToken?: boolean
   readonly chatgpt?: Partial<ServiceRow>
   readonly google?: Partial<ServiceRow> | 'nothing'
 } = {}): void => {
   vi.mocked(connectionStatus).mockResolvedValue({
     method: 'claude',
-    billedPerToken: false,
+    billedPerToken,
     keyRequired: false,
     connected: claude === true,
     label: 'Claude Max',
@@ -117,6 +119,16 @@ test('what was used up and measured of a plan is forgotten with its account, and
   await plans.refreshPlans(true)
   expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex' }])
   expect(renewed).toEqual(['claude', 'codex'])
+})
+
+test('a key that is billed by the word takes no work from the subscription that agents are to run on', async () => {
+  const { saveConfig } = await import('./connection')
+  find({ billedPerToken: true })
+  await plans.refreshPlans()
+  const working = (): readonly string[] => plans.plans.list().map(({ runtime }) => runtime)
+  expect(working()).toEqual(['claude', 'codex'])
+  saveConfig({ method: 'apiKey', defaultRuntime: 'codex' })
+  expect(working()).toEqual(['codex'])
 })
 
 test('plans are read when they are old, and once for all who ask meanwhile', async () => {

@@ -3,12 +3,13 @@
  * no work. All projects share it, and nothing of it is saved. A plan is named by its runtime.
  */
 import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts/accounts'
+import { isSubscription } from '../../shared/accounts/connection'
 import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/accounts/plans'
 import { PACKAGED } from '../../shared/app/build'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { ServiceRow } from '../../shared/channels/connection'
 import { after } from '../basics/timers'
-import { usesPlanRoute } from './connection'
+import { getConfig, usesPlanRoute } from './connection'
 import { connectionStatus } from './connectionStatus'
 import { claudeRow } from './services/claudeRow'
 import { serviceRow } from './services/serviceRows'
@@ -20,6 +21,8 @@ type Plan = {
   readonly windows?: readonly LimitWindow[]
   /** When the windows were read. */
   readonly at?: Timestamp
+  /** Every word is paid for. */
+  readonly billed?: boolean
 }
 
 /** In the order in which they were first met. */
@@ -47,7 +50,7 @@ export const onPlansChanged = (listener: typeof notify): void => {
 export const planStates = (now = Date.now()): readonly PlanState[] => {
   clearOut(now)
   const modes = testHot()
-  return [...seen].flatMap(([runtime, { signedIn, windows, at }]) => {
+  return [...seen].flatMap(([runtime, { signedIn, windows, at, billed }]) => {
     if (!signedIn) return []
     const mode = modes.get(runtime)
     const out = Math.max(outUntil.get(runtime) ?? 0, mode === 'out' ? now + HOUR_MS : 0)
@@ -56,9 +59,14 @@ export const planStates = (now = Date.now()): readonly PlanState[] => {
       ...(windows && { windows, limitsAt: at }),
       ...(out > now && { outUntil: out }),
       ...(mode === 'hot' && { hot: true }),
+      ...(billed && { billed }),
     }
   })
 }
+
+/** Those that take work. Whoever has their agents run on a subscription doesn't mean to pay by the word as well. */
+const workingPlans = (): readonly PlanState[] =>
+  planStates().filter(({ billed }) => !billed || !isSubscription(getConfig().defaultRuntime))
 
 /** The signed-in plans, as the window shows them. */
 export const planLimits = (now = Date.now()): readonly PlanLimit[] =>
@@ -81,8 +89,8 @@ export const planLimits = (now = Date.now()): readonly PlanLimit[] =>
 /** Takes Claude's limits over from a turn, which is the only one to read them. */
 export const noteClaudeLimits = (limits: AccountLimits | null | undefined): void => {
   if (!limits || limits.service) return // Another service's may stand in the window's header.
-  const { signedIn = true, checkedAt = 0 } = seen.get(CLAUDE) ?? {}
-  seen.set(CLAUDE, { signedIn, checkedAt, windows: limits.windows, at: limits.at })
+  const plan = seen.get(CLAUDE) ?? { signedIn: true, checkedAt: 0 }
+  seen.set(CLAUDE, { ...plan, windows: limits.windows, at: limits.at })
   notify()
 }
 
@@ -174,7 +182,8 @@ export const readClaudePlan = async (): Promise<void> => {
   const signedIn = isUnknown ? plan?.signedIn : connected
   if (signedIn === undefined) return
   const isOther = connected && isRenewed(CLAUDE, [status?.method, status?.label, status?.detail])
-  seen.set(CLAUDE, { ...(!isOther && plan), signedIn, checkedAt: Date.now() })
+  const billed = connected ? status?.billedPerToken : plan?.billed
+  seen.set(CLAUDE, { ...(!isOther && plan), signedIn, billed, checkedAt: Date.now() })
   notify({ renewed: isOther ? [CLAUDE] : [] })
 }
 
@@ -214,7 +223,7 @@ export type Plans = {
 }
 
 export const plans: Plans = {
-  list: () => planStates(),
+  list: workingPlans,
   refresh: () => Promise.race([refreshPlans(), longestWait()]),
   markOut,
   forgetOut,

@@ -35,6 +35,8 @@ export type PlanState = {
   readonly outUntil?: Timestamp
   /** Counts as nearly used up, for trying that out. */
   readonly hot?: boolean
+  /** It is no subscription: every word is paid for. */
+  readonly billed?: boolean
 }
 
 /** A signed-in plan and how much of it is left, as the window shows it. */

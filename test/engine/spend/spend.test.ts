@@ -78,6 +78,17 @@ test('the daily budget stops work when it is reached, until the next day', async
   expect(office.budgetStop()).toBeUndefined()
 })
 
+test('the daily budget holds beside a subscription while an API key is billed for some of the work', async () => {
+  const office = await open()
+  office.countSpend(10)
+  setAppView('simple')
+  const plans = vi.spyOn(office, 'planStatesNow')
+  plans.mockReturnValue([{ runtime: 'claude', billed: true }, { runtime: 'codex' }])
+  expect(office.budgetStop()).toBeDefined()
+  plans.mockReturnValue([{ runtime: 'codex' }])
+  expect(office.budgetStop()).toBeUndefined()
+})
+
 test('a team’s monthly budgets warn once and then stop all work', async () => {
   const office = await open({ personMonthlyUsd: 50, projectMonthlyUsd: 100 })
   for (const person of [39, 40, 45]) office.setTeamSpend({ person, project: 10 })

@@ -4,6 +4,7 @@
  */
 import type { Effort } from '../../../shared/accounts/effort'
 import { leadDefault } from '../../../shared/accounts/ladder'
+import { CLAUDE } from '../../../shared/accounts/plans'
 import { dollars } from '../../../shared/basics/dollars'
 import { month, today } from '../../../shared/basics/localDay'
 import type { DayTokens } from '../../../shared/chat/work'
@@ -63,11 +64,11 @@ export const spendMethods = {
     this.emit({ type: 'tokens', today: counted })
   },
 
-  /** Whether a plan pays for the work, so that the daily budget stops nothing. */
+  /** Whether subscriptions pay for all of the work, so that the daily budget stops nothing. */
   dollarCapOff(this: Office): boolean {
-    // Claude is among the plans however it is reached, also by a key that is billed for every word.
-    const hasPlan = usesPlanRoute() || this.planStatesNow().some(({ runtime }) => runtime !== 'claude')
-    return appView() === 'simple' && hasPlan
+    const plans = this.planStatesNow()
+    const hasPlan = usesPlanRoute() || plans.some(({ runtime }) => runtime !== CLAUDE)
+    return appView() === 'simple' && hasPlan && !plans.some(({ billed }) => billed)
   },
 
   /** The budget that keeps all work from starting now, if one does. */
