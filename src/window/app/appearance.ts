@@ -4,13 +4,16 @@ import { themeCss } from '../../shared/app/themeCss'
 import { findTheme } from '../../shared/app/themes'
 import { useSettings } from '../settings/useSettings'
 import { applyColorTheme } from '../ui/colors'
+import { themeInks } from './themeInks'
 import { useView } from './view'
 
 export const useAppearance = (): void => {
   const settings = useSettings()
   const view = useView()
   useEffect(() => {
-    if (settings) applyColorTheme(themeCss(findTheme(settings.view.colorTheme, settings.customThemes)))
+    if (!settings) return
+    const theme = findTheme(settings.view.colorTheme, settings.customThemes)
+    applyColorTheme(`${themeCss(theme)}\n${themeInks(theme)}`)
   }, [settings])
   useEffect(() => {
     document.documentElement.classList.toggle('hv-focused', view === 'simple')

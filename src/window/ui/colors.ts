@@ -28,6 +28,20 @@ export const luminance = (color: string): number => {
   return (red * 299 + green * 587 + blue * 114) / 1000 / 255
 }
 
+/** How well one hex colour reads on another, from 1 to 21, as the rules for accessible pages count it. */
+export const contrast = (one: string, other: string): number => {
+  const [dark = 0, light = 0] = [linearLight(one), linearLight(other)].toSorted((a, b) => a - b)
+  return (light + 0.05) / (dark + 0.05)
+}
+
+const linearLight = (color: string): number => {
+  const [red = 0, green = 0, blue = 0] = rgb(color).map(byte => {
+    const share = byte / 255
+    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
+  })
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
+}
+
 /** Calls back at the frame after the colours changed, when `token` reads the new ones. */
 export const onAppearance = (changed: () => void): (() => void) => {
   const atNextFrame = (): void => void requestAnimationFrame(changed)
