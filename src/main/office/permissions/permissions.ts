@@ -1,15 +1,18 @@
 /** The steps that wait for the person: asking for leave, the answer, and what happens when none comes. */
 import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { clip, cutText } from '../../../shared/basics/cutText'
 import { isText } from '../../../shared/basics/shapes'
 import { ASK_USER_TOOL } from '../../../shared/chat/askUser'
 import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../shared/permissions/permissions'
-import { shortTool } from '../../../shared/permissions/tools'
+import { shortTool, WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { after } from '../../basics/timers'
+import { isEnvFile } from '../../git/checkouts/setup'
 import { commandText } from '../../steps/commandLine/commandText'
 import { expandHome, resolvePath, type ShellPlace } from '../../steps/commandLine/paths'
 import type { RiskFinding } from '../../steps/scene'
+import { writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -162,7 +165,7 @@ export const permissionsMethods = {
     agent.pendingPark = {
       reason: 'permission',
       question: `${did}, and nobody answered for ${minutes} minutes.`,
-      pending: { ...asked, input: shortened(asked.input) },
+      pending: { ...asked, input: keptOnCard(asked) },
     }
     this.settlePermission(id, undefined)
     agent.abort?.abort()
@@ -263,13 +266,18 @@ const shown = (finding: AskFinding, place: ShellPlace): AskFinding =>
     ? { ...finding, target: resolvePath(place.folder, expandHome(finding.target, place)) }
     : finding
 
-const shortened = (input: Input): Input =>
-  Object.fromEntries(
+/** What the card shows of a step. The board lies in the project's folder, where git takes it along. */
+const keptOnCard = ({ toolName, input }: Pick<PermissionRequest, 'toolName' | 'input'>): Input => {
+  const file = WRITE_TOOLS.has(toolName) ? writtenFile(input) : ''
+  // Passwords and keys.
+  if (isEnvFile(basename(file))) return { file_path: file }
+  return Object.fromEntries(
     Object.entries(input).map(([name, value]) => [
       name,
       isText(value) && value.length > LONGEST_KEPT ? `${cutText(value, LONGEST_KEPT)}…` : value,
     ]),
   )
+}
 
 /** A promise's value, or nothing as soon as the signal fires. */
 const unlessAborted = async <Value>(
