@@ -184,6 +184,11 @@ test.each<[command: string, verdict: Verdict]>([
   ['touch docs/../a.txt', 'outside: /code/shop/a.txt'],
   ['touch src/../a.txt', 'ordinary'],
   ["trap 'rm -rf ~/Documents' EXIT", 'outside: /home/ann/Documents'],
+  [
+    "pwsh -c 'Remove-Item -Recurse ~/Documents'",
+    "unchecked: it's written for a shell that can't be read here",
+  ],
+  ['cmd.exe /c "rd /s /q C:/Users"', "unchecked: it's written for a shell that can't be read here"],
   // What git starts.
   ["git -c alias.up='!git push' up", 'send: origin'],
   ['git -c alias.up=push up', 'send: origin'],

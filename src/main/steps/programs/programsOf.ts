@@ -39,6 +39,8 @@ export const programsOf = (
   const seen = seenOnce(files)
   const program = programName(first)
   if (INSERTED.test(first)) return printsCode(command.inserted) ? printed(command.inserted, 'sh', seen) : []
+  if (OTHER_SHELLS.test(program))
+    return args.length ? [{ label: '', lang: 'other', unread: OTHER_SHELL }] : []
   if (program === 'deno' && args[0] === 'eval') return code(args.slice(1).filter(isPlain).join(' '), 'js')
   if (program === 'npx') return code(args[1] ?? '', 'sh')
   const script = packageScript(program, args, files)
@@ -71,6 +73,9 @@ const code = (text: string, lang: Language): readonly ProgramRef[] =>
   text ? [{ label: '', lang, code: text }] : []
 
 const file = (path: string, lang: Language): readonly ProgramRef[] => [{ label: '', lang, file: path }]
+
+const OTHER_SHELLS = /^(?:powershell|pwsh|cmd)(?:\.exe)?$/i
+const OTHER_SHELL = "it's written for a shell that can't be read here"
 
 /** What the shell puts in as the line runs. */
 const INSERTED = /^(?:[$<=]\(|`)/
