@@ -22,7 +22,8 @@ import { startModel } from './model'
 import { detail, print } from './ratio'
 import { planFor } from './runProject'
 
-const KILLS = Number(process.env.KILLS ?? 50)
+/** Among all other measures it only makes sure that the walk still works. */
+const KILLS = Number(process.env.KILLS ?? (process.env.BENCH_DETAILS ? 50 : 3))
 /** After so many kills a walk is left to finish, for this long at most. */
 const KILLS_IN_ONE_WALK = 10
 /** How many of the kills take all that the app has started along, as a power cut or the end of a session does. */

@@ -29,9 +29,15 @@ await vite.build(
   ),
 )
 
+/** A line of the table, see bench/ratio.ts. What a measured app says meanwhile is none. */
+const LINE = /\(aim: .*\)$/
+
+/** How many lines a measure that fails still gets to say. */
+const LAST_WORDS = 20
+
 const table = []
 for (const name of names) {
-  if (!wanted.length) console.log(name)
+  const since = Date.now()
   const { status, stdout } = spawnSync(
     process.execPath,
     ['--enable-source-maps', join(PROJECT, 'out/bench', `${name}.js`)],
@@ -41,10 +47,12 @@ for (const name of names) {
       env: { ...process.env, BENCH_DETAILS: wanted.length ? '1' : '' },
     },
   )
-  table.push(stdout ?? '')
-  if (status !== 0) {
-    process.exitCode = 1
-    table.push(`${name} failed\n`)
-  }
+  const lines = stdout?.split('\n') ?? []
+  table.push(...lines.filter(line => LINE.test(line)))
+  if (!wanted.length) console.log(`${name}: ${Math.round((Date.now() - since) / 1000)} s`)
+  if (status === 0) continue
+  process.exitCode = 1
+  if (!wanted.length) console.log(lines.slice(-LAST_WORDS).join('\n'))
+  table.push(`${name} failed`)
 }
-if (!wanted.length) console.log(`\n${table.join('')}`)
+if (!wanted.length) console.log(`\n${table.join('\n')}`)

@@ -16,7 +16,7 @@ const RETRY_MS = 500
 const LEFTOVER_MS = 3000
 
 /** What no browser of ours needs. */
-export const WITHOUT = `--disable-features=${[
+export const WITHOUT = [
   'Translate',
   'MediaRouter',
   'OptimizationHints',
@@ -26,7 +26,7 @@ export const WITHOUT = `--disable-features=${[
   // Two pages behind an address bar that nobody sees, which cost as much to start as one of ours.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-].join()}`
+]
 
 /** What every browser the app starts has in common; each caller adds what its own needs. */
 const COMMON = [
@@ -38,7 +38,6 @@ const COMMON = [
   '--disable-background-networking',
   '--disable-breakpad',
   '--disable-search-engine-choice-screen',
-  WITHOUT,
 ]
 
 type ChromiumStart<Begun> = {
@@ -46,6 +45,8 @@ type ChromiumStart<Begun> = {
   readonly profile: string
   readonly hidden: boolean
   readonly args: readonly string[]
+  /** Further features that it does without. */
+  readonly without?: readonly string[]
   /** What it is told first. These orders wait for it while it starts, and their answers say that it has. */
   readonly begin: (browser: Session) => Promise<Begun>
 }
@@ -61,6 +62,7 @@ export const startChromium = async <Begun>({
   profile,
   hidden,
   args,
+  without = [],
   begin,
 }: ChromiumStart<Begun>): Promise<Chromium<Begun>> => {
   const executablePath = findChromium()
@@ -71,6 +73,7 @@ export const startChromium = async <Begun>({
   neverOfferPasswords(profile)
   const words = [
     ...COMMON,
+    `--disable-features=${[...WITHOUT, ...without].join()}`,
     `--user-data-dir=${profile}`,
     ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
     // Chromium refuses to start as root with its sandbox on.

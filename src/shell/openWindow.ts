@@ -26,7 +26,7 @@ export type WindowLook = {
  * By this a Linux desktop knows the window as the app's, with its name and icon. On Wayland Chromium makes it from
  * the window's first address, whatever else it is told, so on X11 the window is given the same.
  */
-export const WINDOW_CLASS = 'chrome-_text_html,-Default'
+export const WINDOW_CLASS = `chrome-${WINDOW_HOST}__-Default`
 
 export type OpenWindow = {
   readonly browser: Session
@@ -51,7 +51,8 @@ export const openWindow = async (
     profile: join(userDataFolder(), 'window'),
     hidden: look.hidden,
     args: [
-      `--app=${emptyPage(look)}`,
+      // Of the app's own origin, so that the process for its page starts along with the browser.
+      `--app=${server.showFirst(emptyPage(look))}`,
       `--window-size=${look.width},${look.height}`,
       `--class=${WINDOW_CLASS}`,
       `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${server.port}`,
@@ -59,6 +60,8 @@ export const openWindow = async (
       '--test-type',
       ...(port && !PACKAGED ? [`--remote-debugging-port=${port}`] : []),
     ],
+    // A process in reserve for another site, which would start before the page's own.
+    without: ['SpareRendererForSitePerProcess'],
     begin: firstPage,
   })
   onStarted(chromium)
@@ -68,6 +71,8 @@ export const openWindow = async (
   const cookie = { ...server.cookie, url: WINDOW_ORIGIN, httpOnly: true, sameSite: 'Strict' } as const
   const letIn = () => session.send('Network.setCookie', cookie)
   let first: Promise<unknown> | undefined = letIn()
+  // The page's process answers this one, and is still starting: it has the order by the time it draws.
+  showAppearance(session, look.appearance).catch(ignoreClosed)
   await Promise.all([
     session.send('Inspector.enable'),
     session.send('Browser.grantPermissions', {
@@ -75,7 +80,6 @@ export const openWindow = async (
       origin: WINDOW_ORIGIN,
     }),
     serveFileScheme(session, fileFor),
-    showAppearance(session, look.appearance),
     first,
   ])
   return {
@@ -95,7 +99,7 @@ export const showAppearance = async (session: Session, appearance: Appearance): 
   await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
 }
 
-/** The page's address up to the question mark names the window's class; the mark itself is in the page, unseen. */
+/** Nothing but the window's title and its ground. */
 const emptyPage = ({ title, background, appearance }: WindowLook): string => {
   const ground = (color: string): string => `html{background:${color}}`
   const { light, dark } = background
@@ -104,8 +108,7 @@ const emptyPage = ({ title, background, appearance }: WindowLook): string => {
     dark: ground(dark),
     system: `${ground(light)}@media(prefers-color-scheme:dark){${ground(dark)}}`,
   }
-  const page = `<title>${title}</title><style>html{font-size:0}${styles[appearance]}</style>`
-  return `data:text/html,?${encodeURIComponent(page)}`
+  return `<!doctype html><title>${title}</title><style>${styles[appearance]}</style>`
 }
 
 type Page = { readonly session: Session; readonly targetId: string }

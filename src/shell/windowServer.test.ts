@@ -38,7 +38,7 @@ const start = async (handlers = {}) => {
     atEnd(() => socket.terminate())
     return socket
   }
-  return { own, get, connect }
+  return { own, get, connect, showFirst: server.showFirst }
 }
 
 it('answers only its own page, by HTTP and by web socket', async () => {
@@ -62,6 +62,15 @@ it('answers only its own page, by HTTP and by web socket', async () => {
 
   expect(await get('/', { host, cookie })).toBe('200 The page')
   await once(connect(), 'open')
+})
+
+it('gives a caller without the secret the page that the browser starts with, and nothing else', async () => {
+  const { get, showFirst } = await start()
+  const path = showFirst('The ground').slice(WINDOW_ORIGIN.length)
+  const host = { host: WINDOW_HOST }
+  expect(await get(path, { host: '127.0.0.1' })).toBe('nothing')
+  expect(await get('/?', host)).toBe('nothing')
+  expect(await get(path, host)).toBe('200 The ground')
 })
 
 it('gives no file outside its folder', async () => {

@@ -33,6 +33,11 @@ export type WindowServer = {
   readonly port: number
   /** What the window's browser must send along; nobody else knows it. */
   readonly cookie: { readonly name: string; readonly value: string }
+  /**
+   * Gives an address at which the browser finds this page as it starts, before it can be given the secret. Other
+   * programs may see the address on its command line, so nothing but what anybody may read belongs there.
+   */
+  readonly showFirst: (page: string) => string
   /** Sends an event to the page; without a page it is dropped. */
   readonly send: (channel: string, args: readonly unknown[]) => void
   readonly close: () => void
@@ -55,8 +60,13 @@ export const startWindowServer = async (
     return own
   }
 
+  let first: { readonly path: string; readonly page: string } | undefined
   const server = createServer(
     guarded((caller, answer: ServerResponse) => {
+      if (first && caller.url === first.path && caller.headers.host === WINDOW_HOST) {
+        answer.writeHead(200, { 'content-type': contentType('.html'), 'cache-control': 'no-store' })
+        return void answer.end(first.page)
+      }
       if (!knows(caller)) return void caller.socket.destroy()
       if (page.developmentUrl && caller.url !== '/bridge.js') passOn(page.developmentUrl, caller, answer)
       else void serve(page.folder, caller, answer)
@@ -86,6 +96,10 @@ export const startWindowServer = async (
   return {
     port: (server.address() as AddressInfo).port,
     cookie: { name: COOKIE, value: secret },
+    showFirst: page => {
+      first = { path: `/?${randomBytes(16).toString('hex')}`, page }
+      return WINDOW_ORIGIN + first.path
+    },
     send: (channel, args) => {
       if (current?.readyState === current?.OPEN) current?.send(...written([0, channel, ...args]))
     },

@@ -40,11 +40,14 @@ type Running = Pick<ChildProcess, 'exitCode'>
 /** The page of the window that an engine opens. */
 export async function windowPage(userData: string, engine: Running): Promise<Page> {
   const browser = await attach(userData, engine)
-  const target = await browser.waitForTarget(target => target.url().startsWith(WINDOW_ORIGIN))
+  const target = await browser.waitForTarget(target => isApp(target.url()))
   const page = await target.page()
   if (!page) throw new Error('The window has no page.')
   return page
 }
+
+/** Before the app, the window shows an empty page, whose address has a question mark. */
+const isApp = (address: string): boolean => address.startsWith(WINDOW_ORIGIN) && !address.includes('?')
 
 /** The browser writes down where it listens. An earlier one may have left its own note. */
 async function attach(userData: string, engine: Running): Promise<Browser> {

@@ -64,7 +64,7 @@ const startBrowser = async (): Promise<HiddenBrowser> => {
       '--hide-scrollbars',
       `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${(door.address() as AddressInfo).port}`,
       '--window-size=1200,800',
-      WITHOUT,
+      `--disable-features=${WITHOUT.join()}`,
     ],
   })
   atFileEnd(() => browser.close())
