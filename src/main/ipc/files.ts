@@ -1,4 +1,6 @@
 /** The channels of the projects' files. */
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { openPath, showInFolder } from '../../shell/open'
 import { folderOf, servedFile } from '../app/projects/projects'
 import { app } from '../app/state'
@@ -29,6 +31,10 @@ export const registerFiles = (): void => {
 /** The real path of a file that the window may use. */
 const projectFile = (path: string): string => {
   const file = servedFile(path)
-  if (file === undefined) throw new Error("That file isn't inside a project folder.")
-  return file
+  if (file !== undefined) return file
+  throw new Error(
+    existsSync(path)
+      ? "That file isn't inside a project folder."
+      : `${basename(path)} isn't there now. It may be on another branch.`,
+  )
 }

@@ -159,7 +159,10 @@ export type WindowEvent =
 
 /** One of the lists of what agents leave behind, whole. */
 type WorkEvent = { readonly type: 'work' } & (
-  Pick<Snapshot, 'turns'> | Pick<Snapshot, 'commands'> | Pick<Snapshot, 'worktrees'>
+  | Pick<Snapshot, 'turns'>
+  | Pick<Snapshot, 'commands'>
+  | Pick<Snapshot, 'outputs'>
+  | Pick<Snapshot, 'worktrees'>
 )
 
 /** What an office tells the main process and never the window. */

@@ -337,6 +337,7 @@ test('a checkout whose folder has gone lands from its branch, and an approval ou
   const shop = await openShop()
   await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
   const { path } = shop.checkoutOf('menu')
+  shop.office.recordOutput('ada', 'Write', join(path, 'menu.md'))
   await rm(path, { recursive: true })
   await shop.git('remote', 'add', 'origin', join(shop.folder, 'nowhere'))
   shop.office.decideReview('menu', 'approve')
@@ -345,6 +346,7 @@ test('a checkout whose folder has gone lands from its branch, and an approval ou
   expect(await shop.subjects()).toEqual(['menu', 'First commit'])
   expect(again.notesOf('lead').at(-2)).toMatch(/^Merged “menu” into dev, but couldn't push dev: /)
   expect(existsSync(path)).toBe(false)
+  expect(again.office.state.outputs.map(output => output.path)).toEqual([join(shop.folder, 'menu.md')])
 })
 
 test('in a shared folder a card asks before the switch to the work branch, and a clean folder just switches', async () => {

@@ -2,11 +2,13 @@
  * A card's way onto its base. Its checkout's record says that it is to land, and later that it has merged, so a
  * landing that has to wait or is cut off goes on from where it was. docs/landing.md has the whole road.
  */
+import { resolve } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import type { LandingRoute } from '../../../shared/landing/rules'
 import { mergedNote } from '../../../shared/landing/texts'
+import { pathWithin } from '../../files/isWithin'
 import { lockForLanding, lockWorktree } from '../../git/checkouts/lock'
 import { isIntact } from '../../git/checkouts/places'
 import { removeTemporaryCheckouts } from '../../git/onBranch'
@@ -174,7 +176,21 @@ export const landingMethods = {
       this.saveCard({ id: cardId, branch: undefined })
       this.closeWith(card, mergedNote(base))
     }
+    this.followOutputs(cardId)
     this.dropCheckout(cardId)
+  },
+
+  /** What agents wrote in a checkout that has landed is in the project's folder from now on. */
+  followOutputs(this: Office, cardId: string): void {
+    const { path: checkout } = this.state.worktrees.get(cardId) ?? {}
+    if (checkout === undefined) return
+    const moved = this.state.outputs.map(output => {
+      const way = pathWithin(checkout, output.path)
+      return way === undefined ? output : { ...output, path: resolve(this.folder, way) }
+    })
+    const latest = new Map(moved.map(output => [output.path, output]))
+    this.state.outputs = moved.filter(output => latest.get(output.path) === output)
+    this.emit({ type: 'work', outputs: this.state.outputs })
   },
 
   /** The person approves a card by moving it to Done. It waits in Review until it has landed. */

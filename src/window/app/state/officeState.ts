@@ -175,11 +175,12 @@ export const reduce = (office: OfficeState, event: WindowEvent): OfficeState => 
     case 'tokens':
       return { ...office, tokensToday: event.today }
     case 'work': {
-      const { turns, commands, worktrees }: Partial<Snapshot> = event
+      const { turns, commands, outputs, worktrees }: Partial<Snapshot> = event
       return {
         ...office,
         turns: turns ?? office.turns,
         commands: commands ?? office.commands,
+        outputs: outputs ?? office.outputs,
         worktrees: worktrees ? idRecord(worktrees) : office.worktrees,
       }
     }

@@ -4,12 +4,12 @@ import { countTasks } from '../../../shared/tasks/countTasks'
 import { Avatar } from '../../agents/Avatar'
 import { StatusDot } from '../../agents/StatusBadge'
 import { api } from '../../app/state/api'
-import { useAppEvent } from '../../app/appEvents'
+import { raise, useAppEvent } from '../../app/appEvents'
 import { useLive } from '../../app/state/useLive'
 import { visibleText } from '../../markdown/visibleText'
 import type { DotTone } from '../../ui/signs/Dot'
 import { Dot } from '../../ui/signs/Dot'
-import { tildify, timeAgo } from '../../ui/format'
+import { errorText, tildify, timeAgo } from '../../ui/format'
 import { Path } from '../../ui/Path'
 import { Section } from '../../ui/Section'
 import { isBelow, within } from '../files/fileRef'
@@ -96,8 +96,11 @@ const Outputs = ({
             label={<Path path={isBelow(path, folder) ? within(path, folder) : tildify(path)} tip={tip} />}
             hint={writer && <Avatar agent={writer} size={16} />}
             tip={tip}
-            // The engine refuses a file outside the projects, and then nothing happens.
-            onClick={({ altKey }) => void api.openPath(path, altKey).catch(() => undefined)}
+            onClick={({ altKey }) =>
+              void api
+                .openPath(path, altKey)
+                .catch((error: unknown) => raise('app:refused', errorText(error)))
+            }
           />
         )
       })}
