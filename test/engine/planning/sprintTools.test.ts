@@ -97,6 +97,7 @@ test('a kickoff makes nothing until it is approved, and then only with those who
     title: assignee,
     brief: 'Do it.',
     doneWhen: 'Done',
+    files: [`${assignee}.md`],
     assignee,
   }))
   expect(await call('propose_kickoff', { summary: 'A café', members, goal: 'Open', cards })).toMatch(
@@ -109,8 +110,10 @@ test('a kickoff makes nothing until it is approved, and then only with those who
     approve: true,
     selected: [0],
   })
-  expect(office.board.list.map(({ assignee, description }) => [assignee, description])).toEqual([
-    ['mia', 'Do it.'],
-    [undefined, 'Do it.'],
-  ])
+  expect(office.board.list.map(({ assignee, description, files }) => [assignee, description, files])).toEqual(
+    [
+      ['mia', 'Do it.', ['mia.md']],
+      [undefined, 'Do it.', ['Noah.md']],
+    ],
+  )
 })

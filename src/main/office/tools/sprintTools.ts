@@ -114,6 +114,7 @@ const proposeKickoff = (newAgent: NewAgentFields): Tool =>
             title: z.string(),
             brief: z.string(),
             doneWhen: z.string(),
+            files: BRIEF_FIELDS.files.optional(),
             assignee: z.string().describe('The name of one of the members above'),
             estimateUsd: amount,
             estimateMinutes: amount,
