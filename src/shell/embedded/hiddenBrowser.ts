@@ -20,7 +20,7 @@ type Events = {
   popup: [opener: string, address: string]
   /** A page copied something. Heard from the first time on that the clipboard was asked for. */
   copied: [copied: Copied]
-  /** Also when the whole browser ended. */
+  /** Also when it crashed, or the whole browser ended. */
   pageClosed: [id: string]
   /** It ended, by itself or because it was closed. */
   gone: []
@@ -114,6 +114,11 @@ export class HiddenBrowser extends EventEmitter<Events> {
       void ready.then(() => session.send('Runtime.runIfWaitingForDebugger')).catch(ignoreClosed)
     })
     this.#browser.on('Target.targetDestroyed', ({ targetId }) => this.#closed(targetId))
+    // The browser keeps such a page, which shows and answers nothing any more.
+    this.#browser.on('Target.targetCrashed', ({ targetId }) => {
+      this.#closed(targetId)
+      void this.closePage(targetId).catch(ignoreClosed)
+    })
     await Promise.all([
       this.#browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       this.#browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),

@@ -1,11 +1,12 @@
 import react from '@vitejs/plugin-react'
+import { execFileSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { expect, test, vi } from 'vitest'
 import { bridgeBundle, windowBundle } from '../../../scripts/build/bundles.js'
 import type { PageNews } from '../../../src/shared/channels/embeddedPages'
 import { EmbeddedPages } from '../../../src/shell/embeddedPages'
-import { setUserDataFolder } from '../../../src/shell/folders'
+import { setUserDataFolder, userDataFolder } from '../../../src/shell/folders'
 import { startWindowServer, WINDOW_ORIGIN } from '../../../src/shell/windowServer'
 import { atEnd } from '../../kit/cleanup'
 import { temporaryFolder } from '../../kit/project'
@@ -177,6 +178,18 @@ test('a page that nobody can see sends no pictures and sleeps, and wakes for the
   let sent = -1
   await expect.poll(() => sent === (sent = frames()), { timeout: 10_000, interval: 300 }).toBe(true)
   expect(await embedded.run('1 + 1')).toBe(2)
+})
+
+test('a page whose process ends says so, and opens again where it was', async () => {
+  await page.addStyleTag({ content: '.embedded-page { translate: none !important }' })
+  await embedded.load(new URL('next', site.address).href)
+  const all = execFileSync('ps', ['-axww', '-o', 'pid=,args='], { encoding: 'utf8', maxBuffer: Infinity })
+  for (const line of all.split('\n'))
+    if (line.includes(userDataFolder()) && line.includes('--type=renderer'))
+      process.kill(Number.parseInt(line), 'SIGKILL')
+  await page.locator('::-p-text(Open again)').click()
+  await page.waitForSelector('textarea[aria-label$="Next"]')
+  expect(embedded.closed).toBe(true)
 })
 
 /** Presses a key together with Ctrl. */
