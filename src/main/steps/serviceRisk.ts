@@ -1,5 +1,5 @@
 import { isText } from '../../shared/basics/shapes'
-import type { RiskFinding } from './scene'
+import type { RiskFinding, StepInput } from './scene'
 
 /**
  * What an action of a connected service would do that needs the person. Only its name tells, and services name their
@@ -21,16 +21,22 @@ const ACTIONS: readonly (readonly [risk: RiskFinding['risk'], words: RegExp])[] 
 ]
 
 /** What one of Claude Code's own tools would put online or start there; nothing for all others. */
-export const onlineToolRisk = (tool: string, action: unknown): RiskFinding | undefined => {
-  const target = ONLINE_TOOLS.get(tool)
-  return target === undefined || (isText(action) && ONLY_LOOKS.test(action))
+export const onlineToolRisk = (
+  tool: string,
+  { action, method = action, isolation }: StepInput,
+): RiskFinding | undefined => {
+  const target = tool === 'Agent' && isolation !== 'remote' ? undefined : ONLINE_TOOLS.get(tool)
+  return target === undefined || (isText(method) && ONLY_LOOKS.test(method))
     ? undefined
     : { risk: 'send', target }
 }
 
 const ONLINE_TOOLS: ReadonlyMap<string, string> = new Map([
   ['Artifact', 'a page on the web'],
+  ['Projects', 'a project on the web'],
   ['RemoteTrigger', 'an agent on the web'],
+  ['Agent', 'an agent on the web'],
 ])
 
-const ONLY_LOOKS = /^(?:list|get|read|status|watch|unwatch|pin|unpin)(?:_|$)/
+const ONLY_LOOKS =
+  /^(?:project_(?:memory_)?)?(?:list|get|read|info|search|status|watch|unwatch|pin|unpin)(?:_|$)/

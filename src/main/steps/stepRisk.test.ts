@@ -246,6 +246,10 @@ test.each<[tool: string, input: Readonly<Record<string, unknown>>, verdict: stri
   ['mcp__drive__read_file', { command: 'rm -rf /' }, 'ordinary'],
   ['Artifact', { file_path: 'offer.html' }, 'send: a page on the web'],
   ['Artifact', { action: 'list_assets' }, 'ordinary'],
+  ['Projects', { method: 'project_write', local_path: 'offer.pdf' }, 'send: a project on the web'],
+  ['Projects', { method: 'project_memory_read' }, 'ordinary'],
+  ['Agent', { prompt: 'Look', isolation: 'remote' }, 'send: an agent on the web'],
+  ['Agent', { prompt: 'Look', isolation: 'worktree' }, 'ordinary'],
   ['RemoteTrigger', { action: 'run' }, 'send: an agent on the web'],
   ['RemoteTrigger', { action: 'get_run_log' }, 'ordinary'],
 ])('%s %j → %s', (tool, input, verdict) => {

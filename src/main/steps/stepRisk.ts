@@ -40,7 +40,7 @@ const toolRisk: StepCheck = (tool, input, scene) => {
   if (tool === 'mcp__browser__browser_click') return clickRisk(input, scene.allowance)
   const call = serverTool(tool)
   if (call) return scene.ownServers.has(call.server) ? undefined : serviceRisk(call.server, call.action)
-  if (!hasCommand(input)) return onlineToolRisk(tool, input.action)
+  if (!hasCommand(input)) return onlineToolRisk(tool, input)
   if (!scene.findings.has(input)) scene.findings.set(input, lineRisk(commandsOf(input, scene), scene))
   return scene.findings.get(input)
 }

@@ -129,6 +129,7 @@ const PATH_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
   ['Grep', ['path']],
   ['LS', ['path']],
   ['Glob', ['path']],
-  // Puts files online.
+  // These put files online.
   ['Artifact', ['file_path', 'file_paths']],
+  ['Projects', ['local_path']],
 ])
