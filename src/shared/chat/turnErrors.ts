@@ -65,6 +65,9 @@ export const plainTurnError = (error: string): PlainError | undefined => {
   return unreadable ? { sentence: TRY_AGAIN } : undefined
 }
 
+/** Whether all there is to say of an error is that something went wrong. */
+export const isUnexplained = (error: string): boolean => plainTurnError(error)?.sentence === TRY_AGAIN
+
 /** What stands in curly quotes is a title, which may hold a quote itself, and says nothing of the error. */
 const withoutQuoted = (text: string): string => text.replaceAll(/“(?:[^“”]|“[^“”]*”)*”/g, '“”')
 

@@ -2,7 +2,14 @@ import { expect, test } from 'vitest'
 import { reviewMark } from '../board/reviewMarks'
 import type { ChatMessage } from '../chat/chat'
 import { plainTurnError } from '../chat/turnErrors'
-import { dayLabel, looksLikeWorkingNotes, onceEachJob, plainParkText, technicalNote } from './focusedChat'
+import {
+  dayLabel,
+  looksLikeWorkingNotes,
+  onceEachJob,
+  plainParkText,
+  technicalNote,
+  withoutFailedJobs,
+} from './focusedChat'
 
 test.each([
   ['Stopped.', undefined, undefined],
@@ -55,6 +62,31 @@ test('each job keeps the row of its latest run', () => {
   expect(kept.map(({ id }) => id)).toEqual(['2', '3'])
   const once = chat.slice(1, 3)
   expect(onceEachJob(once)).toBe(once)
+})
+
+test('a job that failed is told once, and all else that went wrong', () => {
+  const row = (taskId: string): ChatMessage => ({ id: taskId, at: 0, kind: 'task', taskId })
+  const error = (id: string, text = 'API Error 500'): ChatMessage => ({
+    id,
+    at: 0,
+    kind: 'note',
+    tone: 'error',
+    text,
+    endsTurn: true,
+  })
+  const asked: ChatMessage = { id: 'asked', at: 0, kind: 'user', text: 'And?' }
+  const chat = [
+    row('own'),
+    error('1'),
+    error('2', '401 Unauthorized'),
+    asked,
+    error('3'),
+    row('other'),
+    error('4'),
+  ]
+  const kept = withoutFailedJobs(chat, ({ taskId }) => taskId === 'own')
+  expect(kept.map(({ id }) => id)).toEqual(['own', '2', 'asked', '3', 'other', '4'])
+  expect(withoutFailedJobs(kept, () => false)).toBe(kept)
 })
 
 test('days have names', () => {

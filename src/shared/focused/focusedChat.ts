@@ -2,6 +2,7 @@
 import { daysAgo } from '../basics/localDay'
 import type { Timestamp } from '../basics/timestamp'
 import type { ChatMessage, TaskMessage } from '../chat/chat'
+import { isUnexplained } from '../chat/turnErrors'
 
 const TECHNICAL = [
   /^Switched the project to \S+ \(from [^]*?\) for “/,
@@ -47,6 +48,23 @@ export const onceEachJob = (
     if (job !== undefined) latest.set(job, message)
   }
   return dropped.size ? messages.filter(message => !dropped.has(message)) : messages
+}
+
+/**
+ * Leaves out that something went wrong with a job, which its row says too. `isOwnJob` tells the jobs of the agent whose
+ * chat it is from those that it handed out.
+ */
+export const withoutFailedJobs = (
+  messages: readonly ChatMessage[],
+  isOwnJob: (row: TaskMessage) => boolean,
+): readonly ChatMessage[] => {
+  let isJobs = false
+  const kept = messages.filter(message => {
+    if (message.kind === 'user') isJobs = false
+    if (message.kind === 'task') isJobs = isOwnJob(message)
+    return !(isJobs && message.kind === 'note' && message.endsTurn && isUnexplained(message.text))
+  })
+  return kept.length < messages.length ? kept : messages
 }
 
 /** The divider before a day's first turn: "Today", "Yesterday" or "Mon, Dec 14". */

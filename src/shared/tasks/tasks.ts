@@ -81,7 +81,7 @@ export type Task = BriefSections &
     readonly freshSession?: true
     /** The checkout that it worked in has gone, so its next turn needs a new one. */
     readonly needsCheckout?: true
-    /** The card that a replaced run belonged to. */
+    /** The card that a replaced run belonged to, or one whose card was deleted. */
     readonly runOf?: string
     /** What started a job that the owner had already agreed to. */
     readonly startedBy?: 'plan' | 'rhythm' | 'suggestion' | 'next'

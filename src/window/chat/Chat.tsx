@@ -63,7 +63,10 @@ const ChatView = (props: ChatProps) => {
   const typing = Object.hasOwn(useTyping(projectId), agent.id)
   const busy = agent.status !== 'idle'
   const loaded = office.messages[agent.id] ?? NO_MESSAGES
-  const messages = useMemo(() => shownMessages(loaded, office.tasks, view), [loaded, office.tasks, view])
+  const messages = useMemo(
+    () => shownMessages(agent.id, loaded, office.tasks, view),
+    [agent.id, loaded, office.tasks, view],
+  )
   const start = chatStart(agent, office, messages, view, typing)
 
   const { list, column, dock, away, scroll } = useChatScroll({

@@ -61,7 +61,7 @@ test('the Focused view shows a job that ran again once, and a replaced one not a
   ] as Task[]
   const messages = [run('1'), run('3'), user, run('2'), run('gone')]
   const ids = (view: View): string =>
-    shownMessages(messages, tasks, view)
+    shownMessages('lead', messages, tasks, view)
       .map(({ id }) => id)
       .join(' ')
   expect(ids('simple')).toBe('u m2 mgone')

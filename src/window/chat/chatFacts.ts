@@ -1,20 +1,25 @@
 /** What follows from an office for the chat with one of its agents. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { View } from '../../shared/app/view'
-import type { ChatMessage } from '../../shared/chat/chat'
-import { onceEachJob } from '../../shared/focused/focusedChat'
+import type { ChatMessage, TaskMessage } from '../../shared/chat/chat'
+import { onceEachJob, withoutFailedJobs } from '../../shared/focused/focusedChat'
+import type { Task } from '../../shared/tasks/tasks'
 import type { OfficeState } from '../app/state/officeState'
 import { tasksById } from '../app/state/taskList'
 
-/** The agent's messages as a view shows them: in the Focused view, a job that ran again has one row. */
+/** The agent's messages as a view shows them: in the Focused view, a job that ran again or failed has one row. */
 export const shownMessages = (
+  agentId: string,
   messages: readonly ChatMessage[],
   tasks: OfficeState['tasks'],
   view: View,
 ): readonly ChatMessage[] => {
   if (view === 'developer') return messages
-  return onceEachJob(messages, ({ taskId }) => {
-    const task = tasksById(tasks).get(taskId)
+  const taskOf = ({ taskId }: TaskMessage): Task | undefined => tasksById(tasks).get(taskId)
+  const told = withoutFailedJobs(messages, row => taskOf(row)?.agentId === agentId)
+  return onceEachJob(told, row => {
+    const { taskId } = row
+    const task = taskOf(row)
     return task?.status === 'superseded' ? undefined : (task?.title ?? taskId)
   })
 }

@@ -25,7 +25,7 @@ export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarPart
           <MenuItem onClick={() => openDialog({ kind: 'project' })}>
             {focused ? 'Business settings…' : 'Project settings…'}
           </MenuItem>
-          {/* The Focused view has no tab bar. */}
+          {/* In the Focused view only the open business has a tab. */}
           {!focused && (
             <MenuItem onClick={() => void api.setPinned(id, !pinned)}>
               {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}

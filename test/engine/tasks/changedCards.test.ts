@@ -67,6 +67,8 @@ test('a running card that is deleted stops, and those that ran with it run alone
   await vi.waitFor(() => expect(team.office.taskById(id)?.status).toBe('failed'), TURNS)
   expect(team.office.board.list).toMatchObject([{ id: 'rider', column: 'todo', bundledWith: undefined }])
   await team.idle()
+  // There is nothing to try again.
+  expect(team.office.state.taskInbox).toEqual([])
 })
 
 test('only a line to the agent that asked answers a card, and no command does', async () => {

@@ -89,6 +89,7 @@ export const cardRunsMethods = {
     if (!task) return
     this.resolveNeeds(task.id, 'Closed: the card was deleted')
     if (!isUnderWay(task)) return
+    this.updateTask(task, { runOf: card.id })
     this.endEarly(card, task, { status: 'failed', result: 'Stopped: its card was deleted.' })
     const text = `Stopped “${card.title}”: it was deleted.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })

@@ -69,8 +69,14 @@ export const taskReportsMethods = {
   tellEnd(this: Office, taskId: string, { ok, text }: TurnResult): void {
     const task = this.taskById(taskId)
     if (!task) return
-    const { agentId, title, fromId = '' } = task
+    const { agentId, title, fromId = '', runOf } = task
     const card = this.cardForTask(taskId)
+    const lead = this.agents.get(fromId) ?? this.agents.get(this.leadId)
+    // Nobody is to try again what was deleted.
+    if (runOf !== undefined && !card) {
+      if (lead) this.note(lead.info.id, `The card of the task "${title}" was deleted, so work on it stopped.`)
+      return
+    }
     this.toInbox(
       inboxItemFor({
         id: newId(),
@@ -83,7 +89,6 @@ export const taskReportsMethods = {
         report: text,
       }),
     )
-    const lead = this.agents.get(fromId) ?? this.agents.get(this.leadId)
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''

@@ -9,7 +9,7 @@ import { checkerName } from '../../board/reviewMarks'
 import { wasSkipped } from '../../planning/run/skipped'
 import type { Task } from '../../tasks/tasks'
 import { type Named, nameIn } from '../plainWords'
-import { decidedFromAfar, goesOnByItself, isQuestion } from './simpleBoard'
+import { goesOnByItself, isQuestion, reviewedFromAfar } from './simpleBoard'
 
 type JobState = { readonly dot: 'needs' | 'busy' | 'free' | 'error'; readonly word: string }
 
@@ -35,8 +35,8 @@ export const jobState = (card?: BoardCard, task?: Pick<Task, 'status'>, agents: 
   if (card && card.column !== 'done' && wasSkipped(card)) return free('Skipped')
   if (status === 'failed') return { dot: 'error', word: 'Stopped' }
   if (status === 'declined') return free('Dismissed')
-  const decision = card && decidedFromAfar(card, task)
-  if (decision) return free(decision)
+  const fromAfar = card && reviewedFromAfar(card, task)
+  if (fromAfar) return free(fromAfar)
   if (card?.column === 'review') return WAITING
   // Work that has to be done over keeps its last task until somebody starts it.
   if ((status === 'done' && card?.column !== 'todo') || card?.column === 'done') return free('Done')

@@ -63,6 +63,8 @@ test("a teammate's job is decided before their computer hears of it", () => {
     review: { ...review('pass'), by },
   })
   expect([simpleStatus(job), jobState(job).word]).toEqual(['Approved', 'Approved'])
+  const undecided = card('c', { column: 'review', taskId: 't', review: review('pass') })
+  expect([simpleStatus(undecided), jobState(undecided).word]).toEqual(Array(2).fill('Waiting for approval'))
   expect(jobTimeline(job, {}).map(({ text }) => text)).toEqual(['Ben asked for it', 'Ana: good to go'])
   // On that computer it has yet to land.
   expect(jobState(job, task('t', 'done')).word).toBe('Waiting on you')

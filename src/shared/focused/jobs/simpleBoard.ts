@@ -74,7 +74,7 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
   if (wasSkipped(card)) return 'Skipped'
   if (blocked || landError) return 'Stuck, waiting on you'
   if (column === 'review' && review?.verdict === 'running') return 'Being checked'
-  if (column === 'review') return decidedFromAfar(card, task) ?? 'Ready for you to approve'
+  if (column === 'review') return reviewedFromAfar(card, task) ?? 'Ready for you to approve'
   if (waiting) return WAITS_FOR_OTHERS
   if (column === 'doing') {
     if (task?.status === 'running') return 'Being worked on now'
@@ -84,12 +84,16 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
   return 'An idea'
 }
 
-/** What somebody said of a teammate's work, until the computer that did it has heard of that. */
-export const decidedFromAfar = (
-  { column, review }: BoardCard,
+/**
+ * How finished work of a teammate's computer stands. What somebody said of it counts until that computer has heard of
+ * it, and whoever is asked to approve it has the buttons.
+ */
+export const reviewedFromAfar = (
+  { column, taskId, review }: BoardCard,
   task: Pick<Task, 'status'> | undefined,
 ): string | undefined => {
-  if (task || column !== 'review' || !review || !isPerson(review.by)) return undefined
+  if (task || column !== 'review' || taskId === undefined) return undefined
+  if (!review || !isPerson(review.by)) return 'Waiting for approval'
   return review.verdict === 'pass' ? 'Approved' : 'Sent back'
 }
 
