@@ -306,6 +306,8 @@ export type NoteAction =
       readonly isNew?: boolean
       /** The body that the new one was made from: what others have changed in it since stays. */
       readonly before?: string
+      /** Teammates may have heard all that is new in the body. */
+      readonly isHeard?: boolean
     }
   | { readonly type: 'note_delete'; readonly id: string }
   | {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { commonText, mergeTexts } from './mergeTexts'
+import { commonText, mergeTexts, withHeard } from './mergeTexts'
 
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
 
@@ -12,7 +12,15 @@ it.each([
   ['one place', 'a\n\nz', 'a\n\nours\n\nz', 'a\n\ntheirs\n\nz', 'a\n\ntheirs\n\nours\n\nz'],
   ['parts of one addition', 'a', 'a one two three four', 'a zero one two three', 'a zero one two three four'],
   ['two additions that begin alike', 'a', 'a with leeks', 'a with butter', 'a with butter with leeks'],
-  ['an addition that has the other within', 'a z', 'a two z', 'a one two three z', 'a one two three z'],
+  [
+    'two lines of a list',
+    '- a',
+    '- a\n- milk',
+    '- a\n- almond milk\n- tea',
+    '- a\n- almond milk\n- tea\n- milk',
+  ],
+  ['the same words in another order', 'a', 'a two one', 'a one two', 'a one two'],
+  ['an addition that has the other within', 'a z', 'a two 3 z', 'a one two 3 four z', 'a one two 3 four z'],
   ['the same addition beside another change', 'a b c', '1 b new c', 'a b new c', '1 b new c'],
   ['a removal where a word was added', 'a b c d', 'a c d', 'a new b c d 4', 'a new c d 4'],
   ['a removal beside an addition', 'a b c', 'a c', 'a b c d', 'a c d'],
@@ -32,4 +40,20 @@ it.each([
 it('keeps all words of two texts that nobody knows the origin of', () => {
   const [ours, theirs] = ['Soup. Hot.\n\nBread.', 'Soup.\n\nBread. Warm.']
   expect(mergeTexts(commonText(ours, theirs), ours, theirs)).toBe('Soup. Hot.\n\nBread. Warm.')
+})
+
+it.each([
+  [
+    'once',
+    'Soup. Very hot. Hot today. From noon on.',
+    'Soup. Very hot. Hot today. From noon on. With leeks.',
+  ],
+  [
+    'though they heard nothing',
+    'Soup. Call the baker today.',
+    'Soup. Call the baker today. Hot today. With leeks.',
+  ],
+])('has what others may have heard of ours %s', (_, theirs, merged) => {
+  const start = withHeard('Soup.', 'Soup. Hot today.', theirs)
+  expect(mergeTexts(start, 'Soup. Hot today. With leeks.', theirs)).toBe(merged)
 })

@@ -31,7 +31,24 @@ export const commonText = (one: string, other: string): string => {
   return words.filter((_, at) => !gone.has(at)).join('')
 }
 
+/**
+ * The old text for when the others may have heard some of ours already: what is new in `heard` and in theirs too is the
+ * same, so it is new to neither. Unless most of it is there, a word in both is only one that both used.
+ */
+export const withHeard = (old: string, heard: string, theirs: string): string => {
+  const words = wordsOf(heard)
+  const { gone: added } = changesOf(words, wordsOf(old))
+  const { gone: missing } = changesOf(words, wordsOf(theirs))
+  const news = [...added].filter(at => isWord(words[at] ?? ''))
+  if (news.filter(at => missing.has(at)).length > news.length / 3) return old
+  const known = words.filter((_, at) => !added.has(at) || !missing.has(at)).join('')
+  return mergeTexts(commonText(heard, old), old, known)
+}
+
 const wordsOf = (text: string): Pieces => text.match(/\n|[^\S\n]+|\S+/g) ?? []
+
+/** A list has the same sign before each of its lines. */
+const isWord = (piece: string): boolean => /[\p{L}\p{N}]/u.test(piece)
 
 /**
  * A word with a blank before it may count as one with a blank behind it. What follows a change is looked at too, so that
@@ -70,8 +87,8 @@ const sameFromStart = (a: Pieces, b: Pieces): number => {
 }
 
 const bothAdded = (ours: string, theirs: string): string => {
-  if (isPartOf(ours, theirs)) return theirs
-  if (isPartOf(theirs, ours)) return ours
+  if (isPartOf(ours, theirs) || hasAll(theirs, ours)) return theirs
+  if (isPartOf(theirs, ours) || hasAll(ours, theirs)) return ours
   const words = align(wordsOf(theirs), wordsOf(ours), word => word, 'del')
   if (isMostlySame(words)) return words.map(({ thing }) => thing).reduce(beside, '')
   const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
@@ -83,13 +100,26 @@ const bothAdded = (ours: string, theirs: string): string => {
 /** Whether two additions are one that each side has heard another part of. */
 const isMostlySame = (words: readonly Aligned<string>[]): boolean => {
   const countOf = (kind: ChangeKind): number =>
-    words.filter(word => word.kind === kind && word.thing.trim()).length
+    words.filter(word => word.kind === kind && isWord(word.thing)).length
   const [same, left] = [countOf('same'), Math.min(countOf('add'), countOf('del'))]
-  return left === 0 || (same > 1 && same >= 2 * left)
+  return same > 1 && same >= 2 * left
 }
 
 /** One of them has only heard more of what both have. */
 const isPartOf = (part: string, whole: string): boolean => whole.startsWith(part) || whole.endsWith(part)
+
+/** Whether every word of one is in the other too, wherever it stands there. A single word may be there by chance. */
+const hasAll = (whole: string, part: string): boolean => {
+  const left = new Map<string, number>()
+  const count = (text: string, by: number): Pieces => {
+    const words = wordsOf(text).filter(isWord)
+    for (const word of words) left.set(word, (left.get(word) ?? 0) + by)
+    return words
+  }
+  count(whole, 1)
+  const words = count(part, -1)
+  return words.length > 1 && words.every(word => (left.get(word) ?? 0) >= 0)
+}
 
 /** Each with the line ends behind it. */
 const linesOf = (text: string): Pieces => text.split(/(?<=\n)(?!\n)/)

@@ -67,6 +67,19 @@ test('what another program writes into a note right before it is saved stays', a
   expect(readFileSync(file, 'utf8')).toContain(both.body)
 })
 
+test('what teammates heard in a live room before its window left comes back from them once', async () => {
+  const { office } = await openOffice(await temporaryProject())
+  const agreed = office.saveNote({ title: 'Menu', body: 'Soup.' })
+  const { id, updatedAt } = agreed
+  const save = (body: string, before: string, isHeard = false): void =>
+    office.act({ type: 'note_save', note: { id, body }, before, isHeard })
+  save('Soup. Hot today.', 'Soup.', true)
+  save('Soup. Hot today. With leeks.', 'Soup. Hot today.')
+  const theirs = { ...agreed, body: 'Soup. Very hot. Hot today. From noon on.', updatedAt: updatedAt + 1 }
+  office.applyRemote({ notes: [theirs], agreed: new Map([[id, agreed]]) })
+  expect(office.notes[0]?.body.trim()).toBe('Soup. Very hot. Hot today. From noon on. With leeks.')
+})
+
 test('agents leave notes on cards, and rewrite their own', async () => {
   const { office } = await openOffice(await temporaryProject())
   const target = office.saveCard({})

@@ -1,6 +1,7 @@
 /** The project's board, notes and sprints on the team server: what goes up, and what teammates' changes do here. */
 import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
+import { withHeard } from '../../../shared/documents/mergeTexts'
 import type { Note } from '../../../shared/documents/notes'
 import type { Sprint } from '../../../shared/planning/sprints'
 import { withOwnChanges } from '../../../shared/server/teamCards'
@@ -170,7 +171,10 @@ export const sharingMethods = {
       const { createdAt, createdBy, visibility, ownerId, source, kind, team } = local ?? remote
       const theirs = { ...remote, createdAt, createdBy, visibility, ownerId, source, kind, team }
       const before = agreed?.get(remote.id)
-      const written = this.putNote(local && before ? withOurChanges(before, local, theirs) : theirs)
+      // Once all of it was sent, nobody has it from elsewhere any more.
+      if (before?.body.trim() === local?.body.trim()) this.notesHeard.delete(remote.id)
+      const heard = this.notesHeard.get(remote.id)
+      const written = this.putNote(local && before ? withOurChanges(before, local, theirs, heard) : theirs)
       if (written !== theirs) this.push({ note: written }) // It holds more than they know.
     }
     if (deleted !== undefined && !noteOf(deleted)?.individual) this.dropNote(deleted)
@@ -179,8 +183,9 @@ export const sharingMethods = {
 }
 
 /** Their note with what changed here since both were the same; theirs itself when it has all that. */
-const withOurChanges = (before: Note, mine: Note, theirs: Note): Note => {
-  const { title, body, cardIds } = before
+const withOurChanges = (before: Note, mine: Note, theirs: Note, heard: string | undefined): Note => {
+  const { title, cardIds } = before
+  const body = heard === undefined ? before.body : withHeard(before.body, heard, theirs.body)
   const both = bothChanges({ ...mine, title, body, cardIds }, mine, theirs)
   const isSame =
     both.title === theirs.title &&

@@ -3,12 +3,16 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { XmlText } from 'yjs'
 import { align } from '../../../shared/basics/align'
 import type { NoteCollabMessage } from '../../../shared/channels/editor'
-import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import { mergeTexts, withHeard } from '../../../shared/documents/mergeTexts'
 import { LiveNote, type SentText } from '../editor/noteCollab'
 import { type Joined, NoteDraft } from './noteDraft'
 
 /** Every window's id in a room is drawn from here too, so that a story always goes the same way. */
 const dice = vi.hoisted(() => {
+  // The library takes the time from this very function, also once the test's clock runs.
+  const { Date: Clock } = globalThis
+  const { now } = Clock
+  Clock.now = () => (Date === Clock ? now() : Date.now())
   const LARGEST = 2_147_483_647
   let state = 1
   const draw = (): number => (state = (state * 48_271) % LARGEST)
@@ -37,9 +41,12 @@ class Engine {
   isOnline = true
   onChange = (): void => undefined
   private agreed = server
+  /** What was written in a room that its window has left. */
+  private heard: string | undefined
 
-  save(text: string, before: string): void {
-    this.change(mergeTexts(before, text, this.text))
+  save(text: string, before: string, isHeard = false): void {
+    this.change(mergeTexts(isHeard ? withHeard(before, text, this.text) : before, text, this.text))
+    if (isHeard) this.heard = this.text
   }
 
   /** Another program or an agent writes it. */
@@ -62,8 +69,10 @@ class Engine {
   hear(): void {
     if (!this.isOnline || server.at <= this.agreed.at) return
     const { text } = this.agreed
+    if (text === this.text) this.heard = undefined
+    const before = this.heard === undefined ? text : withHeard(text, this.heard, server.text)
     this.agreed = server
-    this.change(mergeTexts(text, this.text, server.text))
+    this.change(mergeTexts(before, this.text, server.text))
     void this.send()
   }
 }
@@ -87,7 +96,7 @@ class Person {
     const { engine } = this
     this.draft = new NoteDraft({
       texts: { title: '', body: this.text },
-      save: ({ body = '' }, before = '') => engine.save(body, before),
+      save: ({ body = '' }, before = '', isHeard) => engine.save(body, before, isHeard),
       read: async () => {
         await pause(2)
         return { title: '', body: engine.text }

@@ -12,8 +12,8 @@ export type Joined = { readonly room: LiveRoom; readonly saved: string }
 
 type Options = {
   readonly texts: NoteTexts
-  /** `before` is the body that the new one was made from. */
-  readonly save: (patch: Partial<NoteTexts>, before?: string) => void
+  /** `before` is the body that the new one was made from. Of one that was heard, others may have all that is new. */
+  readonly save: (patch: Partial<NoteTexts>, before?: string, isHeard?: boolean) => void
   /** The note as the engine has it, with all that was saved before; nothing when it is gone. */
   readonly read: () => Promise<NoteTexts | null>
   readonly show: (texts: NoteTexts) => void
@@ -45,6 +45,8 @@ export class NoteDraft {
   /** Who else is there may take a moment to show. */
   private enteredAt = 0
   private hasNewTitle = false
+  /** The body was written in a room, which this window has left since it saved. */
+  private isHeard = false
   private pause: ReturnType<typeof setTimeout> | undefined
   private turn: ReturnType<typeof setTimeout> | undefined
   private isMyTurn = false
@@ -115,10 +117,15 @@ export class NoteDraft {
 
   private settleSoon(): void {
     clearTimeout(this.pause)
-    this.pause = setTimeout(() => {
-      this.pause = undefined
-      void this.settle()
-    }, PAUSE)
+    // Of those in a room who wait for the same pause, one is the first to save.
+    const place = this.isIn ? (this.room?.collab.place() ?? 0) : 0
+    this.pause = setTimeout(
+      () => {
+        this.pause = undefined
+        void this.settle()
+      },
+      PAUSE + place * LATE,
+    )
   }
 
   /** Saves what is new here and takes in what is new there, again until nothing is. */
@@ -191,14 +198,16 @@ export class NoteDraft {
   }
 
   private save(): void {
+    const { isHeard } = this
     const { body } = this.texts
+    this.isHeard = false
     const title = this.hasNewTitle ? { title: this.texts.title } : {}
     this.hasNewTitle = false
     if (isSame(body, this.base)) {
       if ('title' in title) this.options.save(title)
       return
     }
-    this.options.save({ ...title, body }, this.base)
+    this.options.save({ ...title, body }, this.base, isHeard)
     this.base = body
   }
 
@@ -266,11 +275,13 @@ export class NoteDraft {
   private leave(): void {
     const { room, page } = this
     if (!room) return
+    this.endTurn()
     room.collab.doc.off('update', this.follow)
     // What others are just writing is theirs to save.
     if (this.isIn && page && room.collab.peers().length) {
       room.collab.keepOwn(() => page.text())
       this.put({ body: page.text() })
+      this.isHeard = true
     }
     this.room = undefined
     this.isIn = false

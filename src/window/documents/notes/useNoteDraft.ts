@@ -25,8 +25,13 @@ export const useNoteDraft = (
     () =>
       new NoteDraft({
         texts,
-        save: (patch, before) =>
-          send({ type: 'note_save', note: { ...patch, id }, ...(before !== undefined && { before }) }),
+        save: (patch, before, isHeard) =>
+          send({
+            type: 'note_save',
+            note: { ...patch, id },
+            ...(before !== undefined && { before }),
+            ...(isHeard && { isHeard }),
+          }),
         read: async () => (projectId ? api.readNote(projectId, id) : null),
         show,
         move,
