@@ -175,7 +175,7 @@ const deletesMuch = ({ program, args, plain }: Call): RiskFinding | undefined =>
 /** Whether git throws away what isn't committed, in more than files that are named. */
 const discardsChanges = (subcommand: string | undefined, options: readonly string[]) => {
   const isForced = options.some(arg => /^-[a-zA-Z]*f|^--(?:force|discard-changes)$/.test(arg))
-  const isWhole = options.some(arg => /^(?:\.|:\/)$/.test(arg))
+  const isWhole = options.some(arg => /^(?:\.\/?|:\/)$/.test(arg))
   switch (subcommand) {
     case 'clean':
     case 'switch':

@@ -116,7 +116,7 @@ test.each<[command: string, verdict: Verdict]>([
   ['git reset --hard HEAD~1', "delete: the folder's unsaved changes"],
   ['git clean -n && git reset HEAD a.txt', 'ordinary'],
   ['git checkout -- .', "delete: the folder's unsaved changes"],
-  ['git restore .', "delete: the folder's unsaved changes"],
+  ['git restore ./', "delete: the folder's unsaved changes"],
   ['git switch --discard-changes main', "delete: the folder's unsaved changes"],
   ['git restore --staged . && git checkout -- a.txt && git checkout -b next && git switch main', 'ordinary'],
   // The most serious one counts.
