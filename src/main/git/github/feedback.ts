@@ -3,6 +3,7 @@ import type { CurrentPr, PrCheck, PrComment, PrFeedback, PrSummary } from '../..
 import { plainName } from '../names'
 import { originUrl, root } from '../repository'
 import { gh, ghJson } from './gh'
+import { isBranchNow } from './merging'
 
 /** A check run has a name and a conclusion; a commit's status has a context and a state. */
 type Check = Partial<
@@ -12,16 +13,20 @@ type Check = Partial<
 type Checked = { readonly statusCheckRollup: readonly Check[] | null }
 
 const PR_FIELDS =
-  'number,title,body,state,isDraft,url,baseRefName,headRefName,reviewDecision,mergeable,mergeStateStatus,additions,deletions,changedFiles,statusCheckRollup'
+  'number,title,body,state,isDraft,url,baseRefName,headRefName,reviewDecision,mergeable,mergeStateStatus,additions,deletions,changedFiles,statusCheckRollup,headRefOid'
 
 type ViewedPr = Omit<CurrentPr, 'base' | 'head' | 'checks'> &
-  Checked & { readonly baseRefName: string; readonly headRefName: string; readonly mergeStateStatus: string }
+  Checked &
+  Readonly<Record<'baseRefName' | 'headRefName' | 'headRefOid' | 'mergeStateStatus', string>>
 
-/** The pull request of the checked-out branch; null when it has none. */
+/** The pull request of the checked-out branch; null when it has none, or has gone on since that was closed. */
 export const currentPr = async (folder: string): Promise<CurrentPr | null> => {
-  const pr = await viewPr<ViewedPr>(await root(folder), undefined, PR_FIELDS)
+  const top = await root(folder)
+  const pr = await viewPr<ViewedPr>(top, undefined, PR_FIELDS)
   if (!pr) return null
-  const { baseRefName, headRefName, reviewDecision, statusCheckRollup, mergeStateStatus: _, ...rest } = pr
+  const { baseRefName, headRefName, headRefOid, reviewDecision, statusCheckRollup, ...others } = pr
+  if (pr.state !== 'OPEN' && !(await isBranchNow(top, headRefName, { headRefOid }))) return null
+  const { mergeStateStatus: _, ...rest } = others
   const states = (statusCheckRollup ?? []).map(checkState)
   const count = (wanted: PrCheck['state']): number => states.filter(state => state === wanted).length
   return {

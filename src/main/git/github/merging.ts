@@ -29,7 +29,7 @@ export const prState = async (folder: string, ref?: string): Promise<PrState | u
 }
 
 /** Whether a pull request holds all of a local branch. A card's revision uses the name of its earlier branch again. */
-const isBranchNow = async (
+export const isBranchNow = async (
   folder: string,
   branch: string,
   { headRefOid }: Pick<PrState, 'headRefOid'>,

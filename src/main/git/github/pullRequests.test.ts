@@ -101,12 +101,16 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
     github.merge(1)
     github.git('branch', '-D', 'feature')
     expect(await prMerged(folder, 'feature')).toBe(true)
+    expect(await currentPr(folder)).toMatchObject({ number: 1, state: 'MERGED' })
 
     await commit('later.txt')
     expect(await prMerged(folder, 'feature')).toBe(false)
+    expect(await currentPr(folder)).toBeNull()
     await expect(mergePrForBranch(folder, 'feature')).rejects.toThrow(
       'The pull request for feature is already merged, with earlier work; this work has no open pull request.',
     )
+    await open()
+    expect(await currentPr(folder)).toMatchObject({ number: 2, state: 'OPEN' })
   })
 
   test.each([
