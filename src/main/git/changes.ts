@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isWithin } from '../files/isWithin'
+import { entryAt } from '../files/placeInFolder'
 import { git, tryGit, TWO_MINUTES } from './git'
 import { literal } from './names'
 import { commitOf, hasHead, root } from './repository'
@@ -37,13 +38,19 @@ export const gitDiscard = async (folder: string, paths: readonly string[]): Prom
   const repository = inside.find(path => added.has(path) && path.endsWith('/'))
   if (repository) throw new Error(`${repository} is a repository of its own, so nothing was discarded.`)
   const tracked = inside.filter(path => !added.has(path))
+  const folders = tracked.filter(path => entryAt(join(top, path))?.isDirectory())
+  const kept = [...added].find(
+    path => !inside.includes(path) && folders.some(folder => path.startsWith(`${folder}/`)),
+  )
+  // Git would delete it with the folder that has taken the file's place.
+  if (kept) throw new Error(`${kept} is in the way, so nothing was discarded.`)
   if (tracked.length) await onPaths(top, ['restore', '--worktree'], tracked)
-  for (const path of inside) if (added.has(path)) await rm(join(top, path), { force: true })
+  for (const path of inside) if (added.has(path) && entryAt(join(top, path))) await rm(join(top, path))
   await gitUnstage(
     top,
     inside.filter(path => announced.has(path)),
   )
-  const submodule = tracked.find(path => existsSync(join(top, path, '.git')))
+  const submodule = folders.find(path => existsSync(join(top, path, '.git')))
   if (submodule) throw new Error(`${submodule} is a repository of its own, so it stays as it is.`)
 }
 

@@ -140,6 +140,16 @@ test('a discarded file that git was only told of is gone, and a submodule is not
   expect((await gitStatus(folder)).changes).toMatchObject([{ path: 'parts' }])
 })
 
+test('a file comes back in place of a folder, but never over a new file that nobody discarded', async () => {
+  const { folder, write } = await temporaryProject({ files: { menu: 'soup' } })
+  await rm(join(folder, 'menu'))
+  await write({ 'menu/fish': 'fish' })
+  await expect(gitDiscard(folder, ['menu'])).rejects.toThrow('menu/fish is in the way')
+  expect(existsSync(join(folder, 'menu/fish'))).toBe(true)
+  await gitDiscard(folder, ['menu', 'menu/fish'])
+  expect((await gitStatus(folder)).changes).toEqual([])
+})
+
 test('after a hook has refused a commit of everything, nothing is staged that was not before', async () => {
   const { folder, write, read, git } = await temporaryProject({ files: { 'a.txt': 'good' } })
   const hook = '#!/bin/sh\n! grep bad a.txt\n'
