@@ -20,7 +20,7 @@ export const AppToasts = ({ frame }: { readonly frame: Frame }) => {
   const agent = project && offices[project.id]?.agents.find(({ id }) => id === held?.agentId)
   if (!agent && !signInError && !refusal && !unseen.length) return null
   return (
-    <Toasts>
+    <Toasts makeRoom>
       {agent && (
         <Toast className={fading ? 'toast-fading' : undefined}>
           <Avatar agent={agent} size={20} />

@@ -13,6 +13,11 @@ test('an agent that wants attention waits while the person writes, unless they a
   await page.locator('.composer textarea').fill('A long thought')
   tell('app:navigate', 'p', 'mika', { force: false })
   await expect.poll(toast).toContain('Mika in Stillpoint wants your attention.')
+  await page.keyboard.down('Control')
+  await page.keyboard.press(',')
+  await page.keyboard.up('Control')
+  await page.locator('.settings ::-p-aria(Close)').click()
+  await page.waitForSelector('dialog', { hidden: true })
   await page.locator('::-p-aria(Later)').click()
   await expect.poll(toast).toBeUndefined()
 

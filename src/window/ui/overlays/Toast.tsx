@@ -20,11 +20,16 @@ export const Toast = ({ icon, alert = false, className, children, ...rest }: Toa
   </div>
 )
 
+type ToastsProps = Pick<ComponentProps<'div'>, 'className' | 'children'> & {
+  /** What lies under them moves down, since it may hold buttons. */
+  readonly makeRoom?: boolean
+}
+
 /** The corner of the window for toasts, over everything. They can be answered while a dialog is open. */
-export const Toasts = ({ className, children }: Pick<ComponentProps<'div'>, 'className' | 'children'>) => {
+export const Toasts = ({ className, makeRoom = false, children }: ToastsProps) => {
   const dialog = useTopModal()
   return createPortal(
-    <div ref={show} popover="manual" className={classes('toasts', className)}>
+    <div ref={makeRoom ? showInRoom : show} popover="manual" className={classes('toasts', className)}>
       {children}
     </div>,
     dialog ?? document.body,
@@ -32,3 +37,22 @@ export const Toasts = ({ className, children }: Pick<ComponentProps<'div'>, 'cla
 }
 
 const show = (corner: HTMLElement | null): void => corner?.showPopover()
+
+/** Where the page, or the dialog on top, may begin, for its own styles. */
+const TOASTS_END = '--toasts-end'
+
+const GAP = 6
+
+const showInRoom = (corner: HTMLElement | null): (() => void) | undefined => {
+  const around = corner?.parentElement
+  if (!around) return undefined
+  show(corner)
+  const observer = new ResizeObserver(() => {
+    around.style.setProperty(TOASTS_END, `${corner.getBoundingClientRect().bottom + GAP}px`)
+  })
+  observer.observe(corner)
+  return () => {
+    observer.disconnect()
+    around.style.removeProperty(TOASTS_END)
+  }
+}
