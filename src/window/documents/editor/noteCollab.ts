@@ -162,7 +162,8 @@ export class LiveNote implements NoteCollab {
         // Who names no text has none, or a copy of one.
         const lacks = encodeStateAsUpdate(this.doc, isSame || !start ? fromBase64(message.sv) : undefined)
         if (this.isIn) this.say({ k: 'sync', to: from, data: toBase64(lacks) })
-        this.sayWhoIsHere([...this.awareness.getStates().keys()])
+        // Also who has left: late news of them may still be on its way.
+        this.sayWhoIsHere([...this.awareness.meta.keys()])
         break
       }
       case 'sync':

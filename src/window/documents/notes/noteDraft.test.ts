@@ -340,7 +340,7 @@ it.each(Object.entries(TIMES).flatMap(([when, time]) => SEEDS.map(seed => [when,
     const [text = '', ...others] = await settled()
     expect(others).toEqual(others.map(() => text))
     const found = text.split(/\s+/)
-    // What reached only some before the connection went may be there twice, but never goes.
-    expect((cuts ? [...new Set(found)] : found).toSorted()).toEqual(words.toSorted())
+    // What only some have heard as the connection goes may be there twice, but never goes.
+    expect((lost ? [...new Set(found)] : found).toSorted()).toEqual(words.toSorted())
   },
 )

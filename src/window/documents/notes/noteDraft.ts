@@ -156,7 +156,7 @@ export class NoteDraft {
   /** One window saves for all in the room. Another does if that one doesn't. */
   private async settleInRoom(): Promise<void> {
     this.saveTitle()
-    const { room } = this
+    const { room, saved } = this
     if (!room || !(await this.read()) || this.room !== room) return
     const isHeld = room.collab.holds(this.saved.body)
     if (isHeld && !isSame(this.base, this.saved.body)) {
@@ -167,9 +167,13 @@ export class NoteDraft {
     // The person, or somebody else there, is in the middle of it.
     if (isHeld && this.pause) return
     const place = room.collab.place()
+    // Somebody before this window may be about to take in what is new.
+    const hasTurn = this.isMyTurn || this.turn !== undefined
+    const isAgain = hasTurn && place > 0 && !isSame(saved.body, this.saved.body)
+    if (isAgain) this.endTurn()
     if (isHeld && place && room.collab.isSaved()) return this.endTurn()
     const isSure = isHeld && Date.now() > this.enteredAt + TURN
-    const wait = place * TURN + (isSure ? 0 : LATE)
+    const wait = isAgain ? (place + 1) * LATE : place * TURN + (isSure ? 0 : LATE)
     if (wait && !this.isMyTurn) {
       this.turn ??= setTimeout(() => {
         this.turn = undefined
