@@ -3,6 +3,7 @@ import type { Project } from '../../shared/app/projects'
 import type { OtherProject } from '../../shared/board/search'
 import { BoardView } from '../board/screen/BoardScreen'
 import { Chat } from '../chat/Chat'
+import { PermissionCard } from '../chat/Conversation'
 import { raise } from './appEvents'
 import { atFirstUse } from './atFirstUse'
 import type { OfficeState } from './state/officeState'
@@ -21,10 +22,11 @@ const DocumentsView = atFirstUse(async () => (await import('../documents/Documen
 const NotesView = atFirstUse(async () => (await import('../documents/notes/NotesView')).NotesView)
 const ChangelogView = atFirstUse(async () => (await import('../board/changelog/ChangelogView')).ChangelogView)
 
-/** By view, the screens that a person soon opens. */
+/** By view, what a person soon gets to see. */
 export const NEXT_SCREENS = {
   simple: [
     SimpleHome,
+    PermissionCard,
     DocumentsView,
     ToolsView,
     CheckerView,
@@ -32,7 +34,7 @@ export const NEXT_SCREENS = {
     // What the team writes is read here more than anywhere else.
     { fetch: () => import('../documents/editor/RichText') },
   ],
-  developer: [AutopilotView, AgentsView, DocumentsView, NotesView, ChangelogView],
+  developer: [PermissionCard, AutopilotView, AgentsView, DocumentsView, NotesView, ChangelogView],
 } as const
 
 type MainScreenProps = {

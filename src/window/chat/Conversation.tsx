@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { ASK_USER_TOOL, readQuestions } from '../../shared/chat/askUser'
 import type { ChatMessage } from '../../shared/chat/chat'
 import type { PermissionRequest } from '../../shared/permissions/permissions'
+import { atFirstUse } from '../app/atFirstUse'
 import { useView } from '../app/view'
 import { DevViewContext } from '../code/terminal/CodeBlock'
 import { useSettings } from '../settings/useSettings'
@@ -12,7 +13,6 @@ import type { ChatStart } from './chatFacts'
 import { Kickoff } from './start/Kickoff'
 import { StartScreen } from './start/StartScreen'
 import type { ChatPrefs } from './transcript/drawing'
-import { PermissionCard } from './asks/PermissionCard'
 import { ReplyContext } from './Reply'
 import type { ReplyRef } from './reply'
 import { SelectionReply } from './SelectionReply'
@@ -20,6 +20,9 @@ import { StreamingText } from './transcript/StreamingText'
 import { Transcript } from './transcript/Transcript'
 import { UnansweredContext, useUnanswered } from './transcript/unanswered'
 import { useMessageRules } from './transcript/useMessageRules'
+
+/** It knows every registry's domains, which are much to read at a start. */
+export const PermissionCard = atFirstUse(async () => (await import('./asks/PermissionCard')).PermissionCard)
 
 type ConversationProps = Pick<
   ChatProps,
