@@ -23,16 +23,24 @@ const few = await timeSteps(small)
 await endEngine(small.engine)
 const large = await openBoard('large')
 const many = await timeSteps(large)
-for (const step of Object.keys(few) as (keyof Steps)[]) {
-  const times = `${median(many[step]).toFixed(0)} and ${median(few[step]).toFixed(0)} ms`
-  print(`${step}, 5,000 cards against 50 (${times})`, ratio(many[step], few[step]), 'at most 1.5')
-}
+const steps = (Object.keys(few) as (keyof Steps)[])
+  .map(step => {
+    const times = `${median(many[step]).toFixed(0)} and ${median(few[step]).toFixed(0)} ms`
+    return [
+      `${step}, 5,000 cards against 50 (${times})`,
+      ratio(many[step], few[step]),
+      'at most 1.5',
+    ] as const
+  })
+  .toSorted(([, one], [, other]) => Number(other) - Number(one))
+// The one that suffers most stands for all.
+for (const [place, step] of steps.entries()) (place ? detail : print)(...step)
 
-await againstParsing('A new card', run => ({
+await againstParsing(print, 'A new card', run => ({
   type: 'card_save',
   card: { title: `New ${run}`, column: 'doing' },
 }))
-await againstParsing('A drop on top of Done', run => ({
+await againstParsing(detail, 'A drop on top of Done', run => ({
   type: 'card_move',
   id: `card${4999 - run}`,
   column: 'done',
@@ -159,7 +167,11 @@ async function stepThrough(): Promise<readonly number[]> {
 }
 
 /** All the scripts, styles and layout that an action's event costs the window, against parsing that event alone. */
-async function againstParsing(what: string, action: (run: number) => OfficeAction): Promise<void> {
+async function againstParsing(
+  say: typeof print,
+  what: string,
+  action: (run: number) => OfficeAction,
+): Promise<void> {
   const { page } = large
   const [window, parsing] = [[] as number[], [] as number[]]
   for (let run = 0; run < RUNS; run++) {
@@ -190,7 +202,7 @@ async function againstParsing(what: string, action: (run: number) => OfficeActio
     await event.dispose()
   }
   const times = `${median(window).toFixed(0)} and ${median(parsing).toFixed(0)} ms`
-  print(`${what}, against parsing its event (${times})`, ratio(window, parsing), 'at most 2')
+  say(`${what}, against parsing its event (${times})`, ratio(window, parsing), 'at most 2')
 }
 
 async function framesWhile(step: (count: number) => Promise<void>): Promise<string> {

@@ -10,9 +10,9 @@ import { codexSettings, codexStep } from '../test/kit/codexModel'
 import { slowly } from '../test/kit/modelScript'
 import { startModel } from './model'
 import { openOffice } from './office'
-import { print, ratio } from './ratio'
+import { print, ratio, thorough } from './ratio'
 
-const TURNS = 7
+const TURNS = thorough(7, 2)
 const COMMANDS = 10
 const ASKED = 'Count to ten.'
 

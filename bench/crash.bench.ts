@@ -9,9 +9,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { openOffice } from './office'
-import { detail, print } from './ratio'
+import { detail, print, thorough } from './ratio'
 
-const KILLS = 300
+const KILLS = thorough(300, 50)
 const LONGEST_RUN_MS = 500
 
 /** Cards wait this long to be written, and then it takes the disk a moment. */
@@ -80,13 +80,15 @@ async function killAgainAndAgain(): Promise<void> {
     .flatMap(each => readdirSync(each))
     .filter(name => /damaged|backup/.test(name))
   const written = entries.filter(entry => 'wrote' in entry).length
-  print(`Lost of ${written} edits and messages in ${KILLS} kills`, String(past.length), 'none')
+  const lost = past.length + damaged.length
+  print(`Edits lost and files damaged in ${KILLS} kills`, String(lost), 'none')
+  detail('Edits and messages that were written meanwhile', String(written), '')
   detail(
     'Oldest card edit that a kill lost',
     `${Math.max(0, ...ages.map(({ age }) => age))} ms`,
     `${ALLOWED_MS} ms`,
   )
-  print('Files found damaged', String(damaged.length), 'none')
+  detail('Files found damaged', String(damaged.length), 'none')
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 }
 

@@ -13,7 +13,7 @@ import type { BoardColumn } from '../src/shared/board/board'
 import { setUserDataFolder } from '../src/shell/folders'
 import { card } from '../test/kit/card'
 import { openOffice } from './office'
-import { print, ratio } from './ratio'
+import { detail, print, ratio } from './ratio'
 
 const FILES = 20_000
 const LANDINGS = 5
@@ -110,7 +110,7 @@ const moves = async (): Promise<void> => {
     await nextStep()
   }
   const [small = [], large = []] = boards.map(({ times }) => times)
-  print("A card's move with its pump, on 5000 cards against 50", ratio(large, small), '1.5')
+  detail("A card's move with its pump, on 5000 cards against 50", ratio(large, small), '1.5')
   for (const { office } of boards) office.dispose()
 }
 

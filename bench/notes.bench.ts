@@ -6,7 +6,7 @@ import { writeNote } from '../src/main/files/project/noteFiles'
 import type { Note } from '../src/shared/documents/notes'
 import { storageKey } from '../src/window/app/state/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
-import { print, ratio } from './ratio'
+import { detail, print, ratio } from './ratio'
 import { busyTime } from './windowTime'
 
 const RUNS = 30
@@ -86,7 +86,7 @@ for (const project of ['Few', 'Many'] as const) {
   for (let run = 0; run < RUNS; run++)
     saves[project].push(await page.evaluate(saveTitle, project, `${project} ${run}`))
 }
-print('A save with 500 documents, against 5', ratio(saves.Many, saves.Few), 'at most 1.5')
+detail('A save with 500 documents, against 5', ratio(saves.Many, saves.Few), 'at most 1.5')
 await endEngine(engine)
 await rm(root, { recursive: true, force: true, maxRetries: 10 })
 

@@ -14,3 +14,7 @@ export const detail: typeof print = (...line) => {
 
 export const ratio = (measured: readonly number[], least: readonly number[]): string =>
   (median(measured) / median(least)).toFixed(2)
+
+/** How often something is tried: the first number when its measure is named, the second when all measures run. */
+export const thorough = (named: number, amongAll: number): number =>
+  process.env.BENCH_DETAILS ? named : amongAll

@@ -19,11 +19,10 @@ import { GITHUB_REMOTE, startGitHub } from '../test/kit/githubServer'
 import type { ReceivedRequest } from '../test/kit/modelRequest'
 import { type Act, slowly, tool } from '../test/kit/modelScript'
 import { startModel } from './model'
-import { detail, print } from './ratio'
+import { detail, print, thorough } from './ratio'
 import { planFor } from './runProject'
 
-/** Among all other measures it only makes sure that the walk still works. */
-const KILLS = Number(process.env.KILLS ?? (process.env.BENCH_DETAILS ? 50 : 3))
+const KILLS = Number(process.env.KILLS ?? thorough(50, 3))
 /** After so many kills a walk is left to finish, for this long at most. */
 const KILLS_IN_ONE_WALK = 10
 /** How many of the kills take all that the app has started along, as a power cut or the end of a session does. */

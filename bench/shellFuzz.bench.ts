@@ -27,8 +27,8 @@ for (let count = 0; count < LINES; count++) {
   }
 }
 
-print('Commands missed in a million lines', String(missed), 'none')
-print('Lines that made the reader throw', String(thrown), 'none')
+print('Lines of a million that the reader gets wrong', String(missed + thrown), 'none')
+detail('Lines that made it throw', String(thrown), 'none')
 detail('The longest time for one line', `${longest.ms.toFixed(1)} ms`, 'at most 10 ms')
 if (missed || thrown) process.exitCode = 1
 

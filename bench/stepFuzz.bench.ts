@@ -27,8 +27,8 @@ for (let count = 0; count < COMMANDS; count += 2) {
   }
 }
 
-print('Risks missed in half a million commands', String(missed), 'none')
-print('Commands of a million that made the judgement throw', String(thrown), 'none')
+print('Commands of a million that are misjudged', String(missed + thrown), 'none')
+detail('Commands that made the judgement throw', String(thrown), 'none')
 detail('The longest time for one command', `${longest.toFixed(1)} ms`, 'at most 10 ms')
 if (missed || thrown) process.exitCode = 1
 

@@ -35,6 +35,9 @@ const LINE = /\(aim: .*\)$/
 /** How many lines a measure that fails still gets to say. */
 const LAST_WORDS = 20
 
+/** Among all others, one that takes this long hangs. */
+const LONGEST_MS = 600_000
+
 const table = []
 for (const name of names) {
   const since = Date.now()
@@ -44,6 +47,7 @@ for (const name of names) {
     {
       stdio: ['inherit', wanted.length ? 'inherit' : 'pipe', 'inherit'],
       encoding: 'utf8',
+      ...(!wanted.length && { timeout: LONGEST_MS }),
       env: { ...process.env, BENCH_DETAILS: wanted.length ? '1' : '' },
     },
   )
