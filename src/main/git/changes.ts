@@ -40,7 +40,7 @@ export const gitDiscard = async (folder: string, paths: readonly string[]): Prom
   const tracked = inside.filter(path => !added.has(path))
   const folders = tracked.filter(path => entryAt(join(top, path))?.isDirectory())
   const kept = [...added].find(
-    path => !inside.includes(path) && folders.some(folder => path.startsWith(`${folder}/`)),
+    path => folders.some(folder => path.startsWith(`${folder}/`)) && !inside.includes(path),
   )
   // Git would delete it with the folder that has taken the file's place.
   if (kept) throw new Error(`${kept} is in the way, so nothing was discarded.`)
