@@ -65,7 +65,9 @@ export const withVariables = (
     const allValued = (list: readonly string[]) =>
       list.flatMap(word => {
         const values = valued(word, broughtIn)
-        return split?.has(word) ? values.flatMap(value => wordsIn(value, allowance)) : values
+        return split?.has(word) && !values.includes(word)
+          ? values.flatMap(value => wordsIn(value, allowance))
+          : values
       })
     return {
       ...command,
