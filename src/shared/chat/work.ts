@@ -52,8 +52,6 @@ export type WorktreeRecord = {
   readonly sessions: Readonly<Record<string, string>>
   /** How it was set up, in a line. */
   readonly setup: string
-  /** Its card was deleted, and isn't just missing on the board that another branch has. */
-  readonly cardDeleted?: true
   /** Its work isn't to land by itself without a review: a conflict came between, or it is a job for the checker. */
   readonly unreviewed?: true | undefined
   /** Since when it is to land, */

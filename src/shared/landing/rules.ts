@@ -37,22 +37,20 @@ type SweepVerdict =
 
 export const IDLE_DAYS = 14
 
-/** What becomes of a checkout. Without a column its card is gone, but when it is only `missing` it may come back. */
+/** What becomes of a checkout. Without a column its card is gone. */
 export const sweepVerdict = (
   checkout: {
     readonly column: BoardColumn | undefined
-    readonly missing?: boolean
     readonly runs: boolean
     readonly lastActivity: Timestamp
     readonly landed: boolean
   },
   now: Timestamp,
 ): SweepVerdict => {
-  const { column, missing, runs, lastActivity, landed } = checkout
-  const isIdle = now - lastActivity >= IDLE_DAYS * DAY
-  if (runs || (missing && !isIdle)) return { verdict: 'keep' }
+  const { column, runs, lastActivity, landed } = checkout
+  if (runs) return { verdict: 'keep' }
   if (!column) return { verdict: 'setAside', reason: 'noCard' }
   if (column === 'done' && landed) return { verdict: 'remove', reason: 'landed' }
-  const isOver = isIdle && (column === 'todo' || column === 'backlog')
-  return isOver ? { verdict: 'setAside', reason: 'idle' } : { verdict: 'keep' }
+  const isIdle = (column === 'todo' || column === 'backlog') && now - lastActivity >= IDLE_DAYS * DAY
+  return isIdle ? { verdict: 'setAside', reason: 'idle' } : { verdict: 'keep' }
 }

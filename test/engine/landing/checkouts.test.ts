@@ -9,7 +9,6 @@ import { checkoutsFolder, listWorktrees } from '../../../src/main/git/checkouts/
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { DAY } from '../../../src/shared/basics/durations'
 import { newId } from '../../../src/shared/basics/newId'
-import type { BoardCard } from '../../../src/shared/board/board'
 import { ON_BRANCHES, openShop, type Shop, shell, shopOf, writeFiles, writeHook } from '../../kit/branches'
 import { hold, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
@@ -119,45 +118,33 @@ test("two projects in one repository work in their own folders and leave each ot
   expect(await project.git('diff', '--name-only', 'main', 'dev')).toBe('a/site/menu.md')
 })
 
-test('a card that an older branch’s board lacks for a while still has its work, and lands', async () => {
+test('git may set the board back: what was worked on since stays there, isn’t done again, and lands', async () => {
   const shop = await openShop()
   const { office } = shop
-  for (const id of ['poster', 'prices']) shop.put(id)
+  for (const id of ['menu', 'prices']) shop.put(id)
+  const older = JSON.stringify({ cards: office.board.list })
   await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
+  await shop.finish('new', { 'new.md': 'New\n' }, BY_PERSON)
+  await shop.begin('running')
+  const cards = ['menu', 'new', 'running'].map(shop.cardOf)
+  const asBefore = (opened: Shop): void =>
+    expect(['menu', 'new', 'running'].map(opened.cardOf)).toMatchObject(
+      cards.map(({ column, taskId, branch }) => ({ column, taskId, branch })),
+    )
   office.flushBoard()
-  const file = join(shop.folder, '.halvo/board.json')
-  const whole = await readFile(file, 'utf8')
-  const { cards } = JSON.parse(whole) as { cards: readonly BoardCard[] }
-  await shop.write({
-    '.halvo/board.json': JSON.stringify({ cards: cards.filter(({ id }) => id !== 'menu') }),
-  })
+  await shop.write({ '.halvo/board.json': older })
   office.takeInBoard()
-  expect(office.board.get('menu')).toBeUndefined()
-  await office.sweepWorktrees()
-  await shop.write({ '.halvo/board.json': whole })
-  office.takeInBoard()
-  office.act({ type: 'card_move', id: 'menu', column: 'done' })
-  await shop.columnIs('menu', 'done')
-  expect(await shop.subjects()).toContain('menu')
-})
-
-test('work that ran stays done when git sets the board back to before it', async () => {
-  const shop = await openShop()
-  const { office } = shop
-  shop.put('menu')
-  const before = JSON.stringify({ cards: office.board.list })
-  await shop.finish('menu', { 'menu.md': 'Soup\n' }, BY_PERSON)
-  const done = shop.cardOf('menu')
-  office.flushBoard()
-  await shop.write({ '.halvo/board.json': before })
-  office.takeInBoard()
-  expect(shop.cardOf('menu')).toEqual(done)
+  asBefore(shop)
 
   flushSaves()
   office.disposed = true
-  await shop.write({ '.halvo/board.json': before })
+  await shop.write({ '.halvo/board.json': older })
   const again = shopOf(await shop.reopen(), shop)
-  expect(again.cardOf('menu')).toEqual(done)
+  asBefore(again)
+  await again.office.sweepWorktrees()
+  again.office.act({ type: 'card_move', id: 'new', column: 'done' })
+  await again.columnIs('new', 'done')
+  expect(await shop.subjects()).toContain('new')
 })
 
 test('undo, a deleted card and an idle one keep every file on a branch; what has landed goes, what has not stays', async () => {

@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { BoardCard } from '../../../shared/board/board'
+import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { boardFile, boardPath, writeBoard } from '../../files/project/boardFile'
 import { readRegular } from '../../files/readFile'
 import { listFileContent } from '../../files/recordJson'
@@ -108,10 +109,8 @@ export const boardMethods = {
     if (this.guardBoard()) return true
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
-    const merged = keepingRuns(
-      broughtBy(boardFile.merge(this.folder, before), before, this.isShared()),
-      before,
-    )
+    const found = broughtBy(boardFile.merge(this.folder, before), before, this.isShared())
+    const merged = this.withRunsHere(found, before)
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
@@ -148,15 +147,36 @@ export const boardMethods = {
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
     const found = this.board.list
-    const brought = keepingRuns(found, before)
-    if (brought.some((card, at) => card !== found[at])) {
+    const brought = this.withRunsHere(found, before)
+    const isOlder = brought.some((card, at) => card !== found[at])
+    if (isOlder) {
       this.board.replaceAll(brought)
       this.board.settle()
       this.writeBoardSoon()
     }
     this.soon(() => this.landBrought(brought, before))
     if (boardFile.hasConflict(this.folder)) this.settleConflict()
-    else this.keepGoodBoard(onDisk)
+    else this.keepGoodBoard(isOlder ? undefined : onDisk)
+  },
+
+  /**
+   * The cards of a board's file, which git may have set back to an older state. One that was worked on since stays as
+   * it is: its work is still there, would be done and paid for again, or would go on in the project's own folder.
+   */
+  withRunsHere(
+    this: Office,
+    found: readonly BoardCard[],
+    before: readonly BoardCard[],
+  ): readonly BoardCard[] {
+    const known = new Map(before.map(card => [card.id, card]))
+    const kept = found.map(card => {
+      const mine = known.get(card.id)
+      known.delete(card.id)
+      return mine?.taskId && mine.updatedAt > card.updatedAt ? mine : card
+    })
+    const hasWork = ({ id, taskId }: BoardCard): boolean =>
+      this.state.worktrees.has(id) || isUnderWay(this.taskById(taskId))
+    return [...kept, ...[...known.values()].filter(hasWork)]
   },
 
   /** Writes the board, which has the cards of both sides by now, in the place of a merge conflict, and says so. */
@@ -229,18 +249,6 @@ export const boardMethods = {
       return { isWritten: false }
     }
   },
-}
-
-/**
- * The cards of a board's file, which git may have set back to an older state. One that was worked on since stays as it
- * is: its work is still there, and would be done and paid for again.
- */
-const keepingRuns = (found: readonly BoardCard[], before: readonly BoardCard[]): readonly BoardCard[] => {
-  const known = new Map(before.map(card => [card.id, card]))
-  return found.map(card => {
-    const mine = known.get(card.id)
-    return mine?.taskId && mine.updatedAt > card.updatedAt ? mine : card
-  })
 }
 
 /** Whether a board's file lost its cards, not just some of them. Nothing is found in one that can't be read. */

@@ -139,9 +139,7 @@ export const sweepMethods = {
     const landed =
       column === 'done' && base !== undefined && (await landingOps.landedIn(folder, checkout, base))
     const lastActivity = await landingOps.lastActivity(folder, checkout).catch(() => now) // Then it stays.
-    const record = this.state.worktrees.get(cardId)
-    const missing = !column && record !== undefined && !record.cardDeleted
-    const judged = sweepVerdict({ column, missing, runs: !mayGo(), lastActivity, landed }, now)
+    const judged = sweepVerdict({ column, runs: !mayGo(), lastActivity, landed }, now)
     if (judged.verdict === 'keep') return undefined
     await stopPreviewIn(checkout.path)
     const savedAs = judged.verdict === 'setAside' ? await this.setCheckoutAside(checkout, now) : undefined

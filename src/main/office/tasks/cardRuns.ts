@@ -82,7 +82,6 @@ export const cardRunsMethods = {
   /** Stops all work on a card that has just left the board. */
   stopDeleted(this: Office, card: BoardCard): void {
     const task = this.taskById(card.taskId)
-    this.changeCheckout(card.id, { cardDeleted: true })
     this.stopReviewers(card.id)
     this.settleBundle(card, false)
     if (card.needsInput || card.landError) this.emit({ type: 'attention_resolved', key: `card:${card.id}` })
