@@ -147,7 +147,8 @@ test('the board has four plain columns, takes ideas, and draws only what is near
     ...old,
     job('letter', 'letter', { column: 'done', updatedAt: 9 }),
   ]
-  const tasks = [task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })]
+  const letter = task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })
+  const tasks = [letter, task('late', 'done')]
   const turns = [{ id: 'turn', agentId: 'ada', taskId: 'letter', at: 1, files: [] }]
   const { page, actions } = await openWindow(
     { ...STUDIO, board, tasks, turns },

@@ -89,7 +89,9 @@ const summaryOf = (office: OfficeState, managerName: string): string => {
   // A job that waits for the owner gets on no further, though its task goes on.
   const waiting = idsOf('needs')
   const underWay = tasksUnderWay(tasks).filter(({ agentId }) => !waiting.includes(agentId))
-  if (somethingRunning({ agents, tasks: underWay }) || isTeammateAtWork(office)) return 'The team is working'
+  const runs = somethingRunning({ agents, tasks: underWay }) || isTeammateAtWork(office)
+  // After Go, the order of the jobs is worked out first.
+  if (runs || office.autopilot.status === 'planning') return 'The team is working'
   return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'
 }
 
