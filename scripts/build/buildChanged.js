@@ -47,8 +47,8 @@ const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 
 /**
  * The names of chunks change with their content, and an app that has been running since an earlier build may
- * still ask for that one's, so they stay for some days. The new build's own have just been written, and an app that runs for longer marks its
- * own by the list that its build left.
+ * still ask for that one's, so they stay for some days. The new build's own have just been written. An app that
+ * runs for longer marks its own, by the list that its build left.
  *
  * @param {string} folder
  */
