@@ -47,6 +47,7 @@ const collabOf = (doc: Doc, awareness: Awareness): NoteCollab => ({
   tookIn: () => undefined,
   isSaved: () => true,
   keepOwn: () => undefined,
+  lastLeft: () => undefined,
   enter: () => undefined,
   place: () => 0,
   takeTurn: () => undefined,

@@ -26,6 +26,8 @@ export type NoteCollab = {
    * is left, since this window saves it.
    */
   readonly keepOwn: (text: () => string) => void
+  /** The text that whoever left last saved then. */
+  readonly lastLeft: () => string | undefined
   /** Has this window take part in saving the text. */
   readonly enter: () => void
   /** How many others save it before this window does. */

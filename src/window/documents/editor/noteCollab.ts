@@ -249,18 +249,26 @@ export class LiveNote implements NoteCollab {
       }
     }
     while (this.others.canUndo()) this.others.undo()
-    this.sayLast(everything, { id: textId(text()), state: toBase64(encodeStateVector(counts)) })
+    this.sayLast(everything, text(), toBase64(encodeStateVector(counts)))
   }
 
   /** Tells the others of a text that this window saves as it leaves, without what it did to its own copy for that. */
-  private sayLast(everything: Uint8Array, saved: Saved): void {
+  private sayLast(everything: Uint8Array, text: string, state: string): void {
     const copy = new Doc()
     applyUpdate(copy, everything)
     const before = encodeStateVector(copy)
-    copy.getArray<Saved>('saved').push([saved])
+    copy.transact(() => {
+      copy.getArray<Saved>('saved').push([{ id: textId(text), state }])
+      copy.getMap<string>('left').set('text', text)
+    })
     this.sent += 1
     this.say({ k: 'u', data: toBase64(encodeStateAsUpdate(copy, before)) })
     copy.destroy()
+  }
+
+  lastLeft(): string | undefined {
+    const text = this.doc.getMap<string>('left').get('text')
+    return text !== undefined && this.holds(text) ? text : undefined
   }
 
   enter(): void {

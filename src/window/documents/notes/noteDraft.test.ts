@@ -228,6 +228,7 @@ const settled = async (): Promise<readonly string[]> => {
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  dice.start(1)
   way = AT_ONCE
   server = { at: 1, text: 'soup\n\nbread\n\ntea' }
   people = []
@@ -303,6 +304,21 @@ it('has the words of one who types and closes the note once, while others write 
   await pass(10_000)
   const text = 'soup thick hot leek\n\nbread\n\ntea'
   expect([ana.engine.text, ben.engine.text, ben.text]).toEqual([text, text, text])
+})
+
+it('has them once when another program writes on in what was saved', async () => {
+  const [ana, ben] = [open(), open()]
+  await pass(5000)
+  ana.type('hot', 'soup')
+  await pass(100)
+  ana.draft.end()
+  ana.note.destroy()
+  ana.engine.change('soup daily hot\n\nbread\n\ntea')
+  ben.type('leek', 'soup')
+  await pass(10_000)
+  const { text } = ben
+  expect(text.split(/\s+/).toSorted()).toEqual(['bread', 'daily', 'hot', 'leek', 'soup', 'tea'])
+  expect([ana.engine.text, ben.engine.text]).toEqual([text, text])
 })
 
 /** What happens while people write. */

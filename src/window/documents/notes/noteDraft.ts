@@ -3,7 +3,7 @@
  * together with what others wrote. That comes back here the same way, so nobody's words are lost or there twice.
  */
 import type { NoteTexts } from '../../../shared/channels/editor'
-import { mergeTexts } from '../../../shared/documents/mergeTexts'
+import { mergeTexts, withHeard } from '../../../shared/documents/mergeTexts'
 import type { LiveRoom } from '../editor/liveRoom'
 import type { Page } from '../editor/page'
 
@@ -185,6 +185,9 @@ export class NoteDraft {
     }
     if (this.isMyTurn && isHeld) room.collab.takeTurn()
     this.endTurn()
+    // Somebody may have written on in what they saved as they left.
+    const left = isHeld ? undefined : room.collab.lastLeft()
+    if (left !== undefined) this.base = withHeard(this.base, left, this.saved.body)
     room.collab.tookIn(this.texts.body)
     this.save()
     const { base } = this
