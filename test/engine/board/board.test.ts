@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { closeSync, existsSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
-import { open, readFile, rename, rm, type writeFile } from 'node:fs/promises'
+import { closeSync, existsSync, futimesSync, openSync, readdirSync, writeFileSync, writeSync } from 'node:fs'
+import { readFile, rename, rm, type writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -107,14 +107,14 @@ describe('what others change in the file', () => {
   test('is waited for while somebody is still writing it', async () => {
     const { office } = await openWith(...someCards(20))
     const text = boardOf(...someCards(20), card('pulled'))
-    const file = await open(boardPath(project.folder), 'w')
-    await file.write(text.slice(0, 500))
-    // It has changed a moment ago, however long this computer takes.
-    await file.utimes(new Date(), new Date(Date.now() + 60_000))
+    // At one go, so that nobody looks before the file says that it changed a moment ago, however long this computer takes.
+    const file = openSync(boardPath(project.folder), 'w')
+    writeSync(file, text.slice(0, 500))
+    futimesSync(file, new Date(), new Date(Date.now() + 60_000))
     office.saveCard({ id: 'c0', title: 'Mine' })
     await setTimeout(200) // Longer than a save waits.
-    await file.write(text.slice(500))
-    await file.close()
+    writeSync(file, text.slice(500))
+    closeSync(file)
     await vi.waitFor(async () => {
       const cards = await onDisk()
       expect([cards[0], cards.length, cards.at(-1)]).toEqual(['c0: Mine', 21, 'pulled: pulled'])

@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../../src/main/files/project/boardFile'
 import { notesDir, writeNote } from '../../../src/main/files/project/noteFiles'
@@ -196,11 +197,9 @@ test('sprints that changed get a new time stamp, and what a pull brought is kept
   expect(events.at(-1)).toMatchObject({ type: 'sprints', sprints: [{ updatedAt: 2 }, { updatedAt: 2 }] })
 
   office.sprints = office.sprints.map(each => (each.id === 'a' ? { ...each, goal: 'New' } : each))
-  await project.write({
-    '.halvo/sprints.json': JSON.stringify({
-      sprints: [sprint, { ...sprint, id: 'b' }, { ...sprint, id: 'pulled' }],
-    }),
-  })
+  // At once before the save, which would otherwise find that the office has noticed the pull already.
+  const pulled = { sprints: [sprint, { ...sprint, id: 'b' }, { ...sprint, id: 'pulled' }] }
+  writeFileSync(join(project.folder, '.halvo/sprints.json'), JSON.stringify(pulled))
   office.saveSprints()
   expect(push.mock.calls).toMatchObject([[{ sprint: { id: 'a', goal: 'New' } }]])
   expect(office.sprints.map(({ id, goal }) => `${id} ${goal}`)).toEqual(['a New', 'b A', 'pulled A'])
