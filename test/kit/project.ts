@@ -6,7 +6,7 @@
  *     expect(await project.git('status', '--short')).toBe(' M src/index.ts')
  */
 import { execFile } from 'node:child_process'
-import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -25,6 +25,8 @@ export type TemporaryProject = {
   /** Runs git in the project and gives what it printed, without the line end. */
   readonly git: (...args: readonly string[]) => Promise<string>
 }
+
+const PERSON = '[user]\n\tname = Robin Tester\n\temail = robin@example.com\n'
 
 /** An empty folder. */
 export async function temporaryFolder(): Promise<string> {
@@ -64,8 +66,7 @@ export async function temporaryProject({
   await project.write(files)
   if (git) {
     await project.git('init', '--quiet', '--initial-branch=main')
-    await project.git('config', 'user.name', 'Robin Tester')
-    await project.git('config', 'user.email', 'robin@example.com')
+    await appendFile(join(folder, '.git/config'), PERSON)
     await project.git('add', '--all')
     await project.git('commit', '--quiet', '--allow-empty', '--message', 'First commit')
   }

@@ -7,6 +7,8 @@ import { keepDoor } from './teamServer/door'
 export default async function setupRun(): Promise<() => Promise<void>> {
   const folder = await mkdtemp(join(await realpath(tmpdir()), 'halvo-'))
   process.env.TMPDIR = folder
+  // Each program would read them as it starts, and tests talk to this computer only.
+  for (const name of ['NODE_EXTRA_CA_CERTS', 'SSL_CERT_FILE', 'SSL_CERT_DIR']) delete process.env[name]
   const endTeamServer = await keepDoor()
   return () => {
     endTeamServer()
