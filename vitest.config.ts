@@ -4,7 +4,9 @@ export default defineConfig({
   test: {
     include: ['scripts/**/*.test.js', 'src/**/*.test.{ts,tsx}', 'test/**/*.test.{ts,tsx}'],
     globalSetup: 'test/kit/setupRun.ts',
-    setupFiles: 'test/kit/setup.ts',
+    // A process for each file would cost more than most files do.
+    isolate: false,
+    setupFiles: ['test/kit/newModules.ts', 'test/kit/setup.ts'],
     // A passing run prints one line for each file.
     silent: 'passed-only',
     slowTestThreshold: Infinity,

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 import { silenceExpectedWarnings } from '../../src/main/runtimes/sdkWarnings'
-import { setEnvironment } from './cleanup'
+import { atFileEnd, setEnvironment } from './cleanup'
 
 /** Variables that lead git to another repository or an agent's program to an account; hooks and shells set them. */
 const LEADS_ELSEWHERE = /^(GIT_|XDG_\w+_HOME|ANTHROPIC_|CLAUDE|CODEX_|OPENCODE_|OPENAI_|ACP_BIN_DIRS)/
@@ -24,9 +24,18 @@ setEnvironment({
   CHATGPT_PROGRAMS: join(tmpdir(), 'no-chatgpt'),
 })
 
+const { emitWarning } = process
 silenceExpectedWarnings()
 
 // By itself it gives up after a second, which a busy machine can take for anything.
-const waitFor = vi.waitFor.bind(vi)
+const { waitFor } = vi
 vi.waitFor = (look, options = {}) =>
   waitFor(look, typeof options === 'number' ? options : { timeout: 30_000, ...options })
+
+// The next file runs in the same process.
+atFileEnd(() => {
+  process.emitWarning = emitWarning
+  vi.waitFor = waitFor
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
