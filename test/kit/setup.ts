@@ -24,7 +24,7 @@ setEnvironment({
   CHATGPT_PROGRAMS: join(tmpdir(), 'no-chatgpt'),
 })
 
-const { emitWarning } = process
+const emitWarning: unknown = Reflect.get(process, 'emitWarning')
 silenceExpectedWarnings()
 
 // By itself it gives up after a second, which a busy machine can take for anything.
@@ -34,7 +34,7 @@ vi.waitFor = (look, options = {}) =>
 
 // The next file runs in the same process.
 atFileEnd(() => {
-  process.emitWarning = emitWarning
+  Reflect.set(process, 'emitWarning', emitWarning)
   vi.waitFor = waitFor
   vi.useRealTimers()
   vi.unstubAllGlobals()
