@@ -28,6 +28,15 @@ export const WITHOUT = [
   'WebUIOmniboxAimPopup',
 ]
 
+/** Of a browser that nobody sees or hears: nothing moves, and it draws without a process of its own for that. */
+export const UNSEEN = [
+  '--headless=new',
+  '--mute-audio',
+  '--hide-scrollbars',
+  '--force-prefers-reduced-motion',
+  '--in-process-gpu',
+]
+
 /** What every browser the app starts has in common; each caller adds what its own needs. */
 const COMMON = [
   '--remote-debugging-pipe',
@@ -75,7 +84,7 @@ export const startChromium = async <Begun>({
     ...COMMON,
     `--disable-features=${[...WITHOUT, ...without].join()}`,
     `--user-data-dir=${profile}`,
-    ...(hidden ? ['--headless=new', '--mute-audio', '--hide-scrollbars'] : []),
+    ...(hidden ? UNSEEN : []),
     // Chromium refuses to start as root with its sandbox on.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...args,

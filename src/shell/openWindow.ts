@@ -60,8 +60,8 @@ export const openWindow = async (
       '--test-type',
       ...(port && !PACKAGED ? [`--remote-debugging-port=${port}`] : []),
     ],
-    // A process in reserve for another site, which would start before the page's own.
-    without: ['SpareRendererForSitePerProcess'],
+    // A process in reserve for another site, which would start before the page's own, and one for what pages store.
+    without: ['SpareRendererForSitePerProcess', 'StorageServiceOutOfProcess'],
     begin: firstPage,
   })
   onStarted(chromium)

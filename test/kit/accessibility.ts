@@ -14,18 +14,20 @@ declare global {
 export const problemsOf = async (page: Page): Promise<readonly string[]> => {
   if (!(await page.evaluate(() => 'axe' in globalThis))) await page.evaluate(await readFile(CHECKER, 'utf8'))
   const problems: string[] = []
-  for (const scheme of ['light', 'dark']) {
-    await page.emulateMediaFeatures([
-      { name: 'prefers-color-scheme', value: scheme },
-      { name: 'prefers-reduced-motion', value: 'reduce' },
-    ])
+  // In the dark only the colours are others.
+  const looks = { light: {}, dark: { runOnly: ['color-contrast', 'link-in-text-block'] } } satisfies Record<
+    string,
+    RunOptions
+  >
+  for (const [scheme, rules] of Object.entries(looks)) {
+    await page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value: scheme }])
     problems.push(
-      ...(await page.evaluate(async () => {
-        const { violations } = await axe.run({ resultTypes: ['violations'] })
+      ...(await page.evaluate(async rules => {
+        const { violations } = await axe.run({ ...rules, resultTypes: ['violations'], preload: false })
         return violations
           .filter(({ impact }) => impact === 'serious' || impact === 'critical')
           .flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(' ')}`))
-      })),
+      }, rules)),
     )
   }
   return problems

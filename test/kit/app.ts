@@ -7,7 +7,9 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { cp, rename, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import type { ProjectShare } from '../../src/shared/app/projects'
@@ -44,7 +46,6 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   const start = (): ChildProcess => startEngine([`--user-data-dir=${userData}`, ...args], env)
   const connect = async (): Promise<Page> => {
     const page = await windowPage(userData, engine)
-    await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
     await introOver(page)
     return page
   }
@@ -52,17 +53,12 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   if (project) {
     const listed = { id: 'project', name: 'Project', folder: project.folder, share: project.share }
     await writeFile(join(userData, 'projects.json'), JSON.stringify([listed]))
+    await cp(await chatShownLast(), join(userData, 'window'), { recursive: true })
   }
   let engine = start()
   atEnd(() => endEngine(engine))
   let page = await connect()
-  if (project) {
-    await page.evaluate(key => localStorage.setItem(key, 'project'), storageKey('lastProject'))
-    const places = JSON.stringify({ project: home ? 'home' : 'chat' })
-    await page.evaluate((key, value) => localStorage.setItem(key, value), storageKey('views'), places)
-    await page.reload()
-    await introOver(page)
-  }
+  if (home) await showAtStart(page, 'home')
 
   return {
     userData,
@@ -89,6 +85,45 @@ export async function startApp({ project, home = false, env, args = [] }: Option
       page = await connect()
     },
   }
+}
+
+/** What the window's browser keeps of a page: what it remembers, and its scripts, ready to run. */
+const OF_THE_PAGE = ['Local Storage', 'Cache', 'Code Cache'].map(name => join('Default', name))
+
+let made: Promise<string> | undefined
+
+/**
+ * What a window leaves that showed the project's chat last. With it the next begins there, and with its scripts compiled.
+ * The first tests of a run make it for all others.
+ */
+const chatShownLast = (): Promise<string> =>
+  (made ??= (async () => {
+    const profile = join(tmpdir(), 'chat-shown-last')
+    if (existsSync(profile)) return profile
+    const userData = await temporaryFolder()
+    const engine = startEngine([`--user-data-dir=${userData}`])
+    atEnd(() => endEngine(engine))
+    await showAtStart(await windowPage(userData, engine), 'chat')
+    await endEngine(engine)
+    const parts = join(userData, 'parts')
+    for (const part of OF_THE_PAGE) {
+      await cp(join(userData, 'window', part), join(parts, part), { recursive: true })
+    }
+    // Another test may have been faster.
+    await rename(parts, profile).catch(() => undefined)
+    return profile
+  })())
+
+/** Has the window begin with a place of the project, now and from now on. */
+const showAtStart = async (page: Page, place: string): Promise<void> => {
+  await introOver(page)
+  const kept = {
+    [storageKey('lastProject')]: 'project',
+    [storageKey('views')]: JSON.stringify({ project: place }),
+  }
+  await page.evaluate(kept => void Object.assign(localStorage, kept), kept)
+  await page.reload()
+  await introOver(page)
 }
 
 const introOver = (page: Page): Promise<unknown> => page.waitForSelector('body:not(:has(#intro:not(.out)))')

@@ -7,7 +7,7 @@ import { connect, createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { launch } from 'puppeteer-core'
 import type { Browser, Page } from 'puppeteer-core'
-import { WITHOUT } from '../../src/shell/chromium'
+import { UNSEEN, WITHOUT } from '../../src/shell/chromium'
 import { findChromium } from '../../src/shell/findChromium'
 import { WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
@@ -60,8 +60,7 @@ const startBrowser = async (): Promise<HiddenBrowser> => {
     defaultViewport: null,
     args: [
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      '--mute-audio',
-      '--hide-scrollbars',
+      ...UNSEEN,
       `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${(door.address() as AddressInfo).port}`,
       '--window-size=1200,800',
       `--disable-features=${WITHOUT.join()}`,

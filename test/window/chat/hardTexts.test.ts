@@ -2,11 +2,9 @@
 import { expect, test } from 'vitest'
 import { lead, message, openWindow } from '../../kit/window'
 
-const HARD = [
-  `\`\`\` \`\n${'*a_ '.repeat(20_000)}\n\`\`\``,
-  `http://a.b/${')'.repeat(60_000)}x`,
-  `www.a${'.'.repeat(30_000)}x`,
-]
+/** The parser gives each of them up after seconds. */
+const HARD = [`\`\`\` \`\n${'*a_ '.repeat(20_000)}\n\`\`\``, `www.a${'.'.repeat(30_000)}x`]
+const HARD_AT_ITS_END = `http://a.b/${')'.repeat(60_000)}x`
 const list = (name: string): string =>
   `- **${name}**: see [the page](https://a.example/b) &amp; more.\n`.repeat(250)
 
@@ -24,6 +22,6 @@ test('what is too hard shows as it was written, and what is only long is drawn',
   for (const piece of ['Then:\n\n', list('New'), list('Newer')])
     send({ type: 'delta', agentId: 'lead', text: piece })
   await expect.poll(count('.md li')).toBe(750)
-  send({ type: 'delta', agentId: 'lead', text: `\n${HARD[1]}` })
+  send({ type: 'delta', agentId: 'lead', text: `\n${HARD_AT_ITS_END}` })
   await expect.poll(count('.md-source')).toBe(HARD.length + 1)
 })

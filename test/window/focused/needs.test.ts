@@ -62,7 +62,7 @@ test('each need is answered in its row, once', async () => {
     parked('retreat', 'A page for the retreat', { reason: 'turns', question: 'Again.' }, 2),
     job('refund', 'Refund a cancelled class', { column: 'doing' }),
   ]
-  await page.emulateMediaFeatures([])
+  await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'no-preference' }])
   send({ type: 'cards', cards })
   await expect.poll(() => enabled('card:prices')).toEqual(['Try again'])
   expect(await enabled('card:retreat')).toContain('Let Ada carry on')
