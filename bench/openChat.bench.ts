@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import type { ChatMessage } from '../src/shared/chat/chat'
 import { storageKey } from '../src/window/app/state/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
-import { print, ratio } from './ratio'
+import { print, ratio, thorough } from './ratio'
 
-const RUNS = 40
+const RUNS = thorough(40, 10)
 const CHATS = { Short: 50, Long: 100_000 }
 
 const folder = await mkdtemp(join(tmpdir(), 'halvo-bench-'))
@@ -23,7 +23,7 @@ for (const [name, length] of Object.entries(CHATS)) {
   await writeFile(join(logs, `${name}.jsonl`), chat(length))
 }
 
-const engine = startEngine([`--user-data-dir=${userData}`])
+const engine = startEngine([`--user-data-dir=${userData}`], { APP_VIEW_DEFAULT: 'developer' })
 const page = await windowPage(userData, engine)
 await page.evaluate(key => localStorage.setItem(key, 'bench'), storageKey('lastProject'))
 const took = { Short: [] as number[], Long: [] as number[] }

@@ -14,7 +14,7 @@ await mkdir(userData)
 await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
 
 const model = await startWritingModel(folder)
-const engine = startEngine([`--user-data-dir=${userData}`], model.env)
+const engine = startEngine([`--user-data-dir=${userData}`], { ...model.env, APP_VIEW_DEFAULT: 'developer' })
 const page = await windowPage(userData, engine)
 await page.evaluate(() => localStorage.setItem('halvo:lastProject', 'bench'))
 await page.evaluate(() => localStorage.setItem('halvo:views', '{"bench":"chat"}'))

@@ -8,7 +8,6 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import type { Office } from '../src/main/office/office'
-import { db } from '../src/main/server/client'
 import { LiveSync } from '../src/main/server/liveSync'
 import { type Rows, ServerCopy, type Table } from '../src/main/server/serverCopy'
 import type { BoardCard } from '../src/shared/board/board'
@@ -43,7 +42,6 @@ const userId = (await here.auth.signUp(person)).data.user?.id ?? ''
 await there.auth.signInWithPassword(person)
 // A sync asks for its writers' names by the app's own connection.
 Object.assign(process.env, { TEAM_SERVER_URL: url, TEAM_SERVER_KEY: key })
-await (await db()).auth.signInWithPassword(person)
 
 /** Names itself as another installation does. */
 class OtherComputer extends ServerCopy {
