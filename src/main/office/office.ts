@@ -199,7 +199,7 @@ export class Office {
     this.moveOldChats(oldChats)
     this.settings = this.loadSettings()
     this.board = new Cards(this.readRepairedBoard())
-    this.sprints = readSprints(folder)
+    this.sprints = this.withClosed(readSprints(folder))
     for (const sprint of this.sprints) this.sprintSeen.set(sprint.id, sprint)
     this.notes = readNotes(folder)
     this.handoffs = readHandoffs(folder)

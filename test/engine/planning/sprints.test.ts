@@ -1,10 +1,11 @@
 /** An active sprint works its cards by itself, within its budget. */
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
+import { sprintsChanged } from '../../../src/main/files/project/sprintsFile'
 import type { Sprint } from '../../../src/shared/planning/sprints'
-import { type HeldTeam, openHeldTeam, type Planned, planOf } from '../../kit/heldTurns'
+import { type HeldTeam, openHeldTeam, type Planned, planOf, restart } from '../../kit/heldTurns'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -123,6 +124,40 @@ test('a sprint leaves the cards of a live run to the run, which keeps to the spr
   expect([team.status(), team.blockers()]).toEqual(['waiting', ['c stuck']])
   await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: undefined } })
   expect(team.working()).toEqual(['c'])
+})
+
+test('a sprint that has ended starts nothing more when git sets its file back, also while the project is closed', async () => {
+  planSprint('s', { a: {}, b: {} })
+  await team.act(START)
+  const file = join(team.office.dataDir, 'sprints.json')
+  const older = readFileSync(file, 'utf8')
+  await team.act({ type: 'sprint_close', id: 's' })
+  writeFileSync(file, older)
+  await vi.waitFor(() => expect(sprintsChanged(team.office.folder)).toBe(false))
+  await team.end('a')
+  expect([sprint().status, team.working()]).toEqual(['closed', []])
+
+  team.office.dispose()
+  writeFileSync(file, older)
+  const again = await restart(team)
+  expect([again.office.sprints[0]?.status, again.working()]).toEqual(['closed', []])
+})
+
+test.each([
+  ['gone', undefined],
+  ['damaged', '{"sprints": [{,}]}'],
+])('sprints outlast a file that is %s', async (_case, content) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  planSprint('s', { a: {} }, { budgetUsd: 1 })
+  await team.act(START)
+  team.spend('a', 1)
+  await team.end('a')
+  const { office } = await restart(team)
+  const file = join(office.dataDir, 'sprints.json')
+  if (content) writeFileSync(file, content)
+  else rmSync(file)
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('"paused": true'), 10_000)
+  expect(office.sprints).toMatchObject([{ id: 's', paused: true }])
 })
 
 test('a retro’s edit is written once, and not over instructions that have changed since', async () => {

@@ -1,12 +1,37 @@
 /** Keeping the sprints, whose file lies in the project's folder like the board's. */
 import { existsSync } from 'node:fs'
+import type { Sprint } from '../../../shared/planning/sprints'
 import { sprintList, writeSprints } from '../../files/project/sprintsFile'
 import { saveTextSoon, saving } from '../../files/store'
+import { broughtBy } from '../../files/versions'
 import type { Office } from '../office'
 
 const TRY_AFTER_MS = 100
 
 export const sprintSavingMethods = {
+  /** Takes in what a pull, an editor or a sync changed. A file that is gone or can't be read takes no sprint away. */
+  takeInSprints(this: Office): void {
+    const found = sprintList.read(this.folder)
+    if (!found) return this.sprints.length ? this.writeSprintsSoon() : undefined
+    this.sprints = this.withClosed(broughtBy(found, this.sprints, this.isShared()))
+    this.emit({ type: 'sprints', sprints: this.sprints })
+  },
+
+  /**
+   * The sprints of a file, which git may have set back to an older state. One that was closed here since stays so, or
+   * it would start cards again.
+   */
+  withClosed(this: Office, found: readonly Sprint[]): readonly Sprint[] {
+    const { closedSprints } = this.state
+    return found.map(sprint => {
+      const { id, status, updatedAt = 0 } = sprint
+      const closedAt = closedSprints.get(id)
+      if (!closedAt || status === 'closed' || updatedAt >= closedAt) return sprint
+      const seen = this.sprintSeen.get(id)
+      return seen?.status === 'closed' ? seen : { ...sprint, status: 'closed', closedAt }
+    })
+  },
+
   /** Shows the sprints and writes them: now, or else when their file can take them. */
   writeSprints(this: Office): void {
     const { folder, disposed } = this
@@ -15,7 +40,7 @@ export const sprintSavingMethods = {
       saving(sprintList.path(folder)) || !existsSync(folder) || sprintList.isHalfWritten(folder)
     try {
       if (mustWait) this.writeSprintsSoon()
-      else this.sprints = writeSprints(folder, this.sprints)
+      else this.sprints = this.withClosed(writeSprints(folder, this.sprints))
     } catch {
       this.writeSprintsSoon() // That tells the person, should it fail too.
     }
@@ -27,7 +52,7 @@ export const sprintSavingMethods = {
     const write = (): Uint8Array => {
       if (!existsSync(folder)) throw new Error("the project's folder is gone")
       if (sprintList.changedOutside(folder) && !sprintList.isHalfWritten(folder)) {
-        this.sprints = sprintList.merge(folder, this.sprints)
+        this.sprints = this.withClosed(sprintList.merge(folder, this.sprints))
         this.emit({ type: 'sprints', sprints: this.sprints })
       }
       return sprintList.content(folder, this.sprints)

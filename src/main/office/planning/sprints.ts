@@ -75,7 +75,9 @@ export const sprintsMethods = {
     const at = Date.now()
     const retro = { status: 'running', summary: '', wentWell: [], wentBadly: [], agentEdits: [], at } as const
     this.sampleBurndown(this.changeSprint(sprint, { status: 'closed', closedAt: at, retro }), true)
+    this.state.closedSprints.set(sprintId, at)
     this.saveSprints()
+    this.persist()
     const prompt = retroPrompt(sprint, this.board.list, this.state.tasks, readAgentFiles(this.folder))
     this.addMessage(this.leadId, {
       kind: 'user',

@@ -11,9 +11,8 @@ import { appendArchive, archiveFile, type Compaction, compactTasks } from '../..
 import { readHandoffs } from '../../files/project/handoffFiles'
 import { notesChanged } from '../../files/project/noteFiles'
 import { renameFirst } from '../../files/replaceFile'
-import { readSprints, sprintsChanged, sprintsFile } from '../../files/project/sprintsFile'
+import { sprintsChanged, sprintsFile } from '../../files/project/sprintsFile'
 import { saving } from '../../files/store'
-import { broughtBy } from '../../files/versions'
 import type { Watched } from '../../files/watchWorkspace'
 import { gitUser } from '../../git/handoffs'
 import { endStray } from '../../runtimes/agentProcesses'
@@ -154,8 +153,7 @@ export const openingMethods = {
     // A save that waits takes in such changes itself.
     if (!saving(boardPath(folder))) this.takeInBoard()
     if (!saving(sprintsFile(folder)) && sprintsChanged(folder)) {
-      this.sprints = broughtBy(readSprints(folder), this.sprints, this.isShared())
-      this.emit({ type: 'sprints', sprints: this.sprints })
+      this.takeInSprints()
     }
     if (changed.has('notes') && notesChanged(folder)) {
       this.takeInNotes()

@@ -62,6 +62,8 @@ export type ProjectState = {
   toAssign: readonly string[]
   /** The open sprints that were started on this computer. */
   startedSprints: readonly string[]
+  /** When each sprint was closed here. */
+  readonly closedSprints: Map<string, Timestamp>
 
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>
@@ -183,6 +185,7 @@ export const readState = (stateFile: string): OpenedState => {
     reviewAsked: listOf(saved.reviewAsked),
     toAssign: listOf(saved.toAssign),
     startedSprints: listOf(saved.startedSprints),
+    closedSprints: mapOf(saved.closedSprints),
     spend: mapOf(saved.spend),
     tokens: mapOf(saved.tokens),
     sessionUsage: mapOf(saved.sessionUsage),
