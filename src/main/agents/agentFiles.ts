@@ -98,11 +98,9 @@ export const readTeamDir = (folder: string): TeamDir => {
     }
   }
   readable.set(folder, found)
-  const sources = [...found].map(([path, source]) => ({
-    ...source,
-    path,
-    id: idOf(path, source.text('id')?.trim(), logNames),
-  }))
+  const sources = [...found]
+    .filter(([path, source]) => ![...found].some(original => isCopy(path, source, original)))
+    .map(([path, source]) => ({ ...source, path, id: idOf(path, source.text('id')?.trim(), logNames) }))
   return { sources, unreadable, logNames }
 }
 
@@ -139,6 +137,20 @@ export const agentFileOf = ({ id, path, values, text, body }: AgentSource): Agen
     library: library ? { id: library, version: toNumber(values.libraryVersion) ?? 0 } : undefined,
   }
 }
+
+/**
+ * Whether a file is the copy that a cloud folder leaves beside one which two computers changed: "lead 2.md", "lead
+ * (conflicted copy).md". It would join the team as a second agent, and the lead's would take the lead's place.
+ */
+const isCopy = (
+  path: string,
+  source: Frontmatter,
+  [original, other]: readonly [string, Frontmatter],
+): boolean =>
+  nameOf(path).startsWith(nameOf(original)) &&
+  /^(?:[ .(]|-[A-Z])/.test(nameOf(path).slice(nameOf(original).length)) &&
+  source.text('name') === other.text('name') &&
+  source.values.hiredAt === other.values.hiredAt
 
 /** A number other than 0, or nothing. */
 export const toNumber = (value: unknown): number | undefined =>

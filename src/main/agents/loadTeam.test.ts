@@ -52,6 +52,16 @@ describe('the project has one lead', () => {
     ],
     ['else the first that is hired', { a: agent('builtIn: true'), b: 'x', c: 'x' }, ['b*', 'a', 'c']],
     ['else the first', { a: agent('builtIn: true') }, ['a*']],
+    [
+      'whatever copies a cloud folder leaves',
+      Object.fromEntries(
+        ['lead', 'lead (Kim’s conflicted copy)', 'lead 2', 'lead-KIMS-PC', 'lead.sync-conflict-1'].map(id => [
+          id,
+          agent('name: Lead\norchestrator: true'),
+        ]),
+      ),
+      ['lead*'],
+    ],
     ['while its file can’t be read', { a: 'x', lead: agent('a: b: c') }, ['lead*', 'a']],
     ['while no file can be read', { a: agent('a: b: c') }, ['lead*']],
   ])('%s', async (_, files, expected) => {
