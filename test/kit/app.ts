@@ -126,4 +126,5 @@ const showAtStart = async (page: Page, place: string): Promise<void> => {
   await introOver(page)
 }
 
-const introOver = (page: Page): Promise<unknown> => page.waitForSelector('body:not(:has(#intro:not(.out)))')
+const introOver = (page: Page): Promise<unknown> =>
+  page.waitForSelector('body:has(#root):not(:has(#intro:not(.out)))')
