@@ -35,7 +35,7 @@ import { beginFirstRunIfNew } from './settings'
 import { app, offices, unopened } from './state'
 import { hiddenWindow, showWindow } from './window'
 
-const BUDGET_CHECK_MS = 600_000
+const WAITING_CHECK_MS = 600_000
 
 /** Everything that the page may ask for as soon as it loads. */
 export const startWork = async (): Promise<void> => {
@@ -62,7 +62,7 @@ export const startRest = async (win: AppWindow): Promise<void> => {
   const link = signInLinkOf(commandLine)
   if (link) void onAuthLink(link)
   for (const project of app.projects) void startProjectSync(project)
-  setInterval(resumeAfterBudget, BUDGET_CHECK_MS)
+  setInterval(resumeWaiting, WAITING_CHECK_MS)
   startDailyStandups()
   await joinTeam()
 }
@@ -123,8 +123,12 @@ const openProjects = (): void => {
   }
 }
 
-const resumeAfterBudget = (): void => {
-  for (const office of offices.values()) office.resumeAfterBudget()
+const resumeWaiting = (): void => {
+  for (const office of offices.values()) {
+    office.resumeAfterBudget()
+    // Its timer may have stood still while the computer slept.
+    office.scheduleLimitReset()
+  }
   for (const project of app.projects) void refreshTeamSpend(project)
 }
 
