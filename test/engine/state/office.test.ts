@@ -1,6 +1,7 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { MessageLog } from '../../../src/main/files/project/messageLog'
 import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
 import { Office } from '../../../src/main/office/office'
@@ -289,6 +290,22 @@ test('the window gets the open tasks, those in view, and the latest of the rest'
   office.state.tasks.put(task('open', 'done'))
   office.addMessage('lead', { kind: 'note', text: 'News' })
   expect(JSON.parse(office.snapshotJson())).toEqual(asWritten())
+})
+
+test('old tasks are put away unless a chat shows them, and no later opening reads whole chats for those', async () => {
+  const opened = await openOffice(await temporaryProject())
+  const long = { createdAt: 1, updatedAt: 1 }
+  for (const id of ['shown', 'unseen']) opened.office.state.tasks.put(task(id, 'done', long))
+  opened.office.addMessage('lead', { kind: 'task', taskId: 'shown' })
+  const ids = ({ office }: typeof opened) => office.state.tasks.list.map(({ id }) => id)
+  const second = await opened.reopen()
+  expect(ids(second)).toEqual(['shown'])
+  expect(await readFile(join(opened.userData, 'state.archive.jsonl'), 'utf8')).toContain('"unseen"')
+  const looked = vi.spyOn(MessageLog.prototype, 'taskIds')
+  const third = await second.reopen()
+  expect([ids(third), looked.mock.calls]).toEqual([['shown'], []])
+  third.office.clear('lead')
+  expect(ids(await third.reopen())).toEqual([])
 })
 
 test('what an agent does is shown once for each change', async () => {

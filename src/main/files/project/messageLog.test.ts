@@ -144,16 +144,17 @@ describe('a long chat', () => {
     expect(bytes(() => log.add('lead', said('new')))).toBe(1)
   })
 
-  test('names the tasks it points at, however far back', () => {
-    const at = 1
+  test('names the tasks it points at, however far back, or since a moment', () => {
+    const at = 5
     log.write('lead', [
       { id: 'a', at, kind: 'task', taskId: 't1' },
       { id: 'b', at, kind: 'note', text: '', needs: { taskId: 't2' } },
       said('c', '"taskId":"t3"'),
       ...range(1, 600),
-      { id: 'd', at, kind: 'task', taskId: 't4' },
+      { id: 'd', at: 7, kind: 'task', taskId: 't4' },
     ])
-    expect([...log.taskIds('lead')].toSorted()).toEqual(['t1', 't2', 't4'])
+    expect([...log.taskIds('lead', 5)].toSorted()).toEqual(['t1', 't2', 't4'])
+    expect([...log.taskIds('lead', 6)]).toEqual(['t4'])
   })
 })
 
@@ -198,7 +199,7 @@ describe('a disk that refuses', () => {
     ])
     expect(errors).toHaveBeenCalledTimes(1)
     expect(log.load('lead')).toEqual({ messages: [], more: false })
-    expect(() => log.taskIds('lead')).toThrow('EISDIR')
+    expect(() => log.taskIds('lead', 0)).toThrow('EISDIR')
     expect(() => log.clear('lead')).toThrow('EISDIR')
   })
 

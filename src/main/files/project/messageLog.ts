@@ -6,6 +6,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, withTexts } from '../../../shared/basics/shapes'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage, MessageKind } from '../../../shared/chat/chat'
 import { appendRecords, recordsFromEnd } from '../jsonLines'
 import { keepAsDamaged } from '../readFile'
@@ -74,13 +75,15 @@ export class MessageLog {
   }
 
   /**
-   * Every task that a chat points at, however far back. Looks through the whole log, and fails when it can't be
-   * read: a task that is wrongly missing here would be put away.
+   * The tasks that a chat points at in what was added since a moment. Fails when the log can't be read: a task that is
+   * wrongly missing here would be put away.
    */
-  taskIds(agentId: string): ReadonlySet<string> {
+  taskIds(agentId: string, since: Timestamp): ReadonlySet<string> {
     const ids = new Set<string>()
     for (const { record } of recordsFromEnd(this.file(agentId), { holding: '"taskId"' })) {
-      const id = isLogRecord(record) ? taskOf(record.m) : undefined
+      if (!isLogRecord(record)) continue
+      if (record.t === 'add' && record.m.at < since) break
+      const id = taskOf(record.m)
       if (id) ids.add(id)
     }
     return ids

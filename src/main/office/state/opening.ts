@@ -113,19 +113,23 @@ export const openingMethods = {
   /** Keeps the list of tasks short: see `compactTasks`. What can't be put away stays for the next opening. */
   compact(this: Office): void {
     const { state } = this
-    const keep = new Set([...this.board, ...state.inFlight].flatMap(({ taskId }) => taskId ?? []))
+    const inUse = [...this.board, ...state.inFlight].flatMap(({ taskId }) => taskId ?? [])
+    const keep = new Set([...inUse, ...state.shownTasks])
     const compacted = (): Compaction =>
       compactTasks({ tasks: state.tasks.list, taskInbox: state.taskInbox, cards: this.board.list, keep })
-    const changes = ({ tasks, taskInbox }: Compaction): boolean =>
-      tasks.length !== state.tasks.size || taskInbox.length !== state.taskInbox.length
-    // To look through whole chats takes a while, and mostly there is nothing to put away.
-    if (!changes(compacted())) return
+    const { tasks: staying, taskInbox } = compacted()
+    if (staying.length === state.tasks.size && taskInbox.length === state.taskInbox.length) return
     try {
+      const stays = new Set(staying)
+      const leaving = state.tasks.list.filter(task => !stays.has(task))
+      // No chat points at a task before there is one, and what lies further back would take ever longer to read.
+      const since = leaving.reduce((first, { createdAt }) => Math.min(first, createdAt), Infinity)
       for (const agentId of this.messages.keys()) {
-        for (const taskId of this.log.taskIds(agentId)) keep.add(taskId)
+        for (const taskId of this.log.taskIds(agentId, since)) keep.add(taskId)
       }
+      const shown = leaving.flatMap(({ id }) => (keep.has(id) ? id : []))
+      state.shownTasks = [...state.shownTasks.filter(id => state.tasks.get(id)), ...shown]
       const compaction = compacted()
-      if (!changes(compaction)) return
       appendArchive(archiveFile(this.stateFile), compaction.archived)
       state.tasks.replaceAll(compaction.tasks)
       state.taskInbox = compaction.taskInbox

@@ -48,6 +48,8 @@ export type ProjectState = {
 
   proposals: readonly Proposal[]
   taskInbox: readonly InboxItem[]
+  /** The tasks that would be put away by now, but that a chat shows. */
+  shownTasks: readonly string[]
   /** Finished turns that can be undone, oldest first. */
   turns: readonly TurnChanges[]
   commands: readonly CommandEntry[]
@@ -178,6 +180,7 @@ export const readState = (stateFile: string): OpenedState => {
     autopilot: latest.autopilot ?? idleRun,
     proposals: listOf(saved.proposals),
     taskInbox: listOf(saved.taskInbox),
+    shownTasks: listOf(saved.shownTasks),
     turns: listOf(saved.turns),
     commands: listOf(saved.commands),
     outputs: listOf(saved.outputs),

@@ -65,6 +65,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   autopilot: one(both(withTexts('status'), 'plan', listWith(withTexts('cardId')))),
   proposals: list(withTexts('id')),
   taskInbox: list(withTexts('id')),
+  shownTasks: list(isText),
   turns: changes,
   edits: changes,
   commands: list(withTexts('id', 'command')),

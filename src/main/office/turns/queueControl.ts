@@ -127,6 +127,7 @@ export const queueControlMethods = {
     this.chatOf(agentId).replaceAll([])
     this.olderMessages.set(agentId, false)
     this.log.clear(agentId)
+    this.state.shownTasks = [] // The next opening looks again which of them other chats show.
     this.emitSnapshot()
   },
 
