@@ -140,7 +140,7 @@ test('the Advanced view says where a list waits, and one who is let go needs not
   office.noteStartWait(office.mustGet('maya'), job.id)
   expect(shop.notesOf('maya').at(-1)).toContain('answer its list in the Focused view')
   await rm(office.mustGet('maya').config.file)
-  office.takeInTeam()
+  office.takeInChoice()
   expect(shop.openNotices()).not.toContain('start:maya')
 })
 

@@ -160,6 +160,33 @@ test.each([
   expect(office.sprints).toMatchObject([{ id: 's', paused: true }])
 })
 
+test('an agent whose file a branch lacks ends its card there, and takes its next one on a branch that has it', async () => {
+  planSprint('s', { a: {}, b: {}, c: {} })
+  await team.act(START)
+  const file = join(team.office.dataDir, 'agents', 'ada.md')
+  const text = readFileSync(file, 'utf8')
+  const checkOut = async (isThere: boolean): Promise<void> => {
+    if (isThere) writeFileSync(file, text)
+    else rmSync(file)
+    team.office.takeInTeam()
+    await team.settle()
+  }
+  await checkOut(false)
+  await team.end('a')
+  expect([team.cardOf('a').column, team.working(), team.office.agents.has('ada')]).toEqual([
+    'done',
+    [],
+    false,
+  ])
+  await checkOut(true)
+  expect(team.working()).toEqual(['b'])
+
+  await checkOut(false)
+  await checkOut(true)
+  await team.end('b')
+  expect(team.working()).toEqual(['c'])
+})
+
 test('a retro’s edit is written once, and not over instructions that have changed since', async () => {
   const agentEdits = ['ada', 'ben', 'gone'].map(agentId => ({
     agentId,

@@ -11,6 +11,7 @@ import type {
 } from '../../../shared/agents/agents'
 import { teamLead } from '../../../shared/agents/teamOrder'
 import type { Area } from '../../../shared/focused/business'
+import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { agentPaths } from '../../agents/agentFiles'
 import { withoutNewPowers } from '../../files/project/folderTrust'
@@ -71,13 +72,26 @@ export const teamMethods = {
     // Without any, somebody looks at a branch that has no team; this one goes on.
     if (!agentPaths(this.folder).length) return
     const configOf = (id: string): AgentConfig | undefined => this.agents.get(id)?.config
-    const roster = this.loadRoster({ asIs: true }).map(config =>
+    const found = this.loadRoster({ asIs: true }).map(config =>
       withoutNewPowers(this.folder, config, configOf(config.id)),
     )
+    const ids = new Set(found.map(({ id }) => id))
+    const away = [...this.agents.values()].filter(agent => !ids.has(agent.config.id) && this.endsWork(agent))
+    const roster = [...found, ...away.map(({ config }) => config)]
     const isSame =
       roster.length === this.agents.size &&
       roster.every(config => isDeepStrictEqual(config, configOf(config.id)))
     if (!isSame) this.setTeam(roster)
+    for (const agent of this.agents.values()) {
+      if (agent.isAway && !away.includes(agent)) this.pumpSoon()
+      agent.isAway = away.includes(agent) || undefined
+    }
+  },
+
+  /** Whether an agent whose file is gone stays until its tasks are done. The lead's place is another's by then. */
+  endsWork(this: Office, { config, hasLeft }: LiveAgent): boolean {
+    const isTheirs = (task: Task): boolean => task.agentId === config.id && isUnderWay(task)
+    return !hasLeft && !config.orchestrator && this.state.tasks.list.some(isTheirs)
   },
 
   /**

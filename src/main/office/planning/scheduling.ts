@@ -45,14 +45,16 @@ export const schedulingMethods = {
 
   /** The ids of the agents that take cards. */
   workers(this: Office): readonly string[] {
-    return [...this.agents].flatMap(([id, agent]) => (this.isLead(agent) || agent.hasLeft ? [] : id))
+    return [...this.agents].flatMap(([id, agent]) =>
+      this.isLead(agent) || agent.hasLeft || agent.isAway ? [] : id,
+    )
   },
 
   /** Whether the app may start a card by itself, once those are done that it comes after and there is room. */
   mayStart(this: Office, card: BoardCard): boolean {
     const { column, blocked, needsInput, assignee = '' } = card
-    const agent = this.agents.get(assignee)
-    return column === 'todo' && !blocked && !needsInput && !!agent && !agent.hasLeft && !this.isStopped(card)
+    const agent = this.onTeam(assignee)
+    return column === 'todo' && !blocked && !needsInput && !!agent && !agent.isAway && !this.isStopped(card)
   },
 
   /** Whether the person ended a card's last run. Only they start it again. */

@@ -147,7 +147,11 @@ export const tasksMethods = {
     // One that stops running makes room, unless it only waits for its next turn.
     if (status && isActiveTask(before.status) && !isActiveTask(status)) this.freeWaiting()
     else if (status) this.queueWaitCheck()
-    if (isUnderWay(before) && !isUnderWay(task)) this.pumpSoon()
+    if (isUnderWay(before) && !isUnderWay(task)) {
+      // It stayed only for this.
+      if (this.agents.get(task.agentId)?.isAway) this.soonOnce('take in the team', () => this.takeInTeam())
+      this.pumpSoon()
+    }
     this.emit({ type: 'task', task })
     this.persist()
     const card = status && this.cardForTask(id)
