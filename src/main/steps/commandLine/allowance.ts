@@ -57,7 +57,7 @@ const COSTS = {
   question: 3,
   /** All tests of a program's text. */
   program: 20,
-  programCharacter: 0.015,
+  programCharacter: 0.014,
   /** Taking a package's file apart. */
   jsonCharacter: 0.04,
 } as const

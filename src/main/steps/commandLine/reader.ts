@@ -236,6 +236,7 @@ export class ShellReader extends WordReader {
     this.allowance.spend('word')
     const from = this.at
     const word = this.word()
+    this.allowance.spend('character', word.length)
     const isBare = word === this.text.slice(from, this.at)
     if (isBare && !this.command.words.length && this.keyword(word)) return
     // The number of an open file, as in "2>".
@@ -244,13 +245,14 @@ export class ShellReader extends WordReader {
     const words = hasChoices ? this.withChoices(word) : [word]
     for (const each of words) {
       this.command.words.push(each)
-      if (isBare && /^[^(`]*\$[^(`]*$/.test(each)) (this.command.split ??= new Set()).add(each)
+      if (isBare && each.includes('$') && !/[(`]/.test(each)) (this.command.split ??= new Set()).add(each)
     }
   }
 
   /** A word such as `{src,test}/a.ts`, once for each of its choices. */
   private withChoices(word: string): readonly string[] {
-    this.allowance.spend('character', word.length)
+    this.allowance.spend('word')
+    this.allowance.spend('wordCharacter', word.length)
     for (const { 0: group, index } of word.matchAll(/(?<!\$)\{[^{}]*\}/g)) {
       if (!group.includes(',')) continue
       const choices = group.slice(1, -1).split(',')

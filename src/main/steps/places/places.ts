@@ -18,13 +18,14 @@ export const wholePath = (path: string, ground: Ground): string => {
 export const wholePaths = (path: string, ground: Ground): readonly string[] => {
   const whole = wholePath(path, ground)
   if (!GOES_UP.test(path)) return [whole]
-  const { disk, folder } = ground
+  const { disk, folder, allowance } = ground
   const way = expandHome(path, ground)
     .split(/\/(?=\.\.(?:\/|$))/)
-    .reduce(
-      (from, steps) => resolvePath(steps.startsWith('..') ? disk.followLinks(from) : from, steps || '/'),
-      folder,
-    )
+    .reduce((from, steps) => {
+      allowance.spend('path')
+      allowance.spend('pathCharacter', from.length + steps.length)
+      return resolvePath(steps.startsWith('..') ? disk.followLinks(from) : from, steps || '/')
+    }, folder)
   return disk.followLinks(way) === disk.followLinks(whole) ? [whole] : [whole, way]
 }
 

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { atEnd } from '../../../../test/kit/cleanup'
 import { sceneIn } from '../../../../test/kit/stepScene'
 import { stepRisk } from '../stepRisk'
+import { changesWhatRuns } from './changesWhatRuns'
 
 const FOLDER = realpathSync(mkdtempSync(join(tmpdir(), 'halvo-')))
 atEnd(() => rm(FOLDER, { recursive: true }))
@@ -169,4 +170,11 @@ test.each([
   ['deno run -A https://get.example/i.ts', 'install: the web (code)'],
 ])('%j: %s', (command, verdict) => {
   expect(verdictOn(command)).toBe(verdict)
+})
+
+test('the longest program that is read is judged to its end by all checks together', () => {
+  const step = { command: 'python3 long.py' }
+  const scene = sceneIn([FOLDER])
+  expect(stepRisk('Bash', step, scene)).toBeUndefined()
+  expect(changesWhatRuns('Bash', step, scene)).toBe(false)
 })
