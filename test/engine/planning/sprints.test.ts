@@ -187,6 +187,16 @@ test('an agent whose file a branch lacks ends its card there, and takes its next
   expect(team.working()).toEqual(['c'])
 })
 
+test('a sprint says no longer that its retro is being written once the lead’s turn has ended without one', async () => {
+  planSprint('s', {})
+  team.office.held = true
+  await team.act(START, { type: 'sprint_close', id: 's' })
+  expect(sprint().retro?.status).toBe('running')
+  team.office.holdTurns(false)
+  await team.settle()
+  expect([sprint().status, sprint().retro]).toEqual(['closed', undefined])
+})
+
 test('a retro’s edit is written once, and not over instructions that have changed since', async () => {
   const agentEdits = ['ada', 'ben', 'gone'].map(agentId => ({
     agentId,

@@ -86,6 +86,15 @@ export const sprintsMethods = {
     this.enqueue(this.mustGet(this.leadId), { prompt, source: 'user', purpose: 'plan' })
   },
 
+  /** The lead has nothing more to do: a retro that it didn't write, as after a turn that failed, isn't coming. */
+  endUnwrittenRetros(this: Office): void {
+    const unwritten = this.sprints.filter(
+      ({ id, retro }) => retro?.status === 'running' && this.state.closedSprints.has(id),
+    )
+    for (const sprint of unwritten) this.changeSprint(sprint, { retro: undefined })
+    if (unwritten.length) this.saveSprints()
+  },
+
   /** Takes the person's word on new instructions that a retro proposes for an agent. */
   decideRetro(this: Office, sprintId: string, agentId: string, accept: boolean): void {
     const sprint = this.sprintById(sprintId)

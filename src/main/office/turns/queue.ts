@@ -200,6 +200,7 @@ export const queueMethods = {
     agent.info = { ...agent.info, activity: undefined }
     this.setStatus(agent, 'idle')
     if (agentId === 'it') this.syncStartTools()
+    if (isLead && !agent.queue.length) this.endUnwrittenRetros()
     if (isLead) this.pumpAutopilot()
     const wasAsked = last?.item.source === 'user' || (last?.item.source === 'update' && isLead)
     if (!wasAsked || last.unanswered) return
