@@ -54,6 +54,7 @@ test('a plan waits for Start, which starts the rows left on and keeps their rhyt
       title: 'Weekly post',
       hireId: 'maya',
       times: 2,
+      lastAt: expect.any(Number), // The plan's Start has just begun the first one.
       brief: expect.stringContaining('comes back mondays and thursdays'),
     },
   ])

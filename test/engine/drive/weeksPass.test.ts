@@ -55,6 +55,25 @@ test('a standing job that was missed starts once and keeps its hour, and a week 
   expect(office.state.outputs).toMatchObject([{ agentId: 'lead', tool: 'doc_create' }])
 })
 
+test('a standing job starts once a day, also when a missed one is made up for in the morning or after a flight west', async () => {
+  const shop = await openAt('03-20T12:00')
+  const { office } = shop
+  office.held = true
+  const started = (time: string): number => {
+    vi.setSystemTime(at(time))
+    office.checkRoutines()
+    return office.state.tasks.size
+  }
+  office.addRoutine('sales', { title: 'Post', brief: '', hireId: 'maya', every: 'day' })
+  expect(started('03-22T08:30')).toBe(1)
+  for (const task of office.state.tasks.list) office.updateTask(task, { status: 'done' })
+  expect(started('03-22T09:00')).toBe(1)
+  setEnvironment({ TZ: 'America/New_York' })
+  expect(started('03-23T04:05')).toBe(2)
+  for (const task of office.state.tasks.list) office.updateTask(task, { status: 'done' })
+  expect(started('03-23T09:00')).toBe(2)
+})
+
 test('a business left alone for a day costs one planning turn', async () => {
   const model = await scriptedModel()
   model.on(/\[Plan the week\]/, 'Nothing comes to mind.')

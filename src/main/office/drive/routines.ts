@@ -1,5 +1,6 @@
 /** Jobs that the owner agreed to beforehand, and the standing jobs that bring them back. */
 import { shorten } from '../../../shared/basics/cutText'
+import { localDay } from '../../../shared/basics/localDay'
 import { newId } from '../../../shared/basics/newId'
 import { sameName } from '../../../shared/basics/words'
 import type { Routine } from '../../../shared/focused/business'
@@ -57,8 +58,10 @@ export const routinesMethods = {
     )
     if (!this.drives() || !due.length) return
     for (const { areaId, routine } of due) {
-      const { id: routineId, title, brief } = routine
+      const { id: routineId, title, brief, lastAt } = routine
       this.changeRoutine(areaId, routineId, { nextAt: nextSlot(routine, now) })
+      // This morning's start made up for one that was missed. Another would do the same work twice within hours.
+      if (lastAt && localDay(lastAt) === localDay(now)) continue
       const agentId = (this.onTeam(routine.hireId) ?? this.leadOfArea(areaId))?.info.id
       const isUnderWay = this.state.tasks.list.some(
         task => task.routineId === routineId && OPEN.has(task.status),

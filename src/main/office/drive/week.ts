@@ -166,7 +166,8 @@ export const weekMethods = {
       if (!rhythm) continue
       const standing = `This is a standing job that comes back ${rhythmLine(rhythm).toLowerCase()}: do this time's one, building on the last ones in Documents rather than repeating them.`
       const title = row.repeatAs ?? row.title
-      this.addRoutine(row.areaId ?? area, { ...rhythm, title, hireId, brief: paragraphs(brief, standing) })
+      const routine = { ...rhythm, title, hireId, brief: paragraphs(brief, standing), lastAt: Date.now() }
+      this.addRoutine(row.areaId ?? area, routine)
     }
     if (started.length) {
       const list = started.join(', ')
