@@ -172,6 +172,7 @@ test('an agent whose file a branch lacks ends its card there, and takes its next
     await team.settle()
   }
   await checkOut(false)
+  team.office.takeInChoice() // As when the person changes another agent there.
   await team.end('a')
   expect([team.cardOf('a').column, team.working(), team.office.agents.has('ada')]).toEqual([
     'done',

@@ -11,7 +11,6 @@ import type {
 } from '../../../shared/agents/agents'
 import { teamLead } from '../../../shared/agents/teamOrder'
 import type { Area } from '../../../shared/focused/business'
-import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { agentPaths } from '../../agents/agentFiles'
 import { withoutNewPowers } from '../../files/project/folderTrust'
@@ -75,8 +74,7 @@ export const teamMethods = {
     const found = this.loadRoster({ asIs: true }).map(config =>
       withoutNewPowers(this.folder, config, configOf(config.id)),
     )
-    const ids = new Set(found.map(({ id }) => id))
-    const away = [...this.agents.values()].filter(agent => !ids.has(agent.config.id) && this.endsWork(agent))
+    const away = this.endingWork(found)
     const roster = [...found, ...away.map(({ config }) => config)]
     const isSame =
       roster.length === this.agents.size &&
@@ -88,10 +86,15 @@ export const teamMethods = {
     }
   },
 
-  /** Whether an agent whose file is gone stays until its tasks are done. The lead's place is another's by then. */
-  endsWork(this: Office, { config, hasLeft }: LiveAgent): boolean {
-    const isTheirs = (task: Task): boolean => task.agentId === config.id && isUnderWay(task)
-    return !hasLeft && !config.orchestrator && this.state.tasks.list.some(isTheirs)
+  /** The agents without a file who stay until their tasks are done. The lead's place is another's by then. */
+  endingWork(this: Office, found: readonly AgentConfig[]): readonly LiveAgent[] {
+    const ids = new Set(found.map(({ id }) => id))
+    const gone = [...this.agents.values()].filter(
+      ({ config, hasLeft }) => !ids.has(config.id) && !hasLeft && !config.orchestrator,
+    )
+    return gone.filter(({ config }) =>
+      this.state.tasks.list.some(task => task.agentId === config.id && isUnderWay(task)),
+    )
   },
 
   /**
@@ -99,13 +102,13 @@ export const teamMethods = {
    * what another's file newly allows still waits.
    */
   takeInChoice(this: Office, chosen: readonly string[] = []): void {
-    this.setTeam(
-      this.loadRoster().map(config =>
-        chosen.includes(config.id)
-          ? config
-          : withoutNewPowers(this.folder, config, this.agents.get(config.id)?.config),
-      ),
+    const found = this.loadRoster().map(config =>
+      chosen.includes(config.id)
+        ? config
+        : withoutNewPowers(this.folder, config, this.agents.get(config.id)?.config),
     )
+    const away = this.endingWork(found).filter(({ isAway }) => isAway)
+    this.setTeam([...found, ...away.map(({ config }) => config)])
   },
 
   /** Gives every team of the business its lead. */
