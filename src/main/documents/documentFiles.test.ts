@@ -70,6 +70,17 @@ test("an index from elsewhere can't lead out of the folder, and a damaged one is
   expect(readdirSync(join(project.folder, '.halvo/files')).join()).toContain('index.json.damaged-')
 })
 
+test('the files of both sides of a merge conflict are there, and stay when another comes', async () => {
+  const { project, upload, names } = await openPlace()
+  const [old, mine, theirs] = [await upload('large'), await upload('a.PNG'), await upload('run.sh')]
+  const [first, second] = [mine, theirs].map(file => `${JSON.stringify(file)},\n`)
+  const conflict = `[\n<<<<<<< HEAD\n${first}=======\n${second}>>>>>>> theirs\n${JSON.stringify(old)}\n]\n`
+  await project.write({ '.halvo/files/index.json': conflict })
+  expect(await names()).toEqual(['a.PNG', 'large', 'run.sh'])
+  await upload('large')
+  expect(await names()).toEqual(['a.PNG', 'large', 'large', 'run.sh'])
+})
+
 test('files that a project kept before it was shared stay in sight', async () => {
   const { project, upload } = await openPlace()
   const picture = await upload('a.PNG')

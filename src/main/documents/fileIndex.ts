@@ -5,6 +5,7 @@ import { DATA_FOLDER } from '../../shared/app/brand'
 import { cutText } from '../../shared/basics/cutText'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import type { FileDoc } from '../../shared/documents/files'
+import { conflictSides, hasConflictMarks } from '../files/conflictMarks'
 import { placeInFolder } from '../files/inFolder'
 import { readParsed } from '../files/readFile'
 import { writeText } from '../files/store'
@@ -42,11 +43,20 @@ const filesDir = (folder: string): string => placeInFolder(join(folder, DATA_FOL
 
 const indexFile = (folder: string): string => placeInFolder(filesDir(folder), 'index.json')
 
+/** Two people's new files stand in the same place, so git leaves both in a conflict. Then each side's files count. */
 const parseList = (text: string): readonly unknown[] => {
+  const [ours = [], theirs = []] = (hasConflictMarks(text) ? conflictSides(text) : [text]).map(parseSide)
+  const ids = new Set(ours.map(idOf))
+  return [...ours, ...theirs.filter(entry => !ids.has(idOf(entry)))]
+}
+
+const parseSide = (text: string): readonly unknown[] => {
   const list: unknown = JSON.parse(text)
   if (!Array.isArray(list)) throw new TypeError('Expected a list of files')
   return list
 }
+
+const idOf = (entry: unknown): unknown => (isRecord(entry) ? entry.id : undefined)
 
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 
