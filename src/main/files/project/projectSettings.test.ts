@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/kit/project'
 import { readSettings, seedNewProject, settingsFile, settingsFrom } from './projectSettings'
 
@@ -59,6 +59,18 @@ test.each([
 })
 
 const saved = (): unknown => JSON.parse(readFileSync(settingsFile(folder), 'utf8'))
+
+test('in a merge conflict the budget and the rules of this side hold, and all of it is kept', () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const file = settingsFile(folder)
+  const conflict =
+    '{\n  "denyRules": ["Bash"],\n<<<<<<< HEAD\n  "budget": { "dailyUsd": 5 }\n=======\n  "budget": { "dailyUsd": 50 }\n>>>>>>> theirs\n}\n'
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, conflict)
+  expect(readSettings(folder)).toMatchObject({ denyRules: ['Bash'], budget: { dailyUsd: 5 } })
+  const copy = readdirSync(dirname(file)).find(name => name.includes('.damaged-')) ?? 'no copy'
+  expect(readFileSync(join(dirname(file), copy), 'utf8')).toBe(conflict)
+})
 
 test('a new project starts with some settings of its own, and keeps those it has', () => {
   seedNewProject(folder, 'one-business')

@@ -14,7 +14,8 @@ import { DEFAULT_WORK_BRANCH } from '../../../shared/git/workBranch'
 import { defaultIsolation } from '../../../shared/landing/rules'
 import { PERMISSION_MODES } from '../../../shared/permissions/permissions'
 import { rememberOwn, withoutUntrusted } from './folderTrust'
-import { readParsed } from '../readFile'
+import { conflictSides, hasConflictMarks } from '../conflictMarks'
+import { PartlyDamaged, readParsed } from '../readFile'
 import { writeText } from '../store'
 
 export const settingsFile = (folder: string): string => join(folder, DATA_FOLDER, 'settings.json')
@@ -73,12 +74,19 @@ type Saved = Readonly<Record<string, unknown>>
 
 const readSaved = (folder: string): Saved => readIfSound(folder) ?? {}
 
-const readIfSound = (folder: string): Saved | undefined =>
+/** In a merge conflict this side's settings count: without any, no budget and no rule would hold. */
+const readIfSound = (folder: string): Saved | undefined => {
+  let sound: Saved | undefined
   readParsed(settingsFile(folder), text => {
-    const saved: unknown = JSON.parse(text)
+    const hasConflict = hasConflictMarks(text)
+    const saved: unknown = JSON.parse(hasConflict ? conflictSides(text)[0] : text)
     if (!isRecord(saved)) throw new TypeError('Expected settings')
-    return saved
+    sound = saved
+    // The other side's are worth a copy before the file is saved again.
+    if (hasConflict) throw new PartlyDamaged()
   })
+  return sound
+}
 
 /** Settings from what a file holds. */
 export const settingsFrom = (saved: Saved): ProjectSettings => {
