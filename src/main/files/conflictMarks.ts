@@ -10,3 +10,6 @@ export const conflictSides = (text: string): readonly [ours: string, theirs: str
   text.replaceAll(CONFLICT, '$1'),
   text.replaceAll(CONFLICT, '$2'),
 ]
+
+/** What stands outside all conflicts. */
+export const agreedText = (text: string): string => text.replaceAll(CONFLICT, '')

@@ -64,6 +64,24 @@ test('files by other hands are read as far as they can be', () => {
   expect(readFileSync(fileOf('damaged'), 'utf8')).toBe(damaged)
 })
 
+test('a note that two people changed is there in the middle of a merge, with the words of both', () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const conflict = (ours: string, theirs: string): string =>
+    `<<<<<<< HEAD\n${ours}\n=======\n${theirs}\n>>>>>>> theirs\n`
+  const times = conflict('updated: 7', 'updated: 8')
+  const text = `---\ntitle: Menu\n${times}updatedBy: me\n---\n\nSoup\n${conflict('Bread', 'Salad')}Cake\n`
+  writeFileSync(fileOf('menu'), text)
+  const [menu] = readNotes(folder)
+  expect(menu).toMatchObject({
+    title: 'Menu',
+    body: expect.stringMatching(/^Soup\n(?=.*Bread)(?=.*Salad).*Cake\n$/s),
+  })
+  expect(menu?.body).not.toContain('<<<')
+  expect(readFileSync(fileOf('menu'), 'utf8')).toBe(text)
+  if (menu) writeNote(folder, { ...menu, title: 'Lunch' }, menu)
+  expect(readNotes(folder)).toMatchObject([{ title: 'Lunch', body: menu?.body }])
+})
+
 test('only changes by other hands count as changes', () => {
   writeNote(folder, note)
   writeNote(folder, { ...note, id: 'n2' })

@@ -6,6 +6,7 @@ import { isRecord, isText } from '../../../shared/basics/shapes'
 import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import type { Note } from '../../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
+import { agreedText, conflictSides, hasConflictMarks } from '../conflictMarks'
 import { ANY_TEXT, readInFolder } from '../inFolder'
 import { keepInProject } from '../placeInFolder'
 import { readParsed } from '../readFile'
@@ -117,29 +118,45 @@ const noteFiles = (folder: string): readonly string[] => {
 
 const readNote = (file: string): Note | undefined => {
   try {
-    const { values, text, texts, body } = parseFrontmatter(
-      readInFolder(dirname(file), file, ANY_TEXT).toString(),
-    )
-    const updatedAt = timeOf(values.updated) ?? Math.round(statSync(file).mtimeMs)
-    return {
-      id: basename(file, '.md'),
-      title: text('title') ?? 'Untitled',
-      body: body.replace(/^\n/, ''),
-      cardIds: texts('cards') ?? [],
-      createdAt: timeOf(values.created) ?? updatedAt,
-      updatedAt,
-      updatedBy: text('updatedBy') ?? 'me',
-      visibility: values.visibility === 'workspace' ? 'workspace' : 'project',
-      ownerId: text('owner'),
-      createdBy: text('createdBy'),
-      individual: values.individual === true || undefined,
-      source: toSource(values.source),
-      kind: values.kind === 'document' ? 'document' : undefined,
-      team: values.team === true || undefined,
+    const saved = readInFolder(dirname(file), file, ANY_TEXT).toString()
+    try {
+      return noteFrom(file, saved)
+    } catch (error) {
+      if (!hasConflictMarks(saved)) throw error
+      return noteInConflict(file, saved)
     }
   } catch (error) {
     console.error(`Couldn't read the note ${file}`, error)
     return undefined
+  }
+}
+
+/** Two people's edits always conflict in the time of the change. The note has both sides' words until it is saved. */
+const noteInConflict = (file: string, saved: string): Note => {
+  const [ours, theirs] = conflictSides(saved)
+  const note = noteFrom(file, ours)
+  const agreed = noteFrom(file, agreedText(saved))
+  return { ...note, body: mergeTexts(agreed.body, note.body, noteFrom(file, theirs).body) }
+}
+
+const noteFrom = (file: string, saved: string): Note => {
+  const { values, text, texts, body } = parseFrontmatter(saved)
+  const updatedAt = timeOf(values.updated) ?? Math.round(statSync(file).mtimeMs)
+  return {
+    id: basename(file, '.md'),
+    title: text('title') ?? 'Untitled',
+    body: body.replace(/^\n/, ''),
+    cardIds: texts('cards') ?? [],
+    createdAt: timeOf(values.created) ?? updatedAt,
+    updatedAt,
+    updatedBy: text('updatedBy') ?? 'me',
+    visibility: values.visibility === 'workspace' ? 'workspace' : 'project',
+    ownerId: text('owner'),
+    createdBy: text('createdBy'),
+    individual: values.individual === true || undefined,
+    source: toSource(values.source),
+    kind: values.kind === 'document' ? 'document' : undefined,
+    team: values.team === true || undefined,
   }
 }
 
