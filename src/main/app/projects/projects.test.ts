@@ -80,6 +80,15 @@ describe('the saved list', () => {
     loadProjects()
     expect(names()).toEqual(['Shop', 'New', 'Away'])
   })
+
+  test('one that came back with its folder and was removed then stays away', async () => {
+    mkdirSync(dirname(projectsFile()))
+    writeFileSync(projectsFile(), JSON.stringify([{ id: '1', name: 'Away', folder: join(root, 'away') }]))
+    loadProjects()
+    mkdirSync(join(root, 'away'))
+    await ask('project:remove', await add('away'))
+    expect(saved()).toEqual([])
+  })
 })
 
 describe('adding', () => {

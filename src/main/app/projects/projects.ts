@@ -25,11 +25,12 @@ export const loadProjects = (): void => {
 
 /** Writes the list after every change, and has the window read it again. */
 export const saveProjects = (): void => {
-  const stillMissing = missingProjects.filter(
+  // One that has come back is missing no more, also once it is removed.
+  missingProjects = missingProjects.filter(
     ({ id, folder }) => !app.projects.some(project => project.id === id) && !projectAt(folder),
   )
   try {
-    writeJson(projectsFile(), [...app.projects, ...stillMissing])
+    writeJson(projectsFile(), [...app.projects, ...missingProjects])
   } finally {
     // A list that couldn't be written is in force all the same.
     send('projects:changed')
