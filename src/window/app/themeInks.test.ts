@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { COLOR_THEMES } from '../../shared/app/themes'
+import { fromVsCodeTheme } from '../settings/appearance/vsCodeTheme'
 import { contrast } from '../ui/colors'
 import { themeInks } from './themeInks'
 
@@ -20,4 +21,17 @@ test.each(PALETTES)('the words of %s can be read on every ground', (_name, palet
   }
   const [, fill = ''] = /--accent-fill: (#\w+)/.exec(css) ?? []
   expect(contrast(palette['accent-text'] ?? '', fill)).toBeGreaterThanOrEqual(4.5)
+})
+
+test('an imported theme with pale words keeps its colours apart, and all of them can be read', () => {
+  const colors = {
+    'editor.background': '#002b36',
+    'editor.foreground': '#839496',
+    'button.background': '#268bd2',
+    errorForeground: '#dc322f99',
+  }
+  const css = themeInks(fromVsCodeTheme(JSON.stringify({ type: 'dark', colors }), 'Pale'))
+  const words = [...css.matchAll(/--(?:muted|[a-z]+-ink): (#\w+)/g)].map(([, color = '']) => color)
+  expect(new Set(words).size).toBe(3)
+  for (const color of words) expect(contrast(color, '#002b36')).toBeGreaterThanOrEqual(4.5)
 })

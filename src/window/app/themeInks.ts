@@ -18,23 +18,27 @@ const READABLE = 4.5
 const TINT = 0.18
 
 const rule = (palette: Palette = {}): string => {
-  const color = (name: PaletteToken): string | undefined => hex6(palette[name])
-  const text = color('text')
+  const color = (name: PaletteToken): string | undefined => {
+    const own = hex6(palette[name])
+    return own && solid(own, palette.bg ?? own)
+  }
   const grounds = [color('bg'), color('panel'), color('surface')].filter(ground => ground !== undefined)
+  const muted = color('muted')
   const inks = INKS.flatMap(name => {
     const own = color(name)
-    if (!own || !text) return []
+    if (!own || !grounds.length) return []
     const tinted = grounds.flatMap(ground => [ground, mix(own, ground, TINT)])
-    return `--${name}-ink: ${readable(own, text, tinted)};`
+    return `--${name}-ink: ${readable(own, tinted)};`
   })
-  return `:root:root { ${[...inks, ...fills(color('accent'), color('accent-text'))].join(' ')} }`
+  const quiet = muted && grounds.length ? [`--muted: ${readable(muted, grounds)};`] : []
+  return `:root:root { ${[...quiet, ...inks, ...fills(color('accent'), color('accent-text'))].join(' ')} }`
 }
 
 /** The main button's ground, which moves away from its words until they can be read. */
 const fills = (accent: string | undefined, words: string | undefined): readonly string[] => {
   if (!accent || !words) return []
-  const away = contrast(words, '#000000') > contrast(words, '#ffffff') ? '#000000' : '#ffffff'
-  const fill = readable(accent, away, [words])
+  const fill = readable(accent, [words])
+  const away = farFrom(words)
   return [
     `--accent-fill: ${fill};`,
     `--accent-fill-hover: ${mix(fill, away, 0.9)};`,
@@ -42,11 +46,21 @@ const fills = (accent: string | undefined, words: string | undefined): readonly 
   ]
 }
 
-/** As much of a colour, and else of the other, as stands out from all of these. */
-const readable = (color: string, other: string, from: readonly string[]): string => {
+/** As much of a colour, and else of black or white, as stands out from all of these. */
+const readable = (color: string, from: readonly string[]): string => {
+  const away = farFrom(from[0] ?? color)
   for (let share = 1; share > 0; share -= 0.05) {
-    const mixed = mix(color, other, share)
+    const mixed = mix(color, away, share)
     if (from.every(beside => contrast(mixed, beside) >= READABLE)) return mixed
   }
-  return other
+  return away
+}
+
+const farFrom = (color: string): string =>
+  contrast(color, '#000000') > contrast(color, '#ffffff') ? '#000000' : '#ffffff'
+
+/** How a colour that lets the ground through looks on it, as some imported themes have them. */
+const solid = (color: string, ground: string): string => {
+  const opacity = color.length === 9 ? Number.parseInt(color.slice(7), 16) / 255 : 1
+  return mix(color, ground, opacity)
 }
