@@ -15,18 +15,11 @@ type OpenImages = { readonly items: readonly ViewerItem[]; readonly index: numbe
 /** The names of files that show as pictures. */
 export const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|svg|bmp|ico|avif)$/i
 
-/** Since when the browser has each file, by the file's address. */
-const shownSince = new Map<string, Timestamp>()
-
 /**
  * The address of a picture's file as it was at a time. The browser asks for each address once, so a file that may
  * have been drawn anew since gets another.
  */
-export const addressAsOf = (src: string, at: Timestamp): string => {
-  const first = shownSince.get(src) ?? at
-  shownSince.set(src, first)
-  return first === at ? src : `${src}?${at}`
-}
+export const addressAsOf = (src: string, at: Timestamp): string => `${src}?${at}`
 
 let open: OpenImages | undefined
 const watchers = new Set<() => void>()
