@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
 import type { LocalChange, TeamSync } from '../../../src/main/office/board/sharing'
+import type { Office } from '../../../src/main/office/office'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { Note } from '../../../src/shared/documents/notes'
 import { openOffice } from '../../kit/office'
@@ -206,4 +207,28 @@ test('git sets nothing back that a team shares, and a computer whose clock is ah
   await project.write({ [file]: (await project.read(file)).replace('Mine', 'By hand') })
   office.readChangedFiles(new Set(['notes']))
   expect(sent).toMatchObject([{ note: { id: note.id, body: expect.stringContaining('By hand') } }])
+})
+
+test('a card that the team has deleted doesn’t come back from an older branch, also at a start', async () => {
+  const project = await temporaryProject()
+  const { office, reopen } = await openOffice(project, { isShared: () => true })
+  const card = office.saveCard({ id: 'kept' })
+  for (const id of ['mine', 'theirs', 'changed']) office.saveCard({ id })
+  flushSaves()
+  await project.git('add', '--all')
+  await project.git('commit', '--quiet', '--message', 'Board')
+
+  for (const id of ['mine', 'changed']) office.deleteCard(id)
+  office.applyRemote({ deleteCard: 'theirs' })
+  // A teammate had changed it by then.
+  office.applyRemote({ cards: [fromServer(card, { id: 'changed' })] })
+  expect(office.syncTarget().deletedCards()).toEqual(['mine', 'theirs'])
+  flushSaves()
+  await project.git('stash')
+  office.readChangedFiles(new Set())
+  const ids = ({ board }: Office): readonly string[] => board.list.map(({ id }) => id)
+  expect(ids(office)).toEqual(['kept', 'changed'])
+  flushSaves()
+  await project.git('checkout', '--', '.')
+  expect(ids((await reopen()).office)).toEqual(['kept', 'changed'])
 })

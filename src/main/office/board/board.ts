@@ -110,7 +110,7 @@ export const boardMethods = {
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
     const found = broughtBy(boardFile.merge(this.folder, before), before, this.isShared())
-    const merged = this.withRunsHere(found, before)
+    const merged = this.withRunsHere(this.withoutDeleted(found, before), before)
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
@@ -147,8 +147,8 @@ export const boardMethods = {
     const before = boardFile.listIn(copy) ?? []
     if (this.guardBoard(before)) return
     const found = this.board.list
-    const brought = this.withRunsHere(found, before)
-    const isOlder = brought.some((card, at) => card !== found[at])
+    const brought = this.withRunsHere(this.withoutDeleted(found, before), before)
+    const isOlder = brought.length !== found.length || brought.some((card, at) => card !== found[at])
     if (isOlder) {
       this.board.replaceAll(brought)
       this.board.settle()
@@ -157,6 +157,18 @@ export const boardMethods = {
     this.soon(() => this.landBrought(brought, before))
     if (boardFile.hasConflict(this.folder)) this.settleConflict()
     else this.keepGoodBoard(isOlder ? undefined : onDisk)
+  },
+
+  /** The cards of a file without those that its team has deleted, which an older branch still has. */
+  withoutDeleted(
+    this: Office,
+    found: readonly BoardCard[],
+    before: readonly BoardCard[],
+  ): readonly BoardCard[] {
+    if (!this.isShared()) return found
+    const deleted = new Set(this.state.deletedCards)
+    for (const { id } of before) deleted.delete(id)
+    return found.filter(({ id }) => !deleted.has(id))
   },
 
   /**

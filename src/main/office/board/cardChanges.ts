@@ -9,7 +9,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
 import { newCard, patchedCard } from './cardPatch'
 
-/** How many deleted cards are remembered, for a team that can't hear of them just then. */
+/** How many deleted cards are remembered, for a team that can't hear of them just then and for older branches. */
 const DELETIONS_KEPT = 200
 
 export const cardMethods = {
@@ -65,8 +65,7 @@ export const cardMethods = {
     if (!card) return
     this.board.delete(cardId)
     this.saveBoard()
-    this.state.deletedCards = [...this.state.deletedCards, cardId].slice(-DELETIONS_KEPT)
-    this.persist()
+    this.keepDeletion(cardId)
     this.push({ deleteCard: cardId })
     this.stopDeleted(card)
     this.mayAssign(cardId, false)
@@ -75,6 +74,11 @@ export const cardMethods = {
     for (const { id, cardIds } of this.notes) {
       if (cardIds.includes(cardId)) this.saveNote({ id, cardIds: cardIds.filter(other => other !== cardId) })
     }
+  },
+
+  keepDeletion(this: Office, cardId: string): void {
+    this.state.deletedCards = [...this.state.deletedCards, cardId].slice(-DELETIONS_KEPT)
+    this.persist()
   },
 
   /** Saves the card of a quick to-do where the person wants it. */

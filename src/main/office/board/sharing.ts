@@ -145,10 +145,16 @@ export const sharingMethods = {
       else this.pushCards.add(card.id)
       this.board.put(this.receivedCard(card))
     })
+    // Somebody changed them since they were deleted here, so the team has them still.
+    const back = new Set(cards.map(({ id }) => id))
+    this.state.deletedCards = this.state.deletedCards.filter(id => !back.has(id))
     const gone = this.board.get(deleted)
     if (gone) this.board.delete(gone.id)
     this.saveBoard(received)
-    if (gone) this.stopDeleted(gone)
+    if (gone) {
+      this.keepDeletion(gone.id)
+      this.stopDeleted(gone)
+    }
 
     for (const card of cards) this.refreshOutcome(card)
     cards.forEach(({ id }, at) => this.followTeammate(before[at], id))

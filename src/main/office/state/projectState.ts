@@ -56,7 +56,10 @@ export type ProjectState = {
   outputs: readonly OutputEntry[]
   /** The board's file as it was when it held the whole board. */
   boardMark?: string | undefined
-  /** The cards that were deleted here last. A team that is out of reach hears of them later. */
+  /**
+   * The cards that were deleted last. A team that is out of reach hears of them later, and no older branch brings them
+   * back to it.
+   */
   deletedCards: readonly string[]
   /** The cards already announced since they last went into Review. */
   reviewAsked: readonly string[]
