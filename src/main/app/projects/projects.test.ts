@@ -10,7 +10,7 @@ import { projectsFile } from '../../files/dataDir'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
-import { folderOf, isInsideProject, loadProjects, servedFile } from './projects'
+import { folderOf, getProject, isInsideProject, loadProjects, replaceProject, servedFile } from './projects'
 
 registerProjects()
 
@@ -231,6 +231,19 @@ describe('changing', () => {
     await ask('project:remove', id)
     expect(await add('site')).toBe(id)
     expect(names()).toEqual(['Website'])
+  })
+
+  test('a removed project comes back to its team, unless another folder is linked there by then', async () => {
+    const share = { teamId: 'team', remoteId: 'shared', teamName: 'Bakery' }
+    const [site, shop] = [await add('site'), await add('shop')]
+    replaceProject({ ...getProject(site), share })
+    await ask('project:remove', site)
+    await add('site')
+    expect(getProject(site).share).toEqual(share)
+    await ask('project:remove', site)
+    replaceProject({ ...getProject(shop), share })
+    await add('site')
+    expect(getProject(site).share).toBeUndefined()
   })
 
   test.each(['project:rename', 'project:pin', 'project:runner'])('%s names an unknown project', channel => {

@@ -59,8 +59,12 @@ export const replaceProject = (changed: Project): void => {
 export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
 
 /** The project that was in a folder before it was removed, or before its drive was taken away. */
-export const formerProjectAt = (folder: string): Project | undefined =>
-  findAt([...missingProjects, ...removedProjects()], folder)
+export const formerProjectAt = (folder: string): Project | undefined => {
+  const former = findAt([...missingProjects, ...removedProjects()], folder)
+  const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
+  // Of two projects with one shared copy, each would take the other's changes for its own.
+  return former && isLinked ? { ...former, share: undefined } : former
+}
 
 /** Keeps what a project was. Should its folder be added again, it is the same one, with its chats and tasks. */
 export const rememberRemoved = (project: Project): void => {
