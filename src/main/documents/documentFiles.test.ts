@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, statSync, symlinkSync, truncateSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, statSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryProject } from '../../../test/kit/project'
@@ -68,6 +68,15 @@ test("an index from elsewhere can't lead out of the folder, and a damaged one is
   await project.write({ '.halvo/files/index.json': '[\n<<<<<<< HEAD' })
   await upload('run.sh')
   expect(readdirSync(join(project.folder, '.halvo/files')).join()).toContain('index.json.damaged-')
+})
+
+test('a file isn’t put where the project’s folder was before it was moved', async () => {
+  const { project } = await openPlace()
+  const moved = join((await temporaryProject({ git: false })).folder, 'moved')
+  renameSync(project.folder, moved)
+  const path = join(moved, 'a.PNG')
+  await expect(uploadFile(project, path, noCloud, () => undefined)).rejects.toThrow('folder is gone')
+  expect(existsSync(project.folder)).toBe(false)
 })
 
 test('the files of both sides of a merge conflict are there, and stay when another comes', async () => {

@@ -1,6 +1,6 @@
 /** The files in a project's Documents: in its own folder, or with the team while it is shared. None is ever run. */
 import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createReadStream, createWriteStream, existsSync } from 'node:fs'
 import { chmod, copyFile, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -59,6 +59,7 @@ export const uploadFile = async (
       onProgress,
     })
 
+  if (!existsSync(folder)) throw new Error("The project's folder is gone.")
   const [id, createdAt] = [randomUUID(), Date.now()]
   const home = fileFolder(folder, id)
   try {
