@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../../src/main/files/project/boardFile'
@@ -66,6 +66,19 @@ test('what another program writes into a note right before it is saved stays', a
   expect(office.notes).toMatchObject([both])
   expect(push.mock.calls).toMatchObject([[{ note: both }]])
   expect(readFileSync(file, 'utf8')).toContain(both.body)
+})
+
+test('what is written while the project’s folder is away is there once it is back', async () => {
+  const { office, reopen } = await openOffice(await temporaryProject())
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup.' })
+  renameSync(office.folder, `${office.folder}-away`)
+  office.saveNote({ id, body: 'Soup. Bread.' })
+  office.saveNote({ id, body: 'Soup. Bread. Tea.' })
+  office.saveNote({ title: 'Prices', body: '$4' })
+  renameSync(`${office.folder}-away`, office.folder)
+  await expect.poll(() => readdirSync(notesDir(office.folder))).toHaveLength(2)
+  const { notes } = (await reopen()).office
+  expect(notes.map(({ body }) => body.trim()).toSorted()).toEqual(['$4', 'Soup. Bread. Tea.'])
 })
 
 test('what teammates heard in a live room before its window left comes back from them once', async () => {

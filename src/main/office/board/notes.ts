@@ -1,4 +1,5 @@
 /** What is written down: notes and documents, the notes agents leave on cards, facts, the changelog and the sprints. */
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { newId } from '../../../shared/basics/newId'
@@ -51,15 +52,30 @@ export const notesMethods = {
 
   /**
    * Writes a note and puts it in its place in the list, a new one in front. Gives it with what another program wrote
-   * into it meanwhile. Fails when it can't be written.
+   * into it meanwhile. Fails when it can't be written; while the project's folder is gone, it waits for that.
    */
   putNote(this: Office, note: Note): Note {
     const before = this.notes.find(({ id }) => id === note.id)
+    if (!existsSync(this.folder) && !this.notesDue.has(note.id)) this.notesDue.set(note.id, before)
     const written = this.disposed ? note : writeNote(this.folder, note, before)
     this.notes = before
       ? this.notes.map(other => (other === before ? written : other))
       : [written, ...this.notes]
     return written
+  },
+
+  /** Writes what waited for the project's folder to come back. */
+  writeDueNotes(this: Office): void {
+    for (const [id, before] of this.notesDue) {
+      const note = this.notes.find(known => known.id === id)
+      try {
+        const written = note && writeNote(this.folder, note, before)
+        this.notes = this.notes.map(other => (other === note && written ? written : other))
+        this.notesDue.delete(id)
+      } catch (error) {
+        console.error(`Couldn't save the note ${id}`, error) // The next save of the board tries again.
+      }
+    }
   },
 
   /** Removes a note and its file. */
@@ -70,6 +86,7 @@ export const notesMethods = {
 
   /** Takes in the notes that a pull, an editor or a sync changed. */
   takeInNotes(this: Office): void {
+    this.writeDueNotes()
     const before = new Map(this.notes.map(note => [note.id, note]))
     this.notes = broughtBy(readNotes(this.folder), this.notes, this.isShared()).map(note => {
       const known = before.get(note.id)
