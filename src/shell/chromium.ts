@@ -1,11 +1,12 @@
 /** Starts the person's own Chromium with a pipe that leads to it. Nothing outside this folder knows of it. */
 import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { linkBrowser, type BrowserLink, type Session } from './devtools'
 import { findChromium } from './findChromium'
+import { changePreferences, neverOfferPasswords, type Change } from './preferences'
 
 /** A cold start on a busy old computer takes its time. */
 const START_MS = 120_000
@@ -56,6 +57,8 @@ type ChromiumStart<Begun> = {
   readonly args: readonly string[]
   /** Further features that it does without. */
   readonly without?: readonly string[]
+  /** Further changes of its settings. */
+  readonly preferences?: readonly Change[]
   /** What it is told first. These orders wait for it while it starts, and their answers say that it has. */
   readonly begin: (browser: Session) => Promise<Begun>
 }
@@ -72,6 +75,7 @@ export const startChromium = async <Begun>({
   hidden,
   args,
   without = [],
+  preferences = [],
   begin,
 }: ChromiumStart<Begun>): Promise<Chromium<Begun>> => {
   const executablePath = findChromium()
@@ -79,7 +83,7 @@ export const startChromium = async <Begun>({
     throw new Error('Halvo needs Chrome, Edge or Chromium. Install one, or name it in BROWSER_PATH.')
   }
   await leftoverGone(profile)
-  neverOfferPasswords(profile)
+  changePreferences(profile, [neverOfferPasswords, ...preferences])
   const words = [
     ...COMMON,
     `--disable-features=${[...WITHOUT, ...without].join()}`,
@@ -162,23 +166,3 @@ const commandOf = (id: number): string =>
   process.platform === 'linux'
     ? readFileSync(`/proc/${id}/cmdline`, 'utf8')
     : execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(id)], { encoding: 'utf8' })
-
-/** Without this the browser offers to save the API key that the person types as a password of its own. */
-const neverOfferPasswords = (profile: string): void => {
-  const folder = join(profile, 'Default')
-  const file = join(folder, 'Preferences')
-  const saved = read(file)
-  if (saved.credentials_enable_service === false) return
-  mkdirSync(folder, { recursive: true })
-  const profileChoices = { ...(saved.profile as object | undefined), password_manager_enabled: false }
-  const choices = { ...saved, credentials_enable_service: false, profile: profileChoices }
-  writeFileSync(file, JSON.stringify(choices))
-}
-
-const read = (file: string): Record<string, unknown> => {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, unknown>
-  } catch {
-    return {} // A new profile, or one that the browser will mend itself.
-  }
-}

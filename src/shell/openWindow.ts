@@ -7,6 +7,7 @@ import type { Session } from './devtools'
 import { serveFileScheme } from './fileScheme'
 import { userDataFolder } from './folders'
 import { openAddress } from './open'
+import { openAtLastPlace } from './preferences'
 import { WINDOW_HOST, WINDOW_ORIGIN, type WindowServer } from './windowServer'
 
 export type Appearance = 'system' | 'light' | 'dark'
@@ -62,6 +63,7 @@ export const openWindow = async (
     ],
     // A process in reserve for another site, which would start before the page's own, and one for what pages store.
     without: ['SpareRendererForSitePerProcess', 'StorageServiceOutOfProcess'],
+    preferences: [openAtLastPlace(WINDOW_HOST)],
     begin: firstPage,
   })
   onStarted(chromium)

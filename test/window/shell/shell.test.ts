@@ -165,6 +165,15 @@ test('whatever part of the browser dies, the window comes back', { timeout: SLOW
   await stillWorks()
 })
 
+test('the window opens where it was last', { timeout: SLOW }, async () => {
+  const moved = await app.page.createCDPSession()
+  const { windowId } = await moved.send('Browser.getWindowForTarget')
+  await moved.send('Browser.setWindowBounds', { windowId, bounds: { left: 70, top: 40 } })
+  await app.restart()
+  const session = await app.page.createCDPSession()
+  expect((await session.send('Browser.getWindowForTarget')).bounds).toMatchObject({ left: 70, top: 40 })
+})
+
 test('an engine leaves nothing behind, killed or asked to end', { timeout: SLOW }, async () => {
   await killEngine()
   await expect.poll(processes).toEqual([])
