@@ -50,6 +50,27 @@ test('a card that a quit cuts off in its first turn goes on, and all it had used
   expect(readFileSync(pathOf('a.txt'), 'utf8')).toBe('before')
 })
 
+test('what the person stopped just before a quit stays stopped, and what they wrote meanwhile is heard', async () => {
+  const [working, talking] = [hold(), hold()]
+  model.on(/Do c\./, working)
+  model.on(/Paint it/, talking)
+  team.start('c', { assignee: 'ben' })
+  const { office } = team
+  office.act({ type: 'send', agentId: 'ada', text: 'Paint it' })
+  await Promise.all([working.reached, talking.reached])
+  const asked = model.requests.length
+  for (const agentId of ['ada', 'ben']) office.act({ type: 'stop', agentId })
+  office.act({ type: 'send', agentId: 'ada', text: 'Tell me why' })
+  team = teamOf(await team.reopen())
+  await team.taskIs('c', 'failed')
+  await vi.waitFor(() => expect(team.office.lastReply('ada')).toBe('Finished.'), TURNS)
+  await team.idle()
+  const prompts = model.requests.slice(asked).map(({ text }) => text)
+  expect(prompts).toContainEqual(expect.stringContaining('Tell me why'))
+  expect(prompts).not.toContainEqual(expect.stringMatching(/interrupted by an app restart|Do c\.\n/))
+  expect([team.notesOf('ada'), team.notesOf('ben')]).toEqual([['Stopped.'], ['Stopped.']])
+})
+
 test('a turn that was to fix what the checks found still does after a quit', async () => {
   const second = hold()
   model.on(/Do d\./, bash('echo 1'), second)

@@ -143,6 +143,8 @@ export type InFlightTurn = {
   readonly pid?: number
   /** What it begins with, when that can't be made anew, until the agent has heard it. */
   readonly unheard?: QueueItem
+  /** The person stopped it, so it doesn't go on. */
+  readonly isStopped?: true
 }
 
 /** A queued turn that can't be made anew, such as something the person said. */

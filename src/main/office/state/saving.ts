@@ -5,6 +5,7 @@ import { errorCode } from '../../files/replaceFile'
 import { flushSave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { STOPPED } from '../tasks/finishing'
 import {
   type InFlightTurn,
   LIVE_TASK_MS,
@@ -96,6 +97,16 @@ export const savingMethods = {
     this.persist()
   },
 
+  /** Notes on disk that the person stopped an agent's turn: it takes a moment to end, and the app may quit before. */
+  markStopped(this: Office, agentId: string): void {
+    const { inFlight } = this.state
+    if (!inFlight.some(turn => turn.agentId === agentId)) return
+    this.state.inFlight = inFlight.map(turn =>
+      turn.agentId === agentId ? { ...turn, isStopped: true } : turn,
+    )
+    this.saveLive()
+  },
+
   /** Notes on disk which program runs an agent's turn, so that it can be ended after a crash. */
   markProcess(this: Office, agentId: string, pid: number | undefined): void {
     const { inFlight } = this.state
@@ -140,6 +151,16 @@ export const savingMethods = {
     }
   },
 
+  /** At opening: ends a turn that the person had stopped before the app quit. */
+  endStoppedTurn(this: Office, { agentId, taskId = '' }: InFlightTurn): void {
+    const task = this.taskById(taskId)
+    // Its chat may have been cleared.
+    if (this.agents.has(agentId) && this.chatOf(agentId).size) {
+      this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED, endsTurn: true })
+    }
+    if (task?.status === 'running') this.endTask(taskId, { ok: false, text: STOPPED })
+  },
+
   /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */
   resumeInterrupted(
     this: Office,
@@ -155,13 +176,15 @@ export const savingMethods = {
       if (item.taskId) goneOn.add(item.taskId)
       this.enqueue(agent, item)
     }
-    for (const { agentId, taskId, source, replyTo, unheard } of turns) {
+    for (const turn of turns) if (turn.isStopped) this.endStoppedTurn(turn)
+    const cutOff = turns.filter(({ isStopped }) => !isStopped)
+    for (const { agentId, taskId, source, replyTo, unheard } of cutOff) {
       if (unheard || !this.agents.has(agentId)) continue
       if (taskId && tasks.get(taskId)?.status !== 'running') continue
       this.addMessage(agentId, { kind: 'note', tone: 'info', text: PICKING_UP })
       goOn(agentId, { prompt: RESUME_PROMPT, source, taskId, replyTo })
     }
-    const justBegun = turns.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
+    const justBegun = cutOff.flatMap(({ agentId, unheard }) => (unheard ? { agentId, item: unheard } : []))
     for (const { agentId, item } of [...justBegun, ...waiting]) {
       // A lead's news can wait for its next turn. What IT was asked to do can't: it may never have one.
       const canWait = item.source === 'update' && !this.agents.get(agentId)?.config.builtIn

@@ -142,7 +142,7 @@ export const finishingMethods = {
   },
 }
 
-const STOPPED = 'Stopped.'
+export const STOPPED = 'Stopped.'
 
 /** A report with the stronger models that the task needed. */
 const withMoves = (text: string, { escalation }: Task): string => {

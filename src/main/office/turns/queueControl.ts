@@ -91,6 +91,7 @@ export const queueControlMethods = {
   /** Stops an agent's turn. What is queued behind it still runs. */
   stop(this: Office, agentId: string): void {
     this.mustGet(agentId).abort?.abort()
+    this.markStopped(agentId)
   },
 
   /** Stops an agent's turn and all that it was still to do. */
@@ -116,6 +117,7 @@ export const queueControlMethods = {
   /** Empties an agent's chat. It remembers nothing of it. */
   clear(this: Office, agentId: string): void {
     this.halt(agentId)
+    this.markStopped(agentId)
     const agent = this.mustGet(agentId)
     if (agent.running) {
       agent.isCleared = true
