@@ -4,10 +4,12 @@
  */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { dataDir } from '../files/dataDir'
 import { listJson } from '../files/recordJson'
 import { flushSave, readJson, saveTextSoon } from '../files/store'
+import { timeOf } from './syncRows'
 
 const SAVE_AFTER_MS = 1000
 
@@ -44,6 +46,21 @@ export class AgreedCards {
   /** The server has it no longer. */
   forget(id: string): void {
     if (this.cards.delete(id)) this.save()
+  }
+
+  /**
+   * Whether the server has an older version of a card than it had before, as once a backup of it was restored. What
+   * both had last tells nothing then. The cards in `touched` have changed since the times were read.
+   */
+  isSetBack(times: ReadonlyMap<string, Timestamp>, touched: ReadonlySet<string>): boolean {
+    return [...this.cards.values()].some(
+      card => !touched.has(card.id) && (times.get(card.id) ?? Infinity) < timeOf(card),
+    )
+  }
+
+  clear(): void {
+    this.cards.clear()
+    this.save()
   }
 
   private save(): void {

@@ -297,6 +297,8 @@ export class LiveSync implements TeamSync {
     if (this.stopped) return
     const newer = sprintsIn(this.newer(sprints.rows, target.sprints()))
     if (newer.length) target.applyRemote({ sprints: newer })
+    // What is newer here goes up again, and what is missing there wasn't deleted.
+    if (this.agreed.isSetBack(cards.times, this.touched)) this.agreed.clear()
     await this.settleDeletions(cards.times)
     this.takeCards(this.cardsIn(this.newer(cards.rows, this.heardCards())))
     this.agreed.set(target.board().filter(card => timeOf(card) === cards.times.get(card.id)))

@@ -131,6 +131,28 @@ it.runIf(hasKeyring)('sends only what was changed while apart, and has a deletio
   await agree('Bread Rye bread done', 'Cake Pie review', 'Salt Sea salt todo')
 })
 
+it.runIf(hasKeyring)('keeps what is newer here when the server was set back to a backup', async () => {
+  const { ana, remoteId } = await people()
+  const office = await openBoard('Bread')
+  const follow = await computerOf(ana)
+  const stored = () => server.sql('select title from cards where project_id = $1 order by title', remoteId)
+  await follow(office, remoteId)
+  office.saveCard({ id: 'Bread', title: 'Rye bread' })
+  office.saveCard({ id: 'Cake', title: 'Cake' })
+  const both = [{ title: 'Cake' }, { title: 'Rye bread' }]
+  await expect.poll(stored).toEqual(both)
+
+  office.setSync(undefined)
+  await server.sql("delete from cards where project_id = $1 and id = 'Cake'", remoteId)
+  await server.sql(
+    "update cards set title = 'Bread', updated_at = updated_at - interval '1 day' where project_id = $1",
+    remoteId,
+  )
+  await follow(office, remoteId)
+  expect(titlesOn(office)).toEqual(['Cake', 'Rye bread'])
+  expect(await stored()).toEqual(both)
+})
+
 it.runIf(hasKeyring)('keeps all that several write into one note, together and apart', async () => {
   const { ana, ben, remoteId } = await people()
   const [hers, his] = [await openBoard(), await openBoard()]
