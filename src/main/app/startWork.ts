@@ -126,8 +126,9 @@ const openProjects = (): void => {
 const resumeWaiting = (): void => {
   for (const office of offices.values()) {
     office.resumeAfterBudget()
-    // Its timer may have stood still while the computer slept.
+    // Their timers may have stood still while the computer slept.
     office.scheduleLimitReset()
+    office.scheduleWake()
   }
   for (const project of app.projects) void refreshTeamSpend(project)
 }

@@ -165,6 +165,19 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   expect(ran).toEqual(['Hello?', 'And now?'])
 })
 
+test('a plan that another project used up is back after the computer slept', async () => {
+  const office = await open()
+  const agent = office.mustGet('writer')
+  const attempt = vi.spyOn(office, 'attempt').mockResolvedValue({ ok: true, text: '' })
+  plans = [{ runtime: 'claude', outUntil: NOW + HOUR }]
+  office.enqueue(agent, { prompt: 'Hello?', source: 'user' })
+  await vi.waitFor(() => expect(office.wakeTime).toBe(NOW + HOUR), { timeout: 10_000 })
+  // No timer runs meanwhile.
+  vi.setSystemTime(NOW + HOUR)
+  office.scheduleWake()
+  await vi.waitFor(() => expect(attempt).toHaveBeenCalledOnce(), { timeout: 10_000 })
+})
+
 test('a message is answered while a review before it waits for a model that is used up', async () => {
   const office = await open()
   const agent = office.mustGet('writer')

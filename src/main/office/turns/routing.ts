@@ -250,7 +250,12 @@ export const routingMethods = {
   wakeAt(this: Office, time: Timestamp): void {
     if (this.wakeTime !== undefined && this.wakeTime <= time) return
     this.wakeTime = time
-    this.setTimer('plan back', Math.max(0, time - Date.now()) + 1000, () => {
+    this.scheduleWake()
+  },
+
+  scheduleWake(this: Office): void {
+    if (this.wakeTime === undefined) return
+    this.setTimer('plan back', Math.max(0, this.wakeTime - Date.now()) + 1000, () => {
       this.wakeTime = undefined
       this.wakeQueues()
     })
