@@ -6,6 +6,8 @@ export type Project = {
   readonly name: string
   /** The folder's path, as chosen or created. */
   readonly folder: string
+  /** Tells the folder from all others on its disk, also after it was renamed or moved there. */
+  readonly mark?: string
   readonly pinned?: true
   /** Absent while the agents run on this computer. */
   readonly runner?: Runner

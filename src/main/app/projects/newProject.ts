@@ -13,7 +13,7 @@ import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
 import { openOffice } from './openOffice'
-import { formerProjectAt, projectAt, saveProjects } from './projects'
+import { folderMark, formerProjectAt, projectAt, saveProjects } from './projects'
 import { writeSample } from './sampleProject'
 
 /** The app's own folder among the person's documents. */
@@ -66,7 +66,7 @@ const makeFolder = (parent: string, name: string | undefined): string => {
 
 const add = (folder: string, name: string, known?: Project): Project => {
   seedNewProject(folder, getSettings().projectsAre)
-  const project: Project = { id: newId(), ...known, name, folder, pinned: true }
+  const project: Project = { id: newId(), ...known, name, folder, mark: folderMark(folder), pinned: true }
   const before = app.projects
   app.projects = [...before, project]
   try {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../../test/kit/cleanup'
@@ -10,7 +19,7 @@ import { projectsFile } from '../../files/dataDir'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
-import { folderOf, getProject, isInsideProject, loadProjects, replaceProject, servedFile } from './projects'
+import { folderMark, getProject, isInsideProject, loadProjects, replaceProject, servedFile } from './projects'
 
 registerProjects()
 
@@ -91,6 +100,24 @@ describe('the saved list', () => {
   })
 })
 
+test('a project whose folder was renamed or moved is the same one', async ({ skip }) => {
+  skip(!folderMark(root), "This disk doesn't say when a folder was made.")
+  const id = await add('site', 'Website')
+  renameSync(join(root, 'site'), join(root, 'bakery'))
+  mkdirSync(join(root, 'another'))
+  loadProjects()
+  expect(app.projects).toMatchObject([{ id, name: 'Website', folder: join(root, 'bakery') }])
+
+  mkdirSync(join(root, 'old'))
+  renameSync(join(root, 'bakery'), join(root, 'old/bakery'))
+  loadProjects()
+  expect(names()).toEqual([])
+  expect(await add('another')).not.toBe(id)
+  expect(await add('old/bakery')).toBe(id)
+  loadProjects()
+  expect(names()).toEqual(['another', 'Website'])
+})
+
 describe('adding', () => {
   test('new folders are named after the project', async () => {
     const created: unknown[] = []
@@ -127,7 +154,7 @@ describe('adding', () => {
 
   test('a folder is one project, however its path is written', async () => {
     const id = await add('site', ' Our site ')
-    expect(saved()).toEqual([{ id, name: 'Our site', folder: join(root, 'site'), pinned: true }])
+    expect(saved()).toMatchObject([{ id, name: 'Our site', folder: join(root, 'site'), pinned: true }])
     expect(id).toMatch(/^[0-9a-f]{8}$/)
     const office = offices.get(id)
     expect(events).toEqual(['projects:changed'])
@@ -189,7 +216,7 @@ describe('changing', () => {
     await ask('project:pin', id, false)
     expect(saved()).toEqual([
       expect.objectContaining({ pinned: true }),
-      { id, name: 'site', folder: folderOf(id) },
+      expect.not.objectContaining({ pinned: expect.anything() }),
     ])
   })
 

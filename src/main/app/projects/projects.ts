@@ -1,6 +1,6 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
-import { existsSync, realpathSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
@@ -16,11 +16,41 @@ import { app, offices } from '../state'
  */
 let missingProjects: readonly Project[] = []
 
-/** Reads the saved list when the app starts. */
+/** Reads the saved list when the app starts. A project whose folder was renamed meanwhile goes on in it. */
 export const loadProjects = (): void => {
   const saved = readJson<readonly unknown[]>(projectsFile(), []).filter(isProject)
-  app.projects = saved.filter(({ folder }) => existsSync(folder))
-  missingProjects = saved.filter(project => !app.projects.includes(project))
+  const taken = new Set(saved.map(({ folder }) => folder))
+  const found = saved.map((project): Project => {
+    const folder = existsSync(project.folder) ? project.folder : renamedFolder(project, taken)
+    return folder === undefined ? project : { ...project, folder, mark: folderMark(folder) }
+  })
+  app.projects = found.filter(({ folder }) => existsSync(folder))
+  missingProjects = found.filter(project => !app.projects.includes(project))
+  if (found.every(({ mark }, at) => mark === saved[at]?.mark)) return
+  try {
+    writeJson(projectsFile(), found)
+  } catch (error) {
+    console.error("Couldn't note where the projects' folders are", error) // The next start tries again.
+  }
+}
+
+/** The folder beside a project's former place that is the project's by its mark. */
+const renamedFolder = ({ folder, mark }: Project, taken: ReadonlySet<string>): string | undefined => {
+  const parent = dirname(folder)
+  if (!mark || !existsSync(parent)) return undefined
+  return readdirSync(parent)
+    .map(name => join(parent, name))
+    .find(other => !taken.has(other) && folderMark(other) === mark)
+}
+
+/** Nothing where the disk doesn't say when a folder was made: a new one may get the number of one that was deleted. */
+export const folderMark = (folder: string): string | undefined => {
+  try {
+    const { ino, birthtimeNs } = statSync(folder, { bigint: true })
+    return birthtimeNs ? `${ino} ${birthtimeNs}` : undefined
+  } catch {
+    return undefined
+  }
 }
 
 /** Writes the list after every change, and has the window read it again. */
@@ -58,9 +88,14 @@ export const replaceProject = (changed: Project): void => {
 /** The listed project in a folder, whichever way the folder's path is written. */
 export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
 
-/** The project that was in a folder before it was removed, or before its drive was taken away. */
+/** The project that was in a folder before it was removed, its drive was taken away, or the folder was moved. */
 export const formerProjectAt = (folder: string): Project | undefined => {
-  const former = findAt([...missingProjects, ...removedProjects()], folder)
+  const ids = new Set(app.projects.map(({ id }) => id))
+  const unlisted = [...missingProjects, ...removedProjects()].filter(({ id }) => !ids.has(id))
+  const mark = folderMark(folder)
+  const former =
+    findAt(unlisted, folder) ??
+    unlisted.find(project => mark && project.mark === mark && !existsSync(project.folder))
   const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
   // Of two projects with one shared copy, each would take the other's changes for its own.
   return former && isLinked ? { ...former, share: undefined } : former
