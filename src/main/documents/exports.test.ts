@@ -18,7 +18,9 @@ test.runIf(hasPrograms('soffice'))(
   'a Word file opens, and says what the document says',
   { timeout: 180_000 },
   async () => {
-    const body = `Dear <customer name>, \u001B[31mred\u001B[0m & [more][site].[^note]
+    const body = `# Plan
+
+Dear <customer name>, \u001B[31mred\u001B[0m & [more][site].[^note]
 
 1. Install:
 
@@ -73,7 +75,9 @@ test.runIf(hasPrograms('pdftotext'))(
     const wide = Array.from({ length: 8 }, (_, at) => `${'w'.repeat(30)}${at}`)
     const note = {
       title: 'Bread & Butter',
-      body: `Dear <customer name>,<br>hello \`<br>\`
+      body: `# Bread & Butter
+
+Dear <customer name>,<br>hello \`<br>\`
 
 <meta http-equiv="refresh" content="0;url=${site.address}">
 

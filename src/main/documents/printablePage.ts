@@ -5,6 +5,7 @@ import { gfm, gfmHtml } from 'micromark-extension-gfm'
 import { linkAddress, pictureSource } from '../../shared/documents/addresses'
 import { MAX_FILE_BYTES } from '../../shared/documents/files'
 import type { Note } from '../../shared/documents/notes'
+import { withoutTitle } from '../../shared/documents/withoutTitle'
 import { contentType } from '../../shell/contentType'
 import { printPdf } from '../../shell/printPdf'
 import { escaped, htmlPage } from './html'
@@ -21,7 +22,7 @@ export const docPdf = (note: Pick<Note, 'title' | 'body'>, pictures: Pictures): 
 
 export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures: Pictures): string => {
   // Every tag in this is the parser's own, and all that the text brought is escaped. Addresses are judged below.
-  const html = micromark(body, {
+  const html = micromark(withoutTitle(body, title), {
     extensions: [gfm()],
     htmlExtensions: [gfmHtml()],
     allowDangerousProtocol: true,

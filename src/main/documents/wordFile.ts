@@ -18,11 +18,15 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { gfm } from 'micromark-extension-gfm'
 import type { Note } from '../../shared/documents/notes'
+import { withoutTitle } from '../../shared/documents/withoutTitle'
 import { CODE_FONT, type References, runsOf, xmlText } from './wordRuns'
 
 export const docDocx = (note: Pick<Note, 'title' | 'body'>): Promise<Uint8Array> => {
   const title = xmlText(note.title)
-  const { children } = fromMarkdown(note.body, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] })
+  const { children } = fromMarkdown(withoutTitle(note.body, note.title), {
+    extensions: [gfm()],
+    mdastExtensions: [gfmFromMarkdown()],
+  })
   const writer = new WordWriter(children)
   const blocks = [new Paragraph({ text: title, heading: HeadingLevel.TITLE }), ...writer.blocks(children)]
   return Packer.toBuffer(
