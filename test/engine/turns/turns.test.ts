@@ -6,6 +6,7 @@ import { idle, say } from '../../kit/lead'
 import { failure, hold, onPlan, scriptedModel, tool, usedUp } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject, type TemporaryProject } from '../../kit/project'
+import { openTeam } from '../../kit/team'
 
 /** An office whose lead may run every command. */
 async function open(project?: TemporaryProject): Promise<OpenedOffice> {
@@ -156,6 +157,43 @@ test('a message whose plan runs out is answered once the plan is back, also afte
   expect(chat(opened).at(-1)).toBe('assistant: Soup.')
   expect(model.requests.at(-1)?.text).toMatch(/Cook[^]*go on from there/)
   expect(opened.office.mustGet('lead').queue).toEqual([])
+})
+
+test('what the person added to work whose plan runs out goes along to the next plan', async () => {
+  const model = await scriptedModel()
+  onPlan()
+  const team = await openTeam({
+    plans: {
+      list: () => [{ runtime: 'claude' }, { runtime: 'codex' }],
+      refresh: async () => undefined,
+      markOut: () => undefined,
+      forgetOut: () => undefined,
+      markRefused: () => undefined,
+      testMode: () => undefined,
+    },
+  })
+  const { office } = team
+  const asked = [hold(), hold()] as const
+  const heard = [hold(), hold()] as const
+  const look = tool('Read', { file_path: 'README.md' })
+  const out = usedUp('seven_day', Date.now() + 86_400_000)
+  model.on(/Paint it/, look, asked[0], look, heard[0], out)
+  model.on(/Do c\./, look, asked[1], look, heard[1], out)
+  office.act({ type: 'send', agentId: 'ada', text: 'Paint it' })
+  team.start('c', { assignee: 'ben' })
+  await Promise.all(asked.map(({ reached }) => reached))
+  for (const agentId of ['ada', 'ben']) office.act({ type: 'send', agentId, text: 'In blue' })
+  for (const held of asked) held.release()
+  await Promise.all(heard.map(({ reached }) => reached))
+  office.held = true
+  for (const held of heard) held.release()
+  await team.idle()
+  for (const agentId of ['ada', 'ben']) {
+    const agent = office.mustGet(agentId)
+    office.routeTurn(agent, agent.queue[0] ?? expect.unreachable())
+    expect(agent.routed?.runtime).toBe('codex')
+    expect(team.queueOf(agentId)).toEqual([expect.stringMatching(/(Paint it|Do c\.)[^]*In blue/)])
+  }
 })
 
 test('an agent whose program dies says so, is charged, and goes on with its next message', async () => {

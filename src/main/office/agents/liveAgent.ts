@@ -52,6 +52,8 @@ export type LiveAgent = {
   refusedPlan?: string | undefined
   /** The turn under way came to the end of its plan, or of its model. */
   hitLimit?: true | undefined
+  /** What the person added to the turn under way, when that has no task, and the agent has read. */
+  added?: readonly string[] | undefined
   /** Decided during the turn, applied after it. */
   pendingPark?: Park | undefined
   /** The task that the person paused by putting another one first. */

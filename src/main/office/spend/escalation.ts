@@ -27,6 +27,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import { STRUGGLES } from '../../../shared/tasks/taskStates'
 import type { LiveAgent, Park } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { addedText } from '../turns/briefing'
 
 const OUTCOMES_KEPT = 300
 /** What a task may cost where the project sets no budget, for telling what is cheap. */
@@ -77,7 +78,8 @@ export const escalationMethods = {
 
     const { label } = step
     const reason = this.struggleWhy(task, park)
-    const prompt = this.stuckHandoff(card, task, park, { from: from.label, to: label, reason })
+    const handoff = this.stuckHandoff(card, task, park, { from: from.label, to: label, reason })
+    const prompt = [handoff, addedText(task.added)].filter(Boolean).join('\n\n')
     // The stronger model gets one more run of the checks, and no turns to fix what they find.
     this.freshStart(task, park.reason, this.settings.checks.maxFixes)
     this.resolveNeeds(task.id, `Moved up to ${label}`)

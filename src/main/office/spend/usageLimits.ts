@@ -11,6 +11,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { PLAN_RAN_OUT_NOTE } from '../../../shared/chat/turnNotes'
 import type { LiveAgent, Park, QueueItem, TurnRecord, UsageLimit } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { addedText } from '../turns/briefing'
 
 /** A provider's clock may run a little behind this computer's. */
 const GRACE_MS = 1000
@@ -60,6 +61,7 @@ export const usageLimitsMethods = {
     const isNoted = fresh || prompt.startsWith('/') || appNote.includes(PLAN_RAN_OUT_NOTE)
     const again: QueueItem = {
       ...item,
+      prompt: [prompt, addedText(agent.added)].filter(Boolean).join('\n\n'),
       appNote: isNoted ? appNote : `${appNote}\n\n${PLAN_RAN_OUT_NOTE}`.trim(),
       waitingMessageId: undefined,
     }

@@ -1,7 +1,8 @@
 /** How a task's brief reaches the agent that works on it. */
 import type { Task } from '../../../shared/tasks/tasks'
-import type { LiveAgent, QueueItem } from '../agents/liveAgent'
+import type { LiveAgent, QueueItem, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
+import type { TurnInput } from './claude/turnInput'
 
 export const briefingMethods = {
   /** What an agent is told when it gets a task. */
@@ -22,7 +23,17 @@ export const briefingMethods = {
     const task = this.taskById(item.taskId)
     if (!task || item.prompt.includes(task.brief)) return item
     const isKnown = Boolean(task.turnsUsed) && this.resumedSession(agent, item) !== undefined
-    return isKnown ? item : { ...item, prompt: `${this.firstPrompt(task)}\n\n${item.prompt}` }
+    const prompt = [this.firstPrompt(task), addedText(task.added), item.prompt].filter(Boolean).join('\n\n')
+    return isKnown ? item : { ...item, prompt }
+  },
+
+  /** Keeps what the person added to a turn and its agent has read: another session may have to go on with it. */
+  keepAdded(this: Office, agent: LiveAgent, { taskId }: TurnRecord, { heard }: TurnInput): void {
+    // A lead's follow-up stands in the brief.
+    const added = heard.flatMap(item => (item.taskId ? [] : wordsOf(item)))
+    const task = this.taskById(taskId)
+    if (!task) agent.added = added
+    else if (added.length) this.updateTask(task, { added: [...(task.added ?? []), ...added] })
   },
 
   /** Keeps for a task's next turn what those said that are dropped. The brief is never lost, so it isn't kept. */
@@ -44,3 +55,10 @@ export const briefingMethods = {
     return { ...item, prompt: [...task.unheard, item.prompt].join('\n\n') }
   },
 }
+
+/** What a session hears that goes on with work to which the person had added something. */
+export const addedText = (added: readonly string[] = []): string =>
+  added.length ? ['The user added this while it was being worked on:', ...added].join('\n\n') : ''
+
+const wordsOf = ({ prompt, attachments = [] }: QueueItem): string =>
+  [prompt, ...attachments.map(({ path }) => `Attached: ${path}`)].join('\n').trim()

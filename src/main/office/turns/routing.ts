@@ -15,6 +15,7 @@ import type { Task } from '../../../shared/tasks/tasks'
 import type { PlansChange } from '../../accounts/plans'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { addedText } from './briefing'
 
 /** How long a plan is left out that refused every model, and a task waits that left every plan. */
 export const HOUR = 3_600_000
@@ -179,7 +180,7 @@ export const routingMethods = {
     const changedFiles = this.changedBy(task.id) ?? []
     const handoff = planHandoff({ title: card?.title ?? title, brief, changedFiles, lastReply })
     const known = card ? ownerAnswersText(card) : ''
-    const prompt = [handoff, known, item.prompt].filter(Boolean).join('\n\n')
+    const prompt = [handoff, known, addedText(task.added), item.prompt].filter(Boolean).join('\n\n')
     this.changeItem(agent, item, { prompt, fresh: true })
     this.updateTask(task, {
       planExclude: [...new Set([...planExclude, from])],

@@ -112,6 +112,7 @@ export const runItemMethods = {
     agent.routed = undefined
     agent.refusedPlan = undefined
     agent.hitLimit = undefined
+    agent.added = undefined
     agent.pendingPark = undefined
     if (agent.pausing === item.taskId) agent.pausing = undefined
     if (item.quiet) {

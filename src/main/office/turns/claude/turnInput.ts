@@ -39,7 +39,15 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
 
   /** What was added and the agent hasn't read, in order. */
   get unread(): readonly QueueItem[] {
-    return [...this.#added.values()].flatMap(({ item, read }) => (read ? [] : item))
+    return this.#addedAnd(false)
+  }
+
+  get heard(): readonly QueueItem[] {
+    return this.#addedAnd(true)
+  }
+
+  #addedAnd(isRead: boolean): readonly QueueItem[] {
+    return [...this.#added.values()].flatMap(({ item, read }) => (read === isRead ? item : []))
   }
 
   /** The turn is being stopped: what wasn't handed over yet never will be. */
