@@ -178,7 +178,9 @@ test.each<[command: string, verdict: Verdict]>([
   ['OLD="a.txt /etc/motd"; rm "$OLD"', 'ordinary'],
   ['OLD=(a.txt "/etc/motd"); for f in "${OLD[@]}"; do rm "$f"; done', 'outside: /etc/motd'],
   ['cp a.txt {b.txt,/etc/motd}', 'outside: /etc/motd'],
+  ['cp a.txt {b.txt,"/etc/motd"}', 'outside: /etc/motd'],
   ['touch src/{a,b}.{ts,css} && cp a.txt{,.bak}', 'ordinary'],
+  [`cp a.txt "{b,/etc/motd}" && echo '{"a":1,"b":"/etc/motd"}'"$ID"`, 'ordinary'],
   // "docs" is a link, and ".." goes up from where it leads.
   ['cd docs && touch ../a.txt', 'outside: /code/shop/a.txt'],
   ['touch docs/../a.txt', 'outside: /code/shop/a.txt'],

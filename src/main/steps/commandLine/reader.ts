@@ -41,6 +41,11 @@ type Heredoc = {
   readonly literal: boolean
 }
 
+/** A brace in a word that has nothing inserted, whose text may hold braces of its own. */
+const BRACE = /^[^(`{]*\{[^(`]*$/
+
+const unquoted = (written: string): string => written.replaceAll(/\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"/g, '')
+
 const UNMATCHED = "its quotes or brackets don't match up"
 
 const unreadable = (text: string, why: string): SimpleCommand => ({
@@ -237,11 +242,12 @@ export class ShellReader extends WordReader {
     const from = this.at
     const word = this.word()
     this.allowance.spend('character', word.length)
-    const isBare = word === this.text.slice(from, this.at)
+    const written = this.text.slice(from, this.at)
+    const isBare = word === written
     if (isBare && !this.command.words.length && this.keyword(word)) return
     // The number of an open file, as in "2>".
     if (isBare && /^\d+$/.test(word) && this.sees(/[<>]/y)) return
-    const hasChoices = isBare && word.includes('{') && !isAssignment(word)
+    const hasChoices = word.includes('{') && !isAssignment(word) && (isBare || BRACE.test(unquoted(written)))
     const words = hasChoices ? this.withChoices(word) : [word]
     for (const each of words) {
       this.command.words.push(each)
