@@ -126,22 +126,46 @@ test('a sprint leaves the cards of a live run to the run, which keeps to the spr
   expect(team.working()).toEqual(['c'])
 })
 
-test('a sprint that has ended starts nothing more when git sets its file back, also while the project is closed', async () => {
+test('a sprint that has ended stays so when a teammate changed it before they heard of that', async () => {
+  vi.spyOn(team.office, 'isShared').mockReturnValue(true)
   planSprint('s', { a: {}, b: {} })
   await team.act(START)
-  const file = join(team.office.dataDir, 'sprints.json')
-  const older = readFileSync(file, 'utf8')
+  const open = sprint()
   await team.act({ type: 'sprint_close', id: 's' })
-  writeFileSync(file, older)
-  await vi.waitFor(() => expect(sprintsChanged(team.office.folder)).toBe(false))
+  const push = vi.spyOn(team.office, 'push')
+  const updatedAt = Date.now() + 1000
+  team.office.applyRemote({ sprints: [{ ...open, goal: 'Theirs', updatedAt }] })
   await team.end('a')
-  expect([sprint().status, team.working()]).toEqual(['closed', []])
-
-  team.office.dispose()
-  writeFileSync(file, older)
-  const again = await restart(team)
-  expect([again.office.sprints[0]?.status, again.working()]).toEqual(['closed', []])
+  expect([sprint(), team.working()]).toMatchObject([{ goal: 'Theirs', status: 'closed' }, []])
+  expect(push).toHaveBeenCalledWith({ sprint: expect.objectContaining({ status: 'closed' }) })
+  expect(sprint().updatedAt).toBeGreaterThan(updatedAt)
 })
+
+test.each([
+  ['sets its file back', 0],
+  ['brings what was changed elsewhere since', 60_000],
+])(
+  'a sprint that has ended starts nothing more when git %s, also while the project is closed',
+  async (_case, later) => {
+    planSprint('s', { a: {}, b: {} })
+    await team.act(START)
+    const file = join(team.office.dataDir, 'sprints.json')
+    const older = readFileSync(file, 'utf8').replace(
+      /("updatedAt": )(\d+)/,
+      (_, name, at) => `${name}${Number(at) + later}`,
+    )
+    await team.act({ type: 'sprint_close', id: 's' })
+    writeFileSync(file, older)
+    await vi.waitFor(() => expect(sprintsChanged(team.office.folder)).toBe(false))
+    await team.end('a')
+    expect([sprint().status, team.working()]).toEqual(['closed', []])
+
+    team.office.dispose()
+    writeFileSync(file, older)
+    const again = await restart(team)
+    expect([again.office.sprints[0]?.status, again.working()]).toEqual(['closed', []])
+  },
+)
 
 test.each([
   ['gone', undefined],

@@ -7,6 +7,7 @@ import type { Sprint } from '../../../shared/planning/sprints'
 import { withOwnChanges } from '../../../shared/server/teamCards'
 import { bothChanges } from '../../files/project/noteFiles'
 import type { Office } from '../office'
+import { stillClosed } from './sprintSaving'
 
 /** A change made here. */
 export type LocalChange = {
@@ -123,15 +124,18 @@ export const sharingMethods = {
     if (notes.length || change.deleteNote !== undefined) this.takeRemoteNotes(change)
   },
 
+  /** A teammate may have changed a sprint before they heard that it has ended. Then they hear of it again. */
   takeRemoteSprints(this: Office, sprints: readonly Sprint[]): void {
-    const remote = new Map(sprints.map(sprint => [sprint.id, sprint]))
+    const remote = new Map(
+      sprints.map(sprint => [sprint.id, stillClosed(sprint, this.sprintById(sprint.id))]),
+    )
     const here = new Set(this.sprints.map(({ id }) => id))
     this.sprints = [
       ...this.sprints.map(sprint => remote.get(sprint.id) ?? sprint),
       ...sprints.filter(({ id }) => !here.has(id)),
     ]
     for (const sprint of sprints) this.sprintSeen.set(sprint.id, sprint)
-    this.writeSprints()
+    this.saveSprints()
     this.pumpSprints()
   },
 

@@ -18,17 +18,18 @@ export const sprintSavingMethods = {
   },
 
   /**
-   * The sprints of a file, which git may have set back to an older state. One that was closed here since stays so, or
-   * it would start cards again.
+   * The sprints of a file, which git may have set back to an older state, or brought from a computer that hadn't heard
+   * yet. One that was closed here stays so, or it would start cards again.
    */
   withClosed(this: Office, found: readonly Sprint[]): readonly Sprint[] {
     const { closedSprints } = this.state
     return found.map(sprint => {
       const { id, status, updatedAt = 0 } = sprint
       const closedAt = closedSprints.get(id)
-      if (!closedAt || status === 'closed' || updatedAt >= closedAt) return sprint
+      if (!closedAt || status === 'closed') return sprint
       const seen = this.sprintSeen.get(id)
-      return seen?.status === 'closed' ? seen : { ...sprint, status: 'closed', closedAt }
+      if (seen?.status !== 'closed') return { ...sprint, status: 'closed', closedAt }
+      return updatedAt > (seen.updatedAt ?? 0) ? stillClosed(sprint, seen) : seen
     })
   },
 
@@ -67,4 +68,11 @@ export const sprintSavingMethods = {
       onFailure: reason => this.tellUnsaved('The sprints', reason),
     })
   },
+}
+
+/** A sprint with the end that it had `before`: nobody opens one again. */
+export const stillClosed = (sprint: Sprint, before: Sprint | undefined): Sprint => {
+  if (before?.status !== 'closed' || sprint.status === 'closed') return sprint
+  const { status, closedAt, retro } = before
+  return { ...sprint, status, closedAt, retro }
 }
