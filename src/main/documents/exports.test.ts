@@ -77,7 +77,7 @@ test.runIf(hasPrograms('pdftotext'))(
       title: 'Bread & Butter',
       body: `# Bread & Butter
 
-Dear <customer name>,<br>hello \`<br>\`
+Dear <customer name>,<br>hello \`<br>\` ~$2–~$3
 
 <meta http-equiv="refresh" content="0;url=${site.address}">
 
@@ -86,7 +86,7 @@ Dear <customer name>,<br>hello \`<br>\`
 |${wide.join('|')}|Z|
 |${'-|'.repeat(9)}`,
     }
-    expect(docHtml(note, pictures)).toMatch(/<img src="data:image\/svg\+xml[^]*<a>Run/)
+    expect(docHtml(note, pictures)).toMatch(/~\$2–~\$3[^]*<img src="data:image\/svg\+xml[^]*<a>Run/)
 
     const [pdf] = await Promise.all([
       docPdf(note, pictures),
@@ -95,7 +95,7 @@ Dear <customer name>,<br>hello \`<br>\`
     await writeFile(join(folder, 'a.pdf'), pdf)
     const { stdout } = await run('pdftotext', ['a.pdf', '-'], { cwd: folder })
     expect(stdout).toMatch(
-      /^Bread & Butter\s+Dear <customer name>,\nhello <br>\s+<meta [^]*A chart A secret Run[^]*Z/,
+      /^Bread & Butter\s+Dear <customer name>,\nhello <br> ~\$2–~\$3\s+<meta [^]*A chart A secret Run[^]*Z/,
     )
     expect(site.requests).toEqual([])
   },

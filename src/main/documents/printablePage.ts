@@ -4,6 +4,7 @@ import { micromark } from 'micromark'
 import { gfm, gfmHtml } from 'micromark-extension-gfm'
 import { linkAddress, pictureSource } from '../../shared/documents/addresses'
 import { MAX_FILE_BYTES } from '../../shared/documents/files'
+import { GITHUB_MARKS } from '../../shared/documents/markdown'
 import type { Note } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
 import { contentType } from '../../shell/contentType'
@@ -23,7 +24,7 @@ export const docPdf = (note: Pick<Note, 'title' | 'body'>, pictures: Pictures): 
 export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures: Pictures): string => {
   // Every tag in this is the parser's own, and all that the text brought is escaped. Addresses are judged below.
   const html = micromark(withoutTitle(body, title), {
-    extensions: [gfm()],
+    extensions: [gfm(GITHUB_MARKS)],
     htmlExtensions: [gfmHtml()],
     allowDangerousProtocol: true,
   })

@@ -17,6 +17,7 @@ import type * as Markdown from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { gfm } from 'micromark-extension-gfm'
+import { GITHUB_MARKS } from '../../shared/documents/markdown'
 import type { Note } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
 import { CODE_FONT, type References, runsOf, xmlText } from './wordRuns'
@@ -24,7 +25,7 @@ import { CODE_FONT, type References, runsOf, xmlText } from './wordRuns'
 export const docDocx = (note: Pick<Note, 'title' | 'body'>): Promise<Uint8Array> => {
   const title = xmlText(note.title)
   const { children } = fromMarkdown(withoutTitle(note.body, note.title), {
-    extensions: [gfm()],
+    extensions: [gfm(GITHUB_MARKS)],
     mdastExtensions: [gfmFromMarkdown()],
   })
   const writer = new WordWriter(children)

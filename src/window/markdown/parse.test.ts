@@ -64,6 +64,13 @@ test('a text that grows by a character ends up as if it had been parsed whole', 
   }
 })
 
+test('only two tildes strike words out: one says "about"', () => {
+  const [paragraph] = parseMarkdown('~$200–~$300 in ~20 days (~$40), ~~not $500~~')?.blocks ?? []
+  expect(paragraph && shape(paragraph)).toMatchObject({
+    children: [{ type: 'text', value: '~$200–~$300 in ~20 days (~$40), ' }, { type: 'delete' }],
+  })
+})
+
 test('what is finished stays the same while the text grows', () => {
   const before = parseMore(undefined, 'One\n\nTwo\n\nThr')
   const after = parseMore(before, 'One\n\nTwo\n\nThree\n\nFour')

@@ -156,7 +156,11 @@ test.each<readonly [readonly EditorNode[], string]>([
   [[text('at '), text('https://a.b/c', 'https://a.b/c'), text('.')], 'at https://a.b/c.'],
   [[text('at '), text('https://a.b', 'https://a.b'), text('/c')], 'at <https://a.b>/c'],
   [[text('R&D: snake_case, 2 * 3, [TODO], #1, ~5')], 'R&D: snake_case, 2 * 3, [TODO], #1, ~5'],
-  [[text('*a* _b_ `c` <d> &lt; [e](f) ~g~')], '\\*a\\* \\_b\\_ \\`c\\` \\<d> \\&lt; [e]\\(f) \\~g\\~'],
+  [
+    [text('*a* _b_ `c` <d> &lt; [e](f) ~~g~~')],
+    '\\*a\\* \\_b\\_ \\`c\\` \\<d> \\&lt; [e]\\(f) \\~\\~g\\~\\~',
+  ],
+  [[text('~$20–~$30')], '~$20–~$30'],
   [[text('# a')], '\\# a'],
   [[text('1. a')], '1\\. a'],
   [[text('[ ] a')], '\\[ ] a'],

@@ -58,7 +58,7 @@ const oneOf = <Sign extends string>(signs: readonly [Sign, ...Sign[]], found: st
 /** A block as Markdown, without a line end. The text may have references, which "[words]" could be one of. */
 export const blockToMarkdown = (block: EditorNode, manner: Manner, hasReferences: boolean): string => {
   const { tablePipeAlign, ...options } = manner
-  const plain: Plain = { hasReferences, oneTilde: textOf(block).split('~').length === 2 }
+  const plain: Plain = { hasReferences }
   return toMarkdown(
     { type: 'root', children: [blockNode(block)] },
     {
@@ -117,10 +117,10 @@ const BARE =
 /** The text beside a link; something else stands for a sign that an address doesn't end or begin at. */
 const wordsOf = (node: Nodes | undefined): string => (node?.type === 'text' ? node.value : node ? 'x' : '')
 
-type Plain = { readonly hasReferences: boolean; readonly oneTilde: boolean; readonly inLink?: boolean }
+type Plain = { readonly hasReferences: boolean; readonly inLink?: boolean }
 
 /** Takes back backslashes before signs that mean nothing where they stand, as people and agents would write them. */
-const withoutNeedlessSigns = (written: string, { hasReferences, oneTilde, inLink }: Plain): string =>
+const withoutNeedlessSigns = (written: string, { hasReferences, inLink }: Plain): string =>
   written.replaceAll(/\\(.)/g, (escaped, sign: string, at: number) => {
     const before = written.slice(0, at)
     const rest = written.slice(at + escaped.length)
@@ -134,7 +134,7 @@ const withoutNeedlessSigns = (written: string, { hasReferences, oneTilde, inLink
         case '#':
           return !/^#*[^#\s]/.test(rest)
         case '~':
-          return !oneTilde
+          return before.endsWith('~') || /^\\?~/.test(rest)
         case '[':
           return hasReferences || inLink === true || /^(?:\^|[ x]?\]|[^\]]*\]:)/i.test(rest)
         default:
