@@ -42,14 +42,18 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     const next = tabOn(tabs, project?.id, steps)
     if (next) openProject(next.id)
   }
-  const showPlace = (place: Place): boolean => {
+  // A dialog goes with the place or pane that it was opened from.
+  const showPlace = (place: Place, then?: () => void): boolean => {
     if (!project || !hasScreen(view, place) || (place === 'team' && !frame.hasTeamChat)) return false
-    frame.openPlace(place)
+    whenLeft(() => {
+      frame.openPlace(place)
+      then?.()
+    })
     return true
   }
   const togglePane = (pane: PaneId): boolean => {
     if (!project) return false
-    frame.setPane(pane, !frame.open.includes(pane))
+    whenLeft(() => frame.setPane(pane, !frame.open.includes(pane)))
     return true
   }
   /** Opens a dialog on the open project. */
@@ -91,9 +95,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
       case 'commandLog':
         return openOnProject('commandLog')
       case 'focusComposer':
-        if (!showPlace('chat')) return false
-        setTimeout(focusComposer)
-        return true
+        return showPlace('chat', () => setTimeout(focusComposer))
       case 'viewChat':
         return showPlace('chat')
       case 'viewBoard':

@@ -119,7 +119,7 @@ test('the team is named, ordered and dismissed in its list', async () => {
   await expect.poll(team).toEqual(['Nora', 'Rowan'])
 })
 
-test('what is typed is kept, or asked about, when a key opens another project', async () => {
+test('what is typed is kept, or asked about, when a key leads elsewhere', async () => {
   await named('More for Nora').click()
   await named('Rename').click()
   await app.page.keyboard.type('Noa')
@@ -137,6 +137,16 @@ test('what is typed is kept, or asked about, when a key opens another project', 
   await answerQuestion(app.page, 'Discard')
   await expect.poll(openTab).toBe('Notes')
   await pressWithControl('1')
+
+  // A dialog that belongs to a place goes with it.
+  await named('Plan a sprint').click()
+  await app.page.keyboard.type('Sell more')
+  await app.page.keyboard.down('Shift')
+  await pressWithControl('KeyB')
+  await app.page.keyboard.up('Shift')
+  await answerQuestion(app.page, 'Discard')
+  await app.page.waitForSelector('.board')
+  await pressWithControl('l')
 })
 
 test('whoever closes a dialog by the mouse goes on writing where they were', async () => {

@@ -4,8 +4,8 @@ import { useStable } from '../state/stable'
 import { setLeaveGuard } from './leaveGuard'
 
 /**
- * For a dialog that keeps nothing once it closes. A key can open another project over it, and that waits for the
- * person's yes while something is typed.
+ * For a dialog that keeps nothing once it closes. A key can open another project or place over it, and that waits for
+ * the person's yes while something is typed.
  */
 export const useTyped = (isTyped: boolean, onClose: () => void): void => {
   const close = useStable(onClose)
