@@ -269,8 +269,9 @@ export const routingMethods = {
     // What goes on may ask for the plans, and they may have changed again.
     this.knownPlans = signedIn
     for (const runtime of renewed) this.limitUntil.delete(runtime)
-    for (const { turn } of this.agents.values()) {
+    for (const { turn, acp } of this.agents.values()) {
       if (turn && renewed.includes(turn.runtime)) turn.isFormerAccount = true
+      if (acp && renewed.some(runtime => acp.key.startsWith(`${runtime}|`))) acp.isFormerAccount = true
     }
     if (renewed.includes(CLAUDE)) this.modelLimitUntil.clear()
     if (hasMore || renewed.length) this.limitReset()

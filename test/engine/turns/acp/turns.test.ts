@@ -75,6 +75,22 @@ test('each way in which a turn ends is told, and charged', async () => {
   expect(program.heard('start')).toHaveLength(2)
 })
 
+test('a program that runs starts anew once the person uses another account', async () => {
+  const { team, program, prompts } = await teamOn({
+    initialize: [[{ result: { agentCapabilities: { loadSession: true } } }]],
+    'session/prompt': [[says('Yes.'), ends()]],
+  })
+  await team.talk('One')
+  team.office.noticePlans({ renewed: ['codex'] })
+  await team.talk('Two')
+  expect(program.heard('start')).toHaveLength(1)
+  team.office.noticePlans({ renewed: ['custom'] })
+  await team.talk('Three')
+  expect(program.heard('start')).toHaveLength(2)
+  expect(program.heard('session/load')).toHaveLength(1)
+  expect(prompts().map(text => text.includes('<instructions>'))).toEqual([true, false, false])
+})
+
 test.each<[string, Play]>([
   ['never answers', { initialize: [[]] }],
   ['ignores the cancel', { 'session/prompt': [[]] }],

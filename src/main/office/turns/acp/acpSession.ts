@@ -41,7 +41,8 @@ export const acpSessionMethods = {
         `This folder brings settings that could start commands on this computer. ${agent.info.name} works here once you trust the folder.`,
       )
     }
-    if (agent.acp && (agent.acp.key !== this.acpKey(agent) || agent.acp.agent.dead)) this.stopAcp(agent)
+    const { acp } = agent
+    if (acp && (acp.key !== this.acpKey(agent) || acp.isFormerAccount || acp.agent.dead)) this.stopAcp(agent)
     const { agent: client, sessions, servers } = agent.acp ?? (await this.startAcp(agent, folder))
     const saved = fresh ? undefined : this.savedAcpSessions(agent)[folder]
     if (saved === undefined) {

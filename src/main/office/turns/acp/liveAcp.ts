@@ -7,6 +7,8 @@ export type LiveAcp = {
   readonly agent: AcpAgent
   /** The runtime and the agent's own command line. Under another key the agent needs another process. */
   readonly key: string
+  /** It began with another account of the person, and would stay with that. */
+  isFormerAccount?: true
   /** What each session that is open in this process offers and has chosen, by its id. */
   readonly sessions: Map<string, Choices>
   readonly servers: readonly AcpServer[]
