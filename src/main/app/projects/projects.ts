@@ -103,7 +103,7 @@ export const formerProjectAt = (folder: string): Project | undefined => {
 
 /** Keeps what a project was. Should its folder be added again, it is the same one, with its chats and tasks. */
 export const rememberRemoved = (project: Project): void => {
-  const others = removedProjects().filter(({ folder }) => folder !== project.folder)
+  const others = removedProjects().filter(({ id, folder }) => id !== project.id && folder !== project.folder)
   writeJson(removedProjectsFile(), [...others, project])
 }
 
