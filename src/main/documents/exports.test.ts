@@ -20,7 +20,11 @@ test.runIf(hasPrograms('soffice'))(
   async () => {
     const body = `# Plan
 
-Dear <customer name>, \u001B[31mred\u001B[0m & [more][site].[^note]
+<!-- Ask
+
+for more -->
+
+Dear <customer name><!-- Ada -->, \u001B[31mred\u001B[0m & [more][site].[^note]
 
 1. Install:
 
@@ -77,7 +81,11 @@ test.runIf(hasPrograms('pdftotext'))(
       title: 'Bread & Butter',
       body: `# Bread & Butter
 
-Dear <customer name>,<br>hello \`<br>\` ~$2–~$3
+<!-- Ask
+
+for more -->
+
+Dear <customer name><!-- Ada -->,<br>hello \`<br>\` ~$2–~$3
 
 <meta http-equiv="refresh" content="0;url=${site.address}">
 

@@ -1,4 +1,4 @@
-/** A document as a page to print. What is written as HTML prints as it was written; only a line break counts. */
+/** A document as a page to print. What is written as HTML prints as it was written, but for line breaks and comments. */
 import { readFileSync, statSync } from 'node:fs'
 import { micromark } from 'micromark'
 import { gfm, gfmHtml } from 'micromark-extension-gfm'
@@ -31,6 +31,7 @@ export const docHtml = ({ title, body }: Pick<Note, 'title' | 'body'>, pictures:
     .replaceAll(/<code[^]*?<\/code>|<[^>]*>|(&lt;br\s*\/?&gt;)/gi, (found, lineBreak) =>
       lineBreak ? '<br>' : found,
     )
+    .replaceAll(/<code[^]*?<\/code>|&lt;!--[^]*?--&gt;/g, found => (found.startsWith('<') ? found : ''))
     .replaceAll(/<a href="([^"]*)"/g, (link, href: string) =>
       /^(?:https?:|mailto:|#)/i.test(linkAddress(href) ?? '') ? link : '<a',
     )
@@ -60,6 +61,8 @@ code { font: 9.5pt Menlo, Consolas, monospace }
 pre { padding: 8px 10px; border-radius: 4px; background: #f4f4f4; white-space: pre-wrap }
 table { border-collapse: collapse }
 th, td { padding: 4px 8px; border: 1px solid #ccc }
+th, td { min-width: 5em }
+tr:has(> :nth-child(7)) > * { min-width: 0 }
 th:not([align]) { text-align: left }
 blockquote { margin-left: 0; padding-left: 12px; border-left: 3px solid #ccc; color: #444 }
 img { max-width: 100% }

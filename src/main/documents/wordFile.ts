@@ -20,7 +20,7 @@ import { gfm } from 'micromark-extension-gfm'
 import { GITHUB_MARKS } from '../../shared/documents/markdown'
 import type { Note } from '../../shared/documents/notes'
 import { withoutTitle } from '../../shared/documents/withoutTitle'
-import { CODE_FONT, type References, runsOf, xmlText } from './wordRuns'
+import { CODE_FONT, type References, runsOf, withoutComments, xmlText } from './wordRuns'
 
 export const docDocx = (note: Pick<Note, 'title' | 'body'>): Promise<Uint8Array> => {
   const title = xmlText(note.title)
@@ -87,8 +87,10 @@ class WordWriter {
         return this.#list(node, Math.min(depth.level, DEEPEST_LEVEL))
       case 'code':
         return lines(node.value, { indent: { left: depth.indent + 360 } }, { font: CODE_FONT, size: 19 })
-      case 'html':
-        return lines(node.value, { indent })
+      case 'html': {
+        const shown = withoutComments(node.value)
+        return shown.trim() ? lines(shown, { indent }) : []
+      }
       case 'blockquote':
         return this.blocks(node.children, { ...depth, indent: depth.indent + 540 })
       case 'thematicBreak':

@@ -19,6 +19,9 @@ export const CODE_FONT = 'Menlo'
 export const xmlText = (text: string): string =>
   text.replaceAll(/[^\t\n\r -\uD7FF\uE000-\uFFFD\u{10000}-\u{10FFFF}]/gu, '')
 
+/** HTML without what its writer keeps from readers. */
+export const withoutComments = (html: string): string => html.replaceAll(/<!--[^]*?-->/g, '')
+
 export const runsOf = (
   nodes: readonly PhrasingContent[],
   references: References,
@@ -44,7 +47,9 @@ export const runsOf = (
         return new TextRun({ break: 1 })
       case 'html':
         return new TextRun(
-          /^<br\s*\/?>$/i.test(node.value) ? { break: 1 } : { ...marks, text: wordsOf(node) },
+          /^<br\s*\/?>$/i.test(node.value)
+            ? { break: 1 }
+            : { ...marks, text: withoutComments(wordsOf(node)) },
         )
       case 'text':
       case 'image':
