@@ -107,6 +107,7 @@ test('a project whose folder was renamed or moved is the same one', async ({ ski
   mkdirSync(join(root, 'another'))
   loadProjects()
   expect(app.projects).toMatchObject([{ id, name: 'Website', folder: join(root, 'bakery') }])
+  expect(saved()).toEqual(app.projects)
 
   mkdirSync(join(root, 'old'))
   renameSync(join(root, 'bakery'), join(root, 'old/bakery'))

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
+import { sameValue } from '../../../shared/basics/sameValue'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { readSettings } from '../../files/project/projectSettings'
@@ -26,7 +27,7 @@ export const loadProjects = (): void => {
   })
   app.projects = found.filter(({ folder }) => existsSync(folder))
   missingProjects = found.filter(project => !app.projects.includes(project))
-  if (found.every(({ mark }, at) => mark === saved[at]?.mark)) return
+  if (sameValue(found, saved)) return
   try {
     writeJson(projectsFile(), found)
   } catch (error) {
