@@ -1,4 +1,6 @@
+import { rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import { MINUTE } from '../../../src/shared/basics/durations'
@@ -103,6 +105,24 @@ test('a standing job never piles up, and a team keeps its latest four', async ()
   comeDue()
   expect(office.state.tasks.list).toMatchObject([{ title: 'C', agentId: 'maya', startedBy: 'rhythm' }])
   expect(routines()[0]?.nextAt).toBeGreaterThan(Date.now())
+})
+
+test('the manager does what was agreed with a hire who has left a team empty', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  await call('propose_week', { rows: [row('maya', 'Post'), row('theo', 'List')] })
+  office.addRoutine('finance', { title: 'Books', brief: '', hireId: 'maya', every: 'day' })
+  office.changeRoutine('finance', office.areaById('finance')?.routines?.[0]?.id ?? '', { nextAt: 1 })
+  for (const id of ['maya', 'theo']) rmSync(join(office.folder, `.halvo/agents/${id}.md`))
+  office.takeInChoice()
+
+  office.act({ type: 'week_start', rows: ['r1', 'r2'], choices: {} })
+  office.checkRoutines()
+  expect(office.state.tasks.list.map(({ title, agentId }) => [title, agentId])).toEqual(
+    ['Post', 'List', 'Books'].map(title => [title, 'lead']),
+  )
 })
 
 test('the tick comes after 15 seconds and every five minutes, and follows a change of the view', async () => {

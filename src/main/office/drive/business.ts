@@ -36,6 +36,11 @@ export const businessMethods = {
     return area && this.agents.get(teamLead(team, area)?.id ?? '')
   },
 
+  /** Who does what a hire had agreed to do. The manager covers a team with nobody on it. */
+  doerOf(this: Office, hireId: string, areaId: string | undefined): LiveAgent | undefined {
+    return this.onTeam(hireId) ?? this.leadOfArea(areaId) ?? this.onTeam(this.leadId)
+  },
+
   /** "Maya, Outreach writer (Sales team)". */
   whoLine(this: Office, { config }: LiveAgent): string {
     const area = this.areaById(config.area)

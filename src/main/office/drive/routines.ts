@@ -62,7 +62,7 @@ export const routinesMethods = {
       this.changeRoutine(areaId, routineId, { nextAt: nextSlot(routine, now) })
       // This morning's start made up for one that was missed. Another would do the same work twice within hours.
       if (lastAt && localDay(lastAt) === localDay(now)) continue
-      const agentId = (this.onTeam(routine.hireId) ?? this.leadOfArea(areaId))?.info.id
+      const agentId = this.doerOf(routine.hireId, areaId)?.info.id
       const isUnderWay = this.state.tasks.list.some(
         task => task.routineId === routineId && OPEN.has(task.status),
       )

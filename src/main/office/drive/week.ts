@@ -155,7 +155,7 @@ export const weekMethods = {
     const chosen = settled.map(({ line }) => line).join('\n')
     const started: string[] = []
     for (const row of week.rows) {
-      const hire = this.onTeam(row.hireId) ?? this.leadOfArea(row.areaId)
+      const hire = this.doerOf(row.hireId, row.areaId)
       if (!hire || !leftOn.includes(row.id)) continue
       const { id: hireId, name, area } = hire.info
       const brief = paragraphs(row.brief, chosen && `The owner chose:\n${chosen}`)
