@@ -5,6 +5,7 @@
 import { takingTurns } from '../../shared/basics/takingTurns'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
+import { stillClosed } from '../../shared/planning/sprints'
 import { isEdited } from '../../shared/server/teamCards'
 import type { CardRun, LocalChange, RemoteChange, SyncTarget, TeamSync } from '../office/board/sharing'
 import { AgreedCards } from './agreedCards'
@@ -297,6 +298,7 @@ export class LiveSync implements TeamSync {
     if (this.stopped) return
     const newer = sprintsIn(this.newer(sprints.rows, target.sprints()))
     if (newer.length) target.applyRemote({ sprints: newer })
+    await this.takeEnds(sprints.times)
     // What is newer here goes up again, and what is missing there wasn't deleted.
     if (this.agreed.isSetBack(cards.times, this.touched)) this.agreed.clear()
     await this.settleDeletions(cards.times)
@@ -309,6 +311,25 @@ export class LiveSync implements TeamSync {
     await this.announced([...mine.sprints, ...mine.cards], () => this.write(mine))
     await this.notes.merge()
     this.failures = 0
+  }
+
+  /** Sprints may have ended elsewhere before they were changed here. They would start cards again. */
+  private async takeEnds(times: ReadonlyMap<string, Timestamp>): Promise<void> {
+    const { copy, target } = this
+    const open = this.unsent(target.sprints(), times).filter(
+      ({ id, status }) => status !== 'closed' && times.has(id),
+    )
+    if (!open.length) return
+    const rows = await copy.rowsOf(
+      'sprints',
+      open.map(({ id }) => id),
+    )
+    const theirs = new Map(sprintsIn(rows).map(sprint => [sprint.id, sprint]))
+    const ended = target.sprints().flatMap(sprint => {
+      const closed = stillClosed(sprint, theirs.get(sprint.id))
+      return closed === sprint ? [] : closed
+    })
+    if (ended.length) target.applyRemote({ sprints: ended })
   }
 
   /** The cards in the latest versions that both this computer and the server are known to have had. */

@@ -88,3 +88,10 @@ export type AgentEdit = {
   readonly newInstructions: string
   readonly decision?: 'accepted' | 'declined'
 }
+
+/** A sprint with the end that it had `before`: nobody opens one again. */
+export const stillClosed = (sprint: Sprint, before: Sprint | undefined): Sprint => {
+  if (before?.status !== 'closed' || sprint.status === 'closed') return sprint
+  const { status, closedAt, retro } = before
+  return { ...sprint, status, closedAt, retro }
+}

@@ -113,11 +113,15 @@ it.runIf(hasKeyring)('sends only what was changed while apart, and has a deletio
   const agree = (...cards: readonly string[]) =>
     expect.poll(() => [hers, his].map(shown)).toEqual([cards, cards])
   for (const id of ['Bread', 'Cake']) hers.moveCard(id, 'review')
+  hers.sprints = [{ id: 's', goal: 'Open', status: 'active', createdAt: 1, cardIds: [], burndown: [] }]
+  hers.saveSprints()
   await syncHers(hers, remoteId)
   await syncHis(his, remoteId)
   await agree('Bread Bread review', 'Cake Cake review', 'Jam Jam todo', 'Salt Salt todo', 'Tea Tea todo')
 
   his.setSync(undefined)
+  hers.sprints = hers.sprints.map(sprint => ({ ...sprint, status: 'closed' }))
+  hers.saveSprints()
   hers.moveCard('Bread', 'done')
   his.saveCard({ id: 'Bread', title: 'Rye bread' })
   his.saveCard({ id: 'Cake', title: 'Old' })
@@ -127,7 +131,15 @@ it.runIf(hasKeyring)('sends only what was changed while apart, and has a deletio
   // Whoever changed a card that others deleted keeps it.
   hers.deleteCard('Salt')
   his.saveCard({ id: 'Salt', title: 'Sea salt' })
+  his.saveSprint({ id: 's', goal: 'Open late' })
+  // A sprint that has ended stays so, also while nobody else is there to say it.
+  const ends = () =>
+    server.sql("select data->>'status' as status from sprints where project_id = $1", remoteId)
+  await expect.poll(ends).toEqual([{ status: 'closed' }])
+  hers.setSync(undefined)
   await syncHis(his, remoteId)
+  expect(his.sprints).toMatchObject([{ goal: 'Open late', status: 'closed' }])
+  await syncHers(hers, remoteId)
   await agree('Bread Rye bread done', 'Cake Pie review', 'Salt Sea salt todo')
 })
 

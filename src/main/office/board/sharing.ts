@@ -3,11 +3,10 @@ import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard } from '../../../shared/board/board'
 import { withHeard } from '../../../shared/documents/mergeTexts'
 import type { Note } from '../../../shared/documents/notes'
-import type { Sprint } from '../../../shared/planning/sprints'
+import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { withOwnChanges } from '../../../shared/server/teamCards'
 import { bothChanges } from '../../files/project/noteFiles'
 import type { Office } from '../office'
-import { stillClosed } from './sprintSaving'
 
 /** A change made here. */
 export type LocalChange = {

@@ -1,6 +1,6 @@
 /** Keeping the sprints, whose file lies in the project's folder like the board's. */
 import { existsSync } from 'node:fs'
-import type { Sprint } from '../../../shared/planning/sprints'
+import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { sprintList, writeSprints } from '../../files/project/sprintsFile'
 import { saveTextSoon, saving } from '../../files/store'
 import { broughtBy } from '../../files/versions'
@@ -68,11 +68,4 @@ export const sprintSavingMethods = {
       onFailure: reason => this.tellUnsaved('The sprints', reason),
     })
   },
-}
-
-/** A sprint with the end that it had `before`: nobody opens one again. */
-export const stillClosed = (sprint: Sprint, before: Sprint | undefined): Sprint => {
-  if (before?.status !== 'closed' || sprint.status === 'closed') return sprint
-  const { status, closedAt, retro } = before
-  return { ...sprint, status, closedAt, retro }
 }
