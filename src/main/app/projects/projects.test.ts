@@ -115,6 +115,8 @@ test('a project whose folder was renamed or moved is the same one', async ({ ski
   expect(names()).toEqual([])
   expect(await add('another')).not.toBe(id)
   expect(await add('old/bakery')).toBe(id)
+  renameSync(join(root, 'old/bakery'), join(root, 'old/cafe'))
+  expect(await add('old/cafe')).toBe(id)
   loadProjects()
   expect(names()).toEqual(['another', 'Website'])
 })

@@ -89,14 +89,14 @@ export const replaceProject = (changed: Project): void => {
 /** The listed project in a folder, whichever way the folder's path is written. */
 export const projectAt = (folder: string): Project | undefined => findAt(app.projects, folder)
 
+/** The listed project whose folder was moved to this place while the app runs. */
+export const projectMovedTo = (folder: string): Project | undefined => findMoved(app.projects, folder)
+
 /** The project that was in a folder before it was removed, its drive was taken away, or the folder was moved. */
 export const formerProjectAt = (folder: string): Project | undefined => {
   const ids = new Set(app.projects.map(({ id }) => id))
   const unlisted = [...missingProjects, ...removedProjects()].filter(({ id }) => !ids.has(id))
-  const mark = folderMark(folder)
-  const former =
-    findAt(unlisted, folder) ??
-    unlisted.find(project => mark && project.mark === mark && !existsSync(project.folder))
+  const former = findAt(unlisted, folder) ?? findMoved(unlisted, folder)
   const isLinked = app.projects.some(({ share }) => share && share.remoteId === former?.share?.remoteId)
   // Of two projects with one shared copy, each would take the other's changes for its own.
   return former && isLinked ? { ...former, share: undefined } : former
@@ -114,6 +114,11 @@ const removedProjects = (): readonly Project[] =>
 const findAt = (projects: readonly Project[], folder: string): Project | undefined => {
   const place = realPath(folder) ?? resolve(folder)
   return projects.find(project => (realPath(project.folder) ?? resolve(project.folder)) === place)
+}
+
+const findMoved = (projects: readonly Project[], folder: string): Project | undefined => {
+  const mark = folderMark(folder)
+  return projects.find(project => mark && project.mark === mark && !existsSync(project.folder))
 }
 
 /** Whether a path names a listed project's folder or something in it. The text decides: links are not followed. */
