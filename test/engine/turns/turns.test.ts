@@ -88,6 +88,22 @@ test('a message reaches the running turn; a teammate’s waits for its own', asy
   expect(chat(opened).slice(4)).toEqual(['assistant: Blue, then.', 'assistant: Green?'])
 })
 
+test('what a teammate sent ahead is dropped with their access, also when their turn is stopped', async () => {
+  const model = await scriptedModel()
+  const opened = await open()
+  const { office } = opened
+  const held = hold()
+  model.replies(held)
+  office.sendUserMessage('lead', 'Paint it', { driver: 'ann' })
+  await held.reached
+  office.sendUserMessage('lead', 'Make it green', { driver: 'ann' })
+  office.dropDriven('lead', 'ann')
+  office.stop('lead')
+  await idle(opened)
+  expect(model.requests).toHaveLength(1)
+  expect(chat(opened).at(-1)).toBe('note: Stopped.')
+})
+
 test('Stop ends a command at once, and what the agent had not read is answered', async () => {
   const model = await scriptedModel()
   const project = await temporaryProject()

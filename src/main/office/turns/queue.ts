@@ -63,6 +63,8 @@ export const queueMethods = {
   dropDriven(this: Office, agentId: string, driver: string): void {
     const agent = this.agents.get(agentId)
     if (!agent) return
+    // Only who started a turn adds to it.
+    if (agent.turn?.driver === driver) agent.turn.input?.dropUnread()
     const dropped = agent.queue.filter(item => item.driver === driver)
     agent.queue = agent.queue.filter(item => !dropped.includes(item))
     for (const item of dropped) this.tellWaiter(item, { ok: false, text: 'Stopped.' })

@@ -31,6 +31,11 @@ export class TurnInput implements AsyncIterable<SDKUserMessage> {
     this.#wake()
   }
 
+  /** What was added and the agent hasn't read counts no more. */
+  dropUnread(): void {
+    for (const [uuid, { read }] of this.#added) if (!read) this.#added.delete(uuid)
+  }
+
   /** The agent has read a message, or a stopped one hasn't after all. */
   mark(uuid: string, read: boolean): void {
     const added = this.#added.get(uuid)
