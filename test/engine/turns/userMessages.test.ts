@@ -153,6 +153,21 @@ test('the person’s words answer the card that asked last, and nothing else doe
   expect(office.mustGet('lead').queue).toHaveLength(5)
 })
 
+test('an agent that waits for an answer to its question reads what the person writes in the chat', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const options = ['Red', 'Blue'].map(label => ({ label, description: 'A colour' }))
+  const question = { question: 'Which colour?', header: 'Colour', options, multiSelect: false }
+  model.replies(tool('AskUserQuestion', { questions: [question] }), 'Green it is.')
+  say(opened, 'Paint it')
+  await vi.waitFor(() => expect(opened.office.permissions.size).toBe(1), 15_000)
+  say(opened, 'Neither, make it green')
+  await idle(opened)
+  expect(opened.office.lastReply('lead')).toBe('Green it is.')
+  expect(model.requests.at(-1)?.text).toContain('Neither, make it green')
+  expect(opened.office.permissions.size).toBe(0)
+})
+
 test('mentions name agents, and files of the project that exist', async () => {
   const project = await temporaryProject({ files: { 'docs/menu.md': '', 'my.md': '' } })
   const { office } = await openOffice(project)

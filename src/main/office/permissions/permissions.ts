@@ -145,6 +145,14 @@ export const permissionsMethods = {
     return [...this.permissions.values()].some(({ request }) => request.agentId === agentId)
   },
 
+  /** The person writes to an agent in the place of an answer. It reads that once its questions wait no longer. */
+  skipQuestions(this: Office, agentId: string): void {
+    for (const { request } of this.permissions.values()) {
+      if (request.agentId === agentId && request.toolName === ASK_USER_TOOL)
+        this.settlePermission(request.id, { allow: false })
+    }
+  },
+
   /** An agent's turn is over: none of its steps waits any more. */
   dropPermissions(this: Office, agentId: string): void {
     for (const { request } of this.permissions.values()) {

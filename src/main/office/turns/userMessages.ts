@@ -80,6 +80,7 @@ export const userMessagesMethods = {
     const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
     const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id }
     turn.input.add(item, userContent(item))
+    this.skipQuestions(info.id)
     this.persist()
     return true
   },
