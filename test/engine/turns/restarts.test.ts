@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { flushSaves } from '../../../src/main/files/store'
 import { hold, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { openTeam, type Team, teamOf, TURNS } from '../../kit/team'
 
@@ -69,6 +70,26 @@ test('what the person stopped just before a quit stays stopped, and what they wr
   expect(prompts).toContainEqual(expect.stringContaining('Tell me why'))
   expect(prompts).not.toContainEqual(expect.stringMatching(/interrupted by an app restart|Do c\.\n/))
   expect([team.notesOf('ada'), team.notesOf('ben')]).toEqual([['Stopped.'], ['Stopped.']])
+})
+
+test('what an agent has read in its turn isn’t said again after a quit', async () => {
+  const [before, after] = [hold(), hold()]
+  const look = tool('Read', { file_path: pathOf('a.txt') })
+  model.on(/Paint it/, look, before, look, after)
+  team.office.act({ type: 'send', agentId: 'ada', text: 'Paint it' })
+  await before.reached
+  team.office.act({ type: 'send', agentId: 'ada', text: 'Mail it to Bob' })
+  flushSaves()
+  before.release()
+  await after.reached
+  const asked = model.requests.length
+  expect(model.requests.at(-1)?.text).toContain('Mail it to Bob')
+  team = teamOf(await team.reopen())
+  await vi.waitFor(() => expect(team.office.lastReply('ada')).toBe('Finished.'), TURNS)
+  await team.idle()
+  expect(model.requests.slice(asked).map(({ text }) => text)).toEqual([
+    expect.stringContaining('You were interrupted'),
+  ])
 })
 
 test('a turn that was to fix what the checks found still does after a quit', async () => {

@@ -36,6 +36,7 @@ export const claudeTurnMethods = {
     agent.turn = turn
     const results: TurnResult[] = []
     const facts: Promise<void>[] = []
+    let heard = 0
     try {
       await ownMoment()
       const options = await this.turnOptions(agent, turn, item)
@@ -50,6 +51,11 @@ export const claudeTurnMethods = {
         if (message.type === 'system' && message.subtype === 'init') {
           this.markProcess(agent.info.id, run.pid)
           started?.()
+        }
+        if (input.heard.length > heard) {
+          // Or it would hear that again after a restart.
+          heard = input.heard.length
+          this.saveLive()
         }
         const result = this.handleSdkMessage(agent, message)
         this.watchWait(agent)
