@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { plans } from '../../../src/main/accounts/plans'
+import { saveUpload } from '../../../src/main/files/uploads'
 import { cloudLine } from '../../../src/main/runtimes/cloudSession'
 import { remoteCommand, testRunner } from '../../../src/main/runtimes/ssh'
 import { idle, say } from '../../kit/lead'
@@ -36,6 +37,18 @@ test("with a runner, nothing goes to a plan that would work on this computer's f
   const onDefault = { ...lead, config: { ...lead.config, runtime: 'codex' } }
   office.routeTurn(onDefault, { prompt: 'Hello', source: 'user' })
   expect(office.runtimeOf(onDefault)).toBe('claude')
+})
+
+test('files that are sent to an agent there go along whole, or it says that it lacks them', async () => {
+  const { office } = await openOffice(await temporaryProject(), { runner: () => ELSEWHERE })
+  const fileOf = (name: string, data: string) =>
+    saveUpload(office.folder, { name, mime: '', data: btoa(data) })
+  const attachments = [fileOf('prices.csv', 'Soup,4'), fileOf('menu.docx', 'PK\0')]
+  const item = { prompt: 'Look', source: 'user', attachments } as const
+  const told = JSON.stringify(office.withContext(office.mustGet('lead'), item))
+  expect(told).toContain(String.raw`prices.csv:\n\nSoup,4`)
+  expect(told).toContain("- menu.docx (unknown type; it didn't come along")
+  expect(told).not.toContain(office.dataDir)
 })
 
 describe.runIf(hasPrograms(SSHD))('over ssh', () => {

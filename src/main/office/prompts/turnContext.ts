@@ -30,7 +30,8 @@ const MOST_SESSIONS = 200
 export const turnContextMethods = {
   /** A queued turn's prompt and files, with all that its session hasn't been told yet around them. */
   withContext(this: Office, agent: LiveAgent, item: QueueItem): Content {
-    const content = userContent(item)
+    const isAway = this.runtimeOf(agent) === CLAUDE && this.runner() !== undefined
+    const content = userContent(item, isAway)
     agent.telling = undefined
     // A command of the agent's program only counts when it stands alone. The next turn brings the news.
     if (item.source === 'user' && item.prompt.startsWith('/')) return content

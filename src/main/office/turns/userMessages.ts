@@ -79,7 +79,7 @@ export const userMessagesMethods = {
     const { attachments } = sent
     const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
     const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id }
-    turn.input.add(item, userContent(item))
+    turn.input.add(item, userContent(item, turn.runner !== undefined))
     this.skipQuestions(info.id)
     this.persist()
     return true

@@ -11,20 +11,41 @@ const MOST_INLINE_BYTES = 5 * 1024 ** 2
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const
 
-/** What an agent is told by a queued turn: its prompt, the files sent along, and what the app adds. */
-export const userContent = ({
-  prompt,
-  attachments = [],
-  appNote,
-}: Pick<QueueItem, 'prompt' | 'attachments' | 'appNote'>): Content => {
+/** Longer texts would fill the agent's context. */
+const MOST_TEXT_BYTES = 200_000
+
+/**
+ * What an agent is told by a queued turn: its prompt, the files sent along, and what the app adds. On another computer
+ * (`isAway`) it can't open the files that are saved here, so texts go along whole.
+ */
+export const userContent = (
+  { prompt, attachments = [], appNote }: Pick<QueueItem, 'prompt' | 'attachments' | 'appNote'>,
+  isAway = false,
+): Content => {
   if (!attachments.length) return [prompt, appNote].filter(Boolean).join('\n\n')
-  const files = attachments.map(({ path, mime }) => `- ${path} (${mime || 'unknown type'})`)
-  const list = ['Attached files (saved on disk):', ...files].join('\n')
+  const blocks = attachments.map(file => fileBlock(file) ?? (isAway ? wholeText(file) : undefined))
+  const files = attachments.map(({ name, path, mime }, at) => {
+    const type = mime || 'unknown type'
+    if (!isAway) return `- ${path} (${type})`
+    return `- ${name} (${type}${blocks[at] ? '' : "; it didn't come along, so say that you can't open it"})`
+  })
+  const list = [isAway ? 'Attached files:' : 'Attached files (saved on disk):', ...files].join('\n')
   return [
-    ...attachments.flatMap(file => fileBlock(file) ?? []),
+    ...blocks.flatMap(block => block ?? []),
     textBlock(`${prompt || '(See attached files.)'}\n\n${list}`),
     ...(appNote ? [textBlock(appNote)] : []),
   ]
+}
+
+/** Nothing for a file that is no text, or is too long. */
+const wholeText = ({ name, path, size }: Attachment): Block | undefined => {
+  if (size > MOST_TEXT_BYTES) return undefined
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(readFileSync(path))
+    return text.includes('\0') ? undefined : textBlock(`${name}:\n\n${text}`)
+  } catch {
+    return undefined
+  }
 }
 
 const textBlock = (text: string): Block => ({ type: 'text', text })
