@@ -8,7 +8,8 @@ export const areaId = (name: string): string => slug(name) || 'area'
 
 /**
  * The teams of a setup, one for each proposed and in their order. A team that stays keeps its id, its lead, its
- * standing jobs and its lessons. `hiredInto` are the teams that the hires' files name.
+ * standing jobs and its lessons, also under another name if it covers the same. `hiredInto` are the teams that the
+ * hires' files name.
  */
 export const areasOf = (
   proposed: readonly ProposedArea[],
@@ -16,16 +17,20 @@ export const areasOf = (
   hiredInto: readonly string[],
 ): readonly Area[] => {
   const used = new Set<string>()
-  const use = (id: string): string => (used.add(id), id)
-  const kept = proposed.map(({ name }) => {
-    const same = current.find(area => sameName(area.name, name) && !used.has(area.id))
-    return same && use(same.id)
-  })
+  const take = (id: string): string => (used.add(id), id)
+  const keep = (isSame: (area: Area) => boolean): string | undefined => {
+    const same = current.find(area => isSame(area) && !used.has(area.id))
+    return same && take(same.id)
+  }
+  const named = proposed.map(({ name }) => keep(area => sameName(area.name, name)))
+  const kept = proposed.map(
+    ({ covers }, at) => named[at] ?? keep(area => covers.trim() !== '' && sameName(area.covers, covers)),
+  )
   // Names in another alphabet all make the same id, which so says nothing of which team is meant.
   const known = new Set([...current.map(({ id }) => id), ...hiredInto])
   const isTaken = (id: string): boolean => used.has(id) || (/^area(-\d+)?$/.test(id) && known.has(id))
   return proposed.map(({ name, covers, items, knows }, at): Area => {
-    const id = kept[at] ?? use(freeId(areaId(name), isTaken))
+    const id = kept[at] ?? take(freeId(areaId(name), isTaken))
     const { leadId, routines, lessons } = current.find(area => area.id === id) ?? {}
     return {
       id,

@@ -16,6 +16,15 @@ test.each<[readonly string[], Record<string, string>, readonly string[], readonl
   expect(areasOf(proposed, current, hiredInto).map(({ id }) => id)).toEqual(ids)
 })
 
+test('a team that gets another name stays the same team', () => {
+  const [shop, sales] = [
+    { id: 'shop', name: 'Shop', covers: 'The counter.' },
+    { id: 'sales', name: 'Sales', covers: 'Finding customers.', leadId: 'maya' },
+  ]
+  const renamed = { name: 'Outreach', covers: sales.covers }
+  expect(areasOf([renamed, shop], [shop, sales], ['sales'])).toEqual([{ ...sales, ...renamed }, shop])
+})
+
 test.each([
   [['A', 'B'], ['Maya', 'Theo'], /^I set up two teams and hired Maya and Theo\. Press Start/],
   [['Sales'], [], /^I set up the Sales team\. Until you hire for it,/],

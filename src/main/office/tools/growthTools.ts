@@ -112,7 +112,7 @@ const areaList = z
 
 const proposeSetup = defineTool({
   name: 'propose_setup',
-  description: `Propose how this business is set up: two to five areas (the main kinds of work), each with what the team there needs to know, and a hire only where one has earned its place (${EARNED}). \`areas\` is the setup you suggest. In the first conversation also offer up to two other setups in \`options\` (e.g. "A full team", one hire per area). The owner picks one of the cards, and the app adds a "Just a manager" card (your areas, no hires) by itself. Call it once in the first conversation, right after your playback. To change the areas later, call it again with the full list: accepting replaces the area list and keeps the people.`,
+  description: `Propose how this business is set up: two to five areas (the main kinds of work), each with what the team there needs to know, and a hire only where one has earned its place (${EARNED}). \`areas\` is the setup you suggest. In the first conversation also offer up to two other setups in \`options\` (e.g. "A full team", one hire per area). The owner picks one of the cards, and the app adds a "Just a manager" card (your areas, no hires) by itself. Call it once in the first conversation, right after your playback. To change the areas later, call it again with the full list: accepting replaces the area list and keeps the people. An area that only gets another name keeps its \`covers\` word for word, and so its people and standing jobs.`,
   alwaysLoad: true,
   offered: inFocusedView,
   input: {
