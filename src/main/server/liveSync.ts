@@ -165,8 +165,12 @@ export class LiveSync implements TeamSync {
   }
 
   private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {
+    const changed = card ? [card, ...cards] : cards
+    // A merge may have sent them meanwhile. To send them again would bring back one that was deleted since.
+    const isSent = ({ id, updatedAt }: BoardCard) => this.agreed.get(id)?.updatedAt === updatedAt
+    for (const known of changed.filter(isSent)) this.unheard.heard(known.id)
     await this.write({
-      cards: card ? [card, ...cards] : cards,
+      cards: changed.filter(each => !isSent(each)),
       sprints: sprint ? [sprint] : [],
     })
     if (deleteCard) await this.removeCard(deleteCard)
