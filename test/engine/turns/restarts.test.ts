@@ -72,6 +72,23 @@ test('what the person stopped just before a quit stays stopped, and what they wr
   expect([team.notesOf('ada'), team.notesOf('ben')]).toEqual([['Stopped.'], ['Stopped.']])
 })
 
+test('work on a card that the person moved off Doing just before a quit doesn’t go on', async () => {
+  const working = hold()
+  model.on(/Do c\./, working)
+  team.start('c')
+  await working.reached
+  const asked = model.requests.length
+  team.office.userMoveCard('c', 'todo')
+  team = teamOf(await team.reopen())
+  await team.taskIs('c', 'failed')
+  await team.idle()
+  // Only its lead hears of it.
+  expect(model.requests.slice(asked).map(({ text }) => text)).toEqual([
+    expect.stringContaining('[Task update]'),
+  ])
+  expect(team.cardOf('c').column).toBe('todo')
+})
+
 test('what an agent has read in its turn isn’t said again after a quit', async () => {
   const [before, after] = [hold(), hold()]
   const look = tool('Read', { file_path: pathOf('a.txt') })

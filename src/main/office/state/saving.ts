@@ -152,13 +152,13 @@ export const savingMethods = {
   },
 
   /** At opening: ends a turn that the person had stopped before the app quit. */
-  endStoppedTurn(this: Office, { agentId, taskId = '' }: InFlightTurn): void {
-    const task = this.taskById(taskId)
+  endStoppedTurn(this: Office, { agentId, taskId }: InFlightTurn): void {
+    if (taskId && this.taskById(taskId)?.status !== 'running') return
     // Its chat may have been cleared.
     if (this.agents.has(agentId) && this.chatOf(agentId).size) {
       this.addMessage(agentId, { kind: 'note', tone: 'error', text: STOPPED, endsTurn: true })
     }
-    if (task?.status === 'running') this.endTask(taskId, { ok: false, text: STOPPED })
+    if (taskId) this.endTask(taskId, { ok: false, text: STOPPED })
   },
 
   /** Goes on with what was cut off: turns under way, what the person had said meanwhile, and started tasks. */

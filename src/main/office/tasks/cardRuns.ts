@@ -122,6 +122,7 @@ export const cardRunsMethods = {
     if (!agent || !this.state.inFlight.some(({ taskId }) => taskId === id)) return false
     agent.pendingPark = undefined
     agent.abort?.abort()
+    this.markStopped(agentId)
     return true
   },
 
