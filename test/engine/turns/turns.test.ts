@@ -102,6 +102,17 @@ test('what a teammate sent ahead is dropped with their access, also when their t
   await idle(opened)
   expect(model.requests).toHaveLength(1)
   expect(chat(opened).at(-1)).toBe('note: Stopped.')
+
+  onPlan()
+  const working = hold()
+  model.replies(tool('Read', { file_path: 'a' }), working, usedUp('seven_day', Date.now() + 86_400_000))
+  office.sendUserMessage('lead', 'Paint it all', { driver: 'ann' })
+  await working.reached
+  office.dropDriven('lead', 'ann')
+  working.release()
+  await idle(opened)
+  expect(chat(opened).at(-1)).toMatch(/^note: Paused until/)
+  expect(office.mustGet('lead').queue).toEqual([])
 })
 
 test('Stop ends a command at once, and what the agent had not read is answered', async () => {

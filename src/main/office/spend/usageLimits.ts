@@ -50,7 +50,7 @@ export const usageLimitsMethods = {
   /** Whether a turn without a task came to a limit that still holds. What the app asks for itself, it asks again. */
   waitsForLimit(this: Office, agent: LiveAgent, item: QueueItem): boolean {
     const isDropped = (item.quiet || item.silent) && !item.reviewCardId
-    if (!agent.hitLimit || isDropped) return false
+    if (!agent.hitLimit || agent.driverLeft || isDropped) return false
     return this.planOutUntil(this.runtimeOf(agent)) > 0 || this.modelLimitOf(agent, item) !== undefined
   },
 

@@ -64,7 +64,10 @@ export const queueMethods = {
     const agent = this.agents.get(agentId)
     if (!agent) return
     // Only who started a turn adds to it.
-    if (agent.turn?.driver === driver) agent.turn.input?.dropUnread()
+    if (agent.turn?.driver === driver) {
+      agent.turn.input?.dropUnread()
+      agent.driverLeft = true
+    }
     const dropped = agent.queue.filter(item => item.driver === driver)
     agent.queue = agent.queue.filter(item => !dropped.includes(item))
     for (const item of dropped) this.tellWaiter(item, { ok: false, text: 'Stopped.' })

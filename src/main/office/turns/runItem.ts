@@ -113,6 +113,7 @@ export const runItemMethods = {
     agent.refusedPlan = undefined
     agent.hitLimit = undefined
     agent.added = undefined
+    agent.driverLeft = undefined
     agent.pendingPark = undefined
     if (agent.pausing === item.taskId) agent.pausing = undefined
     if (item.quiet) {
