@@ -39,11 +39,9 @@ export const CARD_EXTRAS = [
   'issueUrl',
 ] as const satisfies readonly (keyof BoardCard)[]
 
-/** What the computer says of a card that its agent works on there. */
-const OF_THE_RUN = [
+/** How the work on a card stands. */
+const OF_THE_WORK = [
   'taskId',
-  'assignee',
-  'actual',
   'review',
   'reviewCycles',
   'reviewPasses',
@@ -53,6 +51,9 @@ const OF_THE_RUN = [
   'branch',
   'prUrl',
 ] as const satisfies readonly (keyof BoardCard)[]
+
+/** What the computer says of a card that its agent works on there. */
+const OF_THE_RUN = [...OF_THE_WORK, 'assignee', 'actual'] as const
 
 /** A teammate's version of a card, with what they have yet to hear of the work that is done on it here. */
 export const withRunOf = (local: BoardCard, remote: BoardCard): BoardCard => ({
@@ -65,18 +66,7 @@ type Travelling = (typeof COLUMNS)[number] | (typeof CARD_EXTRAS)[number]
 /** What one deed changes together. Everything else that travels is a part of its own. */
 const PARTS_OF_SEVERAL: readonly (readonly Travelling[])[] = [
   ['description', 'doneWhen'],
-  [
-    'column',
-    'taskId',
-    'review',
-    'reviewCycles',
-    'reviewPasses',
-    'reviewFails',
-    'bundledWith',
-    'stoppedRun',
-    'branch',
-    'prUrl',
-  ],
+  ['column', ...OF_THE_WORK],
 ]
 
 const STAMPS: readonly Travelling[] = ['id', 'createdBy', 'createdAt', 'updatedAt']
