@@ -98,8 +98,9 @@ export const readTeamDir = (folder: string): TeamDir => {
     }
   }
   readable.set(folder, found)
-  const sources = [...found]
-    .filter(([path, source]) => ![...found].some(original => isCopy(path, source, original)))
+  const files = [...found]
+  const sources = files
+    .filter(([path, source]) => !files.some(original => isCopy(path, source, original)))
     .map(([path, source]) => ({ ...source, path, id: idOf(path, source.text('id')?.trim(), logNames) }))
   return { sources, unreadable, logNames }
 }

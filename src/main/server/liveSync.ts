@@ -126,10 +126,11 @@ export class LiveSync implements TeamSync {
   /** Fails when the server didn't take the change. A later merge sends it. */
   async push(change: LocalChange): Promise<void> {
     const { card = [], cards = [], sprint = [], deleteCard, deleteNote } = change
+    const changed = this.unsentStill([card, cards].flat())
     if (deleteCard) this.touched.add(deleteCard)
     if (deleteNote) this.hearNoteDeletion(deleteNote)
     try {
-      await this.announced([card, cards, sprint].flat(), () => this.inTurn(() => this.send(change)))
+      await this.announced([changed, sprint].flat(), () => this.inTurn(() => this.send(change, changed)))
     } catch (error) {
       this.mergeLater()
       throw error
@@ -164,15 +165,18 @@ export class LiveSync implements TeamSync {
     }
   }
 
-  private async send({ card, cards = [], sprint, deleteCard, note, deleteNote }: LocalChange): Promise<void> {
-    const changed = card ? [card, ...cards] : cards
-    // A merge may have sent them meanwhile. To send them again would bring back one that was deleted since.
-    const isSent = ({ id, updatedAt }: BoardCard) => this.agreed.get(id)?.updatedAt === updatedAt
-    for (const known of changed.filter(isSent)) this.unheard.heard(known.id)
-    await this.write({
-      cards: changed.filter(each => !isSent(each)),
-      sprints: sprint ? [sprint] : [],
-    })
+  /** Those that no merge has sent meanwhile. To send one again would bring it back if it was deleted since. */
+  private unsentStill(cards: readonly BoardCard[]): readonly BoardCard[] {
+    return cards.filter(({ id, updatedAt }) => this.agreed.get(id)?.updatedAt !== updatedAt)
+  }
+
+  private async send(
+    { sprint, deleteCard, note, deleteNote }: LocalChange,
+    changed: readonly BoardCard[],
+  ): Promise<void> {
+    const cards = this.unsentStill(changed)
+    for (const card of changed) if (!cards.includes(card)) this.unheard.heard(card.id)
+    await this.write({ cards, sprints: sprint ? [sprint] : [] })
     if (deleteCard) await this.removeCard(deleteCard)
     if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
     if (deleteNote) await this.notes.remove(deleteNote)
