@@ -37,8 +37,8 @@ export type ChatAction =
       readonly viaDrive?: string
       /** The person asks what a reply means. */
       readonly clarify?: boolean
-      /** It is about changes that the agent made, so it doesn't answer the card that waits for the person. */
-      readonly review?: boolean
+      /** It is about something else than the card that waits for the person, so it doesn't answer that one. */
+      readonly newTopic?: boolean
     }
   | { readonly type: 'stop'; readonly agentId: string }
   | { readonly type: 'clear'; readonly agentId: string }

@@ -88,7 +88,7 @@ export const OrgFoot = ({ office, lead, view, onTalk, onView, onSelectAgent, act
   const grow = (): void => {
     if (!lead) return
     if (hasTeams) return onTalk("I'd like a new team for: ")
-    act({ type: 'send', agentId: lead.id, text: ONE_HIRE })
+    act({ type: 'send', agentId: lead.id, text: ONE_HIRE, newTopic: true })
     onSelectAgent(lead.id)
   }
   return (

@@ -233,6 +233,29 @@ test('work that is sent back to a hire that was let go looks for somebody else',
   expect(scene.cardOf('Menu').description).toContain('More soup')
 })
 
+test('the manager does what it had planned for a hire that was let go', async () => {
+  const scene = await openScene(false)
+  const work = { agentId: 'ada', title: 'Flyer', brief: 'Make a flyer.', stakes: 'low' } as const
+  scene.office.createTask(work)
+  await letAdaGo(scene)
+  for (const action of goActions(scene.shown())) await scene.act(action)
+  expect([scene.needs().items, scene.office.board.list]).toMatchObject([
+    [],
+    [{ title: 'Flyer', column: 'doing', assignee: 'lead' }],
+  ])
+})
+
+test("what the manager is told to do isn't its answer to what another job asks", async () => {
+  const scene = await openScene(false)
+  scene.add({ Menu: { assignee: 'lead' }, Flyer: {} })
+  scene.office.delegateCard('Menu', 'lead')
+  await scene.settle()
+  await scene.park('Menu', { reason: 'asked', question: 'Which soup?' })
+  await press(scene, 'Let your manager do it')
+  expect(scene.cardOf('Menu').needsInput?.question).toBe('Which soup?')
+  expect(scene.office.chatOf('lead').list.at(-1)).toMatchObject({ text: expect.stringContaining('- Flyer') })
+})
+
 test("when the owner's changes can't be saved, the item is a new one to answer", async () => {
   const scene = await stopped(STOPS['a failed landing'], false)
   const before = scene.needs().items[0]?.cause

@@ -148,7 +148,7 @@ test('the person’s words answer the card that asked last, and nothing else doe
   office.sendUserMessage('lead', 'The green one', { driver: 'ann' })
   office.sendUserMessage('lead', 'This one', { uploads: [picture] })
   office.sendUserMessage('lead', '> Which?', { clarify: true })
-  office.act({ type: 'send', agentId: 'lead', text: 'Why this line?', review: true })
+  office.act({ type: 'send', agentId: 'lead', text: 'Why this line?', newTopic: true })
   expect(answers).toEqual(['job: Go on', 'new: The red one'])
   expect(office.mustGet('lead').queue).toHaveLength(5)
 })

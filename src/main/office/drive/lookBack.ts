@@ -26,7 +26,11 @@ export const lookBackMethods = {
       sentBack: sentBackSince(this, start),
       learned: learnedSince(this, start),
     }
-    this.managerTurn(lookBackPrompt(week), body => body && this.saveLookBack(body))
+    this.managerTurn(lookBackPrompt(week), body => {
+      if (body) return this.saveLookBack(body)
+      const text = "The look-back couldn't be written. Ask again in a while."
+      if (asked) this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
+    })
     return true
   },
 

@@ -24,7 +24,13 @@ export const draftsMethods = {
     const isOver = card?.column === 'review' || card?.column === 'done'
     const refuse = (text: string): void => void this.addMessage(from, { kind: 'note', tone: 'info', text })
     if (approve && isOver && reason !== 'send-back') return refuse(finishedNote(card.title))
-    if (approve && !this.agents.has(draft.agentId)) return refuse(AGENT_GONE)
+    if (approve && !this.agents.has(draft.agentId)) {
+      // The Focused view has no way to pick somebody else.
+      const other = this.drives() ? this.doerOf(draft.agentId, undefined)?.info.id : undefined
+      if (other === undefined) return refuse(AGENT_GONE)
+      this.updateTask(draft, { agentId: other })
+      if (card) this.saveCard({ id: card.id, assignee: other })
+    }
 
     this.settleDraft(draft, brief)
     if (approve) return this.runDraft(taskId, { now, joinSprint })

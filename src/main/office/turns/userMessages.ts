@@ -21,8 +21,8 @@ type SentAlong = {
   readonly driver?: string
   /** The person asks what a reply means. */
   readonly clarify?: boolean
-  /** It is about changes that the agent made. */
-  readonly review?: boolean
+  /** It is about something else than what the agent's cards ask. */
+  readonly newTopic?: boolean
 }
 
 /** What a message has besides its text. */
@@ -37,14 +37,14 @@ export const userMessagesMethods = {
     this: Office,
     agentId: string,
     text: string,
-    { uploads = [], driver, clarify = false, review = false }: SentAlong = {},
+    { uploads = [], driver, clarify = false, newTopic = false }: SentAlong = {},
   ): void {
     const agent = this.mustGet(agentId)
     if (!driver) this.seeWelcome()
     if (clarify) return this.queueMessage(agent, text, clarifyPrompt(text), { driver, clarify })
 
-    // A teammate can't speak for the person, a file is more than an answer, and a command or a review is none.
-    const mayAnswer = !driver && !review && !uploads.length && !text.startsWith('/')
+    // A teammate can't speak for the person, a file is more than an answer, and a command is none.
+    const mayAnswer = !driver && !newTopic && !uploads.length && !text.startsWith('/')
     const asking = mayAnswer ? this.cardAsking(agentId) : undefined
     if (asking) {
       this.addMessage(agentId, { kind: 'user', text })

@@ -46,6 +46,7 @@ test.each<[Partial<BoardCard>, TaskStatus, board: string, job: string, person: s
   [{ column: 'backlog', blocked: 'Skipped by you.', landError }, 'done', 'Skipped', 'Skipped', 'Available'],
   [{ column: 'backlog', blocked: 'Skipped: needs “Menu”' }, 'failed', 'Skipped', 'Skipped', 'Available'],
   [{ column: 'todo' }, 'done', 'Planned', 'Not started', 'Available'],
+  [{ column: 'todo' }, 'failed', 'Stopped', 'Stopped', 'Available'],
   [{ column: 'todo' }, 'declined', 'Planned', 'Dismissed', 'Available'],
 ])('the board, the job and its person agree on %o, %s', (fields, status, ...words) => {
   const [job, run] = [card('Merge the branches', { taskId: 't', ...fields }), task('t', status)]

@@ -80,7 +80,10 @@ export const simpleStatus = (card: BoardCard, task?: Pick<Task, 'status'>): stri
     if (task?.status === 'running') return 'Being worked on now'
     return task?.status === 'queued' ? 'Next in line' : 'In progress'
   }
-  if (column === 'todo') return task?.status === 'proposed' ? 'In the plan, waiting for your go' : 'Planned'
+  if (column === 'todo') {
+    if (task?.status === 'failed') return 'Stopped'
+    return task?.status === 'proposed' ? 'In the plan, waiting for your go' : 'Planned'
+  }
   return 'An idea'
 }
 

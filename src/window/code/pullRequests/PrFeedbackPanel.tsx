@@ -119,7 +119,7 @@ const SendRow = ({ agentId, feedback, onRefresh }: FeedbackProps) => {
   const agent = agents.find(({ id }) => id === picked) ?? agents.find(({ orchestrator }) => orchestrator)
   const send = (): void => {
     if (!agent || !act) return
-    act({ type: 'send', agentId: agent.id, text: feedbackMessage(feedback), review: true })
+    act({ type: 'send', agentId: agent.id, text: feedbackMessage(feedback), newTopic: true })
     setWasSent(true)
   }
   return (

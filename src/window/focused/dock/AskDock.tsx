@@ -41,9 +41,9 @@ export const AskDock = ({ ref, projectId, office, act, onOpenAgent }: AskDockPro
     catchUps.delete(projectId)
     setCatchUp(undefined)
   }
-  const ask = useStable((text: string) => {
+  const ask = useStable((text: string, isAnswer = false) => {
     dropHello()
-    askFromHome(projectId, office, act, text)
+    askFromHome(projectId, office, act, text, !isAnswer)
   })
   const clear = (): void => {
     homeAsks.delete(projectId)
@@ -92,7 +92,7 @@ type AskBoxProps = Pick<AskDockProps, 'ref'> & {
   readonly disabled: boolean
   /** The manager's last words were a question. */
   readonly answers: boolean
-  readonly onAsk: (text: string) => void
+  readonly onAsk: (text: string, isAnswer?: boolean) => void
 }
 
 const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
@@ -108,7 +108,7 @@ const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
   }))
   const send = (): void => {
     if (!text.trim()) return
-    onAsk(text.trim())
+    onAsk(text.trim(), answers)
     setText('')
   }
   const onKeyDown = (press: KeyboardEvent): void => {

@@ -24,11 +24,12 @@ export const askFromHome = (
   office: OfficeState,
   act: (action: OfficeAction) => void,
   text: string,
+  newTopic: boolean,
 ): void => {
   const manager = managerIn(office.agents)
   if (!manager) return
   homeAsks.set(projectId, { text, at: Date.now(), before: officeNeeds(office).items.map(({ id }) => id) })
-  act({ type: 'send', agentId: manager.id, text })
+  act({ type: 'send', agentId: manager.id, text, newTopic })
   raise('app:home-ask', projectId)
 }
 
@@ -60,19 +61,24 @@ export const outcomeOf = (
       !ask.before.includes(id) &&
       (kind === 'setup' || kind === 'plan' || (manager && question?.agentId === manager.id)),
   )
-  const word = manager && lastWordOf(office.messages[manager.id] ?? [], ask.at)
+  const chat = (manager && office.messages[manager.id]) ?? []
+  const news = chat.slice(chat.findLastIndex(({ at }) => at < ask.at) + 1)
+  const word = lastWordOf(news)
   if (decides || manager?.status === 'needs_you') {
     return { kind: 'decision', said: word?.kind === 'reply' ? word.text : undefined }
   }
   if (manager?.status === 'working' && !hadReply) return { kind: 'waiting' }
-  return word ?? { kind: isFresh ? 'waiting' : 'silence' }
+  if (word) return word
+  if (isFresh) return { kind: 'waiting' }
+  // A look-back, say, is only noted in the chat.
+  const note = news.findLast(message => message.kind === 'note' && message.tone === 'info')
+  return note?.kind === 'note' ? { kind: 'reply', text: note.text } : { kind: 'silence' }
 }
 
 type LastWord = Extract<Outcome, { readonly text: string }>
 
 /** A turn that fails after a reply has the last word. Other errors in the chat don't take the reply away. */
-const lastWordOf = (chat: readonly ChatMessage[], since: Timestamp): LastWord | undefined => {
-  const news = chat.slice(chat.findLastIndex(({ at }) => at < since) + 1)
+const lastWordOf = (news: readonly ChatMessage[]): LastWord | undefined => {
   const reply = news.findLast(message => message.kind === 'assistant')
   const failure = news
     .slice(reply ? news.indexOf(reply) : 0)
