@@ -191,3 +191,21 @@ test('a follow-up brings the whole card to the work under way, or is planned aga
     { workNotes: [{ title: 'Follow-up: colours', body: 'Make it blue.\n\nAbout colours.' }] },
   ])
 })
+
+test('what the person changes on a planned card goes into its draft, and takes nothing from that', async () => {
+  const answers = heldPlanners()
+  add('prices')
+  answers('prices', { outcome: 'new', agent: 'ben', ...BRIEF })
+  await planned()
+  const { id } = team.taskOf('prices')
+  for (const change of [{ title: 'Our prices' }, { description: 'In euros.' }, { assignee: 'ada' }])
+    team.office.act({ type: 'card_save', card: { id: 'prices', ...change } })
+  await vi.waitFor(() => expect(team.taskOf('prices').agentId).toBe('ada'))
+  team.office.act({ type: 'task_decision', taskId: id, approve: true })
+  expect(team.cardOf('prices')).toMatchObject({
+    ...BRIEF,
+    title: 'Our prices',
+    assignee: 'ada',
+    description: expect.stringMatching(/From the card: In euros\.$/),
+  })
+})

@@ -7,7 +7,7 @@ import { isAcp } from '../../../shared/accounts/plans'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { unique } from '../../../shared/basics/lists'
 import type { BoardCard, CardPlan } from '../../../shared/board/board'
-import { briefFrom, contextOf } from '../../../shared/board/briefs'
+import { briefFrom } from '../../../shared/board/briefs'
 import { difficultyOfSize } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import {
@@ -19,6 +19,7 @@ import {
 } from '../../../shared/planning/cardPlans'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
+import { fromCard } from '../tasks/cardBriefs'
 
 const MOST_AT_ONCE = 2
 
@@ -214,7 +215,6 @@ const draftFor = (office: Office, card: BoardCard, answer: CardPlanAnswer): void
   const { agent: agentId = '', problem, solution, doneWhen, size, kind, suggest = 'todo' } = answer
   const files = answer.files?.length ? answer.files : card.files
   const sections = { problem, solution, doneWhen, files, scope: answer.scope ?? card.scope ?? 'app' }
-  const own = contextOf(card.description)
   office.setPlan(card.id, undefined)
   office.createTask(
     {
@@ -222,7 +222,7 @@ const draftFor = (office: Office, card: BoardCard, answer: CardPlanAnswer): void
       agentId,
       fromId: office.leadId,
       title: answer.title?.trim() || card.title,
-      brief: briefFrom({ ...sections, context: own && !card.problem ? `From the card: ${own}` : own }),
+      brief: briefFrom({ ...sections, context: fromCard(card) }),
       difficulty: answer.difficulty ?? difficultyOfSize(size),
       size,
       kind,

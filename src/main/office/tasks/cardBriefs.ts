@@ -1,7 +1,7 @@
 /** A card's text in the brief of its task, which follows it until the work is done. */
 import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../../shared/board/board'
-import { appendSection } from '../../../shared/board/briefs'
+import { appendSection, briefFrom, contextOf } from '../../../shared/board/briefs'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
@@ -10,11 +10,20 @@ export const cardBriefsMethods = {
   reviseBrief(this: Office, before: BoardCard, card: BoardCard): void {
     const task = this.taskById(card.taskId)
     if (!task || (task.status !== 'proposed' && !isUnderWay(task))) return
-    if (FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
+    const [was, text] = [cardText(before), cardText(card)]
+    const changed = FIELDS.filter(field => !isDeepStrictEqual(before[field], card[field]))
+    if (was === text && !changed.length) return
+    // A draft that is yet to take the card over has sections that the card hasn't, and only quotes what that says.
+    if (task.status === 'proposed' && task.problem && !before.problem && !card.problem) {
+      const sections = Object.fromEntries(changed.map(field => [field, card[field]]))
+      const others = contextOf(task.brief)
+        ?.replace(fromCard(before) ?? '', '')
+        .trim()
+      const context = [others, fromCard(card)].filter(Boolean).join('\n\n')
+      return this.updateTask(task, { ...sections, brief: briefFrom({ ...task, ...sections, context }) })
+    }
     const { problem, solution, doneWhen, files, scope } = card
-    const text = cardText(card)
-    const brief =
-      withPart(task.brief, cardText(before), text) ?? (hasPart(task.brief, text) ? task.brief : text)
+    const brief = withPart(task.brief, was, text) ?? (hasPart(task.brief, text) ? task.brief : text)
     this.updateTask(task, { brief, problem, solution, doneWhen, files, scope })
     const agent = this.agents.get(task.agentId)
     if (!agent || !task.brief || brief === task.brief) return
@@ -79,7 +88,16 @@ export const cardText = ({
   return criteria ? `${text}\n\n## Done when\n\n${criteria}` : text
 }
 
-const FIELDS = ['title', 'description', 'problem', 'solution', 'doneWhen', 'files', 'scope'] as const
+/** What a card says beside its sections, as the context of a brief that is drafted for it. */
+export const fromCard = ({
+  description,
+  problem,
+}: Pick<BoardCard, 'description' | 'problem'>): string | undefined => {
+  const own = contextOf(description)
+  return own && !problem ? `From the card: ${own}` : own
+}
+
+const FIELDS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
 
 const BRIEF_CHANGED = 'The brief of this card has changed. It now says:'
 

@@ -98,11 +98,12 @@ export const startingMethods = {
       return false
     }
     const own: Partial<Task> = task.status === 'proposed' ? task : {}
+    const text = own.problem && !card.problem ? '' : card.description.trim()
     const after = [...new Set([...(task.after ?? []), ...(card.blockedBy ?? [])])]
     this.updateTask(task, {
       status: 'proposed',
       agentId,
-      brief: card.description.trim() || task.brief,
+      brief: text || task.brief,
       problem: card.problem ?? own.problem,
       solution: card.solution ?? own.solution,
       doneWhen: card.doneWhen ?? own.doneWhen,

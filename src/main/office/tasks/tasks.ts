@@ -73,11 +73,11 @@ export const tasksMethods = {
     void this.prepareAndEnqueue(task)
   },
 
-  /** Gives a started task that has never run to the agent whom its card names by now; gives whether that is another. */
+  /** Gives a task that has never run to the agent whom its card names by now; gives whether that is another. */
   followAssignee(this: Office, taskId: string | undefined): boolean {
     const task = this.taskById(taskId)
     const agentId = this.cardForTask(taskId)?.assignee ?? ''
-    if (task?.status !== 'queued' && task?.status !== 'waiting') return false
+    if (!task || !YET_TO_RUN.has(task.status)) return false
     if (task.turnsUsed !== undefined || task.agentId === agentId || !this.agents.has(agentId)) return false
     this.dropTurns(task)
     this.updateTask(task, { agentId, queuePos: undefined })
@@ -177,6 +177,8 @@ export const tasksMethods = {
     this.refreshOutcome(card)
   },
 }
+
+const YET_TO_RUN: ReadonlySet<TaskStatus> = new Set(['proposed', 'queued', 'waiting'])
 
 /** The statuses that end a run's time. While a card waits for the person, the time goes on. */
 const STOPS_CLOCK: ReadonlySet<TaskStatus> = new Set(['done', 'failed', 'waiting', 'queued'])
