@@ -15,8 +15,12 @@ export const changePreferences = (profile: string, changes: readonly Change[]): 
   const saved = read(file)
   const changed = changes.reduce((all, change) => change(all), saved)
   if (changed === saved) return
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(file, JSON.stringify(changed))
+  try {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(file, JSON.stringify(changed))
+  } catch (error) {
+    console.error("Couldn't change the browser's settings", error) // It starts without them, as on a full disk.
+  }
 }
 
 /** Without this the browser offers to save the API key that the person types as a password of its own. */

@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../test/kit/project'
@@ -106,6 +106,14 @@ test.each([
   beginFirstRunIfNew(projects)
   expect(getSettings().firstRun).toEqual(firstRun)
   expect(existsSync(file)).toBe(Boolean(saved ?? firstRun))
+})
+
+test('a first run begins also where nothing can be written', () => {
+  rmSync(dirname(file), { recursive: true })
+  writeFileSync(dirname(file), 'A file in the place of the folder')
+  loadSettings()
+  beginFirstRunIfNew(0)
+  expect(getSettings().firstRun).toEqual({ step: 'welcome' })
 })
 
 test.each([

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { SOUNDS } from '../../shared/app/settings'
-import type { Settings } from '../../shared/app/settings'
+import type { FirstRunState, Settings } from '../../shared/app/settings'
 import { findTheme, themeMode } from '../../shared/app/themes'
 import type { Appearance, Theme } from '../../shared/app/themes'
 import { DEFAULT_VIEW, isView, viewOf } from '../../shared/app/view'
@@ -56,14 +56,24 @@ export const saveSettings = (next: Settings): void => {
 export const beginFirstRunIfNew = (openProjects: number): void => {
   if (openProjects > 0) return endUnseenFirstRun()
   if (hadSettings || process.env.FIRST_RUN_ANSWERED === '1') return
-  saveSettings({ ...settings, firstRun: { step: 'welcome' } })
+  noteFirstRun({ step: 'welcome' })
 }
 
 /** Earlier versions began a first run that they had no screens for. Whoever has projects is past it. */
 const endUnseenFirstRun = (): void => {
   const { firstRun } = settings
   if (firstRun?.step !== 'welcome' || firstRun.done || firstRun.projectId || firstRun.adding) return
-  saveSettings({ ...settings, firstRun: { ...firstRun, done: true } })
+  noteFirstRun({ ...firstRun, done: true })
+}
+
+/** The app starts all the same when this can't be written. */
+const noteFirstRun = (firstRun: FirstRunState): void => {
+  try {
+    saveSettings({ ...settings, firstRun })
+  } catch (error) {
+    console.error(error)
+    settings = { ...settings, firstRun }
+  }
 }
 
 /** The appearance that the window takes: that of the colour theme, or else the person's choice. */

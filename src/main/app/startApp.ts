@@ -28,7 +28,7 @@ export const startApp = async (): Promise<void> => {
   const { startWork, startRest } = await work()
   await startWork()
   await win.load().catch(endWithoutWindow)
-  await startRest(win)
+  void startRest(win)
 }
 
 /** One piece of background work that fails must not take everyone's agents down with it. */

@@ -15,6 +15,8 @@ type AppState = {
   account: Account
   /** Why the last sign-in link failed, until the window has taken it. */
   authLinkError: string | undefined
+  /** What went wrong before any project was open, in sentences for the person. */
+  problems: readonly string[]
   /** The open projects, in the order of the saved list. */
   projects: readonly Project[]
   /** A release that is installed when the app ends. */
@@ -32,6 +34,7 @@ type AppState = {
 export const app: AppState = {
   account: { models: [], limits: null, plans: [] },
   authLinkError: undefined,
+  problems: [],
   projects: [],
   release: undefined,
   selfUpdater: undefined,

@@ -2,16 +2,20 @@ import { dirname } from 'node:path'
 import { isWithin } from '../files/isWithin'
 import { onDamagedFile } from '../files/readFile'
 import type { Office } from '../office/office'
-import { offices } from './state'
+import { app, offices } from './state'
 
-/** From now on, a file that can't be read is told of in the chat of its project's lead, or else of any lead. */
+/**
+ * From now on, a file that can't be read is told of in the chat of its project's lead, or else of any lead. What is met
+ * before a project is open, such as damaged settings, the window itself tells.
+ */
 export const tellOfDamagedFiles = (): void => {
   onDamagedFile(({ file, message }) => {
     // A project that is opening has its office only after this step.
     queueMicrotask(() => {
       const open = [...offices.values()]
       const concerned = open.find(office => keeps(office, file)) ?? open[0]
-      concerned?.tellProblem(message)
+      if (concerned) concerned.tellProblem(message)
+      else app.problems = [...app.problems, message]
     })
   })
 }

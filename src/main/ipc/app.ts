@@ -67,12 +67,13 @@ const snapshot = (part?: SnapshotPart): WrittenJson<AppSnapshot> => {
       return []
     }
   })
-  const problems = app.projects.flatMap(({ id, name }) => {
+  const unshown = app.projects.flatMap(({ id, name }) => {
     const error = failed.get(id)
     return error
       ? `“${name}” couldn't be opened. Start the app again once this is put right: ${error instanceof Error ? error.message : 'an unknown error'}`
       : []
   })
+  const problems = [...app.problems, ...unshown]
   const answer: { readonly [Field in keyof AppSnapshot]: unknown } = {
     projects: app.projects,
     offices: new WrittenJson(writeRecord(Object.fromEntries(shown))),

@@ -8,7 +8,7 @@ import type { Snapshot, WindowEvent } from './officeEvents'
 export type AppSnapshot = {
   readonly projects: readonly Project[]
   readonly offices: Readonly<Record<string, Snapshot>>
-  /** For each project that has no office, a sentence that says why. */
+  /** Sentences for the person: what went wrong at the start, and why a project has no office. */
   readonly problems?: readonly string[]
   readonly version: string
   /** This build meters costs. */

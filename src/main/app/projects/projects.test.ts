@@ -74,20 +74,27 @@ describe('the saved list', () => {
   test('projects whose folder is missing come back with it, unless it was added anew', async () => {
     const entries = [
       { id: '1', name: 'Away', folder: join(root, 'drive/away') },
-      { id: '2', name: 'Shop', folder: join(root, 'shop') },
+      { id: '2', folder: join(root, 'shop') },
       { id: '3', name: 'Again', folder: join(root, 'drive/again') },
+      { id: '5', name: 'Under a file', folder: join(root, 'file/gone'), mark: '1 2' },
     ]
+    writeFileSync(join(root, 'file'), 'No folder')
     mkdirSync(dirname(projectsFile()))
     writeFileSync(projectsFile(), JSON.stringify([null, 'shop', { id: '4' }, { folder: root }, ...entries]))
     loadProjects()
-    expect(names()).toEqual(['Shop'])
+    expect(names()).toEqual(['shop'])
 
     for (const name of ['away', 'again']) mkdirSync(join(root, 'drive', name), { recursive: true })
     symlinkSync(join(root, 'drive'), join(root, 'link'))
     await add('link/again', 'New')
-    expect(saved()).toMatchObject([{ name: 'Shop' }, { name: 'New' }, { name: 'Away' }])
+    expect(saved()).toMatchObject([
+      { name: 'shop' },
+      { name: 'New' },
+      { name: 'Away' },
+      { name: 'Under a file' },
+    ])
     loadProjects()
-    expect(names()).toEqual(['Shop', 'New', 'Away'])
+    expect(names()).toEqual(['shop', 'New', 'Away'])
   })
 
   test('one that came back with its folder and was removed then stays away', async () => {

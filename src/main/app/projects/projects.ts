@@ -1,9 +1,10 @@
 /** The project list: the folders that the person added, as they are held in memory and in "projects.json". */
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { sameValue } from '../../../shared/basics/sameValue'
+import { isText } from '../../../shared/basics/shapes'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { readSettings } from '../../files/project/projectSettings'
@@ -19,7 +20,7 @@ let missingProjects: readonly Project[] = []
 
 /** Reads the saved list when the app starts. A project whose folder was renamed meanwhile goes on in it. */
 export const loadProjects = (): void => {
-  const saved = readJson<readonly unknown[]>(projectsFile(), []).filter(isProject)
+  const saved = readJson<readonly unknown[]>(projectsFile(), []).filter(isProject).map(named)
   const taken = new Set(saved.map(({ folder }) => folder))
   const found = saved.map((project): Project => {
     const folder = existsSync(project.folder) ? project.folder : renamedFolder(project, taken)
@@ -37,11 +38,15 @@ export const loadProjects = (): void => {
 
 /** The folder beside a project's former place that is the project's by its mark. */
 const renamedFolder = ({ folder, mark }: Project, taken: ReadonlySet<string>): string | undefined => {
+  if (!mark) return undefined
   const parent = dirname(folder)
-  if (!mark || !existsSync(parent)) return undefined
-  return readdirSync(parent)
-    .map(name => join(parent, name))
-    .find(other => !taken.has(other) && folderMark(other) === mark)
+  try {
+    return readdirSync(parent)
+      .map(name => join(parent, name))
+      .find(other => !taken.has(other) && folderMark(other) === mark)
+  } catch {
+    return undefined // It is gone as well, is no folder any more, or may not be read.
+  }
 }
 
 /** Nothing where the disk doesn't say when a folder was made: a new one may get the number of one that was deleted. */
@@ -142,6 +147,10 @@ const isProject = (entry: unknown): entry is Project =>
   typeof entry.id === 'string' &&
   'folder' in entry &&
   typeof entry.folder === 'string'
+
+/** A list that somebody wrote by hand may lack the names, and the window can't show a project without one. */
+const named = (project: Project): Project =>
+  isText(project.name) ? project : { ...project, name: basename(project.folder) }
 
 /** A path without links, in the spelling that is on the disk, or nothing when it leads nowhere. */
 const realPath = (path: string): string | undefined => {
