@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeHook } from '../../../test/kit/branches'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../../test/kit/project'
-import { checkoutBranch, ensureWorkBranch, switchTo } from './branches'
+import { checkoutBranch, createBranch, ensureWorkBranch, switchTo } from './branches'
 import { onBranch, removeTemporaryCheckouts } from './onBranch'
 import { pullBase } from './origin'
 import { currentBranch, localBranches } from './repository'
@@ -114,12 +114,28 @@ test('without a branch changes are not committed, and a hook that fails after a 
   expect(await git('stash', 'list', '--format=%s')).toContain('left on a detached HEAD')
 })
 
-test('a switch never commits the marks of a conflict', async () => {
-  const { folder, git, commit } = await withDev({ 'README.md': 'theirs' })
+test('commits that no branch has are not left behind', async () => {
+  const { folder, commit, git } = await withDev({ b: '' })
+  await git('switch', '--detach')
+  await commit('Mine', { 'README.md': 'mine' })
+  await expect(checkoutBranch(folder, 'dev')).rejects.toThrow('your commits here would be left behind')
+  await createBranch(folder, 'kept')
+  await checkoutBranch(folder, 'dev')
+  expect(await git('log', '-1', '--format=%s', 'kept')).toBe('Mine')
+})
+
+test('a switch neither commits the marks of a conflict nor ends a merge', async () => {
+  const { folder, git, commit, write } = await withDev({ 'README.md': 'theirs' })
   await commit('Mine', { 'README.md': 'mine' })
   await expect(git('merge', 'dev')).rejects.toThrow()
-  await expect(checkoutBranch(folder, 'dev', 'commit')).rejects.toThrow('Resolve the conflicts first.')
-  expect(await git('status', '--short', '--branch')).toBe('## main\nUU README.md')
+  for (const keep of ['commit', 'stash'] as const)
+    await expect(checkoutBranch(folder, 'dev', keep)).rejects.toThrow('Resolve the conflicts first.')
+  expect(await git('status', '--short')).toBe('UU README.md')
+
+  await write({ 'README.md': 'both' })
+  await git('add', '--all')
+  await expect(checkoutBranch(folder, 'dev', 'stash')).rejects.toThrow('Finish it first')
+  await git('rev-parse', '--verify', 'MERGE_HEAD')
 })
 
 test("branches come from origin's, and a name never acts as an option", async () => {

@@ -2,7 +2,7 @@
 import { DATA_FOLDER, PRODUCT_ID } from '../../shared/app/brand'
 import type { CheckoutAnswer } from '../../shared/channels/branches'
 import { workBranchPlan } from '../../shared/git/workBranch'
-import { A_MINUTE, git, gitAgrees, gitCommitting } from './git'
+import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit } from './git'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
 import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches } from './repository'
 import { changedTrackedFiles, trackedWithoutConflict } from './status'
@@ -13,6 +13,8 @@ export const switchTo = async (folder: string, name: string, { create = false } 
     create ? ['-c', plainName(name)] : existingTarget(folder, name),
     currentBranch(folder),
   ])
+  if (!before && !create && (await hasLooseCommits(folder)))
+    throw new Error("You aren't on a branch, so your commits here would be left behind. Make a branch first.")
   try {
     await git(folder, ['switch', '--no-overwrite-ignore', ...target], A_MINUTE)
   } catch (error) {
@@ -40,6 +42,7 @@ export const checkoutBranch = async (
   const [files, current] = await Promise.all([changedTrackedFiles(folder), currentBranch(folder)])
   let stash: string | undefined
   if (files.length) {
+    if (keep) await trackedWithoutConflict(folder)
     if (keep === 'commit') await commitBeforeSwitch(folder, current, name)
     else if (keep === 'stash') stash = await stashBeforeSwitch(folder, current, name)
     else return { dirty: files.length, files }
@@ -88,6 +91,10 @@ const blockedReason = (said: string, name: string): string | undefined => {
   return `Can't switch to ${name}: ${what} (${named}) would be overwritten by ${name}. ${advice} first. Nothing was stashed or switched.`
 }
 
+/** Whether there are commits here that no branch has. Without a branch that is checked out, nobody finds them again. */
+const hasLooseCommits = async (folder: string): Promise<boolean> =>
+  Boolean(await tryGit(folder, ['rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes']))
+
 const existingTarget = async (folder: string, name: string): Promise<readonly string[]> => {
   const remote = `refs/remotes/${name}`
   return !(await hasBranch(folder, name)) && (await commitOf(folder, remote)) ? ['--track', remote] : [name]
@@ -102,7 +109,6 @@ const commitBeforeSwitch = async (
     throw new Error(
       "You aren't on a branch, so a commit here would be left behind. Stash the changes or make a branch first.",
     )
-  await trackedWithoutConflict(folder)
   await git(folder, ['add', '-u', '--', ...ALL_BUT_APP_DATA], A_MINUTE)
   // Naming paths gives hooks an index that they can't write to, so it is done only when something has to stay out.
   const nothingToLeaveOut = await gitAgrees(folder, ['diff', '--cached', '--quiet', '--', DATA_FOLDER])
@@ -110,12 +116,18 @@ const commitBeforeSwitch = async (
   await gitCommitting(folder, ['commit', '-m', message, '--', ...(nothingToLeaveOut ? [] : ALL_BUT_APP_DATA)])
 }
 
+/** What git is in the middle of. It forgets that with a stash, and a merge's commit would have one parent only. */
+const UNFINISHED = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD']
+
 /** Gives the stash's commit. Git succeeds without making one when all that changed is a submodule. */
 const stashBeforeSwitch = async (
   folder: string,
   current: string | undefined,
   name: string,
 ): Promise<string | undefined> => {
+  const unfinished = await Promise.all(UNFINISHED.map(ref => commitOf(folder, ref)))
+  if (unfinished.some(Boolean))
+    throw new Error('A merge or cherry-pick is under way here. Finish it first, then switch.')
   const older = await commitOf(folder, 'refs/stash')
   const message = `${PRODUCT_ID}: left on ${current ?? 'a detached HEAD'} when switching to ${name}`
   await gitCommitting(folder, ['stash', 'push', '-m', message, '--', ...ALL_BUT_APP_DATA])

@@ -13,7 +13,8 @@ test('a commit message is asked for what would be committed', async () => {
   expect(await prompt()).toMatch(/Recent commit subjects:\nFirst commit\n\nDiff:\n[^]*\+edited/)
   expect((await prompt()).match(/\+fresh/g)).toHaveLength(30)
 
-  await write({ large: 'staged\n'.repeat(20_000) })
+  // Git prints more than is read.
+  await write({ large: 'staged\n'.repeat(2_700_000) })
   await git('add', 'large')
   expect(await prompt()).toMatch(/\n…\(diff truncated\)$/)
   expect(await prompt()).not.toMatch(/edited|fresh/)

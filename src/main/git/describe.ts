@@ -5,7 +5,7 @@ import type { PrText } from '../../shared/channels/github'
 import { sideCall } from '../accounts/sideCall'
 import { branchDiff } from './branchDiff'
 import { gitDiff, PLAIN_DIFF } from './fileDiff'
-import { tryGit } from './git'
+import { beginningOf, tryGit } from './git'
 import { comparedRefs, hasHead, root } from './repository'
 import { isStaged, isUntracked, statusEntries } from './status'
 
@@ -97,7 +97,7 @@ const diffToCommit = async (top: string): Promise<string> => {
 }
 
 const patchOf = (top: string, ...sides: readonly string[]): Promise<string> =>
-  tryGit(top, [...PLAIN_DIFF, '--stat', '--patch', ...sides, '--'])
+  beginningOf(top, [...PLAIN_DIFF, '--stat', '--patch', ...sides, '--'])
 
 const LONGEST_DIFF = 80_000
 

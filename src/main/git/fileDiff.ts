@@ -5,7 +5,8 @@ import { assertNever } from '../../shared/basics/assertNever'
 import { cutText } from '../../shared/basics/cutText'
 import type { DiffMode, FileVersions } from '../../shared/channels/branches'
 import { isWithin } from '../files/isWithin'
-import { MOST_OUTPUT, tryGit } from './git'
+import { entryAt } from '../files/placeInFolder'
+import { beginningOf, MOST_OUTPUT, tryGit } from './git'
 import { literal } from './names'
 import { comparedRefs, root } from './repository'
 
@@ -29,7 +30,7 @@ export const gitDiff = async (
 ): Promise<string> => {
   const top = await root(folder)
   const side = staged ? ['--cached', '--find-renames'] : []
-  const diff = await tryGit(top, [...PLAIN_DIFF, ...side, '--', literal(from), literal(file)])
+  const diff = await beginningOf(top, [...PLAIN_DIFF, ...side, '--', literal(from), literal(file)])
   if (diff.trim()) return diff
   const isNew = await tryGit(top, ['ls-files', '--others', '--exclude-standard', '--', literal(file)])
   const text = isNew ? await onDisk(top, file) : undefined
@@ -44,9 +45,12 @@ export const gitFileVersions = async (
   mode: DiffMode,
   from = file,
 ): Promise<FileVersions> => {
-  const [original, modified = ''] = await sidesOf(await root(folder), file, mode, from)
+  const top = await root(folder)
+  const [original, modified = ''] = await sidesOf(top, file, mode, from)
   const binary = original.includes('\0') || modified.includes('\0')
-  return binary ? { original: '', modified: '', binary } : { original, modified, binary }
+  if (binary) return { original: '', modified: '', binary }
+  const isLink = mode.kind === 'working' && entryAt(join(top, file))?.isSymbolicLink()
+  return { original, modified, binary, ...(isLink && { isLink }) }
 }
 
 const STAGED = ':0'

@@ -67,6 +67,12 @@ const isLockedOut = (error: unknown): boolean =>
 export const tryGit = (folder: string, args: readonly string[], options?: GitOptions): Promise<string> =>
   git(folder, args, options).catch(() => '')
 
+/** The same, and of an answer that is too long its beginning: for diffs, which are cut anyway. */
+export const beginningOf = (folder: string, args: readonly string[]): Promise<string> =>
+  git(folder, args).catch((error: unknown) =>
+    error instanceof ProgramFailure && error.exitCode === null ? error.stdout : '',
+  )
+
 /** The entries that a command with "-z" lists; only so does git leave names as they are. */
 export const gitEntries = async (folder: string, args: readonly string[]): Promise<readonly string[]> =>
   (await git(folder, args)).split('\0').filter(Boolean)

@@ -1,21 +1,40 @@
 /** Pushing, pulling and fetching the branch that is checked out. */
+import { messageOf } from '../../shared/basics/messageOf'
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
 import { localRef } from './names'
-import { currentBranch, root } from './repository'
+import { currentBranch, originUrl, root } from './repository'
 
 /** A branch without an upstream goes to origin, which becomes its upstream. */
 export const gitPush = async (folder: string): Promise<string> => {
   const top = await root(folder)
   const branch = await currentBranch(top)
   if (!branch) throw new Error("You aren't on a branch, so nothing was pushed. Make a branch first.")
-  return git(top, (await hasUpstream(top, branch)) ? ['push'] : ['push', '-u', 'origin', 'HEAD'], TWO_MINUTES)
+  const isPublished = await hasUpstream(top, branch)
+  if (!isPublished && !(await originUrl(top)))
+    throw new Error(
+      'There is no remote to push to yet. Add one in a terminal: git remote add origin <address>',
+    )
+  try {
+    return await git(top, isPublished ? ['push'] : ['push', '-u', 'origin', 'HEAD'], TWO_MINUTES)
+  } catch (error) {
+    // Somebody else has pushed. Once it is known what, whoever shows the branch offers to sync.
+    if (messageOf(error).includes('(fetch first)')) await gitFetch(top)
+    throw error
+  }
 }
 
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
-  const pulled = await git(await root(folder), ['pull', '--ff-only'], TWO_MINUTES)
+  const pulled = await git(await root(folder), ['pull', '--ff-only'], TWO_MINUTES).catch((error: unknown) => {
+    throw /not possible to fast-forward/i.test(messageOf(error))
+      ? new Error(BOTH_WENT_ON, { cause: error })
+      : error
+  })
   return `${pulled}\n${await gitPush(folder)}`.trim()
 }
+
+const BOTH_WENT_ON =
+  'You and the remote both have new commits, so nothing was synced. Join them in a terminal with “git pull --no-rebase”, then push.'
 
 /** Without a connection, or a repository, nothing is fetched. */
 export const gitFetch = async (folder: string): Promise<void> => {

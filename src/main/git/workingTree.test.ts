@@ -219,6 +219,7 @@ test('a renamed file and one in conflict are held against what they were, also f
 
 test("a branch is pushed to origin and held against origin's base", async () => {
   const { folder, commit, git } = await temporaryProject({ files: { 'src/old.txt': lines(9) } })
+  await expect(gitPush(folder)).rejects.toThrow('There is no remote to push to yet.')
   const origin = await temporaryFolder()
   await git('init', '--bare', origin)
   await git('remote', 'add', 'origin', origin)
@@ -264,6 +265,16 @@ test("a branch is pushed to origin and held against origin's base", async () => 
   await git('switch', 'main')
   await gitSync(folder)
   expect(await gitStatus(folder)).toMatchObject({ ahead: 0 })
+
+  // Somebody else pushes first.
+  const other = await temporaryProject()
+  await other.git('pull', '--rebase', origin, 'main')
+  await other.commit('Theirs', { theirs: '' })
+  await other.git('push', origin, 'main')
+  await commit('Mine', { mine: '' })
+  await expect(gitPush(folder)).rejects.toThrow('rejected')
+  expect(await gitStatus(folder)).toMatchObject({ ahead: 1, behind: 2 })
+  await expect(gitSync(folder)).rejects.toThrow('both have new commits')
 })
 
 test('a lock that another program holds for a moment is waited for, and one that stays is told', async () => {

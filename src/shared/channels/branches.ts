@@ -130,6 +130,8 @@ export type FileVersions = {
   readonly original: string
   readonly modified: string
   readonly binary: boolean
+  /** What is on disk is a link, and the text says where it leads. */
+  readonly isLink?: true
 }
 
 /** A first guess at what a folder holds. */
