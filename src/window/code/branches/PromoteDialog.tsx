@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import type { Promoted, PromoteInfo } from '../../../shared/channels/branches'
 import { branchLabel } from '../../../shared/git/branches'
@@ -10,6 +10,7 @@ import { DialogPanel, Modal } from '../../ui/overlays/Dialog'
 import { errorText } from '../../ui/format'
 import { WebLink } from '../../ui/WebLink'
 import { StatusLine } from '../StatusLine'
+import { useDeed } from '../useDeed'
 import { repoChanged } from '../useRepoState'
 import './PromoteDialog.css'
 
@@ -20,29 +21,33 @@ type PromoteDialogProps = {
   readonly onDone: () => void
 }
 
+const CHECKING = 'Running the checks…'
+const PROMOTING = 'Promoting…'
+
 /** Brings the work branch's commits to the base, once the project's checks passed on them. */
 export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps) => {
   const view = useView()
   const [info, setInfo] = useState<PromoteInfo>()
-  const [busy, setBusy] = useState<'checks' | 'promote'>()
   const [error, setError] = useState<string>()
   const [promoted, setPromoted] = useState<Promoted>()
-  useEffect(() => {
-    api.promoteInfo(projectId).then(setInfo, (failure: unknown) => setError(errorText(failure)))
-  }, [projectId])
+  // Both go on when the dialog is closed, and one that is opened meanwhile follows them.
+  const { running, note, ended, run } = useDeed(`promote ${projectId}`)
+  const read = useEffectEvent((): void => {
+    if (!promoted)
+      api.promoteInfo(projectId).then(setInfo, (failure: unknown) => setError(errorText(failure)))
+  })
+  useEffect(() => read(), [projectId, ended])
 
-  const run = async (what: 'checks' | 'promote', step: () => Promise<void>): Promise<void> => {
-    setBusy(what)
-    setError(undefined)
-    await step().catch((failure: unknown) => setError(errorText(failure)))
-    setBusy(undefined)
-  }
   const runChecks = (): Promise<void> =>
-    run('checks', async () => setInfo(await api.runPromoteChecks(projectId)))
+    run(CHECKING, async () => {
+      setInfo(await api.runPromoteChecks(projectId))
+      return undefined
+    })
   const promote = (): Promise<void> =>
-    run('promote', async () => {
+    run(PROMOTING, async () => {
       setPromoted(await api.promote(projectId, info?.via))
       repoChanged()
+      return undefined
     })
 
   const label = (branch: string): string => branchLabel(view, branch, info ?? {})
@@ -90,12 +95,12 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
             <Button onClick={onClose}>Cancel</Button>
             <Button
               kind="primary"
-              disabled={!gate.ok || busy === 'checks'}
-              busy={busy === 'promote'}
+              disabled={!gate.ok || running === CHECKING}
+              busy={running === PROMOTING}
               onClick={() => void promote()}
             >
-              {busy === 'promote'
-                ? 'Promoting…'
+              {running === PROMOTING
+                ? PROMOTING
                 : via === 'pr'
                   ? `Open a PR to ${base}`
                   : `Merge into ${base}`}
@@ -126,8 +131,8 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
             ))}
           </ul>
         </section>
-        <Checks info={info} busy={busy} onRun={() => void runChecks()} />
-        <StatusLine busy={undefined} note={error === undefined ? undefined : { text: error, failed: true }} />
+        <Checks info={info} busy={running} onRun={() => void runChecks()} />
+        <StatusLine busy={undefined} note={note} />
       </DialogPanel>
     </Modal>
   )
@@ -138,13 +143,13 @@ const MOST_OUTPUT = 4000
 
 type ChecksProps = {
   readonly info: PromoteInfo
-  readonly busy: 'checks' | 'promote' | undefined
+  readonly busy: string | undefined
   readonly onRun: () => void
 }
 
 const Checks = ({ info: { checksCommand, checks, headSha, running }, busy, onRun }: ChecksProps) => {
   const fresh = checks && checks.sha === headSha ? checks : undefined
-  const isRunning = busy === 'checks' || running === true
+  const isRunning = busy === CHECKING || running === true
   const output = fresh && !fresh.ok && !isRunning ? fresh.output.slice(-MOST_OUTPUT) : ''
   return (
     <section className="promote-part" aria-label="Checks">

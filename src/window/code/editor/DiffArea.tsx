@@ -33,7 +33,7 @@ type DiffAreaProps = {
   readonly onComment?: ((path: string, line: number, code: string) => void) | undefined
 }
 
-type Loaded = 'binary' | Sides
+type Loaded = 'binary' | 'same' | Sides
 
 const SAVE_MS = 500
 /** The person commits, and agents change the same file. */
@@ -108,6 +108,7 @@ export const DiffArea = (props: DiffAreaProps) => {
       )}
       {!loaded && error === undefined && <p className="diff-note">Loading…</p>}
       {loaded === 'binary' && <p className="diff-note">Binary file. There's nothing to show line by line.</p>}
+      {loaded === 'same' && <p className="diff-note">There's nothing to show line by line.</p>}
       {!loaded && error !== undefined && <p className="diff-note diff-error">{error}</p>}
       {sides && <div ref={host} className="diff-host monaco-component" />}
     </div>
@@ -120,16 +121,20 @@ const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Pr
   const versions = await api.gitFileVersions(projectId, path, mode, from)
   if (versions.binary) return 'binary'
   const sides = { path, original: opened(versions.original), modified: opened(versions.modified) }
-  if (isReadOnly) return { ...sides, isEditable: false }
+  if (isReadOnly || versions.isLink) return toRead(sides)
 
   const key = diffKey(path, false)
   await loadDoc(projectId, key, fromProject(path, await wayDown(projectId)))
   const doc = docOf(projectId, key)
   if (doc?.file?.binary) return 'binary'
   // It was deleted, is too large for the editor, or lies outside the project.
-  if (!doc?.file || doc.file.tooLarge) return { ...sides, isEditable: false }
+  if (!doc?.file || doc.file.tooLarge) return toRead(sides)
   return { ...sides, modified: doc.text, isEditable: true }
 }
+
+/** A submodule has no text, and a file may only have become executable. */
+const toRead = (sides: Omit<Sides, 'isEditable'>): Loaded =>
+  sides.original === sides.modified ? 'same' : { ...sides, isEditable: false }
 
 /** Whether the sides on show can stay. A new side that is edited takes its changes in as they come. */
 const isSame = (before: Loaded | undefined, now: Loaded | undefined): boolean =>

@@ -4,6 +4,8 @@ import { plural } from '../../../shared/basics/words'
 import { sum } from '../../../shared/basics/lists'
 import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
+import { whenLeft } from '../../app/places/leaveGuard'
+import { useTyped } from '../../app/places/useTyped'
 import { Button } from '../../ui/buttons/Button'
 import { Checkbox } from '../../ui/fields/Checkbox'
 import { Chip } from '../../ui/signs/Chip'
@@ -46,6 +48,9 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
   const [draft, setDraft] = useState<Omit<ReviewComment, 'text'>>()
   const [wasSent, setWasSent] = useState(false)
 
+  const hasComments = comments.length > 0
+  useTyped(hasComments, onClose)
+  const close = (): void => (hasComments ? whenLeft(onClose) : onClose())
   const files = review?.files ?? []
   const file = files[at]
   useStepKeys(by => setAt(Math.min(Math.max(at + by, 0), Math.max(files.length - 1, 0))))
@@ -57,7 +62,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
     source.title ??
     (source.kind === 'working' ? 'Uncommitted changes' : `Changes against ${review?.base ?? source.base}`)
   return (
-    <Modal label={title} width={10_000} className="review" onClose={onClose}>
+    <Modal label={title} width={10_000} className="review" onClose={close}>
       <header className="review-head">
         <h2 className="clip" data-tip={title}>
           {title}
@@ -80,7 +85,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
           ]}
           onChange={layout => setSplit(layout === 'split')}
         />
-        <Button icon="close" label="Close" tip="Close (Esc)" onClick={onClose} />
+        <Button icon="close" label="Close" tip="Close (Esc)" onClick={close} />
       </header>
       <div className="review-body">
         <nav className="review-files" aria-label="Changed files">

@@ -89,8 +89,11 @@ const startShell = async (session: Session): Promise<boolean> => {
     if (exitCode !== null) showEnd(session, exitCode)
     return exitCode === null
   } catch (error) {
-    if (session.opening === opening)
-      terminal.write(`\u001B[31mCouldn't start a shell: ${errorText(error)}\u001B[0m\r\n`)
+    if (session.opening !== opening) return false
+    terminal.write(`\u001B[31mCouldn't start a shell: ${errorText(error)}\u001B[0m\r\n`)
+    // Enter and the next command from a chat try again.
+    session.exited = 1
+    tellWatchers()
     return false
   }
 }
