@@ -1,13 +1,13 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import { plural } from '../../../shared/basics/words'
 import type { Promoted, PromoteInfo } from '../../../shared/channels/branches'
 import { branchLabel } from '../../../shared/git/branches'
 import { api } from '../../app/state/api'
+import { useLive } from '../../app/state/useLive'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
 import { DialogPanel, Modal } from '../../ui/overlays/Dialog'
-import { errorText } from '../../ui/format'
 import { WebLink } from '../../ui/WebLink'
 import { StatusLine } from '../StatusLine'
 import { useDeed } from '../useDeed'
@@ -27,25 +27,21 @@ const PROMOTING = 'Promoting…'
 /** Brings the work branch's commits to the base, once the project's checks passed on them. */
 export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps) => {
   const view = useView()
-  const [info, setInfo] = useState<PromoteInfo>()
-  const [error, setError] = useState<string>()
-  const [promoted, setPromoted] = useState<Promoted>()
-  // Both go on when the dialog is closed, and one that is opened meanwhile follows them.
+  // What runs goes on when the dialog is closed, and one that is opened meanwhile follows it.
   const { running, note, ended, run } = useDeed(`promote ${projectId}`)
-  const read = useEffectEvent((): void => {
-    if (!promoted)
-      api.promoteInfo(projectId).then(setInfo, (failure: unknown) => setError(errorText(failure)))
-  })
-  useEffect(() => read(), [projectId, ended])
+  const { value: info, error, refresh } = useLive(api.promoteInfo, projectId, { renewal: ended })
+  const [promoted, setPromoted] = useState<Promoted & { readonly commits: number }>()
 
   const runChecks = (): Promise<void> =>
     run(CHECKING, async () => {
-      setInfo(await api.runPromoteChecks(projectId))
+      await api.runPromoteChecks(projectId)
+      await refresh()
       return undefined
     })
   const promote = (): Promise<void> =>
     run(PROMOTING, async () => {
-      setPromoted(await api.promote(projectId, info?.via))
+      const commits = info?.commits.length ?? 0
+      setPromoted({ ...(await api.promote(projectId, info?.via)), commits })
       repoChanged()
       return undefined
     })
@@ -73,7 +69,7 @@ export const PromoteDialog = ({ projectId, onClose, onDone }: PromoteDialogProps
                   Opened a pull request: <WebLink url={promoted.prUrl}>{promoted.prUrl}</WebLink>
                 </>
               ) : (
-                `Merged ${plural(info.commits.length, 'commit')} into ${label(info.base)}.`
+                `Merged ${plural(promoted.commits, 'commit')} into ${label(info.base)}.`
               )}
             </p>
           ) : (
