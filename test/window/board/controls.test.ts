@@ -147,10 +147,13 @@ test(
 test('what is typed while a model writes is neither lost nor added twice', { timeout: 120_000 }, async () => {
   const writes: (() => void)[] = []
   const added: string[] = []
-  const { page, board } = await playBoard(
-    {},
+  const cards = [card('thin'), card('menu', { description: 'Soup today', order: 1 })]
+  let drafted = (): void => undefined
+  const { page, board, send, sent } = await playBoard(
+    { board: cards },
     {
       answers: {
+        'card:start': () => new Promise(resolve => (drafted = () => resolve({ needsReview: true }))),
         'brief:generate': () =>
           new Promise(resolve => writes.push(() => resolve({ title: 'Drafted', brief: 'It is missing.' }))),
         'todo:create': (_, note) => void added.push(note),
@@ -178,6 +181,34 @@ test('what is typed while a model writes is neither lost nor added twice', { tim
   await answer()
   await board.sees('Filled in below.')
   expect([await board.valueOf('Title'), await board.valueOf('Problem')]).toEqual(['My own', 'It is missing.'])
+  await board.keys('Escape')
+  expect(await answerQuestion(page, 'Discard')).toMatch('Discard what you typed?')
+  await page.waitForSelector('dialog', { hidden: true })
+  await sent()
+
+  // The brief that a Start drafted waits until the person has closed the card that they write in.
+  await page.hover(face('thin'))
+  await page.click(`${face('thin')} .start-button`)
+  await board.open('menu')
+  await board.press('Edit')
+  await board.typeInto('Description', 'Fish ')
+  drafted()
+  send({
+    type: 'cards',
+    cards: [card('menu', { title: 'Lunch', description: 'Soup today\n\nWith salt', order: 1 })],
+  })
+  await expect.poll(() => board.valueOf('Title')).toBe('Lunch')
+  await page.keyboard.type('soup today')
+  await board.press('Done')
+  await page.waitForSelector('dialog[aria-label=thin]')
+  expect(await sent()).toEqual([saved('menu', { description: 'Fish soup today\n\nWith salt' })])
+
+  await board.typeInto('Title', 'Typed in vain')
+  send({ type: 'board', cards: cards.slice(1) })
+  await board.sees('You had typed: Typed in vain')
+  send({ type: 'board', cards })
+  await page.waitForSelector(face('thin'))
+  expect([await sent(), await page.$('dialog')]).toEqual([[], null])
 })
 
 test(

@@ -48,13 +48,16 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
   const [description, setDescription] = useState('')
   const [form, setForm] = useState(() => emptyForm(props.defaultAgent))
   const [filled, setFilled] = useState(false)
-  const [similar, setSimilar] = useState<BoardCard>()
+  const [asksSimilar, setAsksSimilar] = useState(false)
   const { running, note, attempt } = useAttempt()
   const box = useFocusBack<HTMLTextAreaElement>(Boolean(running))
   const canFill = !running && description.trim() !== ''
   const canAdd = hasContent(form)
   const card = cardFrom(form, description)
-  useTyped(canAdd || description.trim() !== '', onClose)
+  const findSimilar = (): BoardCard | undefined => onUpdateExisting && findSimilarCard(card, board)
+  // It may be finished or deleted while the question stands.
+  const similar = asksSimilar ? findSimilar() : undefined
+  const close = useTyped(canAdd || description.trim() !== '', onClose)
 
   const fill = (): void => {
     if (!canFill) return
@@ -66,8 +69,7 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
   }
   const add = (): void => {
     if (!canAdd) return
-    const same = onUpdateExisting && findSimilarCard(card, board)
-    if (same) setSimilar(same)
+    if (findSimilar()) setAsksSimilar(true)
     else onAdd(card)
   }
   const addAndStart = (): void => {
@@ -110,7 +112,7 @@ export const NewCardDialog = (props: NewCardDialogProps) => {
     </>
   )
   return (
-    <Dialog title={`New card in ${columnTitle}`} width={680} {...{ foot, onClose }}>
+    <Dialog title={`New card in ${columnTitle}`} width={680} foot={foot} onClose={close}>
       <div className="new-card">
         <div>
           <TextArea

@@ -27,7 +27,8 @@ export const CardBrief = ({ card, edits, startEditing }: CardScene & { readonly 
             <div className="brief-editor">
               <TextArea
                 ref={editPressed ? takeFocus : undefined}
-                data-autofocus={asksForText || undefined}
+                // A drafted brief comes first, and may show while the person types elsewhere.
+                data-autofocus={(asksForText && !card.draftBrief) || undefined}
                 aria-label="Description"
                 placeholder="What needs doing, and the context to do it"
                 rows={8}

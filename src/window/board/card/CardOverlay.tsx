@@ -21,7 +21,7 @@ import { cardAgent } from '../cardPeople'
 import { useStarter } from '../start/useStarter'
 import { CardDialog } from './CardDialog'
 import type { OpenCards } from './openCards'
-import { onTop, opened, stepped } from './openCards'
+import { opened, stepped } from './openCards'
 
 type CardOverlayProps = {
   /** The open project; none on home. */
@@ -101,9 +101,8 @@ const ProjectSheet = ({
   const act = useStable((action: OfficeAction) => frame.act(projectId, action))
   const context = useMemo(() => ({ projectId, folder, office, act }), [projectId, folder, office, act])
   const settings = useProjectSettings(projectId, office.settingsRev)
-  const starter = useStarter(projectId, cardId =>
-    onChange(open => (open?.projectId === projectId ? onTop(open, cardId) : open)),
-  )
+  // A drafted brief shows in its card. It doesn't take the place of another that is open by now.
+  const starter = useStarter(projectId)
 
   const onClose = (): void => onChange(() => undefined)
   const onBack =

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { card } from '../../../../test/kit/card'
-import { onTop, opened, stepped } from './openCards'
+import { opened, stepped } from './openCards'
 import type { Typed } from './typedEdits'
 import { savesFor } from './typedEdits'
 
@@ -23,7 +23,6 @@ test('a card opened from a card lies on top; the same card or another project be
   const first = opened(undefined, { projectId: 'p', cardId: 'b', sequence: ['a', 'b', 'c'] })
   const second = opened(first, { projectId: 'p', cardId: 'x' })
   expect(second).toEqual({ projectId: 'p', stack: ['b', 'x'], sequence: ['a', 'b', 'c'] })
-  expect(onTop(second, 'b').stack).toEqual(['x', 'b'])
   expect(opened(second, { projectId: 'p', cardId: 'x' })).toEqual({ projectId: 'p', stack: ['x'] })
   expect(opened(second, { projectId: 'q', cardId: 'y' })).toEqual({ projectId: 'q', stack: ['y'] })
 

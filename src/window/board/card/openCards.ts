@@ -19,11 +19,6 @@ export const opened = (
     ? { ...before, stack: [...before.stack, cardId] }
     : { projectId, stack: [cardId], sequence }
 
-export const onTop = (open: OpenCards, cardId: string): OpenCards => ({
-  ...open,
-  stack: [...open.stack.filter(id => id !== cardId), cardId],
-})
-
 /** The next card of the list, or the one before. From a card that isn't in it, the next is its first. */
 export const stepped = (open: OpenCards, by: 1 | -1): OpenCards => {
   const { stack, sequence = [] } = open

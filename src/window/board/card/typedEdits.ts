@@ -1,5 +1,6 @@
 /** What the person typed into a card's boxes, as the saves that it takes. */
 import type { BoardCard, CardCost, CardPatch } from '../../../shared/board/board'
+import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import { readAmount } from '../../ui/fields/amount'
 
 export const BOXES = ['title', 'description', 'doneWhen', 'usd', 'minutes'] as const
@@ -12,6 +13,19 @@ export type Typed = Readonly<Partial<Record<Box, string>>>
 /** What a box shows of its card. */
 export const savedText = (card: BoardCard, box: Box): string =>
   box === 'usd' || box === 'minutes' ? String(card.estimate?.[box] ?? '') : (card[box] ?? '')
+
+/** The same, with what others wrote into the long texts since each was begun. */
+export const typedOver = (
+  card: BoardCard,
+  typed: Typed,
+  begun: Readonly<Partial<Record<Box, BoardCard>>>,
+): Typed => {
+  const merged = (box: 'description' | 'doneWhen'): string | undefined => {
+    const [text, now, old] = [typed[box], savedText(card, box), savedText(begun[box] ?? card, box)]
+    return text === undefined || now === old ? text : mergeTexts(old, text, now)
+  }
+  return { ...typed, description: merged('description'), doneWhen: merged('doneWhen') }
+}
 
 /**
  * The changes, in the order to send them. Done when goes last and alone: saved together with a description, it

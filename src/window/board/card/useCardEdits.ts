@@ -1,10 +1,12 @@
 /** The boxes of a card's dialog. Each saves itself when it is left, and all do when the dialog goes in any way. */
 import { useEffect, useRef, useState } from 'react'
+import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
+import { raise } from '../../app/appEvents'
 import { useStable } from '../../app/state/stable'
 import { dropDrafts, readDrafts, writeDraft } from '../brief/drafts'
 import type { Box, Typed } from './typedEdits'
-import { BOXES, savedText, savesFor } from './typedEdits'
+import { BOXES, savedText, savesFor, typedOver } from './typedEdits'
 
 export type CardEdits = {
   readonly typed: Typed
@@ -35,9 +37,12 @@ export const useCardEdits = (
   /** What was sent shows until the card comes back, in place of its old text. */
   const [sent, setSent] = useState<{ readonly over: BoardCard; readonly card: BoardCard }>()
   const known = sent?.over === card ? sent.card : card
+  /** The card as it was when each box was first typed in. */
+  const begun = useRef<Partial<Record<Box, BoardCard>>>({})
 
   const put = (box: Box, text: string | undefined): void => {
     writeDraft(keyOf(card.id, box), text)
+    begun.current[box] = text === undefined ? undefined : (begun.current[box] ?? known)
     unsent.current = { ...unsent.current, [box]: text }
     setTyped(unsent.current)
   }
@@ -46,8 +51,11 @@ export const useCardEdits = (
     dropDrafts(keyOf(card.id, 'description'))
   }
   const send = (edits: Typed): void => {
-    if (!isOnBoard(card.id)) return dropAll()
-    const patches = savesFor(known, edits)
+    const patches = savesFor(known, typedOver(known, edits, begun.current))
+    if (!isOnBoard(card.id)) {
+      if (patches.length) tellLost(card.title, edits)
+      return dropAll()
+    }
     for (const patch of patches) save(patch)
     if (patches.length) setSent({ over: card, card: Object.assign({}, known, ...patches) })
     for (const box of BOXES) if (edits[box] !== undefined) put(box, undefined)
@@ -70,6 +78,15 @@ export const useCardEdits = (
       onBlur: () => leave(box),
     }),
   }
+}
+
+const LONGEST_LOST = 1000
+
+/** Someone else took the card away. Its text is kept nowhere, so the person may copy it. */
+const tellLost = (title: string, { description, doneWhen, title: typedTitle }: Typed): void => {
+  const text = [typedTitle, description, doneWhen].filter(Boolean).join('\n')
+  const typed = text && ` You had typed: ${cutText(text, LONGEST_LOST)}`
+  raise('app:refused', `“${title}” left the board while you were editing it.${typed}`)
 }
 
 const keyOf = (cardId: string, box: Box): string => `card:${cardId}${box === 'description' ? '' : `:${box}`}`

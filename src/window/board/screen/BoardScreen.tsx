@@ -66,6 +66,8 @@ const BoardScreen = (props: BoardScreenProps) => {
 
   const [open, setOpen] = useState<{ readonly id: string; readonly editing: boolean | undefined }>()
   const [adding, setAdding] = useState<BoardColumn>()
+  /** A card whose Start has drafted a brief to look at. */
+  const [drafted, setDrafted] = useState<string>()
   const [flash, setFlash] = useState<Flash>()
   const onOpen = useStable((id: string, editing?: boolean) => setOpen({ id, editing }))
   const onShow = useStable((id: string) => {
@@ -79,7 +81,9 @@ const BoardScreen = (props: BoardScreenProps) => {
   }, [flash])
   useFocusRequest(props, onOpen, id => setFilters({ ...chosen, sprint: id }))
 
-  const starter = useStarter(projectId, onOpen)
+  const starter = useStarter(projectId, id => {
+    if (id !== open?.id) setDrafted(id)
+  })
   const people = useMemo(() => othersOf(settings), [settings])
   const waiters = useMemo(() => countWaiters(board, tasksById(tasks)), [board, tasks])
   const scene = useMemo(
@@ -103,6 +107,13 @@ const BoardScreen = (props: BoardScreenProps) => {
     go(id)
   }
   const openCard = cardsById(board).get(open?.id)
+  // One that comes back later, as with a switch of branch, doesn't open by itself.
+  if (open && !openCard) setOpen(undefined)
+  // It waits for what the person has open, or they would type on into the wrong card.
+  if (drafted !== undefined && !open && !adding) {
+    setDrafted(undefined)
+    onOpen(drafted)
+  }
 
   return (
     <main className="board">

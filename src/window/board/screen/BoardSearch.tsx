@@ -36,14 +36,22 @@ export const BoardSearch = ({
   const word = useTerm()('sprint').toLowerCase()
   const [query, setQuery] = useState('')
   const [hasFocus, setHasFocus] = useState(false)
-  const [wanted, setWanted] = useState(0)
+  /** The row that the person went to. Cards that come or move must not put another in its place. */
+  const [wanted, setWanted] = useState<string>()
   const isOpen = hasFocus && query.trim() !== ''
   const groups = useMemo(
     () => (isOpen ? searchBoards(query, { board, sprintId, tasks: tasksById(tasks) }, otherProjects) : []),
     [isOpen, query, board, sprintId, tasks, otherProjects],
   )
-  const rows = groups.flatMap(group => group.cards.slice(0, SHOWN).map(found => ({ ...found, group })))
-  const lit = Math.min(wanted, rows.length - 1)
+  const rows = groups.flatMap(group =>
+    group.cards
+      .slice(0, SHOWN)
+      .map(found => ({ ...found, group, key: `${group.projectId}/${found.card.id}` })),
+  )
+  const lit = Math.max(
+    0,
+    rows.findIndex(({ key }) => key === wanted),
+  )
 
   const choose = (place: number): void => {
     const row = rows[place]
@@ -54,7 +62,7 @@ export const BoardSearch = ({
   }
   const light = (place: number): void => {
     const next = Math.max(0, Math.min(place, rows.length - 1))
-    setWanted(next)
+    setWanted(rows[next]?.key)
     document.getElementById(`${id}-${next}`)?.scrollIntoView({ block: 'nearest' })
   }
   const pressKey = (press: KeyboardEvent): void => {
@@ -80,7 +88,7 @@ export const BoardSearch = ({
         value={query}
         onChange={typed => {
           setQuery(typed)
-          setWanted(0)
+          setWanted(undefined)
         }}
         onKeyDown={pressKey}
         onFocus={() => setHasFocus(true)}
@@ -105,7 +113,7 @@ export const BoardSearch = ({
                 {group.label}
               </p>
               {rows.map(
-                ({ card, column, group: own }, place) =>
+                ({ key, card, column, group: own }, place) =>
                   own === group && (
                     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the field has the keys
                     <div
@@ -115,7 +123,7 @@ export const BoardSearch = ({
                       tabIndex={-1}
                       aria-selected={place === lit}
                       data-tip={visibleText(card.title)}
-                      onPointerMove={() => setWanted(place)}
+                      onPointerMove={() => setWanted(key)}
                       onClick={() => choose(place)}
                     >
                       <span className="clip">{visibleText(card.title)}</span>

@@ -32,7 +32,7 @@ export type Starter = {
 
 export const useStarter = (
   projectId: string | undefined,
-  onNeedsReview: (cardId: string) => void,
+  onNeedsReview: (cardId: string) => void = () => undefined,
 ): Starter => {
   const [busy, setBusy] = useState(() => idRecord<Busy>())
   const [errors, setErrors] = useState(() => idRecord<string>())
