@@ -1,31 +1,64 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 
-const sides = vi.hoisted(() => ({ window: new Set<string>(), engine: new Set<string>() }))
-const note = (side: Set<string>) => (channel: string) => void side.add(channel)
+type Member = { readonly kind: 'request' | 'one-way' | 'event'; readonly channel: string }
 
+const member = vi.hoisted(() => (kind: Member['kind']) => (channel: string) => ({ kind, channel }))
 vi.mock('../../bridge/socket', () => ({
-  request: note(sides.window),
-  oneWay: note(sides.window),
-  event: () => {},
+  request: member('request'),
+  oneWay: member('one-way'),
+  event: member('event'),
 }))
-vi.mock('../../bridge/page', () => ({ pathForFile: vi.fn() }))
-vi.mock('./channels', () => ({ handle: note(sides.engine), listen: note(sides.engine), handlers: {} }))
+vi.mock('../../bridge/page', () => ({ pathForFile: vi.fn(), keepPageInPlace: vi.fn() }))
+vi.mock('../../bridge/embeddedPages', () => ({ embeddedPages: {}, closeEarlierPages: vi.fn() }))
 
-const BRIDGE = fileURLToPath(new URL('../../bridge', import.meta.url))
+const answered = vi.hoisted(() => new Set<string>())
+const answer = vi.hoisted(() => (channel: string) => void answered.add(channel))
+vi.mock('./channels', () => ({ handle: answer, listen: answer, handlers: {} }))
 
-/** What the shell answers itself. */
-const OWN = /^desktop:/
+/** What no screen offers. */
+const WITHOUT_A_SCREEN = [
+  'board:consolidate',
+  'card:flesh-out',
+  'git:branchFileDiff',
+  'git:discardHunk',
+  'git:switchBranch',
+  'project:detect',
+  'setup:install',
+  'setup:progress',
+  'setup:tools',
+]
 
-test('the engine answers every channel that the window can use', async () => {
-  const groups = readdirSync(BRIDGE).filter(file => !/^(?:index|page|socket|complete)\./.test(file))
-  for (const file of groups) await import(join(BRIDGE, file))
+test('every channel has both its ends', async () => {
+  await import('../../bridge')
+  const bridge = Object.entries(Reflect.get(globalThis, 'app') as Record<string, Partial<Member>>)
   const { registerIpc } = await import('.')
   registerIpc()
-  const asked = [...sides.window].filter(channel => !OWN.test(channel))
+  const engine = sourceOf('main')
+  const window = sourceOf('window')
+
+  const asked: string[] = []
+  const neverSent: string[] = []
+  const neverUsed: string[] = []
+  for (const [name, { kind, channel }] of bridge) {
+    if (!channel) continue // The shell's own.
+    if (kind !== 'event') asked.push(channel)
+    else if (!new RegExp(`\\bsend\\(\\s*'${channel}'`).test(engine)) neverSent.push(channel)
+    if (!new RegExp(`\\.${name}\\b`).test(window)) neverUsed.push(channel)
+  }
   expect(asked.length).toBeGreaterThan(100)
-  expect(asked.filter(channel => !sides.engine.has(channel))).toEqual([])
-  expect([...sides.engine].filter(channel => !sides.window.has(channel))).toEqual([])
+  expect([...answered].sort()).toEqual(asked.sort())
+  expect(neverSent).toEqual([])
+  expect(neverUsed.sort()).toEqual(WITHOUT_A_SCREEN)
 }, 60_000)
+
+/** All the code of one half, without its tests. */
+const sourceOf = (half: string): string => {
+  const folder = fileURLToPath(new URL(`../../${half}`, import.meta.url))
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter(file => /(?<!\.test)\.tsx?$/.test(file))
+    .map(file => readFileSync(join(folder, file), 'utf8'))
+    .join('\n')
+}
