@@ -8,9 +8,6 @@ import { createRequire } from 'node:module'
 import { promisify } from 'node:util'
 import { PRODUCT_NAME } from '../shared/app/brand'
 
-/** Whether the system keeps secrets now. It may ask the person to unlock its keychain first. */
-export const canKeepSecrets = async (): Promise<boolean> => (await systemKey()) !== undefined
-
 /** Gives the bytes to store. Where the system keeps no secrets, it fails with a sentence for the person. */
 export const encrypt = async (text: string, what = 'the key'): Promise<Buffer> => {
   const key = await systemKey()

@@ -18,6 +18,8 @@ const answered = vi.hoisted(() => new Set<string>())
 const answer = vi.hoisted(() => (channel: string) => void answered.add(channel))
 vi.mock('./channels', () => ({ handle: answer, listen: answer, handlers: {} }))
 
+const SOURCE = fileURLToPath(new URL('../..', import.meta.url))
+
 /** What no screen offers. */
 const WITHOUT_A_SCREEN = [
   'board:consolidate',
@@ -32,7 +34,7 @@ const WITHOUT_A_SCREEN = [
 ]
 
 test('every channel has both its ends', async () => {
-  await import('../../bridge')
+  await import(join(SOURCE, 'bridge/index.ts'))
   const bridge = Object.entries(Reflect.get(globalThis, 'app') as Record<string, Partial<Member>>)
   const { registerIpc } = await import('.')
   registerIpc()
@@ -49,14 +51,14 @@ test('every channel has both its ends', async () => {
     if (!new RegExp(`\\.${name}\\b`).test(window)) neverUsed.push(channel)
   }
   expect(asked.length).toBeGreaterThan(100)
-  expect([...answered].sort()).toEqual(asked.sort())
+  expect([...answered].toSorted()).toEqual(asked.toSorted())
   expect(neverSent).toEqual([])
-  expect(neverUsed.sort()).toEqual(WITHOUT_A_SCREEN)
+  expect(neverUsed.toSorted()).toEqual(WITHOUT_A_SCREEN)
 }, 60_000)
 
 /** All the code of one half, without its tests. */
 const sourceOf = (half: string): string => {
-  const folder = fileURLToPath(new URL(`../../${half}`, import.meta.url))
+  const folder = join(SOURCE, half)
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter(file => /(?<!\.test)\.tsx?$/.test(file))
     .map(file => readFileSync(join(folder, file), 'utf8'))

@@ -55,14 +55,6 @@ export const myId = async (): Promise<string | undefined> => {
   return data.session?.user.id
 }
 
-export const isSignedIn = async (): Promise<boolean> => {
-  try {
-    return (await me()) !== undefined
-  } catch {
-    return false // What the server doesn't confirm is no sign-in.
-  }
-}
-
 /** Whether somebody signed in here and hasn't signed out, also while the server is out of reach. */
 export const isSignInKept = async (): Promise<boolean> => {
   if (!hasServer()) return false

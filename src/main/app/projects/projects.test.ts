@@ -19,7 +19,7 @@ import { projectsFile } from '../../files/dataDir'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
-import { folderMark, getProject, isInsideProject, loadProjects, replaceProject, servedFile } from './projects'
+import { folderMark, getProject, loadProjects, replaceProject, servedFile } from './projects'
 
 registerProjects()
 
@@ -307,23 +307,18 @@ test('the page sees the files that really lie in a project or a card’s checkou
   symlinkSync(join(root, 'shop/secret'), join(root, 'site/leak.png'))
   symlinkSync(join(root, 'site'), join(root, 'link'))
 
-  const cases: [path: string, inside: boolean, served: string | undefined][] = [
-    ['site', true, 'site'],
-    ['site/logo.png', true, 'site/logo.png'],
-    ['site/missing.png', true, undefined],
-    ['site/leak.png', true, undefined],
-    ['site/../shop/secret', false, undefined],
-    ['site-old/logo.png', false, undefined],
-    ['link/logo.png', false, 'site/logo.png'],
-    [`${checkout}/logo.png`, false, `${checkout}/logo.png`],
-    ['home/.halvo/key', false, undefined],
+  const cases: [path: string, served: string | undefined][] = [
+    ['site', 'site'],
+    ['site/logo.png', 'site/logo.png'],
+    ['site/missing.png', undefined],
+    ['site/leak.png', undefined],
+    ['site/../shop/secret', undefined],
+    ['site-old/logo.png', undefined],
+    ['link/logo.png', 'site/logo.png'],
+    [`${checkout}/logo.png`, `${checkout}/logo.png`],
+    ['home/.halvo/key', undefined],
   ]
-  for (const [path, inside, served] of cases) {
-    const full = `${root}/${path}`
-    expect([path, isInsideProject(full), servedFile(full)]).toEqual([
-      path,
-      inside,
-      served && join(root, served),
-    ])
+  for (const [path, served] of cases) {
+    expect([path, servedFile(`${root}/${path}`)]).toEqual([path, served && join(root, served)])
   }
 })

@@ -126,10 +126,6 @@ const findMoved = (projects: readonly Project[], folder: string): Project | unde
   return projects.find(project => mark && project.mark === mark && !existsSync(project.folder))
 }
 
-/** Whether a path names a listed project's folder or something in it. The text decides: links are not followed. */
-export const isInsideProject = (path: string): boolean =>
-  app.projects.some(({ folder }) => isWithin(folder, path))
-
 /**
  * The file to read when the page asks for one by its path: none unless it really lies in a listed project or
  * in a card's checkout, wherever the links on its way lead.

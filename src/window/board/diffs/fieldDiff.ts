@@ -1,7 +1,7 @@
 import type { LineRow } from './listDiff'
 import { hasList, lineDiff } from './listDiff'
 import type { DiffPart } from './wordDiff'
-import { shareOf, wordDiff } from './wordDiff'
+import { changeShare, wordDiff } from './wordDiff'
 
 type FieldDiff =
   | { readonly mode: 'words'; readonly parts: readonly DiffPart[] }
@@ -15,6 +15,6 @@ const REWRITTEN = 0.3
 export const fieldDiff = (a: string, b: string): FieldDiff => {
   if (!a.trim() || !b.trim()) return { mode: 'rewritten' }
   const parts = wordDiff(a, b)
-  if (shareOf(parts) >= REWRITTEN) return { mode: 'rewritten' }
+  if (changeShare(parts) >= REWRITTEN) return { mode: 'rewritten' }
   return hasList(a) || hasList(b) ? { mode: 'lines', rows: lineDiff(a, b) } : { mode: 'words', parts }
 }

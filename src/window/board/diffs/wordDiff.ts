@@ -38,9 +38,7 @@ export const diffToks = (x: readonly Token[], y: readonly Token[]): readonly Dif
 export const wordDiff = (a: string, b: string): readonly DiffPart[] => diffToks(tokenize(a), tokenize(b))
 
 /** How much of two texts' words changed, from 0 to 1. */
-export const changeShare = (a: string, b: string): number => shareOf(wordDiff(a, b))
-
-export const shareOf = (parts: readonly DiffPart[]): number => {
+export const changeShare = (parts: readonly DiffPart[]): number => {
   let [changed, all] = [0, 0]
   for (const { kind, toks } of parts) {
     const { length } = wordsIn(toks)
