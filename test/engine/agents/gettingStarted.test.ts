@@ -69,6 +69,9 @@ test('no wait lasts for ever: not for a pack, a list or the manager', async () =
   expect(office.startHolds(office.mustGet('theo'))).toBe(false)
 
   office.startHire('maya')
+  office.limitUntil.set('claude', Infinity)
+  await vi.advanceTimersByTimeAsync(30 * MINUTE)
+  office.limitUntil.clear()
   await vi.advanceTimersByTimeAsync(29 * MINUTE)
   expect(isHeld(shop)).toBe(true)
   await vi.advanceTimersByTimeAsync(MINUTE)

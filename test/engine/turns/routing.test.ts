@@ -151,6 +151,7 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   expect(office.taskById('t')).toMatchObject({ status: 'queued', queuePos: 1 })
 
   office.limitUntil.set('claude', NOW + HOUR)
+  office.enqueue(agent, { prompt: 'Plan', source: 'system', silent: true })
   office.enqueue(agent, { prompt: 'And now?', source: 'user' })
   await idle()
   expect(office.wakeTime).toBe(NOW + HOUR)
@@ -159,10 +160,13 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   office.wakeQueues()
   await idle()
   expect(office.chatOf('writer').size).toBe(1)
+  office.enqueue(agent, { prompt: 'Or now?', source: 'user' })
+  await idle()
+  expect(office.chatOf('writer').size).toBe(2)
   vi.setSystemTime(NOW + HOUR)
   office.wakeQueues()
   await idle()
-  expect(ran).toEqual(['Hello?', 'And now?'])
+  expect(ran).toEqual(['Hello?', 'Plan', 'And now?', 'Or now?'])
 })
 
 test('a plan that another project used up is back after the computer slept', async () => {

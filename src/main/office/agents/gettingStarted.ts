@@ -30,12 +30,19 @@ export const gettingStartedMethods = {
     const createdAt = Date.now()
     this.startPending.set(agentId, createdAt)
     this.setStart(hire, { items: [], createdAt, preparing: true })
-    this.setTimer(`start ${agentId}`, PENDING_MS, () => {
-      if (this.startPending.has(agentId)) this.soon(() => this.endPreparing(agentId))
-    })
+    this.limitPreparing(agentId)
     const instructions = agentFileById(this.folder, agentId)?.instructions ?? ''
     const prompt = packPrompt(hire.config, instructions, this.areaById(hire.config.area))
     this.askSilently(this.leadId, { prompt }, body => this.firstStartTurn(agentId, body))
+  },
+
+  /** Nothing is late while the plans are used up: a hire that started then would never say what it needs. */
+  limitPreparing(this: Office, agentId: string): void {
+    this.setTimer(`start ${agentId}`, PENDING_MS, () => {
+      if (!this.startPending.has(agentId)) return
+      if (this.allPlansOut()) this.limitPreparing(agentId)
+      else this.soon(() => this.endPreparing(agentId))
+    })
   },
 
   /** The hire reads its pack, if the manager wrote one, and says what it needs. */

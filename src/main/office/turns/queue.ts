@@ -132,7 +132,7 @@ export const queueMethods = {
     if (!stop) return false
     const isNews = stop.key !== this.pausedNote
     this.tellBudgetStop(stop)
-    const asked = agent.queue.find(({ source }) => source === 'user')
+    const asked = agent.queue.find(isAsked)
     // The lead's chat has just said so.
     if (isNews && agent.info.id === this.leadId) agent.waitNoted = asked
     else this.noteWait(agent, asked, stop.text)
@@ -169,7 +169,7 @@ export const queueMethods = {
       waits.push(until)
     }
     if (head?.taskId && isHeld && !chats.length) this.noteStartWait(agent, head.taskId)
-    if (waits.length) this.waitUntil(agent, Math.min(...waits), chats[0])
+    if (waits.length) this.waitUntil(agent, Math.min(...waits), chats.findLast(isAsked))
     return undefined
   },
 
@@ -184,7 +184,6 @@ export const queueMethods = {
   /** Tells a person who waits for an answer why there is none yet, once. */
   noteWait(this: Office, agent: LiveAgent, chat: QueueItem | undefined, text: string): void {
     if (!chat || agent.waitNoted === chat) return
-    if (chat.quiet || chat.reviewCardId || chat.source === 'system') return
     agent.waitNoted = chat
     this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
   },
@@ -214,3 +213,6 @@ export const queueMethods = {
     this.emit({ type: 'attention', agentId, reason: 'finished', text })
   },
 }
+
+/** Whether the person waits for the answer. */
+const isAsked = ({ source }: QueueItem): boolean => source === 'user'
