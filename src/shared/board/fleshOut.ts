@@ -7,6 +7,19 @@ import { type BriefSections, SCOPES } from './jobs'
 export const isThin = ({ problem, solution, doneWhen }: BriefSections): boolean =>
   [problem, solution, doneWhen].some(section => !section?.trim())
 
+const SECTIONS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
+
+/** What is left of a card's drafted brief after an edit: what somebody wrote counts over it, and a whole brief ends it. */
+export const draftAfter = (
+  draft: BriefSections,
+  before: BriefSections,
+  card: BriefSections,
+): BriefSections | undefined => {
+  if (isThin(before) && !isThin(card)) return undefined
+  const written = SECTIONS.filter(key => card[key]?.length && String(card[key]) !== String(before[key]))
+  return written.length ? { ...draft, ...Object.fromEntries(written.map(key => [key, card[key]])) } : draft
+}
+
 type ThinCard = {
   readonly title: string
   readonly description: string

@@ -90,6 +90,8 @@ export type PlanEntry = {
   readonly after?: readonly string[]
   /** What the card had cost when it joined the run. */
   readonly startUsd?: number
+  /** What it had cost in the run by the time it was deleted. */
+  readonly deletedUsd?: number
 
   /** False once the person unticked it. */
   readonly selected?: boolean

@@ -52,7 +52,7 @@ export const AutopilotView = (props: PlanProps) => {
             <section className="pilot-runs" aria-label="Runs">
               <h2>Runs</h2>
               {history.map(record => (
-                <RunRow key={record.id} {...{ record, act, onOpenCard }} />
+                <RunRow key={record.id} {...{ record, office, act, onOpenCard }} />
               ))}
             </section>
           )}

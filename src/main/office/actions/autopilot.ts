@@ -21,11 +21,10 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
   // The plan, before it runs
 
   autopilot_select: (office, action) => {
+    office.selectInDraft(action)
     const { autopilot: run } = office.state
-    const changed = select(run, action)
-    if (run.status === 'awaiting') return changePlan(office, changed)
-    if (run.status !== 'checkpoint' || !changed) return
-    office.saveRun(office.withExclusions(changed, { keepCap: true }))
+    const changed = run.status === 'checkpoint' ? select(run, action) : undefined
+    if (changed) office.saveRun(office.withExclusions(changed, { keepCap: true }))
   },
   autopilot_merge: (office, { dropId, selected }) => {
     const { autopilot: run } = office.state
@@ -57,6 +56,8 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     const { autopilot: run } = office.state
     if (run.status !== 'awaiting' && !runLive(run)) return
     office.saveRun({ budgetUsd: usd === undefined ? undefined : Math.max(0, usd), capEdited: true })
+    if (run.pausedAtCap && !office.capReached()) office.saveRun({ pausedAtCap: false })
+    office.checkAutopilotCap()
   },
   autopilot_needs: (office, { mode }) => {
     const decides = mode === 'decide'

@@ -27,7 +27,10 @@ export const cardMethods = {
       this.settleCleared(before, card)
       if ('blocked' in patch && !patch.blocked) this.badRuns.delete(card.id)
       this.reviseBrief(before, card)
-      if (card.assignee !== before.assignee) this.soon(() => this.followAssignee(card.taskId))
+      if (card.assignee !== before.assignee) {
+        this.replanAssignee(card)
+        this.soon(() => this.followAssignee(card.taskId))
+      }
     }
     this.saveBoard()
     const saved = this.board.get(card.id) ?? card

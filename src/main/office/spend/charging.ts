@@ -108,8 +108,11 @@ export const chargingMethods = {
     if (task) {
       this.updateTask(task, { costUsd: (task.costUsd ?? 0) + usd, tokens: (task.tokens ?? 0) + used })
     }
-    const card = this.board.get(agent.turn?.cardId) ?? this.cardForTask(task?.id)
-    if (!card || !usd) return
+    if (!usd) return
+    // A run that was closed or deleted together with its card's turn costs something to its end.
+    const cardId = agent.turn?.cardId ?? this.cardForTask(task?.id)?.id ?? task?.runOf
+    const card = this.board.get(cardId)
+    if (!card) return this.keepDeletedCost(cardId ?? '', usd)
     const { minutes = 0, usd: before = 0 } = card.actual ?? {}
     this.board.put({ ...card, actual: { minutes, usd: before + usd } })
     this.checkAutopilotCap()

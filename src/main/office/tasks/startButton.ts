@@ -2,7 +2,7 @@
 import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom } from '../../../shared/board/briefs'
-import { fleshOut, isThin } from '../../../shared/board/fleshOut'
+import { draftAfter, fleshOut, isThin } from '../../../shared/board/fleshOut'
 import type { BriefSections } from '../../../shared/board/jobs'
 import { isPerson } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
@@ -73,8 +73,9 @@ export const startButtonMethods = {
     const instructions = this.instructionsFile()
     const draftBrief = await fleshOut({ ...card, team, instructions }, this.onSide(this.fleshOutAsk))
     // Saved under the id of a card that was deleted meanwhile, it would make a new one.
-    if (!this.board.get(cardId)) throw new Error(NO_CARD)
-    this.saveCard({ id: cardId, draftBrief })
+    const now = this.board.get(cardId)
+    if (!now) throw new Error(NO_CARD)
+    this.saveCard({ id: cardId, draftBrief: draftAfter(draftBrief, card, now) })
     return draftBrief
   },
 

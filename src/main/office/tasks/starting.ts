@@ -35,6 +35,9 @@ export const startingMethods = {
     const moved = this.board.get(cardId) ?? card
     const isNew = card.column !== column
     if (isNew && column !== 'doing') this.mayAssign(cardId, false)
+    // A plan that waits for its start leaves out what is put off, and takes it back.
+    if (isNew && (column === 'backlog' || card.column === 'backlog'))
+      this.selectInDraft({ cardId, selected: column !== 'backlog' })
 
     if (column === 'doing' && isNew && this.isAgentCard(card) && !isActive && !wasFinished) {
       if (card.blocked) this.saveCard({ id: cardId, blocked: undefined, reviewCycles: 0 })

@@ -29,7 +29,7 @@ export const blockers = (
 
   const found = open.flatMap(({ entry, card }): readonly Blocker[] => {
     // What stopped at the cap goes on with the run.
-    if (entry.skippedBy || (pausedAtCap && isCapPark(card.needsInput))) return []
+    if (entry.skippedBy || isCapPark(card.needsInput)) return []
     const held = () => holding(waitingOn(card.id, plan, cards))
     const cause = causeOf(entry, card, landing.has(card.id), () => held().unblocks)
     if (!cause) return []

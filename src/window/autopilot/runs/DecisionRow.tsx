@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { cardsById } from '../../../shared/board/cardIndex'
 import type { AutopilotDecision } from '../../../shared/planning/autopilot'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
@@ -6,21 +7,21 @@ import { TextField } from '../../ui/fields/TextField'
 import { CardName } from '../CardName'
 import type { TabProps } from '../tabRules'
 
-type DecisionRowProps = Omit<TabProps, 'office'> & { readonly decision: AutopilotDecision }
+type DecisionRowProps = TabProps & { readonly decision: AutopilotDecision }
 
 /** An answer that a run gave for the person, who can give their own instead, or keep it for next time. */
-export const DecisionRow = ({ decision, act, onOpenCard }: DecisionRowProps) => (
+export const DecisionRow = ({ decision, office, act, onOpenCard }: DecisionRowProps) => (
   <li className="past-decision">
     <p>
       <CardName card={decision} onOpenCard={onOpenCard} />: {visibleText(decision.question)} →{' '}
       <b>{visibleText(decision.answer)}</b>
       {decision.why && ` (${visibleText(decision.why)})`}
     </p>
-    {decision.undone ? <p>Undone: reopened with your answer.</p> : <Choices {...{ decision, act }} />}
+    {decision.undone ? <p>Undone: reopened with your answer.</p> : <Choices {...{ decision, office, act }} />}
   </li>
 )
 
-const Choices = ({ decision: { id, kept }, act }: Omit<DecisionRowProps, 'onOpenCard'>) => {
+const Choices = ({ decision: { id, cardId, kept }, office, act }: Omit<DecisionRowProps, 'onOpenCard'>) => {
   const [isUndoing, setUndoing] = useState(false)
   const [answer, setAnswer] = useState('')
   return isUndoing ? (
@@ -47,9 +48,11 @@ const Choices = ({ decision: { id, kept }, act }: Omit<DecisionRowProps, 'onOpen
     </form>
   ) : (
     <p className="past-decision-choices">
-      <Button size="small" onClick={() => setUndoing(true)}>
-        Undo
-      </Button>
+      {cardsById(office.board).get(cardId) && (
+        <Button size="small" onClick={() => setUndoing(true)}>
+          Undo
+        </Button>
+      )}
       {kept ? (
         'Saved to project facts.'
       ) : (

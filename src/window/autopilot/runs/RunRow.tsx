@@ -8,10 +8,10 @@ import type { TabProps } from '../tabRules'
 import { DecisionRow } from './DecisionRow'
 import './RunRow.css'
 
-type RunRowProps = Omit<TabProps, 'office'> & { readonly record: RunRecord }
+type RunRowProps = TabProps & { readonly record: RunRecord }
 
 /** A past run in one line, which opens to where each of its cards ended up. */
-export const RunRow = ({ record, act, onOpenCard }: RunRowProps) => {
+export const RunRow = ({ record, office, act, onOpenCard }: RunRowProps) => {
   const { sprints: goals, stopped, done, waiting, pulled = [], skipped, decisions = [] } = record
   const group = <Card extends CardRef>(
     heading: string,
@@ -50,7 +50,7 @@ export const RunRow = ({ record, act, onOpenCard }: RunRowProps) => {
           <h3>Decided for you</h3>
           <ul>
             {decisions.map(decision => (
-              <DecisionRow key={decision.id} {...{ decision, act, onOpenCard }} />
+              <DecisionRow key={decision.id} {...{ decision, office, act, onOpenCard }} />
             ))}
           </ul>
         </section>

@@ -68,6 +68,34 @@ test('a card needs the person when no agent can work on it', async () => {
   ])
 })
 
+test('what the person changes on the board between a plan and its start holds', async () => {
+  const { office } = team
+  office.fleshOutAsk = async () => draft('Drafted.')
+  team.put('thin', { description: 'The soup is cold' })
+  await team.act({ type: 'autopilot_start' })
+  await vi.waitFor(() => expect(team.planners).toHaveLength(1))
+  team.add({ a: {}, b: {}, later: {} })
+  const ben = { agent: 'ben' }
+  office.takePlan(
+    office.planner,
+    planOf([{ thin: { agent: 'cy' }, a: {}, b: { ...ben, after: ['a'] }, later: ben }]),
+  )
+  await team.act(
+    { type: 'card_save', card: { id: 'thin', problem: 'No heat.' } },
+    { type: 'card_save', card: { id: 'a', assignee: 'me' } },
+    { type: 'card_save', card: { id: 'b', assignee: 'ada', blockedBy: [] } },
+    { type: 'card_move', id: 'later', column: 'backlog' },
+  )
+  expect(run()).toMatchObject({ estimateUsd: 3 })
+  await team.act({ type: 'autopilot_run' })
+  expect(team.taskOf('thin').brief).toMatch(/No heat\.[^]*Mend it\./)
+  expect([team.cardOf('a').assignee, team.cardOf('later').column]).toEqual(['me', 'backlog'])
+  await team.end('thin')
+  expect([team.working(), team.status()]).toEqual([[], 'waiting'])
+  await team.act({ type: 'card_move', id: 'a', column: 'done' })
+  expect([team.working(), team.taskOf('b').agentId]).toEqual([['b'], 'ada'])
+})
+
 test('a planner that was stopped has no say in the next planning', async () => {
   team.add({ a: {} })
   await team.act({ type: 'autopilot_start' })

@@ -90,6 +90,23 @@ test('at the cap no turn begins, however it came about, until the cap is raised'
   expect(lastNote()).toBe('Autopilot finished: 3 done, 0 waiting on you, 1 skipped, $12.00.')
 })
 
+test('a deleted card’s cost stays under the cap, and a cap that is changed holds or frees the run at once', async () => {
+  await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'cy' } }])
+  team.spend('a', 3)
+  const ada = team.agentAt('a')
+  team.office.act({ type: 'card_delete', id: 'a' })
+  team.office.charge(ada, 3, { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }) // Its turn ends only now.
+  await team.settle()
+  expect(team.working()).toEqual(['b', 'c'])
+  await team.act({ type: 'autopilot_cap', usd: 5 })
+  expect([team.status(), team.blockers()]).toEqual(['paused', ['budget budget']])
+  await team.act({ type: 'autopilot_cap', usd: 7 })
+  expect([team.status(), team.blockers()]).toEqual(['paused', []])
+  await team.act({ type: 'autopilot_resume' })
+  team.spend('b', 1)
+  expect(run()).toMatchObject({ status: 'paused', pausedAtCap: true })
+})
+
 test('a cap of nothing ends a run at its start, unless usage is unlimited, which the run then says', async () => {
   for (const unlimitedUsage of [false, true]) {
     setDevFlags({ unlimitedUsage })

@@ -1,6 +1,6 @@
 /** What a run does about cards that fail or ask, by itself and at the person's word. */
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type HeldTeam, openHeldTeam, restart } from '../../../kit/heldTurns'
+import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -66,6 +66,13 @@ test('Skip it stops the card; what the plan puts after it stays out, and what is
   expect(team.entryOf('d')).toMatchObject({ skipped: 'Unchecked.' })
   await team.end('c')
   expect(team.status()).toBe('finished')
+
+  // The next run is a new chance for them.
+  await team.act({ type: 'autopilot_start', include: ['a', 'b'] })
+  team.office.takePlan(team.office.planner, planOf([{ a: {}, b: { ...ben, after: ['a'] } }]))
+  await team.act({ type: 'autopilot_run' })
+  await team.end('a')
+  expect(team.working()).toEqual(['b'])
 })
 
 test('an older run’s skipped cards learn which card they were skipped for', async () => {

@@ -43,6 +43,14 @@ export const pausesMethods = {
     this.callPerson('Autopilot cap reached')
   },
 
+  /** A card that is deleted has cost the run all the same, and so has a turn on it that ends only then. */
+  keepDeletedCost(this: Office, cardId: string, usd: number): void {
+    const entry = this.autopilotEntry(cardId)
+    if (!entry || !usd) return
+    this.changeEntry(cardId, { deletedUsd: (entry.deletedUsd ?? 0) + usd })
+    this.checkAutopilotCap()
+  },
+
   /** The question with which a run's card stops before a turn, however that turn came about. */
   capPark(this: Office, taskId: string): Park | undefined {
     if (!this.isInRun(this.cardForTask(taskId)?.id ?? '') || !this.capReached()) return undefined

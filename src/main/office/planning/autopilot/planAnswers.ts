@@ -13,12 +13,14 @@ import { findBundles } from '../../../../shared/planning/bundles'
 import { planEstimate } from '../../../../shared/planning/estimates'
 import { codeDuplicates, mergeSuggestions } from '../../../../shared/planning/merges'
 import { depsOf, entriesOf, runLive, sprintEstimate } from '../../../../shared/planning/run/runRules'
-import { recomputeExclusions } from '../../../../shared/planning/run/selection'
+import { type Choice, recomputeExclusions, select } from '../../../../shared/planning/run/selection'
+import { setAsideByRun } from '../../../../shared/planning/run/skipped'
 import { findLoop } from '../../../../shared/planning/waitLoops'
 import { isUnderWay } from '../../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../../tools/toolReply'
 import type { Office } from '../../office'
 import type { Planning } from './planning'
+import { NO_AGENT, PERSONS } from './runRecord'
 
 export type PlanAnswer = {
   readonly phases: readonly AnsweredPhase[]
@@ -94,6 +96,15 @@ export const planAnswersMethods = {
     this.soon(() => this.pumpAutopilot())
   },
 
+  /** Ticks or unticks a phase or a card of the draft. */
+  selectInDraft(this: Office, choice: Choice): void {
+    const { autopilot: run } = this.state
+    const changed = run.status === 'awaiting' ? select(run, choice) : undefined
+    if (!changed) return
+    this.state.autopilot = changed
+    this.reselect()
+  },
+
   /** Works out what follows from the choice of cards: those that won't run, the cap, and a draft's bundles and cost. */
   reselect(this: Office): void {
     const run = this.withExclusions(this.state.autopilot)
@@ -125,6 +136,7 @@ export const planAnswersMethods = {
             ...(card.column === 'backlog' && { column: 'todo', order: this.nextOrder() }),
             ...(entry.agentId && !isTaken && { assignee: entry.agentId }),
             ...(blockedBy.length > 0 && { blockedBy }),
+            ...(setAsideByRun(card) && { blocked: undefined }),
           },
           this.leadId,
         )
@@ -167,7 +179,7 @@ const entryFor = (office: Office, answered: AnsweredCard, sprintId: string): Pla
     office.workers().find(id => id === named || office.nameOf(id).toLowerCase() === named) ??
     (office.agents.has(assignee) ? assignee : undefined)
   const isAuto = answered.tag === 'auto' && agentId !== undefined
-  const nobody = isPerson(assignee) ? "It's assigned to a person." : 'No agent on the team to run it.'
+  const nobody = isPerson(assignee) ? PERSONS : NO_AGENT
   return withFields<PlanEntry>(
     { cardId, sprintId, tag: isAuto ? 'auto' : 'needs-you' },
     {
@@ -180,16 +192,12 @@ const entryFor = (office: Office, answered: AnsweredCard, sprintId: string): Pla
   )
 }
 
-/** Keeps on a card what the planner found out about it. Its files count over those of a drafted brief. */
+/** Keeps on a card what the planner found out about it. */
 const noteOnCard = (office: Office, { cardId: id, difficulty, files }: AnsweredCard): void => {
-  const { files: own = [], draftBrief } = office.board.get(id) ?? {}
+  const { files: own = [] } = office.board.get(id) ?? {}
   const takesFiles = files?.length && (!own.length || onlyFolders(own))
   if (!difficulty && !takesFiles) return
-  office.saveCard({
-    id,
-    ...(difficulty && { difficulty }),
-    ...(takesFiles && { files, draftBrief: draftBrief && { ...draftBrief, files } }),
-  })
+  office.saveCard({ id, ...(difficulty && { difficulty }), ...(takesFiles && { files }) })
 }
 
 /** A run with more cards, each behind those that its phase has already. */

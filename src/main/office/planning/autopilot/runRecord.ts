@@ -2,10 +2,15 @@
 import { isDeepStrictEqual } from 'node:util'
 import { withFields } from '../../../../shared/basics/withFields'
 import type { BoardCard } from '../../../../shared/board/board'
+import { isPerson } from '../../../../shared/board/people'
 import type { AutopilotRun, Blocker, PlanEntry } from '../../../../shared/planning/autopilot'
 import { blockers } from '../../../../shared/planning/run/blockers'
 import { entriesOf, runLive } from '../../../../shared/planning/run/runRules'
 import type { Office } from '../../office'
+
+/** Why no agent works on a card. */
+export const PERSONS = "It's assigned to a person."
+export const NO_AGENT = 'No agent on the team to run it.'
 
 /** A card of the plan that is still on the board. */
 type RunCard = { readonly entry: PlanEntry; readonly card: BoardCard }
@@ -42,6 +47,21 @@ export const runRecordMethods = {
 
   changeEntry(this: Office, cardId: string, patch: Partial<PlanEntry>): void {
     this.changeEntries(entry => (entry.cardId === cardId ? patch : undefined))
+  },
+
+  /** Somebody gave a card of the plan to another agent, or to a person, and the plan goes by that. */
+  replanAssignee(this: Office, { id, assignee = '' }: BoardCard): void {
+    const { autopilot: run } = this.state
+    const entry = run.status === 'awaiting' || runLive(run) ? entriesOf(run.plan).get(id) : undefined
+    if (!entry || entry.agentId === assignee) return
+    if (isPerson(assignee)) {
+      this.changeEntry(id, { agentId: undefined, tag: 'needs-you', need: 'manual', reason: PERSONS })
+    } else if (this.agents.has(assignee)) {
+      const lackedAgent = entry.reason === PERSONS || entry.reason === NO_AGENT
+      const auto = { tag: 'auto', need: undefined, reason: undefined } as const
+      this.changeEntry(id, { agentId: assignee, ...(lackedAgent && auto) })
+    } else return
+    if (run.status === 'awaiting') this.reselect()
   },
 
   /** A card's place on the plan of a run that is under way. */
