@@ -15,10 +15,17 @@ export const connectionProblem = (): string | undefined => {
   if (usesPlanRoute() && !installedClaude(sdkEnv())) {
     return `${PRODUCT_NAME} runs on the Claude Code installed on this ${SYSTEM.computer}, and it isn't installed. Install it in Settings → Connection, then try again.`
   }
-  if (requiresApiKey() && connectionMethod() === 'apiKey' && !apiKey()) {
+  // Without a key, Claude Code would bill whatever account it finds signed in on this computer.
+  if (connectionMethod() === 'apiKey' && !apiKey() && (requiresApiKey() || !bringsOwnKey())) {
     return 'Add your API key in Settings → Connection, then try again.'
   }
   return undefined
+}
+
+/** The environment may lead to a gateway, which takes a key or a token of its own. */
+const bringsOwnKey = (): boolean => {
+  const { ANTHROPIC_API_KEY: key, ANTHROPIC_AUTH_TOKEN: token } = sdkEnv()
+  return Boolean(key ?? token)
 }
 
 /** The program for Claude Code's own commands, such as its sign-in. */

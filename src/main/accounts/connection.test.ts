@@ -89,6 +89,14 @@ describe('at the start', () => {
   })
 })
 
+test('without its key, nothing runs on another account of this computer', async () => {
+  const method = 'apiKey'
+  await start({ method }, { CLAUDE_CODE_OAUTH_TOKEN: 'x' })
+  expect(connectionProblem()).toBe('Add your API key in Settings → Connection, then try again.')
+  saveConfig({ method, extraEnv: 'ANTHROPIC_AUTH_TOKEN=of-a-gateway' })
+  expect(connectionProblem()).toBeUndefined()
+})
+
 test.each<[ConnectionConfig, Partial<ConnectionStatus>]>([
   [
     { method: 'vertex', projectId: 'shop' },
