@@ -55,11 +55,17 @@ test.each<[string, unknown]>([
   ['a list', [1]],
   [
     'records that are none',
-    { finished: 7, needsYou: null, chat: true, view: null, keys: null, customThemes: 3 },
+    { finished: 7, needsYou: null, chat: true, view: null, keys: null, customThemes: 3, firstRun: null },
   ],
 ])('starts on the defaults with %s', (_, saved) => {
   expect(load(saved)).toEqual(DEFAULTS)
   expect(appearance()).toBe('system')
+})
+
+test('leaves out what would keep the window from showing', () => {
+  const customThemes = [null, { id: 'a' }, { id: 'b', label: 'B', dark: null }]
+  const unsound = { keys: { viewBoard: 5 }, customThemes, firstRun: { step: 'name', name: 5 } }
+  expect(load(unsound)).toEqual({ ...DEFAULTS, customThemes: [] })
 })
 
 test('an appearance that nobody knows is the system’s', () => {

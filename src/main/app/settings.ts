@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import { SOUNDS } from '../../shared/app/settings'
 import type { FirstRunState, Settings } from '../../shared/app/settings'
 import { findTheme, themeMode } from '../../shared/app/themes'
-import type { Appearance, Theme } from '../../shared/app/themes'
+import type { Appearance } from '../../shared/app/themes'
 import { DEFAULT_VIEW, isView, viewOf } from '../../shared/app/view'
+import { isRecord, isText, withSound, withTexts } from '../../shared/basics/shapes'
 import { userDataFolder } from '../../shell/folders'
 import { setAppView, setAskBeforeSteps } from '../basics/appView'
 import { readJson, reasonOf, writeJson } from '../files/store'
@@ -96,7 +97,7 @@ const apply = (): void => {
 
 /**
  * Fills in what saved settings lack. Anything may be in the file; a choice that isn't one is harmless where it
- * is used, but the records and lists must be such.
+ * is used, but the window can't show without sound records and lists.
  */
 const complete = (saved: Partial<Settings>): Settings => ({
   ...saved,
@@ -110,8 +111,12 @@ const complete = (saved: Partial<Settings>): Settings => ({
     mode: [saved.view?.mode, process.env.APP_VIEW_DEFAULT].find(isView) ?? DEFAULT_VIEW,
   },
   customThemes: Array.isArray(saved.customThemes) ? saved.customThemes.filter(isTheme) : undefined,
-  keys: { ...saved.keys },
+  keys: Object.fromEntries(Object.entries(saved.keys ?? {}).filter(([, combo]) => isText(combo))),
   teamChat: saved.teamChat ?? DEFAULT_SETTINGS.teamChat,
+  firstRun: isFirstRun(saved.firstRun) ? saved.firstRun : undefined,
 })
 
-const isTheme = (theme: Partial<Theme> | null): boolean => typeof theme?.id === 'string'
+const hasSoundPalettes = withSound({ light: isRecord, dark: isRecord })
+const isTheme = (theme: unknown): boolean => withTexts('id', 'label')(theme) && hasSoundPalettes(theme)
+
+const isFirstRun = withSound({ name: isText, managerName: isText, about: isText, kind: isText })
