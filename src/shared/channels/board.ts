@@ -46,8 +46,7 @@ export type GeneratedCard = BriefSections & {
 }
 
 /** Where a quick to-do goes; the general board without a sprint. */
-export type TodoTarget =
-  { readonly thisSprint: true } | { readonly thisSprint: false; readonly sprintId?: string }
+export type TodoTarget = { readonly thisSprint: boolean; readonly sprintId?: string | undefined }
 
 export type StartOutcome =
   | { readonly started: true }

@@ -3,6 +3,7 @@ import { sum } from '../basics/lists'
 import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard } from '../board/board'
 import { spentOn } from '../board/cardLookup'
+import { runningSprint } from '../board/sprintChoices'
 import type { TodoTarget } from '../channels/board'
 import type { Snapshot } from '../channels/officeEvents'
 
@@ -55,8 +56,9 @@ export const sprintAutoRuns = ({
 
 /** The sprint that a quick to-do lands in; none means the general board. */
 export const sprintForTodo = (target: TodoTarget, sprints: readonly Sprint[]): string | undefined =>
-  sprints.find(({ id, status }) =>
-    target.thisSprint ? status === 'active' : id === target.sprintId && status !== 'closed',
+  (
+    sprints.find(({ id, status }) => id === target.sprintId && status !== 'closed') ??
+    (target.thisSprint ? runningSprint(sprints) : undefined)
   )?.id
 
 /** How much of a sprint was left at a moment. */

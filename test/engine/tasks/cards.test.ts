@@ -190,14 +190,16 @@ test('a quick to-do lands in the sprint that was picked', async () => {
   office.sprints = [
     { ...sprint, id: 'closed', status: 'closed' },
     { ...sprint, id: 'now', status: 'active' },
+    { ...sprint, id: 'second', status: 'active' },
     { ...sprint, id: 'next', status: 'planning' },
   ]
   expect(
     [
       add({ thisSprint: true }),
+      add({ thisSprint: true, sprintId: 'second' }),
       add({ thisSprint: false, sprintId: 'next' }),
       add({ thisSprint: false, sprintId: 'closed' }),
       add({ thisSprint: false }),
     ].map(({ sprintId }) => sprintId),
-  ).toEqual(['now', 'next', undefined, undefined])
+  ).toEqual(['now', 'second', 'next', undefined, undefined])
 })

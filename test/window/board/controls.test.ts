@@ -78,7 +78,7 @@ test("a card's lists, buttons and menu send only what the person chose", { timeo
 })
 
 test('a card that stopped while nobody answered shows what was asked, and takes the answer', async () => {
-  const parked = (id: string, toolName: string, input: object) =>
+  const parked = (id: string, toolName: string, input: object, since = 1) =>
     card(id, {
       column: 'doing',
       assignee: 'ada',
@@ -87,21 +87,27 @@ test('a card that stopped while nobody answered shows what was asked, and takes 
         reason: 'permission',
         question: 'Nobody answered for 10 minutes.',
         options: ['Carry on', 'Back to To do', 'Stop, unfinished'],
-        since: 1,
+        since,
         pending: { agentId: 'ada', toolName, input: { ...input } },
       },
     })
   const options = [{ label: 'Close' }, { label: 'Keep open' }]
-  const { page, board, sent } = await playBoard({
+  const { page, board, send, sent } = await playBoard({
     agents,
     tasks: [task('door', 'input'), task('site', 'input', { blockedCall: 'Bash {"command":"git push all"}' })],
     board: [
-      parked('door', 'AskUserQuestion', { questions: [{ question: 'Leave the door?', options }] }),
+      parked('door', 'AskUserQuestion', { questions: [{ question: 'Sell the door?', options }] }),
       parked('site', 'Bash', { command: 'git push…' }),
     ],
   })
   await board.open('door')
+  await board.typeInto('Your answer', 'Yes')
+  send({
+    type: 'cards',
+    cards: [parked('door', 'AskUserQuestion', { questions: [{ question: 'Leave the door?', options }] }, 2)],
+  })
   await board.sees('Leave the door?')
+  expect(await board.valueOf('Your answer')).toBe('')
   await board.press('Close')
   await board.keys('Escape')
   await board.open('site')

@@ -73,6 +73,10 @@ test('the keys move a marker, and only the drop moves the card', { timeout: 120_
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Add a card to Review')
   await board.keys('Tab', 'Enter')
   await page.waitForSelector('dialog[aria-label=ready]')
+  send({ type: 'cards', cards: [card('ready', { column: 'done' })] })
+  await page.waitForSelector(`[data-column=done] ${face('ready')}`)
+  await board.keys('Escape')
+  await expect.poll(() => board.focused()).toBe('ready')
 })
 
 test('on a board of 5,000 cards, any of them is found, shown and carried', { timeout: 120_000 }, async () => {

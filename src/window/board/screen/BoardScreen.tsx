@@ -21,6 +21,7 @@ import { cardOwner } from '../cardPeople'
 import type { Flash } from '../columns/Column'
 import { Columns } from '../columns/Columns'
 import { useStarter } from '../start/useStarter'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { BoardHead } from './BoardHead'
 import { BoardSearch } from './BoardSearch'
 import { BranchOffer } from './BranchOffer'
@@ -107,6 +108,7 @@ const BoardScreen = (props: BoardScreenProps) => {
     go(id)
   }
   const openCard = cardsById(board).get(open?.id)
+  useFocusOnCard(openCard?.id)
   // One that comes back later, as with a switch of branch, doesn't open by itself.
   if (open && !openCard) setOpen(undefined)
   // It waits for what the person has open, or they would type on into the wrong card.
@@ -124,7 +126,7 @@ const BoardScreen = (props: BoardScreenProps) => {
       />
       {office.git && <BranchOffer {...{ projectId, settings }} />}
       <div className="board-tools">
-        <QuickTodo {...{ projectId, sprints }} />
+        <QuickTodo {...{ projectId, sprints }} shown={sprint} />
         <BoardSearch
           {...{ board, tasks, otherProjects, onOpen }}
           sprintId={(sprint ?? currentSprint(sprints))?.id}
@@ -175,6 +177,14 @@ const useOwners = (board: readonly BoardCard[]): string =>
     () => `${board.length}:${[...new Set(board.map(card => cardOwner(card) ?? ''))].toSorted().join()}`,
     [board],
   )
+
+/** Gives the focus to a card once its dialog has closed. That finds only where the card was when it opened. */
+const useFocusOnCard = (openId: string | undefined): void =>
+  useEffect(() => {
+    if (openId === undefined) return
+    return () =>
+      takeLostFocus(document.querySelector(`[data-card="${CSS.escape(openId)}"] .board-card-title`))
+  }, [openId])
 
 /** Follows each request for a card or a sprint once. */
 const useFocusRequest = (

@@ -13,7 +13,12 @@ import { Select } from '../../ui/fields/Select'
 import { TextField } from '../../ui/fields/TextField'
 import { useBriefDraft } from '../brief/drafts'
 
-type QuickTodoProps = { readonly projectId: string; readonly sprints: readonly Sprint[] }
+type QuickTodoProps = {
+  readonly projectId: string
+  readonly sprints: readonly Sprint[]
+  /** The one on show, if any. */
+  readonly shown: Sprint | undefined
+}
 
 const SUMMARIZED =
   "What you type is summarized into a card's title and description, which may assume some details."
@@ -22,7 +27,7 @@ const SUMMARIZED =
 const underWay = new Map<string, Promise<unknown>>()
 
 /** A to-do in the person's own words, of which a model makes a card. */
-export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {
+export const QuickTodo = ({ projectId, sprints, shown }: QuickTodoProps) => {
   const sprintWord = useTerm()('sprint')
   const word = sprintWord.toLowerCase()
   const [text = '', setText] = useBriefDraft(`todo:${projectId}`)
@@ -31,7 +36,8 @@ export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {
   const [pickedId, setPickedId] = useState('')
   const { running: busy, note, attempt } = useAttempt()
   const field = useFocusBack<HTMLInputElement>(Boolean(busy))
-  const running = runningSprint(sprints)
+  // Several may run. The one that the board shows is the one that they mean.
+  const running = shown?.status === 'active' ? shown : runningSprint(sprints)
   const inRunning = running !== undefined && thisSprint !== false
   const pickable = pickableSprints(sprints)
   const picked = pickable.find(({ id }) => id === pickedId)?.id
@@ -50,7 +56,7 @@ export const QuickTodo = ({ projectId, sprints }: QuickTodoProps) => {
 
   const add = (): void => {
     if (busy || !text.trim()) return
-    const target: TodoTarget = inRunning ? { thisSprint: true } : { thisSprint: false, sprintId: picked }
+    const target: TodoTarget = { thisSprint: inRunning, sprintId: inRunning ? running.id : picked }
     const adding = api.generateBrief(text).then(brief => api.createTodo(projectId, text, brief, target))
     underWay.set(projectId, adding)
     waitFor(adding)

@@ -66,6 +66,7 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
       )}
       {text && <pre className="printed">{visibleText(text)}</pre>}
       <Answers
+        key={park.since}
         cardId={card.id}
         park={park}
         own={options}
@@ -108,8 +109,9 @@ type AnswersProps = {
   readonly onAnswer: (answer: string) => void
 }
 
-const Answers = ({ cardId, park: { reason, options = [] }, own, onAnswer }: AnswersProps) => {
-  const [typed = '', setTyped] = useBriefDraft(`card:${cardId}:answer`)
+const Answers = ({ cardId, park: { reason, since, options = [] }, own, onAnswer }: AnswersProps) => {
+  // What was typed for one question is no answer to the next.
+  const [typed = '', setTyped] = useBriefDraft(`card:${cardId}:answer:${since}`)
   // An agent's own "Close" isn't the app's choice of that former name.
   const agents = reason === 'asked' || reason === 'unfinished' ? options : own
   const all = new Set([...own, ...options])
