@@ -61,6 +61,8 @@ export class LiveSync implements TeamSync {
   private readonly runs: CardRuns
   /** What came live and is taken over soon, by the record's id. */
   private readonly arrived = new Map<string, RemoteChange>()
+  /** What came live for a record that was on its way up. It counts if that isn't written after all. */
+  private readonly heldBack = new Map<string, RemoteChange>()
   private takeOver: NodeJS.Timeout | undefined
   private lastTaken = 0
   private failures = 0
@@ -91,7 +93,10 @@ export class LiveSync implements TeamSync {
         },
         sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
       },
-      onEcho: id => this.unheard.heard(id),
+      onEcho: id => {
+        this.heldBack.delete(id)
+        this.unheard.heard(id)
+      },
       onDeletion: (table, id) => {
         if (table === 'cards') this.take(id, { deleteCard: id })
         if (table === 'notes') this.hearNoteDeletion(id)
@@ -175,7 +180,7 @@ export class LiveSync implements TeamSync {
     changed: readonly BoardCard[],
   ): Promise<void> {
     const cards = this.unsentStill(changed)
-    for (const card of changed) if (!cards.includes(card)) this.unheard.heard(card.id)
+    for (const card of changed) if (!cards.includes(card)) this.leaveUnwritten(card.id)
     await this.write({ cards, sprints: sprint ? [sprint] : [] })
     if (deleteCard) await this.removeCard(deleteCard)
     if (note) await (note.individual ? this.notes.remove(note.id) : this.notes.send(note.id))
@@ -186,7 +191,7 @@ export class LiveSync implements TeamSync {
     const { copy, userId } = this
     const { remoteId } = copy
     const due = this.due(cards).filter(isSound)
-    for (const card of cards) if (!due.includes(card)) this.unheard.heard(card.id)
+    for (const card of cards) if (!due.includes(card)) this.leaveUnwritten(card.id)
     await copy.write(
       'sprints',
       sprints.filter(isSound).map(sprint => toSprintRow(remoteId, sprint, userId)),
@@ -200,7 +205,10 @@ export class LiveSync implements TeamSync {
     this.agreed.set(due.filter(({ id }) => !changed.has(id)))
     if (!changed.size) return
     // Nothing of them went up. What comes of both sides' changes is sent by the office.
-    for (const id of changed) this.unheard.heard(id)
+    for (const id of changed) {
+      this.heldBack.delete(id)
+      this.unheard.heard(id)
+    }
     this.takeCards(this.cardsIn(await copy.rowsOf('cards', [...changed])))
   }
 
@@ -251,14 +259,25 @@ export class LiveSync implements TeamSync {
   /** Takes over a change from another computer soon. */
   private take(id: string, change: RemoteChange): void {
     if (this.stopped || !isSoundId(id)) return
-    if (this.unheard.has(id)) {
-      // Should what was sent never come back, a merge finds out.
-      this.again ??= setTimeout(() => void this.mergeAgain(), UNHEARD_MS).unref()
-      return
-    }
+    if (this.unheard.has(id)) return this.holdBack(id, change)
     this.touched.add(id)
     this.arrived.set(id, change)
     this.takeSoon()
+  }
+
+  private holdBack(id: string, change: RemoteChange): void {
+    this.heldBack.set(id, change)
+    // Should what was sent never come back, a merge finds out.
+    this.again ??= setTimeout(() => void this.mergeAgain(), UNHEARD_MS).unref()
+  }
+
+  /** A card was on its way up, but is the server's already, or isn't to go there. */
+  private leaveUnwritten(id: string): void {
+    this.unheard.heard(id)
+    const change = this.heldBack.get(id)
+    if (!change || this.unheard.has(id)) return
+    this.heldBack.delete(id)
+    this.take(id, change)
   }
 
   private takeSoon(): void {
@@ -268,11 +287,16 @@ export class LiveSync implements TeamSync {
   }
 
   private takeArrived(): void {
-    // Something newer may have been sent from here by now.
-    const changes = [...this.arrived].flatMap(([id, change]) => (this.unheard.has(id) ? [] : change))
+    const arrived = [...this.arrived]
     clearTimeout(this.takeOver)
     this.takeOver = undefined
     this.arrived.clear()
+    const changes: RemoteChange[] = []
+    for (const [id, change] of arrived) {
+      // Something newer may have been sent from here by now.
+      if (this.unheard.has(id)) this.holdBack(id, change)
+      else changes.push(change)
+    }
     this.lastTaken = Date.now()
     // Whether a note that is on its way up was made from this one shows once it is there.
     this.inTurn(async () => this.notes.takeArrived()).catch(this.failedToTake)
@@ -299,6 +323,7 @@ export class LiveSync implements TeamSync {
     await this.runs.settleAnew()
     this.takeArrived()
     this.touched.clear()
+    this.heldBack.clear()
     const [sprints, cards] = await Promise.all([
       this.find('sprints', target.sprints),
       this.find('cards', this.heardCards),
