@@ -11,40 +11,40 @@ import { dataDir } from '../files/dataDir'
 import { flushSave, readJson, writeTextSoon } from '../files/store'
 import type { NoteRow } from './syncRows'
 
-/** By their files. A sync may follow another one whose last writes are still on their way. */
-const known = new Map<string, NoteRow | undefined>()
-
-/** The folders of copies that this computer follows no longer. What still comes in for them is kept nowhere. */
-const left = new Set<string>()
+/** By their folders, then by their files. A sync may follow another one whose last writes are still on their way. */
+const known = new Map<string, Map<string, NoteRow | null>>()
 
 export class AgreedNotes {
   private readonly folder: string
+  private readonly rows: Map<string, NoteRow | null>
 
   constructor(remoteId: string) {
     this.folder = folderOf(remoteId)
-    left.delete(this.folder)
+    this.rows = known.get(this.folder) ?? new Map()
+    known.set(this.folder, this.rows)
   }
 
   get(id: string): NoteRow | undefined {
     const file = this.file(id)
-    if (!known.has(file)) known.set(file, readJson<NoteRow | null>(file, null) ?? undefined)
-    return known.get(file)
+    if (!this.rows.has(file)) this.rows.set(file, readJson<NoteRow | null>(file, null))
+    return this.rows.get(file) ?? undefined
   }
 
   /** To be called once the note's own file has it: after a crash, what is missing there would count as taken out. */
   set(row: NoteRow): void {
-    if (left.has(this.folder)) return
-    const file = this.file(row.id)
-    known.set(file, row)
-    void writeTextSoon(file, JSON.stringify(row))
+    this.save(row.id, row)
   }
 
   /** The server has it no longer. */
   forget(id: string): void {
-    if (!this.get(id)) return
+    if (this.get(id)) this.save(id, null)
+  }
+
+  private save(id: string, row: NoteRow | null): void {
     const file = this.file(id)
-    known.set(file, undefined)
-    void writeTextSoon(file, 'null')
+    this.rows.set(file, row)
+    // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.
+    if (known.get(this.folder) === this.rows) void writeTextSoon(file, JSON.stringify(row))
   }
 
   /** An id may be longer than a file's name, and each write looks through the file's folder. */
@@ -57,12 +57,9 @@ export class AgreedNotes {
 /** Takes what was kept of a copy off this computer. */
 export const forgetAgreedNotes = (remoteId: string): void => {
   const folder = folderOf(remoteId)
-  left.add(folder)
-  for (const file of known.keys()) {
-    if (!file.startsWith(folder)) continue
-    known.delete(file)
-    flushSave(file) // Or a write that is on its way would bring it back.
-  }
+  const rows = known.get(folder)
+  known.delete(folder)
+  for (const file of rows?.keys() ?? []) flushSave(file) // Or a write on its way would bring it back.
   rmSync(folder, { recursive: true, force: true })
 }
 
