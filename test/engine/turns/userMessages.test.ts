@@ -80,6 +80,23 @@ test('files go into the running turn, and those that wait outlast a restart', as
   expect(last?.text).toContain(`logo.png (image/png)\n${LONG_REQUEST_NOTE}`)
 })
 
+test('what the person writes while an agent answers the team’s chat is answered apart from that', async () => {
+  const model = await scriptedModel()
+  const opened = await openOffice(await temporaryProject())
+  const held = hold()
+  model.replies(held, 'We open at noon.')
+  model.replies('Your rent is 900.')
+  const asked = { channelId: 'c', channelName: 'everyone', from: 'Ben', context: '' }
+  opened.office.act({ type: 'chat_ask', agentId: 'lead', text: 'When do we open?', ...asked })
+  await held.reached
+  say(opened, 'What is my rent?')
+  held.release()
+  await expect.poll(() => opened.office.chatOf('lead').list.at(-1)).toMatchObject({ text: 'Your rent is 900.' })
+  await idle(opened)
+  const posted = opened.events.flatMap(event => (event.type === 'chat_reply' ? event.text : []))
+  expect(posted).toEqual(['We open at noon.'])
+})
+
 test.each([
   ['simple', true, false],
   ['simple', false, true],

@@ -84,9 +84,10 @@ export const claudeTurnMethods = {
   },
 
   async newTurn(this: Office, agent: LiveAgent, item: QueueItem, input?: TurnInput): Promise<TurnRecord> {
-    const { taskId, reviewCardId: cardId, driver, keepSession } = item
+    const { taskId, reviewCardId: cardId, driver, replyTo, keepSession } = item
     const { cwd, wtCard } = this.workplaceOf(agent, item)
-    const isSteered = !item.quiet && !item.silent && !cardId
+    // The whole team would read the answer to what is added to a turn for its chat.
+    const isSteered = !item.quiet && !item.silent && !cardId && !replyTo
     return {
       id: randomUUID().slice(0, 12),
       taskId,
