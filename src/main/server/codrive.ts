@@ -159,8 +159,13 @@ const stopHosting = (id: string, reason: string): void => {
   ended.cancelEnd()
   ended.host.send({ type: 'ended', reason })
   ended.host.stop()
+  const { projectId, agentId, grant } = ended
+  // They may have got more time by another grant.
+  const goesOn = [...hosted.values()].some(
+    other => other.projectId === projectId && other.agentId === agentId && other.grant.toId === grant.toId,
+  )
   // What the driver sent ahead would still be paid for here.
-  offices.get(ended.projectId)?.dropDriven(ended.agentId, ended.grant.toName)
+  if (!goesOn) offices.get(projectId)?.dropDriven(agentId, grant.toName)
 }
 
 const sendSnapshot = (id: string): void => {

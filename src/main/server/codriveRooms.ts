@@ -15,7 +15,19 @@ type Host = {
   readonly onHello: () => void
 }
 
-type InputRow = { readonly id: string; readonly body: string; readonly handled_at: string | null }
+type InputRow = {
+  readonly id: string
+  readonly body: string
+  readonly created_at: string
+  readonly handled_at: string | null
+}
+
+/** The driver waits a little longer than that. */
+const TAKEN_WITHIN_MS = 6000
+
+/** Whether a computer of the owner's took it in time. */
+const isTaken = ({ created_at: at, handled_at: taken }: InputRow): boolean =>
+  taken !== null && Date.parse(taken) - Date.parse(at) < TAKEN_WITHIN_MS
 
 /** How long another computer of the owner's gets to answer first. */
 const ASK_MS = 500
@@ -90,17 +102,21 @@ export const hostDrive = ({ id, expiresAt }: DriveGrant, { onInput, onHello }: H
   }
 }
 
-/** Whether the line is this computer's to run: the owner may have the project open on another one too. */
+/**
+ * Whether the line is this computer's to run: the owner may have the project open on another one too, and after a sleep
+ * lines arrive that the driver has given up.
+ */
 const claimInput = async (id: string): Promise<boolean> => {
   const client = await db()
   const { data, error } = await client
     .from('drive_inputs')
-    .update({ handled_at: new Date().toISOString() })
+    .update({ handled_at: 'now' }) // By the server's clock, as the line's own time.
     .eq('id', id)
     .is('handled_at', null)
-    .select('id')
+    .select()
+    .overrideTypes<InputRow[], { merge: false }>()
   fail(error)
-  return data !== null && data.length > 0
+  return data?.some(isTaken) ?? false
 }
 
 /** Watches a teammate's agent until it is left. Each time one is in, the owner's computer sends all of it again. */
@@ -122,14 +138,14 @@ export const joinDrive = (grantId: string, onEvent: (event: DriveEvent) => void)
  */
 export const sendDriveInput = async (grantId: string, text: string): Promise<void> => {
   const client = await db()
-  const line = { grant_id: grantId, body: text }
-  const { data, error } = await client.from('drive_inputs').insert(line).select('id').single<InputRow>()
+  const written = { grant_id: grantId, body: text }
+  const { data, error } = await client.from('drive_inputs').insert(written).select().single<InputRow>()
   if (error && isRefused(error)) throw new Error('Your access has ended.')
   fail(error)
   for (const pause of TAKEN_AFTER_MS) {
     await wait(pause)
-    const taken = client.from('drive_inputs').select('id').eq('id', data?.id).not('handled_at', 'is', null)
-    if ((await taken).data?.length) return
+    const line = await client.from('drive_inputs').select().eq('id', data?.id).maybeSingle<InputRow>()
+    if (line.data && isTaken(line.data)) return
   }
   throw new Error("Nobody took your message. The owner's app has to be open, and online.")
 }

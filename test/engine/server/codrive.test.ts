@@ -100,7 +100,10 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   here.office.held = true
   await say('And a wine list')
   await expect.poll(() => here.office.mustGet('ada').queue.length, SLOW).toBe(1)
+  const { id: longer } = await here.grant(here.project, ben.id, 'ada', 60)
   await here.revoke(lent.id)
+  expect(here.office.mustGet('ada').queue).toHaveLength(1)
+  await here.revoke(longer)
   expect(here.office.mustGet('ada').queue).toEqual([])
   await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access revoked.' })
   expect(here.listGrants()).toEqual([])
@@ -237,6 +240,12 @@ it.runIf(hasKeyring)('tells the driver of a line that nobody takes, and never ru
   office.held = true
   const snapshot = ['drive:event', id, expect.objectContaining({ type: 'snapshot' })]
   await expect.poll(() => there.told, SLOW).toContainEqual(snapshot)
+  // The owner's computer slept meanwhile.
+  const { sql } = await teamServer()
+  await sql(
+    "insert into drive_inputs (grant_id, body, created_at) values ($1, 'Given up', now() - interval '7 s')",
+    id,
+  )
   await there.sendDriveInput(id, 'Now')
   await expect.poll(() => office.chatOf('ada').list).toMatchObject([{ text: '[Ben, co-driving] Now' }])
   const revoked_at = new Date().toISOString()
