@@ -23,7 +23,7 @@ const openPlace = async () => {
     files: { 'a.PNG': 'A picture', 'run.sh': 'ls', large: '' },
   })
   const upload = (name: string) => uploadFile(project, join(project.folder, name), noCloud, () => undefined)
-  const names = async () => (await listFiles(project, noCloud)).map(({ name }) => name).toSorted()
+  const names = async () => (await listFiles(project, noCloud)).files.map(({ name }) => name).toSorted()
   return { project, upload, names }
 }
 
@@ -96,9 +96,14 @@ test('files that a project kept before it was shared stay in sight', async () =>
   const shared = { ...project, share: { teamId: 'team', remoteId: 'remote', teamName: 'Team' } }
   const [list, remove] = [vi.fn(async () => [{ ...picture, id: 'theirs' }]), vi.fn(async () => undefined)]
   const cloud = async () => ({ list, remove, upload: noCloud, download: noCloud })
-  expect((await listFiles(shared, cloud)).map(({ id }) => id)).toEqual(['theirs', picture.id])
+  expect((await listFiles(shared, cloud)).files.map(({ id }) => id)).toEqual(['theirs', picture.id])
+  const away = async () => expect.unreachable('Out of reach.')
+  expect(await listFiles(shared, away)).toMatchObject({
+    files: [{ id: picture.id }],
+    problem: expect.stringContaining('Out of reach.'),
+  })
   expect(String(await previewFile(shared, picture.id, cloud))).toBe('A picture')
   await deleteFile(shared, 'theirs', cloud)
   await deleteFile(shared, picture.id, cloud)
-  expect([remove.mock.calls, (await listFiles(project, noCloud)).length]).toEqual([[['theirs']], 0])
+  expect([remove.mock.calls, (await listFiles(project, noCloud)).files.length]).toEqual([[['theirs']], 0])
 })

@@ -7,7 +7,7 @@ import { basename, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { Project } from '../../shared/app/projects'
 import { mimeFor, opensAsDocument, PREVIEWABLE } from '../../shared/documents/fileKinds'
-import { type FileDoc, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
+import { type FileDoc, type FileListing, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
 import { markAsDownloaded, openDocument, showInFolder } from '../../shell/open'
 import { fileFolder, fileName, localPath, readIndex, writeIndex } from './fileIndex'
 
@@ -105,12 +105,16 @@ export const copyHashed = async (
   return hash.digest('hex')
 }
 
-/** Sharing a project takes none of its files out of sight. */
-export const listFiles = async ({ folder, share }: Place, cloud: Cloud): Promise<readonly FileDoc[]> => {
+/** Sharing a project takes none of its files out of sight, nor does a team server that is out of reach. */
+export const listFiles = async ({ folder, share }: Place, cloud: Cloud): Promise<FileListing> => {
   const kept = readIndex(folder).filter(file => localPath(folder, file))
-  if (!share) return kept
-  const shared = await (await cloud()).list(share.remoteId)
-  return [...shared, ...kept.map(file => ({ ...file, where: 'here' as const }))]
+  if (!share) return { files: kept }
+  const here = kept.map(file => ({ ...file, where: 'here' as const }))
+  try {
+    return { files: [...(await (await cloud()).list(share.remoteId)), ...here] }
+  } catch (error) {
+    return { files: here, problem: error instanceof Error ? error.message : String(error) }
+  }
 }
 
 /** Saves a copy, and gives the file's record. */

@@ -32,8 +32,9 @@ export const registerDocuments = (): void => {
 
   handle('documents:download', async (projectId, fileId, given) => {
     const project = getProject(projectId)
-    const file = (await listFiles(project, fileCloud)).find(({ id }) => id === fileId)
-    if (!file) throw new Error(GONE)
+    const { files, problem } = await listFiles(project, fileCloud)
+    const file = files.find(({ id }) => id === fileId)
+    if (!file) throw new Error(problem ?? GONE)
     const target = given || (await app.win?.pickFileToSave({ name: fileName(file.name) }))
     return target ? saveAt(target, () => downloadFile(project, fileId, target, fileCloud)) : null
   })

@@ -1,5 +1,5 @@
 /** The channels of the files that people put into a project's Documents. */
-import type { FileDoc, StorageUse } from '../documents/files'
+import type { FileDoc, FileListing, StorageUse } from '../documents/files'
 
 type UploadProgress = {
   readonly projectId: string
@@ -14,7 +14,7 @@ type UploadProgress = {
 export type DocumentsRequests = {
   /** Takes a local file's path. */
   'documents:upload': (projectId: string, path: string) => FileDoc
-  'documents:list': (projectId: string) => readonly FileDoc[]
+  'documents:list': (projectId: string) => FileListing
   /** A kind that isn't a document is only shown in the file manager. */
   'documents:open': (projectId: string, fileId: string) => 'opened' | 'shown'
   /** Where the copy was saved. Without a target the person is asked; null when they chose none. */

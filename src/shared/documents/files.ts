@@ -19,6 +19,12 @@ export type FileDoc = {
   readonly canDelete: boolean
 }
 
+export type FileListing = {
+  readonly files: readonly FileDoc[]
+  /** Why the team's aren't among them. */
+  readonly problem?: string
+}
+
 /** How much of its room a team's files take, in bytes. */
 export type StorageUse = { readonly used: number; readonly quota: number }
 

@@ -58,10 +58,11 @@ export const useFiles = (projectId: string): FilesModel => {
     const isLatest = (): boolean => turn === asked.current
     const storage = api.documentsStorage(projectId).catch(() => null)
     try {
-      const files = await api.documentsList(projectId)
+      const { files, problem } = await api.documentsList(projectId)
       if (isLatest()) {
-        setFiles(files)
-        setError(undefined)
+        // The team's as they were known stay.
+        setFiles(before => [...(problem ? before.filter(({ where }) => where === 'team') : []), ...files])
+        setError(problem)
       }
     } catch (error) {
       if (isLatest()) setError(errorText(error))
