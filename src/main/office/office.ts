@@ -156,8 +156,7 @@ export class Office {
 
   sync: TeamSync | undefined
   readonly sprintSeen = new Map<string, Sprint>()
-  /** The rules of the project's team, its members, and this month's dollars. */
-  workspace: WorkspaceRules | undefined
+  /** The members of the project's team, and its dollars of this month. */
   teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
   teamSpend: TeamSpend | undefined
 
@@ -222,6 +221,11 @@ export class Office {
     this.compact()
 
     this.goOn(cutOff)
+  }
+
+  /** The rules of the project's team. */
+  get workspace(): WorkspaceRules | undefined {
+    return this.state.teamRules
   }
 
   /** The notes that agents and teammates see: all but the person's scratchpads. */

@@ -100,7 +100,10 @@ const followCopy = async (id: string): Promise<void> => {
   const project = app.projects.find(listed => listed.id === id)
   const office = offices.get(id)
   if (!project || !office) return
-  if (!(await isSignInKept())) return office.setSync(undefined)
+  if (!(await isSignInKept())) {
+    office.setWorkspaceRules(undefined)
+    return office.setSync(undefined)
+  }
   const ruled = followRules(project)
   clearTimeout(failed.get(id)?.next)
   try {

@@ -50,9 +50,10 @@ const SHARED = {
 const settled = (): Promise<void> => new Promise(resolve => setImmediate(resolve))
 
 let office: Office
+let reopen: () => Promise<{ readonly office: Office }>
 beforeEach(async () => {
   for (const list of Object.values(asked)) list.length = 0
-  ;({ office } = await openOffice(await temporaryProject()))
+  ;({ office, reopen } = await openOffice(await temporaryProject()))
   offices.set('project', office)
 })
 
@@ -85,6 +86,10 @@ it('goes by the newest rules, and by the last ones when they can’t be read', a
   asked.spend.at(-1)?.refuse()
   await settled()
   expect([cap(), office.teamSpend]).toEqual([2, undefined])
+
+  // The app starts again, and hasn't heard from the server yet.
+  ;({ office } = await reopen())
+  expect(cap()).toBe(2)
 })
 
 it('brings no rules to a project that is shared no more, or to someone who has left', async () => {

@@ -47,12 +47,12 @@ test('a card starts by its difficulty, and climbs at most twice and no higher th
 
 test('an agent’s own model, and the team’s rules, come first', () => {
   const { office } = team
-  office.workspace = { allowedModels: ['sonnet'] } as unknown as WorkspaceRules
+  office.state.teamRules = { allowedModels: ['sonnet'] } as unknown as WorkspaceRules
   expect([begin('hard', { difficulty: 'hard' }), begin('standard'), ...climb('standard')]).toEqual([
     undefined,
     'sonnet-high',
   ])
-  office.workspace = undefined
+  office.state.teamRules = undefined
   const ada = office.mustGet('ada')
   ada.info = { ...ada.info, model: 'sonnet', effort: 'high' }
   expect([begin('own'), ...climb('own')]).toEqual([undefined, 'Opus medium'])

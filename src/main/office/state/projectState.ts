@@ -22,6 +22,7 @@ import type {
 import type { Area, RhythmRun, Suggestion, WeekPlan, Welcome } from '../../../shared/focused/business'
 import type { AutopilotRun } from '../../../shared/planning/autopilot'
 import { idleRun } from '../../../shared/planning/run/runRules'
+import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
 import type { SessionTotals } from '../../accounts/sessionTotals'
 import { listJson } from '../../files/recordJson'
@@ -69,6 +70,9 @@ export type ProjectState = {
   startedSprints: readonly string[]
   /** When each sprint was closed here. */
   readonly closedSprints: Map<string, Timestamp>
+
+  /** Those of the project's team, as they were last known: they hold while its server is out of reach. */
+  teamRules?: WorkspaceRules | undefined
 
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>

@@ -136,7 +136,8 @@ export const settingsMethods = {
   /** Takes the rules of the project's team, or none. */
   setWorkspaceRules(this: Office, rules: WorkspaceRules | undefined): void {
     if (isDeepStrictEqual(rules, this.workspace)) return
-    this.workspace = rules
+    this.state.teamRules = rules
+    this.persist()
     this.applyRules()
   },
 

@@ -1,5 +1,5 @@
 /** What an office can work with of its saved state. One odd entry must not keep a whole project shut. */
-import { isListOf, isRecord, isText, isTime, withTexts } from '../../../shared/basics/shapes'
+import { isListOf, isRecord, isText, isTextList, isTime, withTexts } from '../../../shared/basics/shapes'
 import { isChatMessage } from '../../files/project/messageLog'
 import { keepAsDamaged } from '../../files/readFile'
 import { readJson } from '../../files/store'
@@ -75,6 +75,9 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   toAssign: list(isText),
   startedSprints: list(isText),
   closedSprints: map(isTime),
+  teamRules: one(
+    both(both(withTexts('maxPermissionMode'), 'denyRules', isTextList), 'allowedModels', isTextList),
+  ),
   spend: map(Number.isFinite),
   tokens: map(isRecord),
   sessionUsage: map(both(isRecord, 'usage', isRecord)),
