@@ -142,7 +142,10 @@ const reach =
     const timer = setTimeout(() => late.abort(), ANSWER_MS)
     const signal = init?.signal ? AbortSignal.any([init.signal, late.signal]) : late.signal
     try {
-      return await fetch(input, { ...init, signal })
+      const answer = await fetch(input, { ...init, signal })
+      // While a server is down or starts again, what stands before it says so.
+      if (answer.status >= 502) throw new Error(`The answer was ${answer.status}.`)
+      return answer
     } catch (error) {
       if (init?.signal?.aborted) throw error
       throw outOfReach(server, error)

@@ -110,6 +110,9 @@ it.runIf(hasKeyring)('stays signed in over a restart, and signed out when the se
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')))
   await expect(app.me()).rejects.toThrow(new Error(`Can't reach the team server at ${server.url}.`))
   expect(await app.teamState()).toEqual({ ...state, view: 'developer', isAway: true })
+  // Restarted by its host, it answers nothing but that.
+  vi.stubGlobal('fetch', async () => new Response('Service Unavailable', { status: 503 }))
+  expect(await app.teamState()).toEqual({ ...state, view: 'developer', isAway: true })
   expect(await app.isSignInKept()).toBe(true)
   await app.signOut()
   expect(await app.isSignInKept()).toBe(false)
