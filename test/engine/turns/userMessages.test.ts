@@ -91,7 +91,9 @@ test('what the person writes while an agent answers the team’s chat is answere
   await held.reached
   say(opened, 'What is my rent?')
   held.release()
-  await expect.poll(() => opened.office.chatOf('lead').list.at(-1)).toMatchObject({ text: 'Your rent is 900.' })
+  await expect
+    .poll(() => opened.office.chatOf('lead').list.at(-1))
+    .toMatchObject({ text: 'Your rent is 900.' })
   await idle(opened)
   const posted = opened.events.flatMap(event => (event.type === 'chat_reply' ? event.text : []))
   expect(posted).toEqual(['We open at noon.'])
