@@ -8,6 +8,8 @@ export type Project = {
   readonly folder: string
   /** Tells the folder from all others on its disk, also after it was renamed or moved there. */
   readonly mark?: string
+  /** Its folder wasn't there when the app started last. */
+  readonly isAway?: true
   readonly pinned?: true
   /** Absent while the agents run on this computer. */
   readonly runner?: Runner

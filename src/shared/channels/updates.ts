@@ -7,12 +7,15 @@ export type SelfUpdateState =
   | { readonly status: 'none' }
   /** The source is newer than this build, which is a development build or not. */
   | { readonly status: 'available'; readonly dev: boolean }
-  /** No agent starts another turn; the build starts once all are idle. */
-  | { readonly status: 'waiting' }
+  /** No agent starts another turn, and the build starts once all are idle; or it is built, and a dialog is open. */
+  | { readonly status: 'waiting'; readonly forDialog?: true }
   | { readonly status: 'building' }
   | { readonly status: 'restarting' }
   /** With the end of what the build printed. */
   | { readonly status: 'failed'; readonly error: string }
+
+/** The page's root has this while a dialog is open that asks before it is left. A restart would leave it unasked. */
+export const ASKS_TO_LEAVE = 'data-asks-to-leave'
 
 export type UpdatesRequests = {
   'update:status': () => DownloadedUpdate | null

@@ -94,7 +94,9 @@ const SelfUpdateCard = ({ state }: { readonly state: SelfUpdateState }) => {
       )
     case 'waiting':
       return (
-        <Card text="Restarting when agents finish…">
+        <Card
+          text={state.forDialog ? 'Restarting when you close the dialog…' : 'Restarting when agents finish…'}
+        >
           <Button kind="quiet" size="small" onClick={() => void api.selfUpdateCancel()}>
             Cancel
           </Button>

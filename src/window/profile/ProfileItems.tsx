@@ -10,6 +10,7 @@ import type { View } from '../../shared/app/view'
 import { APP_VIEWS, showsSetting, VIEW_HINT, VIEW_LABEL } from '../../shared/app/view'
 import { outOfReachText } from '../../shared/server/noServer'
 import type { TeamState } from '../../shared/server/teamServer'
+import { raise } from '../app/appEvents'
 import { api } from '../app/state/api'
 import { useView } from '../app/view'
 import { startTour } from '../firstRun/startTour'
@@ -17,6 +18,7 @@ import { useCalmPlan } from '../settings/useCalmPlan'
 import { bindings } from '../settings/keys'
 import { setView } from '../settings/setView'
 import { useSettings } from '../settings/useSettings'
+import { errorText } from '../ui/format'
 import { Dot } from '../ui/signs/Dot'
 import { Icon } from '../ui/signs/Icon'
 import { Menu, MenuItem, MenuLabel, MenuLine } from '../ui/overlays/Menu'
@@ -71,7 +73,9 @@ const signInLine = (team: TeamState | undefined): string | undefined => {
 }
 
 const change = async (patch: Partial<Settings>): Promise<void> =>
-  api.setSettings({ ...(await api.getSettings()), ...patch })
+  api.setSettings({ ...(await api.getSettings()), ...patch }).catch(tellRefusal)
+
+const tellRefusal = (error: unknown): void => raise('app:refused', errorText(error))
 
 const STATUSES: readonly PresenceStatus[] = ['available', 'away', 'dnd']
 
@@ -158,7 +162,7 @@ const ViewItems = ({ view }: { readonly view: View }) => (
         stay
         checked={choice === view}
         tip={VIEW_HINT[choice]}
-        onClick={() => void setView(choice)}
+        onClick={() => void setView(choice).catch(tellRefusal)}
       >
         {VIEW_LABEL[choice]}
       </MenuItem>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SelfUpdateState } from '../../../src/shared/channels/updates'
+import { ASKS_TO_LEAVE, type SelfUpdateState } from '../../../src/shared/channels/updates'
 import { problemsOf } from '../../kit/accessibility'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
@@ -50,12 +50,17 @@ test('the card offers the newer code first, then the release, and can be answere
   await type('Business name', 'Still water')
   await press('Restart to update')
   await answerQuestion(page, 'Keep editing')
+  const waits = () => page.$(`[${ASKS_TO_LEAVE}]`)
+  expect(await waits()).not.toBeNull()
+  inState({ status: 'waiting', forDialog: true })
+  await sees('Restarting when you close the dialog…')
   inState({ status: 'available', dev: false })
   await press('When agents finish')
   await sees('You have unsaved changes')
   expect(asked).toHaveLength(6)
   await press('Discard')
   await expect.poll(() => asked.length).toBe(7)
+  expect(await waits()).toBeNull()
 
   inState({ status: 'none' })
   await press('Later')

@@ -66,7 +66,8 @@ const makeFolder = (parent: string, name: string | undefined): string => {
 
 const add = (folder: string, name: string, known?: Project): Project => {
   seedNewProject(folder, getSettings().projectsAre)
-  const project: Project = { id: newId(), ...known, name, folder, mark: folderMark(folder), pinned: true }
+  const place = { folder, mark: folderMark(folder), isAway: undefined }
+  const project: Project = { id: newId(), ...known, name, ...place, pinned: true }
   const before = app.projects
   app.projects = [...before, project]
   try {

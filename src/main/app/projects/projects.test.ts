@@ -81,8 +81,15 @@ describe('the saved list', () => {
     writeFileSync(join(root, 'file'), 'No folder')
     mkdirSync(dirname(projectsFile()))
     writeFileSync(projectsFile(), JSON.stringify([null, 'shop', { id: '4' }, { folder: root }, ...entries]))
+    app.problems = []
+    loadProjects()
     loadProjects()
     expect(names()).toEqual(['shop'])
+    expect(app.problems.map(problem => problem.split(' ', 2).join(' '))).toEqual([
+      "“Away” isn't",
+      "“Again” isn't",
+      '“Under a',
+    ])
 
     for (const name of ['away', 'again']) mkdirSync(join(root, 'drive', name), { recursive: true })
     symlinkSync(join(root, 'drive'), join(root, 'link'))

@@ -24,10 +24,14 @@ export const loadProjects = (): void => {
   const taken = new Set(saved.map(({ folder }) => folder))
   const found = saved.map((project): Project => {
     const folder = existsSync(project.folder) ? project.folder : renamedFolder(project, taken)
-    return folder === undefined ? project : { ...project, folder, mark: folderMark(folder) }
+    if (folder === undefined) return { ...project, isAway: true }
+    return { ...project, folder, mark: folderMark(folder), isAway: undefined }
   })
-  app.projects = found.filter(({ folder }) => existsSync(folder))
-  missingProjects = found.filter(project => !app.projects.includes(project))
+  app.projects = found.filter(({ isAway }) => !isAway)
+  missingProjects = found.filter(({ isAway }) => isAway)
+  // Once: the person may have deleted it.
+  const newlyMissing = missingProjects.filter(({ id }) => !saved.find(project => project.id === id)?.isAway)
+  app.problems = [...app.problems, ...newlyMissing.map(missingText)]
   if (sameValue(found, saved)) return
   try {
     writeJson(projectsFile(), found)
@@ -35,6 +39,9 @@ export const loadProjects = (): void => {
     console.error("Couldn't note where the projects' folders are", error) // The next start tries again.
   }
 }
+
+const missingText = ({ name, folder }: Project): string =>
+  `“${name}” isn't in the list, because its folder isn't there: ${folder}. Once the folder is back, start the app again.`
 
 /** The folder beside a project's former place that is the project's by its mark. */
 const renamedFolder = ({ folder, mark }: Project, taken: ReadonlySet<string>): string | undefined => {

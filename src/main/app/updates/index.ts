@@ -1,5 +1,7 @@
 /** How the app keeps itself current. None of it is loaded before the window is up. */
+import { setTimeout as pause } from 'node:timers/promises'
 import { PACKAGED } from '../../../shared/app/build'
+import { ASKS_TO_LEAVE } from '../../../shared/channels/updates'
 import { send } from '../send'
 import { app, offices } from '../state'
 import { quit } from '../quit'
@@ -15,6 +17,14 @@ export const startUpdaters = (): void => {
   if (!PACKAGED) void keepBuild().catch(() => undefined)
 }
 
+const ANSWER_MS = 1000
+
+/** A page that is gone, or doesn't answer, holds nothing up. */
+const isHeld = async (): Promise<boolean> => {
+  const asked = app.win?.evaluate(`document.documentElement.hasAttribute('${ASKS_TO_LEAVE}')`)
+  return (await Promise.race([asked?.catch(() => false), pause(ANSWER_MS)])) === true
+}
+
 /** The window is drawn by then. A look at all the code would hold that up. */
 const FIRST_LOOK_MS = 3000
 
@@ -26,6 +36,7 @@ const startSelfUpdates = (): void => {
     offices: () => offices.values(),
     send: state => send('selfupdate:state', state),
     quit: exitCode => void quit(exitCode),
+    isHeld,
   })
   app.selfUpdater = updater
   setTimeout(() => {

@@ -17,16 +17,18 @@ const start = async (given: { readonly dev?: boolean; readonly script?: string }
   const office = { holdTurns: (on: boolean) => void (agent.held = on), idle: () => !agent.busy }
   const sent: SelfUpdateState[] = []
   const quit = vi.fn<(exitCode: number) => void>()
+  const dialog = { open: false }
   const updater = new SelfUpdater({
     build: { source: project.folder, dev },
     offices: () => [office],
     send: state => void sent.push(state),
     quit,
+    isHeld: () => Promise.resolve(dialog.open),
     idlePollMs: 5,
   })
   await updater.start()
   atEnd(() => updater.stop())
-  return { project, agent, sent, quit, updater }
+  return { project, agent, dialog, sent, quit, updater }
 }
 
 const AVAILABLE = { status: 'available', dev: false }
@@ -73,6 +75,20 @@ test('the build waits for the agents, who go on when it is called off or fails',
   updater.dismiss()
   expect(updater.state).toEqual(NONE)
   expect(quit).not.toHaveBeenCalled()
+})
+
+test('a restart that was built waits for an open dialog, and can be called off', async () => {
+  const { agent, dialog, quit, updater } = await start({ script: '' })
+  dialog.open = true
+  updater.run('idle')
+  await vi.waitFor(() => expect(updater.state).toEqual({ status: 'waiting', forDialog: true }))
+  expect(agent.held).toBe(false)
+  updater.cancel()
+  dialog.open = false
+  expect(updater.state).toEqual(AVAILABLE)
+  updater.run('now')
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledWith(0))
+  expect(quit).toHaveBeenCalledOnce()
 })
 
 test('a failed build tells the end of what it printed', async () => {

@@ -1,4 +1,5 @@
 /** Watches the code that the app was built from, and on the person's word restarts the app into newer code. */
+import { setTimeout as pause } from 'node:timers/promises'
 import { endOfText } from '../../../shared/basics/cutText'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { SelfUpdateState } from '../../../shared/channels/updates'
@@ -23,6 +24,8 @@ type Given = {
   readonly offices: () => Iterable<Pick<Office, 'holdTurns' | 'idle'>>
   readonly send: (state: SelfUpdateState) => void
   readonly quit: (exitCode: number) => void
+  /** Whether a dialog is open that would lose what is typed in it. */
+  readonly isHeld: () => Promise<boolean>
   readonly idlePollMs?: number
 }
 
@@ -88,7 +91,7 @@ export class SelfUpdater {
       clearInterval(this.#idlePoll)
       void this.rebuild()
     }
-    this.#idlePoll = setInterval(goOnOnceIdle, this.#given.idlePollMs ?? 1000)
+    this.#idlePoll = setInterval(goOnOnceIdle, this.#pollMs)
     goOnOnceIdle()
   }
 
@@ -125,6 +128,7 @@ export class SelfUpdater {
     const { code, output } = await run(process.execPath, args, build.source, withoutStartOptions(process.env))
     if (this.#stopped) return // The person has closed the app meanwhile.
     if (code !== 0) return this.fail(output.trim() || `The build stopped (exit code ${code}).`)
+    if (!(await this.#dialogClosed())) return
     try {
       await startInstaller()
     } catch (error) {
@@ -132,6 +136,26 @@ export class SelfUpdater {
     }
     this.set({ status: 'restarting' })
     quit(0)
+  }
+
+  /** The person may have begun to type since they asked for the restart. Gives whether they still want it. */
+  async #dialogClosed(): Promise<boolean> {
+    let known = this.state
+    for (;;) {
+      const isHeld = await this.#given.isHeld()
+      if (this.#stopped || this.state !== known) return false
+      if (!isHeld) return true
+      if (known.status !== 'waiting') {
+        this.release()
+        known = { status: 'waiting', forDialog: true }
+        this.set(known)
+      }
+      await pause(this.#pollMs)
+    }
+  }
+
+  get #pollMs(): number {
+    return this.#given.idlePollMs ?? 1000
   }
 
   fail(error: string): void {

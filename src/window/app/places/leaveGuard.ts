@@ -1,5 +1,6 @@
 /** The one place that can hold up leaving a screen: a form with unsaved edits asks the person first. */
 import { sameValue } from '../../../shared/basics/sameValue'
+import { ASKS_TO_LEAVE } from '../../../shared/channels/updates'
 
 /** Whether a form's edited copy differs from the saved one. Not while either is missing. */
 export const hasUnsavedChanges = (saved: unknown, edited: unknown): boolean =>
@@ -13,8 +14,11 @@ let guard: LeaveGuard | undefined
 /** Puts a guard in place of any other. Gives back what removes it, unless another has taken its place. */
 export const setLeaveGuard = (next: LeaveGuard): (() => void) => {
   guard = next
+  document.documentElement.setAttribute(ASKS_TO_LEAVE, '')
   return () => {
-    if (guard === next) guard = undefined
+    if (guard !== next) return
+    guard = undefined
+    document.documentElement.removeAttribute(ASKS_TO_LEAVE)
   }
 }
 
