@@ -2,6 +2,7 @@
 import { DATA_FOLDER, PRODUCT_ID } from '../../shared/app/brand'
 import type { CheckoutAnswer } from '../../shared/channels/branches'
 import { workBranchPlan } from '../../shared/git/workBranch'
+import { lockIndex } from './checkouts/lock'
 import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit } from './git'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
 import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches } from './repository'
@@ -28,15 +29,25 @@ export const switchTo = async (folder: string, name: string, { create = false } 
 
 /** Uncommitted work comes along to the new branch. */
 export const createBranch = (folder: string, name: string): Promise<void> =>
-  switchTo(folder, name, { create: true })
+  lockIndex(folder, () => switchTo(folder, name, { create: true }))
 
-export const switchBranch = (folder: string, name: string): Promise<void> => switchTo(folder, name)
+export const switchBranch = (folder: string, name: string): Promise<void> =>
+  lockIndex(folder, () => switchTo(folder, name))
 
-/** Switches a project's folder. Changes to tracked files are only reported, unless `keep` says where they go. */
-export const checkoutBranch = async (
+/**
+ * Switches a project's folder. Changes to tracked files are only reported, unless `keep` says where they go. A commit
+ * that waits for its hooks goes first, or it would end on the other branch.
+ */
+export const checkoutBranch = (
   folder: string,
   name: string,
   keep?: 'commit' | 'stash',
+): Promise<CheckoutAnswer> => lockIndex(folder, () => checkout(folder, name, keep))
+
+const checkout = async (
+  folder: string,
+  name: string,
+  keep: 'commit' | 'stash' | undefined,
 ): Promise<CheckoutAnswer> => {
   plainName(name)
   const [files, current] = await Promise.all([changedTrackedFiles(folder), currentBranch(folder)])

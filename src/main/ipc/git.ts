@@ -10,6 +10,7 @@ import {
   gitStage,
   gitUnstage,
 } from '../git/changes'
+import { lockIndex } from '../git/checkouts/lock'
 import { generateCommitMessage } from '../git/describe'
 import { gitDiff, gitFileVersions } from '../git/fileDiff'
 import { gitFetch, gitPush, gitSync } from '../git/remote'
@@ -23,16 +24,26 @@ export const registerGit = (): void => {
   handle('git:diff', (id, file, staged, from) => gitDiff(folderOf(id), file, staged, from))
   handle('git:versions', (id, file, mode, from) => gitFileVersions(folderOf(id), file, mode, from))
 
-  handle('git:stage', (id, paths) => gitStage(folderOf(id), paths))
-  handle('git:unstage', (id, paths) => gitUnstage(folderOf(id), paths))
-  handle('git:discard', (id, paths) => gitDiscard(folderOf(id), paths))
+  handle('git:stage', (id, paths) => changeIndex(id, folder => gitStage(folder, paths)))
+  handle('git:unstage', (id, paths) => changeIndex(id, folder => gitUnstage(folder, paths)))
+  handle('git:discard', (id, paths) => changeIndex(id, folder => gitDiscard(folder, paths)))
   handle('git:discardHunk', (id, patch) => gitDiscardHunk(folderOf(id), patch))
 
   handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideModel()))
-  handle('git:commit', (id, message) => gitCommit(folderOf(id), message))
-  handle('git:commitStaged', (id, message, meant) => gitCommitStaged(folderOf(id), message, meant))
+  handle('git:commit', (id, message) => changeIndex(id, folder => gitCommit(folder, message)))
+  handle('git:commitStaged', (id, message, meant) =>
+    changeIndex(id, folder => gitCommitStaged(folder, message, meant)),
+  )
 
   handle('git:push', id => gitPush(folderOf(id)))
   handle('git:sync', id => gitSync(folderOf(id)))
   handle('git:fetch', id => gitFetch(folderOf(id)))
+}
+
+const changeIndex = <Result>(
+  projectId: string,
+  step: (folder: string) => Promise<Result>,
+): Promise<Result> => {
+  const folder = folderOf(projectId)
+  return lockIndex(folder, () => step(folder))
 }

@@ -4,7 +4,8 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { readBoard } from '../../../src/main/files/project/boardFile'
-import { lockWorktree } from '../../../src/main/git/checkouts/lock'
+import { gitStage } from '../../../src/main/git/changes'
+import { lockIndex, lockWorktree } from '../../../src/main/git/checkouts/lock'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { landRetry } from '../../../src/main/office/landing/retries'
 import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
@@ -107,6 +108,40 @@ test.for(['my notes.txt', 'Übersicht.md'])(
     expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe(' M other.md')
   },
 )
+
+test('what is staged while a card lands is neither lost nor in its commit', async () => {
+  const shop = await openShop({ files: { 'mine.txt': 'Old\n' } })
+  const { folder } = shop
+  await shop.git('switch', '-qc', 'dev')
+  /** The card's commit in the folder waits in its hook, and then ends so. */
+  const endCommit = (code: number): Promise<void> =>
+    writeHook(
+      shop,
+      'pre-commit',
+      `test -d .git || exit 0
+cd .git; touch waits; until test -e go; do sleep 0.1; done; rm go waits; exit ${code}`,
+    )
+  const isHeld = (): Promise<void> =>
+    vi.waitFor(() => expect(existsSync(join(folder, '.git/waits'))).toBe(true), TURNS)
+  await shop.write({ 'mine.txt': 'Mine\n' })
+  await endCommit(1)
+  const refused = shop.finish('menu', { 'menu.md': 'Soup\n' })
+  await isHeld()
+  await shop.git('add', 'mine.txt')
+  await shop.write({ '.git/go': '' })
+  await refused
+  expect(await shop.read('mine.txt')).toBe('Mine\n')
+  expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe(' M mine.txt')
+
+  await endCommit(0)
+  shop.office.act({ type: 'blocker_retry', cardId: 'menu' })
+  await isHeld()
+  const staged = lockIndex(folder, () => gitStage(folder, ['mine.txt']))
+  await shop.write({ '.git/go': '' })
+  await shop.columnIs('menu', 'done')
+  await staged
+  expect(await shop.git('show', '--format=%s', '--name-only', 'dev')).toBe('menu\n\nmenu.md')
+})
 
 test('a landing that fails is told once, waits longer each time, and follows a change in the folder', async () => {
   const shop = await openShop()

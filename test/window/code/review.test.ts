@@ -53,6 +53,9 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
   await press('Reload theirs')
   await expect.poll(lines).toContain('Theirs')
 
+  // Comments that weren't sent don't go unasked.
+  await press('Close')
+  expect(await answerQuestion(page, 'Keep editing')).toContain('Discard what you typed?')
   await named('Agent', 'combobox').wait()
   await press('Send to agent')
   await sees('Sent. The agent has your comments.')

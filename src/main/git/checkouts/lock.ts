@@ -1,3 +1,4 @@
+import { root } from '../repository'
 import { type Place, topOf } from './places'
 
 /** The last step that was queued on each folder. */
@@ -20,6 +21,13 @@ export const lockWorktree = <Result>(
 /** The same for a card's checkout. */
 export const lockCheckout = <Result>(place: Place, step: () => Result | Promise<Result>): Promise<Result> =>
   lockWorktree(topOf(place), step)
+
+/**
+ * For whatever changes what is staged in the project's folder. A commit takes all that is staged by the end of its
+ * hooks, and they may take minutes. Ask for the folder's own lock first, if for both.
+ */
+export const lockIndex = async <Result>(folder: string, step: () => Promise<Result>): Promise<Result> =>
+  lockWorktree(`${await root(folder)}#index`, step)
 
 /** Landings in one project go one at a time. Nobody takes these two locks in the other order. */
 export const lockForLanding = <Result>(

@@ -7,6 +7,7 @@ import { inTemporaryCheckout } from '../onBranch'
 import { currentBranch, originUrl, root } from '../repository'
 import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
+import { lockIndex } from './lock'
 import { placeIn, prefixOf } from './places'
 import { reuseDependencies } from './setup'
 import { branchPaths, differingPaths } from './work'
@@ -15,7 +16,10 @@ import { branchPaths, differingPaths } from './work'
 export const landLocally = async (folder: string, record: WorktreeRecord, message: string): Promise<void> => {
   const { base } = record
   const current = await currentBranch(folder)
-  if (current === base) return landInFolder(await root(folder), record, message)
+  if (current === base) {
+    const top = await root(folder)
+    return lockIndex(top, () => landInFolder(top, record, message))
+  }
   let isCheckedOut = false
   try {
     await inTemporaryCheckout(folder, { branch: base, purpose: 'land' }, async top => {
@@ -47,7 +51,8 @@ export const squash = async (
     await tryGit(top, ['reset', '--merge'], A_MINUTE)
     throw new LandConflict(`It doesn't merge cleanly into ${base}.\n${messageOf(error)}`)
   }
-  if ((await differingPaths(top, '--cached')).length) await commitSquash(top, message)
+  const paths = await differingPaths(top, '--cached')
+  if (paths.length) await commitSquash(top, message, paths)
 }
 
 export const pushBase = async (folder: string, base: string): Promise<void> => {
@@ -107,7 +112,7 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
   ])
   // The app was ended between this branch's merge and its commit.
   if (staged.length && !(await differingPaths(top, '--cached', localRef(record.branch))).length) {
-    return commitSquash(top, message)
+    return commitSquash(top, message, staged)
   }
   const dirty = new Set(dirtyFiles(status))
   const overlap = changed.filter(path => dirty.has(path))
@@ -120,10 +125,13 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
   await squash(top, record, message)
 }
 
-const commitSquash = async (top: string, message: string): Promise<void> => {
+const commitSquash = async (top: string, message: string, paths: readonly string[]): Promise<void> => {
   try {
     await gitCommitting(top, ['commit', '-q', '-m', message])
   } catch (error) {
+    // What an agent or a terminal has staged meanwhile stays as an edit: the reset would take it out of the files.
+    const others = (await differingPaths(top, '--cached')).filter(path => !paths.includes(path))
+    if (others.length) await git(top, ['restore', '--staged', ...FROM_INPUT], asInput(others))
     await tryGit(top, ['reset', '--merge'], A_MINUTE)
     throw error
   }

@@ -71,6 +71,9 @@ const mayClose = async (projectId: string, path: string): Promise<boolean> => {
 
 const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1).replace(/^diff:\w+:/, '')
 
+const bringIntoView = (tab: HTMLElement | null): void =>
+  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
 type OneTabProps = {
   readonly tab: EditorTab
   readonly isCurrent: boolean
@@ -83,6 +86,7 @@ const OneTab = ({ tab: { path }, isCurrent, isUnsaved: unsaved, onOpen, onClose 
   const diff = parseDiffKey(path)
   return (
     <Tab
+      ref={isCurrent ? bringIntoView : undefined}
       current={isCurrent}
       className={classes(unsaved && 'ed-tab-unsaved')}
       data-tip={diff?.path ?? path}

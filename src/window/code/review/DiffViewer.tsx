@@ -92,7 +92,12 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
           {review && review.commits.length > 0 && <Commits {...review} />}
           {error !== undefined && <p className="review-error">{error}</p>}
           {!review && error === undefined && <p className="muted">Loading…</p>}
-          {review && !files.length && <p className="muted">Nothing to review.</p>}
+          {review && !files.length && (
+            <p className="muted">
+              Nothing to review.
+              {source.kind === 'working' && source.only && ' The changes are committed, or undone.'}
+            </p>
+          )}
           {files.length > 0 && <FileRows {...{ files, at }} onOpen={setAt} />}
         </nav>
         <div className="review-main">
