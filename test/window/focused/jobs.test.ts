@@ -150,7 +150,7 @@ test('the board has four plain columns, takes ideas, and draws only what is near
   const letter = task('letter', 'done', { result: '# The letter is out', costUsd: 1234.4 })
   const tasks = [letter, task('late', 'done')]
   const turns = [{ id: 'turn', agentId: 'ada', taskId: 'letter', at: 1, files: [] }]
-  const { page, actions } = await openWindow(
+  const { page, actions, send } = await openWindow(
     { ...STUDIO, board, tasks, turns },
     {
       view: 'simple',
@@ -188,6 +188,11 @@ test('the board has four plain columns, takes ideas, and draws only what is near
   await press(page, '[aria-label="Job: letter"]', 'Undo this job')
   expect(await answerQuestion(page, 'Undo')).toMatch(/^Undo “letter”\?/)
   await expect.poll(() => actions.at(-1)).toEqual({ type: 'card_revert', id: 'letter' })
+  const undone = job('letter', 'letter', { column: 'todo', updatedAt: 10 })
+  send({ type: 'board', cards: [...board.slice(0, -1), undone] })
+  await press(page, '[aria-label="Job: letter"]', 'Try again')
+  await expect.poll(() => actions.at(-1)).toEqual({ type: 'blocker_retry', cardId: 'letter' })
+  send({ type: 'board', cards: board })
   await press(page, '[aria-label="Job: letter"]', 'See your site')
   await press(page, '[aria-label="Your site"]', 'Close')
   expect(await page.$('.job-page')).toBeNull()

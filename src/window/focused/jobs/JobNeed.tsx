@@ -1,6 +1,7 @@
 /** What the owner decides on a job's page. */
 import type { BoardCard } from '../../../shared/board/board'
 import { uncheckedDone } from '../../../shared/board/reviewMarks'
+import type { OfficeAction } from '../../../shared/channels/actions'
 import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import type { NeedButton, NeedsYouItem } from '../../../shared/focused/needs/items'
 import { visibleText } from '../../markdown/visibleText'
@@ -85,17 +86,17 @@ const Choices = ({ buttons, main, reply }: ChoicesProps) =>
 type JobActionsProps = {
   readonly card: BoardCard
   readonly isReview: boolean
-  /** It stopped, and the owner has dismissed that. */
-  readonly isLeft: boolean
+  /** Starts it again, when nothing asks the owner about it. */
+  readonly retry: OfficeAction | undefined
   readonly reply: Reply
 }
 
 /** What can be done with a job that has ended. */
-export const JobActions = ({ card, isReview, isLeft, reply }: JobActionsProps) => {
-  const { id, taskId } = card
+export const JobActions = ({ card, isReview, retry, reply }: JobActionsProps) => {
+  const { id } = card
   const { isSent, isWriting, send } = reply
   const isUnchecked = uncheckedDone(card)
-  if (!isReview && !isUnchecked && !isLeft) return null
+  if (!isReview && !isUnchecked && !retry) return null
   return (
     <div>
       <div className="job-answers">
@@ -113,8 +114,8 @@ export const JobActions = ({ card, isReview, isLeft, reply }: JobActionsProps) =
             </Button>
           </>
         )}
-        {isLeft && taskId && (
-          <Button disabled={isSent} onClick={() => send({ type: 'task_retry', taskId })}>
+        {retry && (
+          <Button disabled={isSent} onClick={() => send(retry)}>
             Try again
           </Button>
         )}

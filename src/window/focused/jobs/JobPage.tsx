@@ -101,7 +101,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         <Progress lines={jobTimeline(card, office, worker?.name)} />
         <Result
           documents={jobNotes(card, notes)}
-          report={task?.status === 'done' ? task.result?.trim() : undefined}
+          report={isFinished(card, tasksById(office.tasks)) ? task?.result?.trim() : undefined}
           nothing={
             !task && card.taskId && card.column === 'review'
               ? "It was made on a teammate's computer."
@@ -115,16 +115,19 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
         <JobActions
           {...{ card, reply }}
           isReview={need?.kind === 'review'}
-          isLeft={!need && isLeft(card, task)}
+          retry={need ? undefined : retryOf(card, task)}
         />
       </div>
     </Sheet>
   )
 }
 
-/** Whether a job stopped, and nothing asks the owner about it any more. */
-const isLeft = ({ column }: BoardCard, task: Task | undefined): boolean =>
-  task?.status === 'failed' && (column === 'todo' || column === 'backlog')
+/** What starts a job again that stopped, or that the owner has undone. */
+const retryOf = ({ id, column }: BoardCard, task: Task | undefined): OfficeAction | undefined => {
+  if (column !== 'todo' && column !== 'backlog') return undefined
+  if (task?.status === 'failed') return { type: 'task_retry', taskId: task.id }
+  return task?.status === 'done' ? { type: 'blocker_retry', cardId: id } : undefined
+}
 
 const Titled = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
   <section className="job-page-section">
