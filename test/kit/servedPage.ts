@@ -1,6 +1,6 @@
 /**
- * A page of the window in a hidden browser of the test's own, without an engine. A browser takes far longer to start
- * than the page to load, so the tests of a file use theirs one after another, and each finds it as new.
+ * A page of the window in a hidden browser, without an engine. A browser takes far longer to start than the page to load,
+ * so all tests that run in one process use theirs one after another, and each finds it as new.
  */
 import { once } from 'node:events'
 import { connect, createServer } from 'node:net'
@@ -11,7 +11,7 @@ import { UNSEEN, WITHOUT } from '../../src/shell/chromium'
 import { findChromium } from '../../src/shell/findChromium'
 import { WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
-import { atEnd, atFileEnd } from './cleanup'
+import { atEnd } from './cleanup'
 
 type HiddenBrowser = {
   readonly browser: Browser
@@ -19,12 +19,15 @@ type HiddenBrowser = {
   readonly leadTo: (port: number) => void
 }
 
-/** Nobody uses these at the moment. */
-const idle: HiddenBrowser[] = []
+const kept = globalThis as { idleBrowsers?: HiddenBrowser[] }
+
+/** Nobody uses these at the moment. The next test file finds them, though its modules are new. */
+const idle = (kept.idleBrowsers ??= [])
 
 /** It may reach the server given, and has loaded nothing yet. */
 export const servedPage = async ({ port, cookie }: WindowServer): Promise<Page> => {
-  const hidden = idle.pop() ?? (await startBrowser())
+  const last = idle.pop()
+  const hidden = last?.browser.connected ? last : await startBrowser()
   const { browser } = hidden
   hidden.leadTo(port)
   const page = await browser.newPage()
@@ -53,10 +56,11 @@ const startBrowser = async (): Promise<HiddenBrowser> => {
     }
   }).listen(0, '127.0.0.1')
   await once(door, 'listening')
-  atFileEnd(() => door.close())
   const browser = await launch({
     executablePath: findChromium(),
+    // Through this it ends with the process of the tests, which a signal must end at once.
     pipe: true,
+    handleSIGTERM: false,
     defaultViewport: null,
     args: [
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -66,7 +70,6 @@ const startBrowser = async (): Promise<HiddenBrowser> => {
       `--disable-features=${WITHOUT.join()}`,
     ],
   })
-  atFileEnd(() => browser.close())
   return {
     browser,
     leadTo: to => {
