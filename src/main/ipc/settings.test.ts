@@ -6,6 +6,7 @@ import { setUserDataFolder } from '../../shell/folders'
 import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../app/settings'
 import { app } from '../app/state'
 import { setMyView } from '../server/teamState'
+import { syncView } from '../server/viewSync'
 import { handlers } from './channels'
 import { registerSettings } from './settings'
 
@@ -34,6 +35,19 @@ test.each<[string, boolean, View, number]>([
   handlers.request('settings:set', [settings])
   expect(handlers.request('settings:get', [])).toEqual(settings)
   expect(setMyView).toHaveBeenCalledTimes(times)
+})
+
+test('a view that was chosen without a network stays, and reaches the profile later', async () => {
+  app.signedIn = true
+  const settings = { ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode: 'developer' } }
+  handlers.request('settings:set', [settings])
+  const known = { server: '', signedIn: true, teams: [], view: 'simple' } as const
+  vi.mocked(setMyView).mockResolvedValueOnce()
+  syncView(known)
+  await vi.waitFor(() => expect(setMyView).toHaveBeenCalledTimes(2))
+  expect([getSettings(), vi.mocked(setMyView).mock.lastCall]).toEqual([settings, ['developer']])
+  syncView(known)
+  expect(getSettings().view.mode).toBe('simple')
 })
 
 test.each([null, undefined, 'dark', [DEFAULT_SETTINGS]])('%j never becomes the settings', value => {

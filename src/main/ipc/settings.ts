@@ -5,7 +5,7 @@ import { playSound } from '../app/attention/sounds'
 import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
 import { app } from '../app/state'
-import { setMyView } from '../server/teamState'
+import { shareView } from '../server/viewSync'
 import { handle, listen } from './channels'
 
 export const registerSettings = (): void => {
@@ -16,11 +16,7 @@ export const registerSettings = (): void => {
     const before = viewOf(getSettings())
     saveSettings(settings)
     send('settings:changed', settings)
-    const view = viewOf(settings)
-    if (!app.signedIn || view === before) return
-    setMyView(view).catch(() => {
-      // Only the person's other devices miss it.
-    })
+    if (app.signedIn && viewOf(settings) !== before) void shareView()
   })
 
   listen('settings:test-sound', playSound)

@@ -101,7 +101,7 @@ export const account = async (): Promise<TeamAccount | undefined> => {
 
 /** Keeps the view on the person's profile, for their other devices. */
 export const setMyView = async (view: View): Promise<void> => {
-  const user = await me().catch(() => undefined)
+  const user = await me()
   if (!user) return
   const { error } = await (await db()).from('profiles').update({ app_view: view }).eq('id', user.id)
   fail(error)

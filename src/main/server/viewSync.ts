@@ -5,14 +5,31 @@ import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
 import { setMyView } from './teamState'
 
+/** The person chose a view here that their profile hasn't got yet, so the one it has doesn't count. */
+let isNews = false
+
+/** Puts this device's view on the person's profile. */
+export const shareView = async (): Promise<void> => {
+  isNews = true
+  const view = viewOf(getSettings())
+  try {
+    await setMyView(view)
+    isNews = viewOf(getSettings()) !== view
+  } catch {
+    // It is tried again once the server answers.
+  }
+}
+
 /** Takes over the view on the person's profile, or puts this device's there when it has none. */
 export const syncView = (state: TeamState): void => {
-  if (!state.signedIn) return
+  if (!state.signedIn) {
+    isNews = false
+    return
+  }
   const settings = getSettings()
-  const here = viewOf(settings)
-  if (!state.view) {
-    void setMyView(here).catch(() => undefined) // The next sign-in tries again.
-  } else if (state.view !== here) {
+  if (!state.view || isNews) {
+    void shareView()
+  } else if (state.view !== viewOf(settings)) {
     const adopted = { ...settings, view: { ...settings.view, mode: state.view } }
     saveSettings(adopted)
     send('settings:changed', adopted)
