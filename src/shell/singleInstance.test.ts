@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { takeInstanceLock } from './singleInstance'
 
 const folder = mkdtempSync(join(tmpdir(), 'halvo-lock-'))
 const started: ChildProcess[] = []
@@ -68,4 +69,14 @@ it('gives the lock to one start, hands over the words of the next, and survives 
   const rush = Array.from({ length: 6 }, () => start())
   for (const { says } of rush) await says('s') // Both "first" and "second" hold one.
   await expect.poll(() => rush.filter(({ child }) => child.exitCode === null).length).toBe(1)
+})
+
+it('says so when nothing can be written in the folder', async () => {
+  const inFile = join(folder, 'program.ts', 'data')
+  const lock = takeInstanceLock(
+    inFile,
+    () => undefined,
+    () => false,
+  )
+  await expect(lock).rejects.toThrow(`Halvo keeps its data in ${inFile}, and can't write there (ENOTDIR).`)
 })

@@ -4,12 +4,12 @@
  * for that, and then starts. A socket left by a killed engine answers nobody, so it is taken over.
  */
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { PRODUCT_ID } from '../shared/app/brand'
+import { PRODUCT_ID, PRODUCT_NAME } from '../shared/app/brand'
 import { commandLine } from './commandLine'
 
 const ANSWER_MS = 5000
@@ -33,7 +33,7 @@ export const takeInstanceLock = async (
   onSecondStart: (commandLine: readonly string[]) => void,
   isEnding: () => boolean,
 ): Promise<boolean> => {
-  mkdirSync(userData, { recursive: true })
+  makeWritable(userData)
   const path = socketPath(userData)
   for (;;) {
     if (await listen(path, onSecondStart, isEnding)) return true
@@ -42,6 +42,18 @@ export const takeInstanceLock = async (
       // Another start may have taken the socket over since it was found dead.
       if (!(await answers(path))) rmSync(path, { force: true })
     })
+  }
+}
+
+/** Fails with a sentence for the person. A start as another user, such as with sudo, may have made the folder theirs. */
+const makeWritable = (folder: string): void => {
+  try {
+    mkdirSync(folder, { recursive: true })
+    accessSync(folder, constants.W_OK)
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    const reason = `${PRODUCT_NAME} keeps its data in ${folder}, and can't write there (${code}).`
+    throw new Error(reason, { cause: error })
   }
 }
 

@@ -2,6 +2,7 @@
  * Starts the app, step by step; the order matters. Bringing up the window takes longest, so this file reads only the
  * code that the window needs, and has all other work done while the window opens.
  */
+import { messageOf } from '../../shared/basics/messageOf'
 import { userDataFolder } from '../../shell/folders'
 import { takeInstanceLock } from '../../shell/singleInstance'
 import { prepareEnvironment } from './environment'
@@ -17,7 +18,7 @@ export const startApp = async (): Promise<void> => {
   const work = async () => await import('./startWork')
   const onSecondStart = (words: readonly string[]): void =>
     void work().then(({ takeSecondStart }) => takeSecondStart(words))
-  if (!(await takeInstanceLock(userDataFolder(), onSecondStart, isQuitting))) return
+  if (!(await takeInstanceLock(userDataFolder(), onSecondStart, isQuitting).catch(refuse))) return
   quitOnSignals()
   outliveFailures()
   tellOfDamagedFiles()
@@ -31,6 +32,11 @@ export const startApp = async (): Promise<void> => {
   void startRest(win)
 }
 
+const refuse = (error: unknown): never => {
+  console.error(messageOf(error))
+  process.exit(1)
+}
+
 /** One piece of background work that fails must not take everyone's agents down with it. */
 const outliveFailures = (): void => {
   process.on('unhandledRejection', error => console.error('Something failed in the background', error))
@@ -42,6 +48,6 @@ const quitOnSignals = (): void => {
 
 const endWithoutWindow = (error: unknown): void => {
   if (isQuitting()) return
-  console.error(error instanceof Error ? error.message : error)
+  console.error(messageOf(error))
   void quit(1)
 }
