@@ -52,6 +52,10 @@ test('a parked card frees its agent and keeps its files, but not from a card tha
   team.office.park(team.cardOf('a'), team.taskOf('a'), ['b'], { reason: 'Needs it', kind: 'parked' })
   await team.end('a')
   expect(team.working()).toEqual(['b'])
+  // Taken back to To do, it doesn't run again to answer its own question.
+  await team.park('b')
+  await team.act({ type: 'card_move', id: 'b', column: 'todo' })
+  expect([team.working(), team.cardOf('b').column]).toEqual([[], 'todo'])
 })
 
 test('a budget warns once, pauses once whatever the switch says, and does both again when it is raised', async () => {

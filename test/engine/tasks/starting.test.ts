@@ -72,19 +72,18 @@ test('a card dragged out of Doing stops, also while its start is prepared', asyn
   expect(taskOf()).toMatchObject({ status: 'failed', result: 'Stopped: moved back off Doing.' })
 })
 
-test('a card with a question that is dragged away closes its run, and the next one hears of it', () => {
+test('a card with a question that is dragged away ends its run, and the next one hears of it', () => {
   const { office } = opened
   put('c', { description: 'The menu', assignee: 'lead' })
   office.userMoveCard('c', 'doing')
   const { id = '' } = taskOf() ?? {}
   office.parkInput(id, { reason: 'asked', question: 'Fish?' })
   office.userMoveCard('c', 'todo')
-  expect(office.taskById(id)).toMatchObject({ status: 'superseded', runOf: 'c' })
-  expect(found()?.taskId).toBeUndefined()
+  expect(office.taskById(id)).toMatchObject({ status: 'failed', result: 'Stopped: moved back off Doing.' })
   expect(found()?.needsInput).toBeUndefined()
   office.userMoveCard('c', 'doing')
   expect(taskOf()).toMatchObject({ status: 'queued', freshSession: true })
-  expect(taskOf()?.brief).toContain('It asked the user: Fish?')
+  expect(taskOf()?.brief).toContain('## Open question from the earlier run\n\nFish?')
   expect(found()?.earlierRun).toBeUndefined()
 })
 

@@ -31,9 +31,7 @@ export const cardRunsMethods = {
       needsInput: undefined,
       waiting: undefined,
       earlierRun,
-      ...(question && {
-        description: `${card.description.trimEnd()}\n\n## Open question from the earlier run\n\n${question}`,
-      }),
+      ...(question && { description: withOpenQuestion(card) }),
     })
     this.resolveNeeds(task.id, `Closed: the card was ${why}`)
     this.updateTask(task, { status: 'superseded', result: `Superseded: the card was ${why}.`, runOf: id })
@@ -74,7 +72,9 @@ export const cardRunsMethods = {
 
   /** Stops the work on a card that was moved off Doing. */
   stopCard(this: Office, card: BoardCard, task: Task): void {
-    if (!this.agents.has(task.agentId)) return
+    const { id, needsInput } = card
+    if (needsInput) this.emit({ type: 'attention_resolved', key: `card:${id}` })
+    if (needsInput?.reason === 'asked') this.saveCard({ id, description: withOpenQuestion(card) })
     this.endEarly(card, task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
     const text = `Stopped “${card.title}”: it was moved off Doing.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
@@ -187,6 +187,9 @@ export const cardRunsMethods = {
     this.persist()
   },
 }
+
+const withOpenQuestion = ({ description, needsInput }: BoardCard): string =>
+  `${description.trimEnd()}\n\n## Open question from the earlier run\n\n${needsInput?.question}`
 
 /** Why a run is closed whose card is started once more. */
 export const STARTED_AGAIN = 'started again'

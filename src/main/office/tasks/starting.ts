@@ -4,7 +4,7 @@ import { type BoardCard, type BoardColumn, BOARD_COLUMNS } from '../../../shared
 import { awaitingPerson } from '../../../shared/board/people'
 import { bundleBrief } from '../../../shared/planning/bundles'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
-import { isFinished, STALE } from '../../../shared/tasks/taskStates'
+import { isFinished, isUnderWay, STALE } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { cardText } from './cardBriefs'
 import { MAX_BAD_RUNS, shortError, STARTED_AGAIN } from './cardRuns'
@@ -54,8 +54,10 @@ export const startingMethods = {
   putOff(this: Office, before: BoardCard, card: BoardCard, task: Task): void {
     const isYetToStart = before.column === 'todo' && before.waiting?.kind === 'after'
     const title = BOARD_COLUMNS.find(({ id }) => id === card.column)?.title ?? card.column
-    if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, `moved to ${title}`)
-    else if (isActiveTask(task.status) && before.column === 'doing') this.stopCard(card, task)
+    // With its run only closed, a sprint would start it again from To do at once, to decide what it had asked.
+    const isOver = card.column === 'todo' ? isUnderWay(task) : isActiveTask(task.status)
+    if (before.column === 'doing' && isOver && this.agents.has(task.agentId)) this.stopCard(card, task)
+    else if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, `moved to ${title}`)
   },
 
   /** Starts a card, or has it go on. Gives whether it is on its way. */
