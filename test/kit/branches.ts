@@ -12,12 +12,11 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, vi } from 'vitest'
 import { setAppView } from '../../src/main/basics/appView'
-import type { OfficeOptions } from '../../src/main/office/office'
 import type { ProjectSettings } from '../../src/shared/app/projectSettings'
 import { newId } from '../../src/shared/basics/newId'
 import type { BoardCard, BoardColumn } from '../../src/shared/board/board'
 import type { WorktreeRecord } from '../../src/shared/chat/work'
-import { type OpenedOffice, openOffice } from './office'
+import { type OpenedOffice, openOffice, plansOf } from './office'
 import { type TemporaryProject, temporaryProject } from './project'
 import { TEAM_FILES, teamOf, TURNS } from './team'
 
@@ -45,7 +44,7 @@ export async function openShop({
   const project = await temporaryProject({ files: { ...TEAM_FILES, ...files } })
   const projectName = `Shop ${newId()}`
   const shop = shopOf(
-    await openOffice(project, { projectName, ...(focused && { plans: NO_PLANS }) }),
+    await openOffice(project, { projectName, ...(focused && { plans: plansOf(() => []) }) }),
     project,
     held,
   )
@@ -146,13 +145,4 @@ export const writeFiles = async (folder: string, files: Files): Promise<void> =>
     await mkdir(dirname(join(folder, file)), { recursive: true })
     await writeFile(join(folder, file), text)
   }
-}
-
-const NO_PLANS: OfficeOptions['plans'] = {
-  list: () => [],
-  refresh: async () => undefined,
-  markOut: () => undefined,
-  forgetOut: () => undefined,
-  markRefused: () => undefined,
-  testMode: () => undefined,
 }

@@ -7,9 +7,7 @@
  */
 import { setImmediate as nextStep } from 'node:timers/promises'
 import { expect } from 'vitest'
-import type { Plans } from '../../src/main/accounts/plans'
-import type { PlanState } from '../../src/shared/accounts/accounts'
-import { openOffice, type OpenedOffice } from './office'
+import { openOffice, type OpenedOffice, plansOf } from './office'
 import { temporaryProject } from './project'
 import { teamOf } from './team'
 
@@ -19,16 +17,6 @@ export const HIRE_FILES = {
   '.halvo/agents/maya.md': '---\nname: Maya\nrole: Writer\narea: sales\nhiredAt: 1\n---\nWrite well.\n',
   '.halvo/agents/theo.md': '---\nname: Theo\nrole: Scout\narea: sales\nhiredAt: 2\n---\n',
 }
-
-/** The plans of someone who is signed in to those that `list` gives. */
-export const plansOf = (list: () => readonly PlanState[] = () => [{ runtime: 'claude' }]): Plans => ({
-  list,
-  refresh: async () => undefined,
-  markOut: () => undefined,
-  forgetOut: () => undefined,
-  markRefused: () => undefined,
-  testMode: () => undefined,
-})
 
 export type Business = ReturnType<typeof businessOf>
 

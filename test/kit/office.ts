@@ -7,12 +7,14 @@
  *     const again = await reopen()                  // as after a quit
  */
 import { join } from 'node:path'
+import type { Plans } from '../../src/main/accounts/plans'
 import { loadTeam } from '../../src/main/agents/loadTeam'
 import { flushSaves } from '../../src/main/files/store'
 import { Office, type OfficeOptions } from '../../src/main/office/office'
 import { AgentBrowser } from '../../src/main/browser/agentBrowser'
 import { endAgentProcesses } from '../../src/main/runtimes/agentProcesses'
 import { McpHost } from '../../src/main/tools/mcpHost'
+import type { PlanState } from '../../src/shared/accounts/accounts'
 import type { OfficeEvent } from '../../src/shared/channels/officeEvents'
 import { atEnd } from './cleanup'
 import { temporaryFolder } from './project'
@@ -58,3 +60,13 @@ function open(folder: string, userData: string, options: Partial<OfficeOptions>)
   }
   return { office, events, userData, reopen }
 }
+
+/** The plans of someone who is signed in to those that `list` gives. */
+export const plansOf = (list: () => readonly PlanState[] = () => [{ runtime: 'claude' }]): Plans => ({
+  list,
+  refresh: async () => undefined,
+  markOut: () => undefined,
+  forgetOut: () => undefined,
+  markRefused: () => undefined,
+  testMode: () => undefined,
+})

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import type { BoardCard } from '../../../src/shared/board/board'
-import { businessOf, MANAGER_FILE, plansOf } from '../../kit/business'
+import { businessOf, MANAGER_FILE } from '../../kit/business'
 import { ADA_FILE, scriptFirstDay } from '../../kit/firstDay'
 import { say } from '../../kit/lead'
 import { scriptedModel } from '../../kit/model'
-import { openOffice } from '../../kit/office'
+import { openOffice, plansOf } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
 test(

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AskedQuestion } from '../../../src/shared/chat/askUser'
-import { type Business, openBusiness, plansOf, restart } from '../../kit/business'
+import { type Business, openBusiness, restart } from '../../kit/business'
+import { plansOf } from '../../kit/office'
 
 const TONES = ['Formal (recommended)', 'Warm']
 

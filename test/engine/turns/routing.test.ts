@@ -4,7 +4,7 @@ import type { Office } from '../../../src/main/office/office'
 import type { PlanState } from '../../../src/shared/accounts/accounts'
 import { clock } from '../../../src/shared/basics/clock'
 import type { Task } from '../../../src/shared/tasks/tasks'
-import { openOffice } from '../../kit/office'
+import { openOffice, plansOf } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { openTeam } from '../../kit/team'
 
@@ -28,14 +28,7 @@ async function open(): Promise<Office> {
     },
   })
   const { office } = await openOffice(project, {
-    plans: {
-      list: () => plans,
-      refresh: async () => undefined,
-      markOut: () => undefined,
-      forgetOut: () => undefined,
-      markRefused: () => undefined,
-      testMode: () => undefined,
-    },
+    plans: plansOf(() => plans),
   })
   return office
 }
@@ -202,17 +195,11 @@ test('a message is answered while a review before it waits for a model that is u
 })
 
 test('the person hears of usage limits once all plans are used up, and each card waits for a plan it can use', async () => {
-  const plan = {
-    refresh: async () => undefined,
-    markOut: vi.fn(),
-    forgetOut: () => undefined,
-    markRefused: vi.fn(),
-    testMode: () => undefined,
-  }
+  const plan = { ...plansOf(() => plans), markOut: vi.fn(), markRefused: vi.fn() }
   const team = await openTeam({
     held: true,
     files: { '.halvo/agents/ben.md': '---\nname: Ben\nmodel: sonnet\n---\n' },
-    plans: { ...plan, list: () => plans },
+    plans: plan,
   })
   const { office } = team
   await team.work('free')
@@ -239,14 +226,7 @@ test('a card that waits for a used-up plan goes on when the person connects anot
   plans = [{ runtime: 'claude' }]
   const team = await openTeam({
     held: true,
-    plans: {
-      list: () => plans,
-      refresh: async () => undefined,
-      markOut: () => undefined,
-      forgetOut: () => undefined,
-      markRefused: () => undefined,
-      testMode: () => undefined,
-    },
+    plans: plansOf(() => plans),
   })
   const { office } = team
   office.noticePlans()

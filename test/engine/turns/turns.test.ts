@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChatMessage } from '../../../src/shared/chat/chat'
 import { idle, say } from '../../kit/lead'
 import { failure, hold, onPlan, scriptedModel, tool, usedUp } from '../../kit/model'
-import { openOffice, type OpenedOffice } from '../../kit/office'
+import { openOffice, type OpenedOffice, plansOf } from '../../kit/office'
 import { temporaryProject, type TemporaryProject } from '../../kit/project'
 import { openTeam } from '../../kit/team'
 
@@ -189,16 +189,7 @@ test('a message whose plan runs out is answered once the plan is back, also afte
 test('what the person added to work whose plan runs out goes along to the next plan', async () => {
   const model = await scriptedModel()
   onPlan()
-  const team = await openTeam({
-    plans: {
-      list: () => [{ runtime: 'claude' }, { runtime: 'codex' }],
-      refresh: async () => undefined,
-      markOut: () => undefined,
-      forgetOut: () => undefined,
-      markRefused: () => undefined,
-      testMode: () => undefined,
-    },
-  })
+  const team = await openTeam({ plans: plansOf(() => [{ runtime: 'claude' }, { runtime: 'codex' }]) })
   const { office } = team
   const asked = [hold(), hold()] as const
   const heard = [hold(), hold()] as const

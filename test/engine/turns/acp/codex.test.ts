@@ -7,9 +7,9 @@ import { setAppView } from '../../../../src/main/basics/appView'
 import { REFUSED_MESSAGE } from '../../../../src/main/steps/places/privatePlaces'
 import { onCodex, processes } from '../../../kit/acpPrograms'
 import { openAcpTeam } from '../../../kit/acpTeam'
-import { plansOf } from '../../../kit/business'
 import { codexStep } from '../../../kit/codexModel'
 import { failure, hold, scriptedModel, tool, usedUp } from '../../../kit/model'
+import { plansOf } from '../../../kit/office'
 import { TURNS } from '../../../kit/team'
 
 const SLOW = { timeout: 180_000 }
