@@ -1,0 +1,173 @@
+/** What the jobs on the board ask of the owner. Each job is listed once, with the first reason that it has. */
+import { accountProblem } from '../../accounts/apiErrors'
+import { own } from '../../basics/shapes'
+import type { BoardCard, CardInput } from '../../board/board'
+import { cardsById } from '../../board/cardIndex'
+import { needsMyReview } from '../../board/people'
+import type { AutopilotRun, Blocker, PlanEntry } from '../../planning/autopilot'
+import { inRun } from '../../planning/autopilotFixes'
+import { isCapPark } from '../../planning/run/blockers'
+import { depsOf, entriesOf, runLive } from '../../planning/run/runRules'
+import { runBlockers } from '../../planning/runWords'
+import { isStopPark } from '../../tasks/budgetStops'
+import type { InboxItem } from '../../tasks/tasks'
+import { findTask, type Tasks } from '../../tasks/taskStates'
+import { goesOnByItself, isQuestion } from '../jobs/simpleBoard'
+import { nameIn } from '../plainWords'
+import { fromBlocker } from './blockers'
+import type { NeedsYouItem } from './items'
+import {
+  causeOf,
+  failedJob,
+  finishedJob,
+  heldJob,
+  type Job,
+  parkedJob,
+  strandedJob,
+  teammatesJob,
+  unlandedJob,
+} from './jobs'
+import type { NeedsSource } from './list'
+
+/** An office's jobs, with what the rules here look up. */
+type Jobs = {
+  readonly office: NeedsSource
+  readonly tasks: Tasks
+  /** The run's. */
+  readonly blockers: readonly Blocker[]
+  readonly firstTaskId: string | undefined
+  readonly cardAt: (id: string | undefined) => BoardCard | undefined
+  readonly jobOf: (card: BoardCard) => Job
+  readonly isOwners: (park: CardInput) => boolean
+}
+
+type Need = NeedsYouItem | undefined
+
+/** The run's blockers, then what the board's cards ask, then failures, and last what waits for those in vain. */
+export const jobNeeds = (office: NeedsSource, tasks: Tasks): readonly NeedsYouItem[] => {
+  const { board, autopilot, taskInbox = [] } = office
+  const jobs = jobsOf(office, tasks)
+  const items: NeedsYouItem[] = []
+  const listed = new Set<string>()
+  const list = (item: Need): void => {
+    if (!item || (item.cardId !== undefined && listed.has(item.cardId))) return
+    items.push(item)
+    if (item.cardId !== undefined) listed.add(item.cardId)
+  }
+
+  for (const blocker of jobs.blockers) list(blockerNeed(jobs, blocker))
+  const open = board.filter(
+    card => !card.mergedInto && (card.needsInput ?? card.waiting ?? card.column === 'review'),
+  )
+  for (const card of open) if (card.needsInput || card.column === 'review') list(cardNeed(jobs, card))
+  for (const ended of taskInbox) list(failureNeed(jobs, ended))
+  // The run has nothing else left to do, and has told the owner so.
+  if (autopilot.status === 'waiting') for (const entry of autopilot.plan) list(entryNeed(jobs, entry))
+  for (const card of open) {
+    const inTheWay = card.waiting?.blocked?.cardId
+    if (inTheWay !== undefined && !listed.has(inTheWay)) list(waitNeed(jobs, card, inTheWay))
+  }
+  return items
+}
+
+const jobsOf = (office: NeedsSource, tasks: Tasks): Jobs => {
+  const { agents, board, autopilot } = office
+  const blockers = runBlockers(autopilot)
+  return {
+    office,
+    tasks,
+    blockers,
+    firstTaskId: firstFinished(office),
+    cardAt: id => (id === undefined ? undefined : cardsById(board).get(id)),
+    jobOf: card => {
+      const task = findTask(tasks, card.taskId)
+      return { card, task, name: nameIn(agents, task?.agentId) }
+    },
+    // What a limit of the whole team stopped goes on with that limit, which has an item of its own.
+    isOwners: park =>
+      !goesOnByItself(park) &&
+      !(isStopPark(park) && dayIsUsed(office)) &&
+      !(isCapPark(park) && blockers.some(({ id }) => id === 'budget')),
+  }
+}
+
+const blockerNeed = ({ office, cardAt, jobOf, isOwners }: Jobs, blocker: Blocker): Need => {
+  const { agents, autopilot, notes } = office
+  const card = cardAt(blocker.cardId)
+  if (!card) {
+    const cause = String(blocker.kind === 'account' ? autopilot.account?.at : autopilot.budgetUsd)
+    return { ...fromBlocker(blocker, undefined, undefined, agents), cause }
+  }
+  const job = jobOf(card)
+  const park = card.needsInput
+  // The run hears of an answer a moment after the card.
+  if (park ? !isOwners(park) : blocker.kind === 'question') return undefined
+  // The run takes every park that it doesn't know for a question.
+  if (park && (park.reason === 'review' || (blocker.kind === 'question' && !isQuestion(park)))) {
+    return parkedJob(job, park, notes)
+  }
+  return { ...fromBlocker(blocker, card, job.name, agents, job.task?.agentId), cause: causeOf(card) }
+}
+
+const cardNeed = ({ office, firstTaskId, jobOf, isOwners }: Jobs, card: BoardCard): Need => {
+  const { agents, notes, myReviews } = office
+  const { needsInput: park, landError, review, merging } = card
+  const job = jobOf(card)
+  if (park) return isOwners(park) ? parkedJob(job, park, notes) : undefined
+  if (!job.task && myReviews && needsMyReview(card, myReviews, myReviews.people, myReviews.userId)) {
+    return teammatesJob(card, agents)
+  }
+  if (job.task?.status !== 'done' || review?.verdict === 'running') return undefined
+  if (landError) return unlandedJob(job, landError)
+  return merging ? undefined : finishedJob(job, agents, job.task.id === firstTaskId)
+}
+
+const failureNeed = ({ office, tasks, blockers, cardAt }: Jobs, ended: InboxItem): Need => {
+  const { agents, autopilot, notes, olderTasks } = office
+  const { ok, summary, taskId, cardId, agentId } = ended
+  const isSignedOut = blockers.some(({ kind }) => kind === 'account')
+  if (ok || (isSignedOut && accountProblem(summary))) return undefined
+  const task = findTask(tasks, taskId)
+  const card = cardAt(cardId)
+  const status = task?.status ?? own(olderTasks, taskId)?.[1]
+  const isAsItEnded = cardId === undefined || (card?.column === 'todo' && card.taskId === taskId)
+  // A run starts its cards again by itself, or names them as blockers. One whose hire has left needs another first.
+  const isOwnersToRetry = !card || (!runsIt(autopilot, card) && agents.some(({ id }) => id === card.assignee))
+  if (status !== 'failed' || !isAsItEnded || !isOwnersToRetry) return undefined
+  return failedJob(ended, { card, task, name: nameIn(agents, agentId) }, notes)
+}
+
+/** A card of the run that waits for the owner to do something outside it. */
+const entryNeed = ({ office, cardAt }: Jobs, entry: PlanEntry): Need => {
+  const card = cardAt(entry.cardId)
+  if (entry.tag === 'auto' || !inRun(entry) || card?.column !== 'todo' || card.taskId) return undefined
+  const doer = office.agents.find(({ id }) => id === (card.assignee || entry.agentId))
+  const isNext = depsOf(entry, card).every(id => (cardAt(id)?.column ?? 'done') === 'done')
+  return doer && isNext ? heldJob(card, entry, doer.id) : undefined
+}
+
+const waitNeed = ({ office, cardAt, jobOf }: Jobs, card: BoardCard, inTheWay: string): Need => {
+  // A parked card, and a failed one of the run, is listed or goes on by itself.
+  const other = cardAt(inTheWay)
+  if (other?.needsInput) return undefined
+  if (other && runsIt(office.autopilot, other) && jobOf(other).task?.status === 'failed') return undefined
+  const job = jobOf(card)
+  return job.task?.status === 'waiting' ? strandedJob(job) : undefined
+}
+
+const runsIt = (run: AutopilotRun, { id }: BoardCard): boolean => {
+  const entry = runLive(run) ? entriesOf(run.plan).get(id) : undefined
+  return entry?.tag === 'auto' && inRun(entry)
+}
+
+/** The task of the business's first finished job, while it is the only one and the owner hasn't opened it. */
+const firstFinished = ({ firstJobSeen, tasks, olderTasks = {} }: NeedsSource): string | undefined => {
+  if (firstJobSeen) return undefined
+  const first = tasks.find(({ status }) => status === 'done')
+  if (!first || tasks.findLast(({ status }) => status === 'done') !== first) return undefined
+  return Object.values(olderTasks).some(([, status]) => status === 'done') ? undefined : first.id
+}
+
+/** Whether the day's budget holds everything up. */
+export const dayIsUsed = ({ dailyBudget = 0, spendToday, unlimitedUsage }: NeedsSource): boolean =>
+  dailyBudget > 0 && spendToday >= dailyBudget && !unlimitedUsage
