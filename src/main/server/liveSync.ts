@@ -150,8 +150,7 @@ export class LiveSync implements TeamSync {
   /** Fails when the server doesn't answer. A later merge asks again. */
   async settleRuns(): Promise<void> {
     try {
-      const ours = new Set(await this.runs.settle())
-      const cards = this.target.board().filter(({ id }) => ours.has(id))
+      const cards = this.target.cards(await this.runs.settle())
       // Nobody who starts a card waits for that, and a merge makes up for it.
       if (cards.length) void this.push({ cards }).catch(() => undefined)
     } catch (error) {
@@ -221,15 +220,13 @@ export class LiveSync implements TeamSync {
   private takeCards(cards: readonly BoardCard[]): void {
     if (this.stopped || !cards.length) return
     const { target, agreed } = this
-    const here = () => new Map(target.board().map(card => [card.id, card]))
-    const mine = here()
-    const changed = cards.flatMap(({ id }) => {
-      const card = mine.get(id)
-      const before = card && agreed.before(card)
-      return before ? [[id, before] as const] : []
+    const ids = cards.map(({ id }) => id)
+    const changed = target.cards(ids).flatMap(mine => {
+      const before = agreed.before(mine)
+      return before ? [[mine.id, before] as const] : []
     })
     target.applyRemote({ cards, agreedCards: new Map(changed) })
-    const now = here()
+    const now = byId(target.cards(ids))
     // What is done here with a card that came, such as landing its work, is no change of it.
     agreed.set(
       cards.map(card => {
@@ -250,9 +247,7 @@ export class LiveSync implements TeamSync {
    */
   private due(cards: readonly BoardCard[]): readonly BoardCard[] {
     const undecided = this.runs.undecided()
-    const ids = new Set(cards.map(({ id }) => id))
-    const mine = this.target.board().filter(({ id }) => ids.has(id))
-    const here = new Map(mine.map(card => [card.id, card]))
+    const here = byId(this.target.cards(cards.map(({ id }) => id)))
     return cards.filter(({ id, updatedAt }) => here.get(id)?.updatedAt === updatedAt && !undecided.has(id))
   }
 
@@ -446,6 +441,9 @@ export class LiveSync implements TeamSync {
 const sprintsIn = (rows: readonly Rows['sprints'][]) => rows.flatMap(row => fromSprintRow(row) ?? [])
 
 const isSound = ({ id }: { readonly id: string }): boolean => isSoundId(id)
+
+const byId = (cards: readonly BoardCard[]): ReadonlyMap<string, BoardCard> =>
+  new Map(cards.map(card => [card.id, card]))
 
 const timesOf = (entries: readonly Synced[]): ReadonlyMap<string, Timestamp> =>
   new Map(entries.map(entry => [entry.id, timeOf(entry)]))

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { Project } from '../../../shared/app/projects'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
+import { grouped } from '../../../shared/basics/lists'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { isText } from '../../../shared/basics/shapes'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
@@ -21,9 +22,9 @@ let missingProjects: readonly Project[] = []
 /** Reads the saved list when the app starts. A project whose folder was renamed meanwhile goes on in it. */
 export const loadProjects = (): void => {
   const saved = readJson<readonly unknown[]>(projectsFile(), []).filter(isProject).map(named)
-  const taken = new Set(saved.map(({ folder }) => folder))
+  const renamed = renamedFolders(saved)
   const found = saved.map((project): Project => {
-    const folder = existsSync(project.folder) ? project.folder : renamedFolder(project, taken)
+    const folder = existsSync(project.folder) ? project.folder : renamed.get(project)
     if (folder === undefined) return { ...project, isAway: true }
     return { ...project, folder, mark: folderMark(folder), isAway: undefined }
   })
@@ -43,16 +44,30 @@ export const loadProjects = (): void => {
 const missingText = ({ name, folder }: Project): string =>
   `“${name}” isn't in the list, because its folder isn't there: ${folder}. Once the folder is back, start the app again.`
 
-/** The folder beside a project's former place that is the project's by its mark. */
-const renamedFolder = ({ folder, mark }: Project, taken: ReadonlySet<string>): string | undefined => {
-  if (!mark) return undefined
-  const parent = dirname(folder)
+/**
+ * The folders beside missing projects' former places that are theirs by their marks. Each place is looked through once,
+ * however many are missing from it.
+ */
+const renamedFolders = (projects: readonly Project[]): ReadonlyMap<Project, string> => {
+  const taken = new Set(projects.map(({ folder }) => folder))
+  const missing = projects.filter(({ folder, mark }) => mark && !existsSync(folder))
+  const found = new Map<Project, string>()
+  for (const [place, gone] of grouped(missing, ({ folder }) => dirname(folder))) {
+    const others = foldersIn(place).filter(folder => !taken.has(folder))
+    const byMark = new Map(others.map(folder => [folderMark(folder), folder]))
+    for (const project of gone) {
+      const folder = byMark.get(project.mark)
+      if (folder !== undefined) found.set(project, folder)
+    }
+  }
+  return found
+}
+
+const foldersIn = (place: string): readonly string[] => {
   try {
-    return readdirSync(parent)
-      .map(name => join(parent, name))
-      .find(other => !taken.has(other) && folderMark(other) === mark)
+    return readdirSync(place).map(name => join(place, name))
   } catch {
-    return undefined // It is gone as well, is no folder any more, or may not be read.
+    return [] // It is gone as well, is no folder any more, or may not be read.
   }
 }
 

@@ -56,6 +56,8 @@ export type TeamSync = {
 /** What a sync reads of a project, and where it brings other computers' changes. */
 export type SyncTarget = {
   readonly board: () => readonly BoardCard[]
+  /** Those of some cards that are on the board, without a look through all of it. */
+  readonly cards: (ids: Iterable<string>) => readonly BoardCard[]
   /** The latest cards that were deleted here, by id. */
   readonly deletedCards: () => readonly string[]
   readonly notes: () => readonly Note[]
@@ -77,6 +79,7 @@ export const sharingMethods = {
   syncTarget(this: Office): SyncTarget {
     return {
       board: () => this.board.list,
+      cards: ids => this.board.withIds(ids),
       deletedCards: () => this.state.deletedCards,
       notes: () => this.teamNotes,
       sprints: () => this.sprints,
@@ -107,7 +110,7 @@ export const sharingMethods = {
   flushSoon(this: Office): void {
     if (!this.sync || !this.pushCards.size) return
     this.setTimer('team push', PUSH_AFTER_MS, () => {
-      const cards = this.board.list.filter(({ id }) => this.pushCards.has(id))
+      const cards = this.board.withIds(this.pushCards)
       this.pushCards.clear()
       if (cards.length) this.push({ cards })
     })
