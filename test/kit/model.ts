@@ -13,8 +13,10 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { delimiter, dirname } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { loadConnection } from '../../src/main/accounts/connection'
+import { getConfig, loadConnection, saveConfig } from '../../src/main/accounts/connection'
+import { claudeBinaryPath } from '../../src/main/runtimes/claudeCode'
 import { atEnd, setEnvironment } from './cleanup'
 import { refuse, sendAnswer, sendJson } from './modelAnswer'
 import { readRequest } from './modelRequest'
@@ -162,8 +164,18 @@ export async function scriptedModel(): Promise<ScriptedModel> {
 }
 
 /** Has Claude Code talk to the scripted model as someone who is signed in to a plan, until the test ends. */
-export const onPlan = (): void =>
-  setEnvironment({ ANTHROPIC_API_KEY: undefined, CLAUDE_CODE_OAUTH_TOKEN: 'sk-ant-oat01-scripted-model' })
+export const onPlan = (): void => {
+  const before = getConfig()
+  // A plan is used through the Claude Code that the person installed.
+  const path = [dirname(claudeBinaryPath() ?? ''), process.env.PATH].join(delimiter)
+  setEnvironment({
+    PATH: path,
+    ANTHROPIC_API_KEY: undefined,
+    CLAUDE_CODE_OAUTH_TOKEN: 'sk-ant-oat01-scripted-model',
+  })
+  saveConfig({ ...before, method: 'claude' })
+  atEnd(() => saveConfig(before))
+}
 
 const scriptOf = (rules: readonly Rule[], request: ModelRequest): Script | undefined =>
   rules.findLast(({ answers }) => answers(request))?.script
