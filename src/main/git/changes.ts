@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isWithin } from '../files/isWithin'
 import { entryAt } from '../files/placeInFolder'
-import { git, tryGit, TWO_MINUTES } from './git'
+import { git, tryGit, WITH_HOOKS } from './git'
 import { literal } from './names'
 import { commitOf, hasHead, root } from './repository'
 import { isAnnounced, isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
@@ -94,9 +94,8 @@ const commitAll = async (folder: string, message: string): Promise<string> => {
   }
 }
 
-/** The person's hooks may run every check they have. */
 const commit = (folder: string, message: string): Promise<string> =>
-  git(folder, ['commit', '-m', message], TWO_MINUTES)
+  git(folder, ['commit', '-m', message], WITH_HOOKS)
 
 /** The paths go in on standard input, since a command line holds only so many. */
 const onPaths = (top: string, args: readonly string[], paths: readonly string[]): Promise<string> =>

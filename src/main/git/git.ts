@@ -13,9 +13,11 @@ export type GitOptions = {
   readonly env?: Environment
 }
 
-/** For what runs hooks or rewrites the working tree, and for what talks to a remote or fills a checkout. */
+/** For what rewrites the working tree, and for what talks to a remote or fills a checkout. */
 export const A_MINUTE: GitOptions = { timeoutMs: 60_000 }
 export const TWO_MINUTES: GitOptions = { timeoutMs: 120_000 }
+/** For a commit: its hooks may run every check that the project has. */
+export const WITH_HOOKS: GitOptions = { timeoutMs: 600_000 }
 
 export const MOST_OUTPUT = 20 * 1024 * 1024
 
@@ -95,7 +97,7 @@ export const gitAgrees = async (folder: string, args: readonly string[]): Promis
 export const gitCommitting = async (
   folder: string,
   args: readonly string[],
-  options: GitOptions = A_MINUTE,
+  options: GitOptions = WITH_HOOKS,
 ): Promise<string> => git(folder, [...(await missingIdentity(folder)), ...args], options)
 
 /** Makes git's messages ones that the app can read, and keeps git from waiting for a person or for a lock. */

@@ -1,7 +1,7 @@
 /** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { A_MINUTE, git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
+import { A_MINUTE, git, gitCommitting, tryGit, TWO_MINUTES, WITH_HOOKS } from '../git'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
 import { currentBranch, originUrl, root } from '../repository'
@@ -81,7 +81,10 @@ export const commitOwnEdits = async (
   const added = entries.filter(entry => isUntracked(entry) && asked.has(entry.path)).map(({ path }) => path)
   if (added.length) await git(top, ['add', ...FROM_INPUT], asInput(added))
   try {
-    await gitCommitting(top, ['commit', '-q', '-m', message, ...FROM_INPUT], asInput(saved))
+    await gitCommitting(top, ['commit', '-q', '-m', message, ...FROM_INPUT], {
+      ...asInput(saved),
+      ...WITH_HOOKS,
+    })
   } catch (error) {
     if (added.length) await tryGit(top, ['reset', '-q', ...FROM_INPUT], asInput(added))
     throw error

@@ -30,12 +30,14 @@ export const ghJson = async <Answer>(
 /** Whether a remote's address is one of GitHub's, by SSH or HTTPS. */
 export const isGitHub = (remoteUrl = ''): boolean => /github\.com[:/]/.test(remoteUrl)
 
-/** Whether gh is installed and signed in. */
+/** Whether gh is installed and signed in. Its status asks GitHub, and takes a lost connection for a sign-out. */
 export const ghReady = (folder: string, timeoutMs = 15_000): Promise<boolean> =>
-  gh(folder, ['auth', 'status'], { timeoutMs }).then(
-    () => true,
-    () => false,
-  )
+  gh(folder, ['auth', 'token'], { timeoutMs })
+    .catch(() => gh(folder, ['auth', 'status'], { timeoutMs })) // Older versions know only this.
+    .then(
+      () => true,
+      () => false,
+    )
 
 const SIGN_IN_HOLDS_MS = 60_000
 

@@ -1,9 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { hasPrograms } from '../../../../scripts/testPrograms.js'
+import { setEnvironment } from '../../../../test/kit/cleanup'
 import { standInGitHub } from '../../../../test/kit/github'
 import { temporaryProject } from '../../../../test/kit/project'
 import { localBranches } from '../repository'
 import { currentPr, listPrs, prFeedback, prSummary } from './feedback'
+import { ghReady } from './gh'
 import { githubIssues } from './issues'
 import { mergePr, mergePrForBranch, prMerged } from './merging'
 import { branchInfo, createPr, createPrForBranch, markPrReady, reviewPrForBranch } from './pullRequests'
@@ -193,5 +195,11 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
       url: 'https://x.test/1',
       labels: ['bug'],
     })
+  })
+
+  test('a lost connection is no sign-out', async () => {
+    setEnvironment({ GH_TOKEN: 'any', HTTPS_PROXY: 'http://127.0.0.1:1' })
+    const { folder } = await temporaryProject()
+    expect(await ghReady(folder)).toBe(true)
   })
 })
