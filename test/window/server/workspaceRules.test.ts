@@ -52,11 +52,12 @@ it.runIf(hasKeyring)(
     await expect.poll(chat).toEqual([expect.stringContaining('Paused: you')])
     expect(model.requests.at(-1)?.text).not.toContain('second')
 
-    // A start without a network knows no rules until it can read them.
+    // A start without a network goes by the last rules until it can read newer ones.
     await ben.app.restart()
-    expect(await rulesOf()).toBeNull()
+    expect(await rulesOf()).toMatchObject({ maxPermissionMode: 'plan' })
+    await setRules({ maxPermissionMode: 'default' })
     ben.wire.set('up')
-    await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'plan' })
+    await expect.poll(rulesOf).toMatchObject({ maxPermissionMode: 'default' })
     await ben.app.page.evaluate(() => globalThis.app.unshareProject('project'))
     expect(await rulesOf()).toBeNull()
   },

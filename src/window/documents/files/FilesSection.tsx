@@ -1,6 +1,7 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { FileDoc } from '../../../shared/documents/files'
 import { storageUsed } from '../../../shared/documents/files'
+import { LoadingLine } from '../../ui/signs/Loading'
 import { FileRow } from './FileRow'
 import { matchFiles } from './fileWords'
 import type { FilesModel } from './useFiles'
@@ -15,7 +16,7 @@ type FilesSectionProps = {
 
 /** The files among the documents. */
 export const FilesSection = ({ model, search, now, openId, onClick }: FilesSectionProps) => {
-  const { files, error, storage, open, download, remove } = model
+  const { files, loading, error, storage, open, download, remove } = model
   const found = matchFiles(files, search)
   return (
     <section aria-label="Files">
@@ -35,7 +36,8 @@ export const FilesSection = ({ model, search, now, openId, onClick }: FilesSecti
         />
       ))}
       {error !== undefined && <p className="docs-none file-failed">{`Couldn't load files: ${error}`}</p>}
-      {!found.length && error === undefined && (
+      {loading && !files.length && <LoadingLine />}
+      {!found.length && !loading && error === undefined && (
         <p className="docs-none">
           {files.length
             ? 'No files match.'

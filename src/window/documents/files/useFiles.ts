@@ -26,6 +26,8 @@ type FileAction = (file: FileDoc) => Promise<void>
 
 export type FilesModel = {
   readonly files: readonly FileDoc[]
+  /** Nobody knows yet whether there are any. */
+  readonly loading: boolean
   /** Why they couldn't be listed again. */
   readonly error: string | undefined
   /** Only a team's files have a limit together. */
@@ -46,6 +48,7 @@ export type FilesModel = {
 /** Uploads go on in the engine when the screen closes; the next list has them. */
 export const useFiles = (projectId: string): FilesModel => {
   const [files, setFiles] = useState<readonly FileDoc[]>([])
+  const [loading, setLoading] = useState(true)
   const [error, setError] = useState<string>()
   const [storage, setStorage] = useState<StorageUse>()
   const [uploads, setUploads] = useState<readonly Upload[]>([])
@@ -67,6 +70,7 @@ export const useFiles = (projectId: string): FilesModel => {
     } catch (error) {
       if (isLatest()) setError(errorText(error))
     }
+    if (isLatest()) setLoading(false)
     const use = await storage
     if (isLatest()) setStorage(use ?? undefined)
   })
@@ -123,6 +127,7 @@ export const useFiles = (projectId: string): FilesModel => {
 
   return {
     files,
+    loading,
     error,
     storage,
     uploads,

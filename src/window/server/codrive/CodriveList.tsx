@@ -63,6 +63,7 @@ const Lent = ({ grant: { id, agentId, toName, expiresAt }, office }: LentProps) 
   const driver = visibleText(toName)
   const agent = visibleText(office.agents.find(known => known.id === agentId)?.name ?? 'their lead')
   const now = useNow()
+  const { running, note, attempt } = useAttempt()
   return (
     <div className="codrive-lent" data-tip={`${driver} can message ${agent} until ${clockTime(expiresAt)}`}>
       <p>
@@ -70,9 +71,18 @@ const Lent = ({ grant: { id, agentId, toName, expiresAt }, office }: LentProps) 
       </p>
       <span className="num">{left(expiresAt, now)}</span>
       {/* The list changes when it has worked. */}
-      <Button kind="link" onClick={() => void api.driveRevoke(id).catch(() => undefined)}>
+      <Button
+        kind="link"
+        busy={running !== undefined}
+        onClick={() => void attempt('Revoking', () => api.driveRevoke(id))}
+      >
         Revoke
       </Button>
+      {note && (
+        <p className="field-problem" role="alert">
+          {note.text}
+        </p>
+      )}
     </div>
   )
 }
