@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
 import { hasKeyring } from '../../kit/keyring'
-import { scriptedModel } from '../../kit/model'
+import { hold, scriptedModel } from '../../kit/model'
 import { TEAM_FILES } from '../../kit/team'
 import { WALK_MS } from '../../kit/teamApp'
 import { type Teammate, teammates } from '../../kit/teammates'
@@ -70,8 +70,19 @@ it.runIf(hasKeyring)('talks with a teammate and with agents', { timeout: WALK_MS
   await there.locator('.card-mention::-p-text(Ana in #Project)').click()
   await there.locator('.message-sought .chat-ref::-p-text(Fix [the] checkout)').wait()
 
-  // What a command made isn't made again when only its message was lost.
+  // An answer that can't go there is kept in the agent's chat, with why.
+  const held = hold()
+  model.on(/How is the soup/, held, 'It simmers.')
+  await typeIn(here, 'How is the soup, @ada')
+  await here.keyboard.press('Enter')
+  await here.keyboard.press('Enter')
+  await held.reached
   ana.wire.set('cut')
+  held.release()
+  const lastOfAda = async () => (await ana.office()).messages.ada?.at(-1)
+  await expect.poll(lastOfAda).toMatchObject({ text: expect.stringContaining("Couldn't post this answer") })
+
+  // What a command made isn't made again when only its message was lost.
   await say(here, '/card Soap')
   await here.locator('.chat-composer-note').wait()
   await here.reload()

@@ -89,11 +89,15 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
     case 'usage':
       return noteUsage(project, event)
     case 'chat_reply': {
-      const asAgent = { agent: agentName(event.agentId) ?? 'Agent', project: project.name }
-      return logFailure(
-        "Couldn't post the agent's reply",
-        postMessage(event.channelId, event.text, [], asAgent),
-      )
+      const { agentId, channelId, text } = event
+      const asAgent = { agent: agentName(agentId) ?? 'Agent', project: project.name }
+      // The answer itself stands in the agent's chat.
+      return void postMessage(channelId, text, [], asAgent).catch((error: unknown) => {
+        console.error("Couldn't post the agent's reply", error)
+        const reason = error instanceof Error ? error.message : String(error)
+        const note = `Couldn't post this answer to the team's chat: ${reason}`
+        offices.get(projectId)?.addMessage(agentId, { kind: 'note', tone: 'error', text: note })
+      })
     }
     case 'review_request':
       return logFailure("Couldn't message the reviewer", requestReview(project, event))
