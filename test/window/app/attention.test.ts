@@ -37,9 +37,21 @@ test('the jump to an agent waits for unsaved edits, and leaves the page behind t
     { agents: [lead, mika] },
     { answers: { 'project:settings:get': () => settingsFrom({}), 'team:files': () => [] } },
   )
-  await page.locator('.sidebar ::-p-text(Board)').click()
-  await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
-  await screenOf(page).type('Project name', 'Still water')
+  const { named, press, sees, type } = screenOf(page)
+  const edit = async (): Promise<void> => {
+    await page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
+    await type('Project name', 'Still water')
+  }
+  await edit()
+  // Nobody asked for this jump, so it asks nothing of who is typing.
+  tell('app:navigate', 'p', 'mika', { force: false })
+  await sees('wants your attention.')
+  await press('Later')
+  await page.keyboard.press('Escape')
+  await answerQuestion(page, 'Discard')
+
+  await named('Board', 'button').click()
+  await edit()
   tell('app:navigate', 'p', 'mika', { force: true })
   await answerQuestion(page, 'Keep editing')
   expect(await page.$('.board')).not.toBeNull()

@@ -22,5 +22,8 @@ export const setLeaveGuard = (next: LeaveGuard): (() => void) => {
   }
 }
 
+/** Whether leaving the screen would ask the person. */
+export const asksToLeave = (): boolean => guard !== undefined
+
 /** Runs a step that leaves the screen, once the person agrees. */
 export const whenLeft = (leave: () => void): void => (guard ? guard(leave) : leave())

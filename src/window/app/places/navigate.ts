@@ -4,7 +4,7 @@ import type { NavigateOptions } from '../../../shared/channels/app'
 export type NavigationRequest = NavigateOptions & { readonly projectId: string; readonly agentId: string }
 
 type NavigationContext = {
-  /** The open chat holds something that wasn't sent. */
+  /** The open chat holds something that wasn't sent, or a dialog something that wasn't saved. */
   readonly unsent: boolean
   /** How long ago the person went somewhere themselves. */
   readonly sinceManualNavMs: number

@@ -5,7 +5,7 @@ import { POPUP_SECONDS } from '../../../shared/app/settings'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { useSettings } from '../../settings/useSettings'
 import { api } from '../state/api'
-import { whenLeft } from './leaveGuard'
+import { asksToLeave, whenLeft } from './leaveGuard'
 import type { NavigationRequest } from './navigate'
 import { routeNavigation } from './navigate'
 import type { Frame } from '../useFrame'
@@ -40,7 +40,7 @@ export const useAttention = (frame: Frame): Attention => {
     })
   const follow = useEffectEvent((request: NavigationRequest) => {
     const decision = routeNavigation(request, {
-      unsent: frame.hasUnsent(),
+      unsent: frame.hasUnsent() || asksToLeave(),
       sinceManualNavMs: frame.sinceMove(),
       graceMs: MANUAL_GRACE_MS,
     })
