@@ -29,15 +29,22 @@ export const oneAtATime = async work => {
 const folderHash = createHash('sha256')
   .update(import.meta.url)
   .digest('hex')
-const NAME = `halvo-${folderHash.slice(0, 16)}`
+
+/** Where a socket's name vanishes with its process. Elsewhere it is a file, which a killed one leaves behind. */
+const VANISHING = ['linux', 'win32']
 
 /**
- * Sockets whose names vanish with their process. Elsewhere the name is a file, which a killed worker leaves behind.
+ * A socket of this folder.
  *
- * @type {Partial<Record<NodeJS.Platform, string>>}
+ * @param {string} [purpose]
  */
-const VANISHING = { linux: `\0${NAME}`, win32: `\\\\.\\pipe\\${NAME}` }
-const SOCKET = VANISHING[process.platform] ?? join(tmpdir(), NAME)
+export const socketOf = (purpose = '') => {
+  const name = `halvo-${folderHash.slice(0, 16)}${purpose}`
+  if (process.platform === 'linux') return `\0${name}`
+  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
+}
+
+const SOCKET = socketOf()
 
 /**
  * Takes the socket and gives the function that frees it; nothing while another process has it.
@@ -63,11 +70,19 @@ const othersEnd = () =>
   new Promise(resolve => {
     const socket = connect(SOCKET)
     socket.once('error', error => {
-      const leftBehind = codeOf(error) === 'ECONNREFUSED' && !(process.platform in VANISHING)
-      if (leftBehind) rmSync(SOCKET, { force: true })
+      if (codeOf(error) === 'ECONNREFUSED') removeLeft(SOCKET)
     })
     socket.once('close', () => resolve())
   })
+
+/**
+ * Removes a socket whose process was killed.
+ *
+ * @param {string} socket
+ */
+export const removeLeft = socket => {
+  if (!VANISHING.includes(process.platform)) rmSync(socket, { force: true })
+}
 
 /** @param {Error} error */
 const codeOf = error => ('code' in error ? error.code : undefined)

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, readFileSync } from 'node:fs'
+import { copyFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
@@ -30,4 +30,27 @@ test('commands work one after the other, even when the first is killed at work',
   )
   await Promise.all(commands.map(command => once(command, 'exit')))
   expect(readFileSync(log, 'utf8')).toBe('begins begins ends begins ends begins ends ')
+})
+
+test('an app that was started from a folder counts as running until it ends, however it does', async () => {
+  const folder = await temporaryFolder()
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
+  for (const name of ['oneAtATime.js', 'running.js']) {
+    copyFileSync(new URL(name, import.meta.url), join(folder, name))
+  }
+  const running = pathToFileURL(join(folder, 'running.js')).href
+  const { isRunning } = await import(running)
+  expect(await isRunning()).toBe(false)
+  const script = `
+    import { markRunning } from ${JSON.stringify(running)}
+    await markRunning()
+    setInterval(() => {}, 1000)
+  `
+  for (let start = 0; start < 2; start++) {
+    const app = spawn(process.execPath, ['--input-type=module', '-e', script])
+    await expect.poll(isRunning).toBe(true)
+    app.kill('SIGKILL')
+    await once(app, 'exit')
+    expect(await isRunning()).toBe(false)
+  }
 })
