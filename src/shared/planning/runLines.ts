@@ -83,6 +83,12 @@ export const runSpend = ({ plan }: Pick<AutopilotRun, 'plan'>, board: Board): nu
     ),
   )
 
+const FIRST_CAP_USD = 10
+
+/** The cap to go on with: half as much again, counted from what cards side by side have spent beyond the old one. */
+export const raisedCap = (run: Pick<AutopilotRun, 'plan' | 'budgetUsd'>, board: Board): number =>
+  Math.ceil(Math.max(run.budgetUsd ?? 0, runSpend(run, board)) * 1.5) || FIRST_CAP_USD
+
 export const reviewedLine = (phases: readonly Pick<RunPhase, 'viewed'>[]): string =>
   `Reviewed ${phases.filter(({ viewed }) => viewed).length} of ${plural(phases.length, 'phase')}`
 

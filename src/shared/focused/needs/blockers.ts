@@ -2,7 +2,7 @@
 import type { BoardCard } from '../../board/board'
 import { checkerName, readyToSend } from '../../board/reviewMarks'
 import type { ActionOf, OfficeAction } from '../../channels/actions'
-import type { AutopilotRun, Blocker, BlockerFixKind } from '../../planning/autopilot'
+import type { Blocker, BlockerFixKind } from '../../planning/autopilot'
 import { SPRINT_PAUSED } from '../../planning/run/blockers'
 import { IT_WAS_STOPPED, YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { stuckTitle } from '../jobs/stuckStory'
@@ -133,13 +133,8 @@ export const fixAction = ({ id }: Pick<Blocker, 'id'>, fix: BlockerFixKind): Act
   fix,
 })
 
-const FIRST_CAP_USD = 10
-
-/** A button's action as it is sent: raising the run's cap takes an amount, which is half as much again. */
-export const withAmount = (
-  action: OfficeAction,
-  { budgetUsd }: Pick<AutopilotRun, 'budgetUsd'>,
-): OfficeAction =>
+/** A button's action as it is sent: raising the run's cap takes an amount. */
+export const withAmount = (action: OfficeAction, usd: number): OfficeAction =>
   action.type === 'autopilot_fix' && action.blockerId === 'budget' && action.fix === 'raise-budget'
-    ? { ...action, usd: budgetUsd ? Math.ceil(budgetUsd * 1.5) : FIRST_CAP_USD }
+    ? { ...action, usd }
     : action

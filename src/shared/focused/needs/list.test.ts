@@ -9,6 +9,7 @@ import { TRY } from '../../planning/autopilotFixes'
 import type { Sprint } from '../../planning/sprints'
 import type { InboxItem } from '../../tasks/tasks'
 import { goActions, planSteps } from '../plan'
+import { raisedCap } from '../../planning/runLines'
 import { withAmount } from './blockers'
 import { needCounts } from './counts'
 import { type NeedsSource, needsYouItems } from './list'
@@ -239,12 +240,18 @@ test('a question stands as it was asked, and a step as long as it is', () => {
 })
 
 test.each([
-  [20, 30],
-  [7, 11],
-  [undefined, 10],
-])('a cap of %s is raised to %s', (budgetUsd, usd) => {
+  [20, 0, 30],
+  [7, 0, 11],
+  [undefined, 0, 10],
+  [10, 30, 45],
+])('a cap of %s with %s spent is raised to %s', (budgetUsd, spent, usd) => {
   const action = needsYouItems(office(blockedBy('budget', ofTheRun('budget'))))[0]?.buttons[0]?.action
-  expect(action && withAmount(action, { budgetUsd })).toMatchObject({ fix: 'raise-budget', usd })
+  const plan = [{ cardId: 'a', sprintId: '', tag: 'auto', startUsd: 0 }] as const
+  const board = [card('a', { actual: { usd: spent, minutes: 1 } })]
+  expect(action && withAmount(action, raisedCap({ budgetUsd, plan }, board))).toMatchObject({
+    fix: 'raise-budget',
+    usd,
+  })
 })
 
 test('what no hire owns counts for the manager', () => {

@@ -1,9 +1,11 @@
 import type { KeyboardEvent } from 'react'
 import { useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
+import { dotted } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { Blocker, BlockerFixKind } from '../../../shared/planning/autopilot'
+import { raisedCap, runSpend } from '../../../shared/planning/runLines'
 import { blockerText, freesLine, money } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
@@ -30,10 +32,12 @@ type NeedsYouRowProps = TabProps & {
 /** One thing that holds a run up, with the one button that clears it. */
 export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard }: NeedsYouRowProps) => {
   const { id: blockerId, kind, cardId, primary, options = [] } = blocker
-  const { budgetUsd: cap = 0 } = office.autopilot
+  const { autopilot: run, board } = office
+  const { budgetUsd: cap = 0 } = run
+  const spent = runSpend(run, board)
   const [answer, setAnswer] = useState('')
-  const [newCap, setNewCap] = useState(String(Math.ceil(cap * 1.5) || 10))
-  const card = cardId ? cardsById(office.board).get(cardId) : undefined
+  const [newCap, setNewCap] = useState(String(raisedCap(run, board)))
+  const card = cardId ? cardsById(board).get(cardId) : undefined
   const isRunCap = kind === 'budget' && !cardId
   const title = visibleText(blocker.title)
   const { reason, label } = blockerText(blocker, 'developer')
@@ -47,7 +51,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
       return answer.trim() ? () => send('answer', { answer: answer.trim() }) : undefined
     if (isRunCap) {
       const usd = readCap(newCap)?.amount ?? 0
-      return usd > cap ? () => send('raise-budget', { usd }) : undefined
+      return usd > Math.max(cap, spent) ? () => send('raise-budget', { usd }) : undefined
     }
     if (primary.fix === 'sign-in' && !signedIn) return () => raise('app:open-connection')
     return () => send(primary.fix)
@@ -109,12 +113,12 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
           New cap $
           <AmountField
             aria-label="New spending cap"
-            least={Math.ceil(cap) + 1}
+            least={Math.ceil(Math.max(cap, spent)) + 1}
             value={newCap}
             onChange={setNewCap}
             onKeyDown={mainOnEnter}
           />
-          <span className="muted">now {money(cap)}</span>
+          <span className="muted">{dotted(`now ${money(cap)}`, spent > cap && `${money(spent)} spent`)}</span>
         </div>
       )}
       <Details {...{ blocker, card }} />

@@ -10,6 +10,7 @@ import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import { fixAction, withAmount } from '../../../shared/focused/needs/blockers'
 import type { NeedButton, NeedPlace, NeedsYouItem } from '../../../shared/focused/needs/items'
 import { nameIn } from '../../../shared/focused/plainWords'
+import { raisedCap } from '../../../shared/planning/runLines'
 import { runBlockers } from '../../../shared/planning/runWords'
 import type { Portrayed } from '../../agents/Avatar'
 import { Avatar } from '../../agents/Avatar'
@@ -60,7 +61,7 @@ export const NeedRow = ({ item, office, host }: NeedRowProps) => {
     preview,
     approval: card && approveDoes(card),
     isBlocker: runBlockers(autopilot).some(blocker => blocker.id === id),
-    budgetUsd: autopilot.budgetUsd,
+    raisedCapUsd: raisedCap(autopilot, board),
   }
   return <Row key={item.cause} {...{ item, facts, host }} />
 }
@@ -75,7 +76,7 @@ type Facts = {
   /** What Approve does. */
   readonly approval: string | undefined
   readonly isBlocker: boolean
-  readonly budgetUsd: number | undefined
+  readonly raisedCapUsd: number
 }
 
 type RowProps = { readonly item: NeedsYouItem; readonly facts: Facts; readonly host: NeedHost }
@@ -91,7 +92,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
 
   const send = (action: OfficeAction): void => {
     setDone(true)
-    act(withAmount(action, facts))
+    act(withAmount(action, facts.raisedCapUsd))
   }
   const answer = (said: string): void => {
     if (cardId)
