@@ -56,8 +56,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     const { autopilot: run } = office.state
     if (run.status !== 'awaiting' && !runLive(run)) return
     office.saveRun({ budgetUsd: usd === undefined ? undefined : Math.max(0, usd), capEdited: true })
-    if (run.pausedAtCap && !office.capReached()) office.saveRun({ pausedAtCap: false })
-    office.checkAutopilotCap()
+    office.followCap()
   },
   autopilot_needs: (office, { mode }) => {
     const decides = mode === 'decide'

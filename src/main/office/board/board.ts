@@ -174,7 +174,8 @@ export const boardMethods = {
 
   /**
    * The cards of a board's file, which git may have set back to an older state. One that was worked on since stays as
-   * it is: its work is still there, would be done and paid for again, or would go on in the project's own folder.
+   * it is: its work is still there, would be done and paid for again, or would go on in the project's own folder. So
+   * does one that a live run has taken, or the run would end without it.
    */
   withRunsHere(
     this: Office,
@@ -185,10 +186,11 @@ export const boardMethods = {
     const kept = found.map(card => {
       const mine = known.get(card.id)
       known.delete(card.id)
-      return mine?.taskId && mine.updatedAt > card.updatedAt ? mine : card
+      const isTaken = mine?.taskId !== undefined || this.isInRun(card.id)
+      return mine && isTaken && mine.updatedAt > card.updatedAt ? mine : card
     })
     const hasWork = ({ id, taskId }: BoardCard): boolean =>
-      this.state.worktrees.has(id) || isUnderWay(this.taskById(taskId))
+      this.state.worktrees.has(id) || isUnderWay(this.taskById(taskId)) || this.isInRun(id)
     return [...kept, ...[...known.values()].filter(hasWork)]
   },
 

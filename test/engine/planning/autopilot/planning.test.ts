@@ -146,6 +146,17 @@ test('an update places new cards in a live run, which doesn’t end meanwhile', 
     sprints: [{ cardIds: ['a', 'b'], estimateUsd: 3 }],
   })
   expect(team.cardOf('b')).toMatchObject({ column: 'doing', problem: 'Drafted.', files: ['b.md'] })
+
+  // Go on another goal takes its cards along, and its budget frees a run that is at its cap.
+  team.set({ autoApproveTasks: false })
+  team.spend('b', 15)
+  team.add({ c: {} })
+  await team.act({ type: 'autopilot_start', run: true })
+  office.takePlan(office.planner, planOf([{ c: {} }]))
+  expect(run()).toMatchObject({ status: 'paused', pausedAtCap: false, budgetUsd: 25 })
+  await team.act({ type: 'autopilot_resume' })
+  await team.end('b')
+  expect(team.working()).toEqual(['c'])
 })
 
 test('merges at the start keep what drafts and one-line cards say, and none is made that would wait on itself', async () => {

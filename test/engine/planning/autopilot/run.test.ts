@@ -1,10 +1,10 @@
 /** Which of a run's cards start when, and how the run knows that it waits or is over. */
 import { DAY } from '../../../../src/shared/basics/durations'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { BoardCard } from '../../../../src/shared/board/board'
-import { type HeldTeam, openHeldTeam, restart } from '../../../kit/heldTurns'
+import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
 beforeEach(async () => {
@@ -229,6 +229,22 @@ test('a usage limit pauses the run until it resets, also across a restart', asyn
   expect([team.status(), team.blockers()]).toEqual(['paused', ['account account']])
   team = await restart(team)
   await vi.waitFor(() => expect(team.working()).toEqual(['b']))
+})
+
+test('a switch to a branch with an older board takes no cards from a live run, nor what it gave them', async () => {
+  const file = join(team.office.dataDir, 'board.json')
+  team.add({ a: {}, b: { column: 'backlog' } })
+  team.office.flushBoard()
+  const older = readFileSync(file, 'utf8').replaceAll(/"updatedAt": ?\d+/g, '"updatedAt": 1')
+  team.add({ c: {} })
+  await team.act({ type: 'autopilot_start', include: ['b'] })
+  team.office.takePlan(team.office.planner, planOf([{ a: {}, b: {}, c: { agent: 'ben' } }]))
+  await team.act({ type: 'autopilot_run' })
+  team.office.flushBoard()
+  writeFileSync(file, older)
+  team.office.takeInBoard()
+  for (const id of ['a', 'c', 'b']) await team.end(id)
+  expect(lastNote()).toBe('Autopilot finished: 3 done, 0 waiting on you, 0 skipped, $0.00.')
 })
 
 test('a run leaves the cards to a teammate that their computer works on, and goes on once those are done', async () => {

@@ -25,7 +25,7 @@ export const fixesMethods = {
       if (fix !== 'raise-budget' || usd <= (run.budgetUsd ?? Infinity)) return
       this.saveRun({ budgetUsd: usd, capEdited: true })
       // At a checkpoint it is Continue that goes on.
-      if (run.status === 'checkpoint') this.saveRun({ pausedAtCap: this.capReached() })
+      if (run.status === 'checkpoint') this.followCap()
       else this.pauseAutopilot(false)
     } else {
       const card = this.board.get(/^card:(.+)/.exec(blockerId)?.[1])

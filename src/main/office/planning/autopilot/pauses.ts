@@ -43,6 +43,12 @@ export const pausesMethods = {
     this.callPerson('Autopilot cap reached')
   },
 
+  /** The cap is another one now: it holds the run, or does so no longer. To go on is the person's word. */
+  followCap(this: Office): void {
+    if (this.state.autopilot.pausedAtCap && !this.capReached()) this.saveRun({ pausedAtCap: false })
+    this.checkAutopilotCap()
+  },
+
   /** A card that is deleted has cost the run all the same, and so has a turn on it that ends only then. */
   keepDeletedCost(this: Office, cardId: string, usd: number): void {
     const entry = this.autopilotEntry(cardId)

@@ -67,6 +67,7 @@ export const planAnswersMethods = {
       parallel: this.parallelNow(),
     })
     this.reselect()
+    if (isLive) this.followCap()
     this.refreshNewCards()
     if (!isLive) this.soon(() => this.planSplits())
     this.announcePlan(planning.kind)
@@ -91,8 +92,8 @@ export const planAnswersMethods = {
       return this.runAutopilot()
     }
     const news = `Autopilot plan ${kind === 'update' ? 'updated' : 'ready'}`
-    this.tell(`${news}: ${figures} Review it in the Autopilot tab.`)
-    this.callPerson(news, `autopilot:${Date.now()}`)
+    this.tell(`${news}: ${figures}${runWhenPlanned ? '' : ' Review it in the Autopilot tab.'}`)
+    if (!runWhenPlanned) this.callPerson(news, `autopilot:${Date.now()}`)
     this.soon(() => this.pumpAutopilot())
   },
 

@@ -38,6 +38,8 @@ export const planningMethods = {
   /** Plans the cards in To do, and the given ones of the Backlog. */
   startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean): void {
     const { status, history } = this.state.autopilot
+    // Go on another goal while a run is under way, which takes its cards along where its sprint doesn't start them.
+    if (runWhenPlanned && runLive({ status }) && !this.sprintAutoRuns()) return this.updateAutopilot()
     if (status !== 'idle' && status !== 'finished') return
     const cardIds = [
       ...this.board.idsIn('todo'),

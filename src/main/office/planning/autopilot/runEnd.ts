@@ -69,7 +69,7 @@ export const runEndMethods = {
   summaryContext(this: Office, capped: boolean): SummaryContext {
     return {
       capped,
-      hasAgent: card => this.isAgentCard(card),
+      hasAgent: ({ assignee = '' }) => this.onTeam(assignee) !== undefined,
       closed: ({ taskId }) => this.taskById(taskId)?.status === 'declined',
     }
   },
