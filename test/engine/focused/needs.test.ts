@@ -11,6 +11,7 @@ import { withAmount } from '../../../src/shared/focused/needs/blockers'
 import type { NeedButton, NeedsYouItem } from '../../../src/shared/focused/needs/items'
 import { needsYouItems } from '../../../src/shared/focused/needs/list'
 import { goActions } from '../../../src/shared/focused/plan'
+import { raisedCap } from '../../../src/shared/planning/runLines'
 import { writeHook } from '../../kit/branches'
 import { atEnd } from '../../kit/cleanup'
 import { onPlan, scriptedModel, usedUp } from '../../kit/model'
@@ -38,7 +39,9 @@ const press = async (scene: Scene, label: string): Promise<void> => {
       .needs()
       .items.flatMap(buttonsOf)
       .find(button => button.label === label) ?? {}
-  await scene.act(withAmount(action ?? expect.unreachable(`No button ${label}`), scene.shown().autopilot))
+  const { autopilot, board } = scene.shown()
+  const usd = raisedCap(autopilot, board)
+  await scene.act(withAmount(action ?? expect.unreachable(`No button ${label}`), usd))
 }
 
 /** What the item reads, and for each of its buttons where the job is afterwards: in a turn, or in a column. */
