@@ -24,7 +24,7 @@ export const PLAN_STATE_LABEL: Readonly<Record<PlanCardState, string>> = {
 }
 
 export const cardState = (
-  { status }: AutopilotRun,
+  { status, blockers = [] }: AutopilotRun,
   { cardId, tag, excluded, skipped, failed }: PlanEntry,
   board: readonly BoardCard[],
   tasks: Tasks,
@@ -35,6 +35,8 @@ export const cardState = (
   if (card.column === 'done') return 'done'
   if (card.needsInput || (tag === 'needs-you' && status !== 'awaiting')) return 'waiting on you'
   if (skipped) return 'skipped'
+  // Finished work that waits for their yes, or couldn't land.
+  if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'
   if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'
   // The run has given such a card up, and doesn't start it again by itself.
   return failed ? 'waiting on you' : 'queued'

@@ -69,10 +69,16 @@ test("a run's lines count each card once, and only what was spent in the run", (
 })
 
 test('a phase is finished once none of its cards will run', () => {
-  const states = new Map(plan.map(each => [each.cardId, cardState(run('running'), each, board, tasks)]))
+  const live = run('running', { blockers: [{ cardId: 'made' } as Blocker] })
+  const states = new Map(plan.map(each => [each.cardId, cardState(live, each, board, tasks)]))
   expect([...states.values()].join()).toBe(
     'done,excluded,running,waiting on you,waiting on you,queued,skipped',
   )
+  const inReview = ['made', 'landing'].map(id => card(id, { column: 'review' }))
+  expect(inReview.map(({ id }) => cardState(live, entry(id), inReview, []))).toEqual([
+    'waiting on you',
+    'running',
+  ])
   const header = (status: AutopilotStatus, ...ids: string[]) =>
     phaseView(run(status), phase(ids), 0, states, board, undefined)
   expect(header('running', 'done', 'keys', 'failed')).toMatchObject({

@@ -7,7 +7,10 @@ import { cardsById } from '../../../shared/board/cardIndex'
 import type { Blocker, BlockerFixKind } from '../../../shared/planning/autopilot'
 import { raisedCap, runSpend } from '../../../shared/planning/runLines'
 import { blockerText, freesLine, money } from '../../../shared/planning/runWords'
+import { findTask } from '../../../shared/tasks/taskStates'
 import { raise } from '../../app/appEvents'
+import { tasksById } from '../../app/state/taskList'
+import { askOf } from '../../board/status/askOf'
 import { visibleText } from '../../markdown/visibleText'
 import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { AmountField } from '../../ui/fields/AmountField'
@@ -31,13 +34,15 @@ type NeedsYouRowProps = TabProps & {
 
 /** One thing that holds a run up, with the one button that clears it. */
 export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard }: NeedsYouRowProps) => {
-  const { id: blockerId, kind, cardId, primary, options = [] } = blocker
-  const { autopilot: run, board } = office
+  const { id: blockerId, kind, cardId, primary } = blocker
+  const { autopilot: run, board, tasks } = office
   const { budgetUsd: cap = 0 } = run
   const spent = runSpend(run, board)
   const [answer, setAnswer] = useState('')
   const [newCap, setNewCap] = useState(String(raisedCap(run, board)))
   const card = cardId ? cardsById(board).get(cardId) : undefined
+  const asked = card?.needsInput && askOf(card.needsInput, findTask(tasksById(tasks), card.taskId))
+  const options = unique([...(asked?.options ?? []), ...(blocker.options ?? [])])
   const isRunCap = kind === 'budget' && !cardId
   const title = visibleText(blocker.title)
   const { reason, label } = blockerText(blocker, 'developer')
@@ -88,8 +93,9 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
       {kind === 'question' && (
         <>
           <p className="run-need-question">{visibleText(card?.needsInput?.question ?? blocker.reason)}</p>
+          {asked?.text && <pre className="printed">{visibleText(asked.text)}</pre>}
           <div className="run-need-answers">
-            {unique(options).map((option, place) => (
+            {options.map((option, place) => (
               <Button
                 key={option}
                 kind={place ? 'secondary' : 'soft'}

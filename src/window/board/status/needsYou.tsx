@@ -3,10 +3,7 @@ import type { ReactNode } from 'react'
 import type { BoardCard, CardInput, LandError } from '../../../shared/board/board'
 import { PARK_OPTION_HINTS, parkChoice } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
-import { exactStep } from '../../../shared/permissions/stepExplain'
 import { blockerFor, blockerText, needsYou, parkLabel, parkText } from '../../../shared/planning/runWords'
-import { blockedCallText, blockedCommand } from '../../../shared/tasks/blockedCall'
 import { asksPerson, findTask } from '../../../shared/tasks/taskStates'
 import type { View } from '../../../shared/app/view'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -20,6 +17,7 @@ import { Chip } from '../../ui/signs/Chip'
 import { Dot } from '../../ui/signs/Dot'
 import { TextField } from '../../ui/fields/TextField'
 import { useBriefDraft } from '../brief/drafts'
+import { askOf } from './askOf'
 import './status.css'
 
 type NeedProps = {
@@ -74,31 +72,6 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
       />
     </NeedPanel>
   )
-}
-
-/** The step or the questions that a card stopped with, whose own card in the chat has gone, and the answers to them. */
-const askOf = (
-  { reason, pending }: CardInput,
-  task: Task | undefined,
-): { readonly text?: string | undefined; readonly options: readonly string[] } => {
-  const { blockedCall } = task ?? {}
-  if (reason === 'destructive') return { text: blockedCall && blockedCallText(blockedCall), options: [] }
-  if (!pending) return { options: [] }
-  const questions = pending.toolName === ASK_USER_TOOL ? readQuestions(pending.input) : undefined
-  if (!questions) {
-    // The park keeps only the start of a long command, and Allow lets all of it run.
-    const command = 'command' in pending.input ? blockedCommand(blockedCall) : undefined
-    return { text: command ?? exactStep(pending), options: ['Allow', "Don't allow"] }
-  }
-  const labels = questions.map(({ options }) => options.map(({ label }) => label))
-  const text = questions.map(({ question }, at) => [
-    question,
-    ...(labels[at] ?? []).map(label => `- ${label}`),
-  ])
-  return {
-    text: text.map(lines => lines.join('\n')).join('\n\n'),
-    options: labels.length === 1 ? labels.flat() : [],
-  }
 }
 
 type AnswersProps = {
