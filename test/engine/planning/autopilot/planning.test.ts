@@ -68,17 +68,18 @@ test('a card needs the person when no agent can work on it', async () => {
   ])
 })
 
-test('what the person changes on the board between a plan and its start holds', async () => {
+test('what the person changes on the board while a plan is made, or before its start, holds', async () => {
   const { office } = team
   office.fleshOutAsk = async () => draft('Drafted.')
   team.put('thin', { description: 'The soup is cold' })
   await team.act({ type: 'autopilot_start' })
   await vi.waitFor(() => expect(team.planners).toHaveLength(1))
-  team.add({ a: {}, b: {}, later: {} })
+  team.add({ a: {}, b: {}, later: {}, last: {} })
+  await team.act({ type: 'card_move', id: 'last', column: 'backlog' })
   const ben = { agent: 'ben' }
   office.takePlan(
     office.planner,
-    planOf([{ thin: { agent: 'cy' }, a: {}, b: { ...ben, after: ['a'] }, later: ben }]),
+    planOf([{ thin: { agent: 'cy' }, a: {}, b: { ...ben, after: ['a'] }, later: ben, last: ben }]),
   )
   await team.act(
     { type: 'card_save', card: { id: 'thin', problem: 'No heat.' } },
@@ -89,7 +90,7 @@ test('what the person changes on the board between a plan and its start holds', 
   expect(run()).toMatchObject({ estimateUsd: 3 })
   await team.act({ type: 'autopilot_run' })
   expect(team.taskOf('thin').brief).toMatch(/No heat\.[^]*Mend it\./)
-  expect([team.cardOf('a').assignee, team.cardOf('later').column]).toEqual(['me', 'backlog'])
+  expect([team.cardOf('a').assignee, office.board.idsIn('backlog')]).toEqual(['me', ['last', 'later']])
   await team.end('thin')
   expect([team.working(), team.status()]).toEqual([[], 'waiting'])
   await team.act({ type: 'card_move', id: 'a', column: 'done' })

@@ -174,7 +174,9 @@ const planProblem = (office: Office, { phases }: PlanAnswer): string | undefined
 
 const entryFor = (office: Office, answered: AnsweredCard, sprintId: string): PlanEntry => {
   const { cardId, estimateUsd, after = [] } = answered
-  const { assignee = '' } = office.board.get(cardId) ?? {}
+  const { assignee = '', column } = office.board.get(cardId) ?? {}
+  const { include = [], status } = office.state.autopilot
+  const isPutOff = column === 'backlog' && !include.includes(cardId) && !runLive({ status })
   const named = answered.agent?.trim().toLowerCase()
   const agentId =
     office.workers().find(id => id === named || office.nameOf(id).toLowerCase() === named) ??
@@ -189,6 +191,7 @@ const entryFor = (office: Office, answered: AnsweredCard, sprintId: string): Pla
       agentId,
       estimateUsd,
       after: unique(after.filter(id => id !== cardId && office.board.get(id))),
+      selected: isPutOff ? false : undefined,
     },
   )
 }
