@@ -89,6 +89,9 @@ test('a run is planned, trimmed, held up, undone and looked back at', { timeout:
   await press('Raise cap')
   await shows('.pilot-total', 'of $13')
   await screen().type('Your answer for asks', 'Barley')
+  await openPlace('Board')
+  await openPlace('Autopilot')
+  await screen().named('Your answer for asks', 'textbox').click()
   await app.page.keyboard.press('Enter')
 
   // The checkpoint.

@@ -10,6 +10,7 @@ import { blockerText, freesLine, money } from '../../../shared/planning/runWords
 import { findTask } from '../../../shared/tasks/taskStates'
 import { raise } from '../../app/appEvents'
 import { tasksById } from '../../app/state/taskList'
+import { useBriefDraft } from '../../board/brief/drafts'
 import { askOf } from '../../board/status/askOf'
 import { visibleText } from '../../markdown/visibleText'
 import { useOpenFromTop } from '../../code/files/useOpenFromTop'
@@ -38,9 +39,9 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
   const { autopilot: run, board, tasks } = office
   const { budgetUsd: cap = 0 } = run
   const spent = runSpend(run, board)
-  const [answer, setAnswer] = useState('')
   const [newCap, setNewCap] = useState(String(raisedCap(run, board)))
   const card = cardId ? cardsById(board).get(cardId) : undefined
+  const [answer = '', setAnswer] = useBriefDraft(`card:${cardId}:answer:${card?.needsInput?.since}`)
   const asked = card?.needsInput && askOf(card.needsInput, findTask(tasksById(tasks), card.taskId))
   const options = unique([...(asked?.options ?? []), ...(blocker.options ?? [])])
   const isRunCap = kind === 'budget' && !cardId
@@ -48,8 +49,10 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
   const { reason, label } = blockerText(blocker, 'developer')
   const frees = freesLine(blocker)
 
-  const send = (fix: BlockerFixKind, more?: { readonly answer: string } | { readonly usd: number }): void =>
+  const send = (fix: BlockerFixKind, more?: { readonly answer: string } | { readonly usd: number }): void => {
+    setAnswer(undefined)
     act({ type: 'autopilot_fix', blockerId, fix, ...more })
+  }
   /** What the main button does; nothing while what it needs isn't typed. */
   const mainDeed = (): (() => void) | undefined => {
     if (primary.fix === 'answer')
