@@ -224,7 +224,7 @@ test(
     const cards = [
       card('a', { description: 'First', blockedBy: ['b'] }),
       card('b', { description: 'After a1b2c3d4', order: 1 }),
-      card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2 }),
+      card('a1b2c3d4', { title: 'linked', description: 'Third', order: 2, blockedBy: ['a'] }),
     ]
     const { page, board, send, sent } = await playBoard({ board: cards })
     const shows = (title: string) => page.waitForSelector(`.sheet[aria-label=${title}]`)
@@ -259,6 +259,12 @@ test(
     }
 
     await board.open('b')
+    // Both others wait on it already, one through the other.
+    await board.press('Add a blocker', 'combobox')
+    expect(await page.$$eval('select:open option', all => all.map(({ textContent }) => textContent))).toEqual(
+      ['+ Add'],
+    )
+    await board.keys('Escape')
     await page.locator('.card-detail .card-link').click()
     await shows('linked')
     await page.locator('.sheet .card-title input').fill('Typed over a dialog')

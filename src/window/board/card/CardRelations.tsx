@@ -45,9 +45,10 @@ export const Relations = (scene: CardScene) => {
 
 /** Ids of cards that are gone show nothing, and stay in the list. */
 const Blockers = ({ card: { id, blockedBy = [] }, office: { board }, save, onOpenCard }: CardScene) => {
-  const [options, onOpen] = useOnOpening(() =>
-    board.filter(other => other.id !== id && !blockedBy.includes(other.id) && !other.blockedBy?.includes(id)),
-  )
+  const [options, onOpen] = useOnOpening(() => {
+    const waiters = withWaiters(id, board)
+    return board.filter(other => !waiters.has(other.id) && !blockedBy.includes(other.id))
+  })
   return (
     <dd>
       {blockedBy.map(named => {
@@ -83,6 +84,16 @@ const Blockers = ({ card: { id, blockedBy = [] }, office: { board }, save, onOpe
       />
     </dd>
   )
+}
+
+/** A card and all that wait on it, also through others. If it waited on one of them, none could ever start. */
+const withWaiters = (cardId: string, board: readonly BoardCard[]): ReadonlySet<string> => {
+  const found = new Set([cardId])
+  // This goes on to those that it adds.
+  for (const id of found) {
+    for (const { id: other, blockedBy } of board) if (blockedBy?.includes(id)) found.add(other)
+  }
+  return found
 }
 
 const Parent = ({ card, task, office: { board, worktrees }, save }: CardScene) => {

@@ -6,6 +6,7 @@ import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task, TaskChecks } from '../../../shared/tasks/tasks'
+import { isActiveTask } from '../../../shared/tasks/tasks'
 import { AgentLink } from '../../agents/AgentLink'
 import { raise } from '../../app/appEvents'
 import { atFirstUse } from '../../app/atFirstUse'
@@ -103,9 +104,12 @@ export const Branch = ({ card, projectId, office, settings, act }: CardScene) =>
 /** For work that was done in the project's own folder. */
 export const UndoCard = ({
   card: { id, title, parentId, taskId },
+  task,
   office: { worktrees, turns },
   act,
 }: CardScene) => {
+  // The engine refuses it while the work goes on.
+  if (task && isActiveTask(task.status)) return null
   if (id in worktrees || parentId || !taskId || !turns.some(turn => turn.taskId === taskId && !turn.undone))
     return null
   const undo = async (): Promise<void> => {
