@@ -9,7 +9,7 @@ import { appFolder, setUserDataFolder } from '../src/shell/folders'
 import { codexSettings, codexStep } from '../test/kit/codexModel'
 import { slowly } from '../test/kit/modelScript'
 import { startModel } from './model'
-import { openOffice } from './office'
+import { openChat } from './office'
 import { print, ratio, thorough } from './ratio'
 
 const TURNS = thorough(7, 2)
@@ -40,15 +40,8 @@ process.env.CODEX_HOME = root
 // Where `npm test` has put it.
 process.env.CHATGPT_PROGRAMS = join(appFolder(), '.cache', 'programs', 'chatgpt')
 
-let onIdle = (): void => undefined
-const office = openOffice(folder, data, event => {
-  if (event.type === 'busy' && !event.busy) onIdle()
-})
-const throughApp = (): Promise<void> =>
-  new Promise(resolve => {
-    onIdle = resolve
-    office.act({ type: 'send', agentId: 'lead', text: ASKED })
-  })
+const { office, ask } = openChat(folder, data)
+const throughApp = (): Promise<void> => ask(ASKED)
 
 const { launch } = launchFor('codex', undefined)
 const adapter = new AcpAgent('Codex', launch.bin, launch.args, folder, launch.env)

@@ -24,3 +24,22 @@ export const openOffice = (
     mcpHost: new McpHost(),
     plans,
   })
+
+/** An office whose lead can be asked: each answer is there once all agents are free again. */
+export const openChat = (
+  folder: string,
+  userData: string,
+  plans?: Plans,
+): { readonly office: Office; readonly ask: (text: string) => Promise<void> } => {
+  let onIdle = (): void => undefined
+  const hear = (event: OfficeEvent): void => {
+    if (event.type === 'busy' && !event.busy) onIdle()
+  }
+  const office = openOffice(folder, userData, hear, plans)
+  const ask = (text: string): Promise<void> =>
+    new Promise(resolve => {
+      onIdle = resolve
+      office.act({ type: 'send', agentId: 'lead', text })
+    })
+  return { office, ask }
+}

@@ -8,11 +8,10 @@ import { setContextStore, writeProfile } from '../src/main/files/profile'
 import type { Office } from '../src/main/office/office'
 import type { View } from '../src/shared/app/view'
 import { sum } from '../src/shared/basics/lists'
-import type { OfficeEvent } from '../src/shared/channels/officeEvents'
 import { setUserDataFolder } from '../src/shell/folders'
 import type { MessagesRequest } from '../test/kit/modelRequest'
 import { startModel } from './model'
-import { openOffice } from './office'
+import { openChat } from './office'
 import { print } from './ratio'
 
 const TURNS = 10
@@ -60,18 +59,10 @@ async function measure(
   }
   setAppView(view)
   prompts = []
-  let onIdle = (): void => undefined
-  const hear = (event: OfficeEvent): void => {
-    if (event.type === 'busy' && !event.busy) onIdle()
-  }
-  const office = openOffice(folder, join(data, view), hear, view === 'simple' ? plans : undefined)
+  const { office, ask } = openChat(folder, join(data, view), view === 'simple' ? plans : undefined)
   for (let turn = 1; turn <= TURNS; turn++) {
-    const idle = new Promise<void>(resolve => {
-      onIdle = resolve
-    })
     before(office, turn)
-    office.act({ type: 'send', agentId: 'lead', text: `What do guests order on day ${turn}?` })
-    await idle
+    await ask(`What do guests order on day ${turn}?`)
   }
   const turns = TURNS + office.autoToday()
   office.dispose()

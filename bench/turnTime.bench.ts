@@ -6,7 +6,7 @@ import { query } from '@anthropic-ai/claude-agent-sdk'
 import { setContextStore } from '../src/main/files/profile'
 import { setUserDataFolder } from '../src/shell/folders'
 import { startModel } from './model'
-import { openOffice } from './office'
+import { openChat } from './office'
 import { print, ratio } from './ratio'
 
 const TURNS = 15
@@ -24,17 +24,8 @@ setUserDataFolder(data)
 setContextStore(data)
 const stopModel = await startModel(root, 'Most guests order one of the first ten dishes. '.repeat(20))
 
-let onIdle = (): void => undefined
-const office = openOffice(folder, data, event => {
-  if (event.type === 'busy' && !event.busy) onIdle()
-})
-
-/** From the person's message until the agent is free again. */
-const throughApp = (): Promise<void> =>
-  new Promise(resolve => {
-    onIdle = resolve
-    office.act({ type: 'send', agentId: 'lead', text: ASKED })
-  })
+const { office, ask } = openChat(folder, data)
+const throughApp = (): Promise<void> => ask(ASKED)
 
 let session: string | undefined
 const throughSdk = async (): Promise<void> => {
