@@ -166,25 +166,36 @@ export class NoteDraft {
     if (isHeld && isSame(this.texts.body, this.base)) return this.endTurn()
     // The person, or somebody else there, is in the middle of it.
     if (isHeld && this.pause) return
-    const place = room.collab.place()
-    // Somebody before this window may be about to take in what is new.
-    const hasTurn = this.isMyTurn || this.turn !== undefined
-    const isAgain = hasTurn && place > 0 && !isSame(saved.body, this.saved.body)
-    if (isAgain) this.endTurn()
-    if (isHeld && place && room.collab.isSaved()) return this.endTurn()
-    const isSure = isHeld && Date.now() > this.enteredAt + TURN
-    const wait = isAgain ? (place + 1) * LATE : place * TURN + (isSure ? 0 : LATE)
-    if (wait && !this.isMyTurn) {
-      this.turn ??= setTimeout(() => {
-        this.turn = undefined
-        // Others may have become known meanwhile.
-        this.isMyTurn = room.collab.place() <= place
-        void this.settle()
-      }, wait)
-      return
-    }
+    if (this.leavesItToOthers(room, isHeld, !isSame(saved.body, this.saved.body))) return
     if (this.isMyTurn && isHeld) room.collab.takeTurn()
     this.endTurn()
+    await this.saveForAll(room, isHeld)
+  }
+
+  /** Whether those before this window in the room may still save. If they don't, its turn comes. */
+  private leavesItToOthers({ collab }: LiveRoom, isHeld: boolean, isNews: boolean): boolean {
+    const place = collab.place()
+    // Somebody before this window may be about to take in what is new.
+    const isAgain = isNews && place > 0 && (this.isMyTurn || this.turn !== undefined)
+    if (isAgain) this.endTurn()
+    if (isHeld && place && collab.isSaved()) {
+      this.endTurn()
+      return true
+    }
+    const isSure = isHeld && Date.now() > this.enteredAt + TURN
+    const wait = isAgain ? (place + 1) * LATE : place * TURN + (isSure ? 0 : LATE)
+    if (!wait || this.isMyTurn) return false
+    this.turn ??= setTimeout(() => {
+      this.turn = undefined
+      // Others may have become known meanwhile.
+      this.isMyTurn = collab.place() <= place
+      void this.settle()
+    }, wait)
+    return true
+  }
+
+  /** Saves the room's text, and takes what is new in the saved one into it. */
+  private async saveForAll(room: LiveRoom, isHeld: boolean): Promise<void> {
     // Somebody may have written on in what they saved as they left.
     const left = isHeld ? undefined : room.collab.lastLeft()
     if (left !== undefined) this.base = withHeard(this.base, left, this.saved.body)
