@@ -8,9 +8,11 @@ import { git, tryGit, WITH_HOOKS } from './git'
 import { literal } from './names'
 import { commitOf, hasHead, root } from './repository'
 import { isAnnounced, isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
+import { keepOutEnvFiles } from './turnOn'
 
 export const gitInit = async (folder: string): Promise<void> => {
   await git(folder, ['init'])
+  await keepOutEnvFiles(folder)
 }
 
 export const gitStage = async (folder: string, paths: readonly string[]): Promise<void> => {

@@ -31,7 +31,7 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
 }
 
 /** A history goes wherever the project is pushed, and nothing can be taken out of it again. */
-const keepOutEnvFiles = async (folder: string): Promise<void> => {
+export const keepOutEnvFiles = async (folder: string): Promise<void> => {
   const named = await gitEntries(folder, [
     'ls-files',
     '-z',

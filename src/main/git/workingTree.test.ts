@@ -14,7 +14,10 @@ const lines = (count: number): string =>
   Array.from({ length: count }, (_, index) => `line ${index}\n`).join('')
 
 test('a folder becomes a repository, whose files can be staged and unstaged before the first commit', async () => {
-  const { folder, write } = await temporaryProject({ git: false, files: { 'a.txt': 'a\n' } })
+  const { folder, write } = await temporaryProject({
+    git: false,
+    files: { 'a.txt': 'a\n', '.env': 'KEY=1' },
+  })
   expect(await gitStatus(folder)).toEqual({
     repo: false,
     below: '',

@@ -29,12 +29,15 @@ export const SearchDialog = ({ projectId, onClose, onOpen }: SearchDialogProps) 
   const [answer, setAnswer] = useState<readonly SearchMatch[]>()
   const [error, setError] = useState<string>()
   const isBlank = !query.trim()
+  const asked = JSON.stringify([query, regex, caseSensitive])
+  const [answered, setAnswered] = useState<string>()
   useEffect(() => {
     if (isBlank) return
     let isWanted = true
     const search = async (): Promise<void> => {
       const result = await api.searchInFiles(projectId, query, { regex, caseSensitive }).catch(errorText)
       if (!isWanted) return
+      setAnswered(asked)
       setError(typeof result === 'string' ? result : undefined)
       if (typeof result !== 'string') setAnswer(result)
     }
@@ -43,7 +46,7 @@ export const SearchDialog = ({ projectId, onClose, onOpen }: SearchDialogProps) 
       isWanted = false
       clearTimeout(timer)
     }
-  }, [projectId, query, isBlank, regex, caseSensitive])
+  }, [projectId, query, isBlank, regex, caseSensitive, asked])
 
   const type = (next: string): void => {
     setQuery(next)
@@ -60,6 +63,7 @@ export const SearchDialog = ({ projectId, onClose, onOpen }: SearchDialogProps) 
       query={query}
       onQuery={type}
       items={matches}
+      isBehind={!isBlank && answered !== asked}
       onPick={({ path, line }) => onOpen(path, line)}
       onClose={onClose}
       tools={
