@@ -5,15 +5,14 @@ import { endWithNpm } from './endWithNpm.js'
 import { hasPackages } from './installed.js'
 import { build, hideWithoutDisplay, setUp } from './prepare.js'
 import { isRunning, markRunning } from './running.js'
-import { stop } from './stop.js'
 
 if (!hasPackages() && (await isRunning())) {
-  stop(
-    'Halvo is running, and new packages would take the old ones from under its agents. Quit it first, or have it restart from its window.',
-  )
+  // The window that runs offers to restart into the new code.
+  console.log('Halvo is running, so the new packages wait until it has ended.')
+} else {
+  setUp()
+  build()
 }
-setUp()
-build()
 hideWithoutDisplay()
 endWithNpm()
 await markRunning()
