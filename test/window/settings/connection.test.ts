@@ -1,6 +1,7 @@
 /** From no AI account to one that works. */
 import { expect, test } from 'vitest'
 import type { ConnectionConfig, ConnectionStatus } from '../../../src/shared/accounts/connection'
+import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { openWindow } from '../../kit/window'
 
@@ -60,6 +61,8 @@ test('a key is checked, saved, used and tried out', async () => {
   await press('Test connection')
   await sees('Type an amount in dollars')
   await type('Stop a turn after ($)', '10')
+  await press('Close')
+  await answerQuestion(page, 'Keep editing')
   await press('Save')
   await sees('Saved.')
   await press('Test connection')

@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import type { ConnectionConfig, ConnectionStatus } from '../../../shared/accounts/connection'
 import { cutText } from '../../../shared/basics/cutText'
 import { sameValue } from '../../../shared/basics/sameValue'
+import { whenLeft } from '../../app/places/leaveGuard'
+import { useTyped } from '../../app/places/useTyped'
 import { api } from '../../app/state/api'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
@@ -97,20 +99,25 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
     })
   }
 
+  /** Which way is looked at doesn't count. */
+  const isUnsaved = !sameValue({ ...saved, method }, { ...config, method })
+  useTyped(isUnsaved, onClose)
+  const leave = (): void => (isUnsaved ? whenLeft(() => undefined) : onClose())
+
   const part = { status, busy, change }
   return (
     <Dialog
       title="Connect to Claude"
       text="Every agent in every project uses this connection."
       width={560}
-      onClose={onClose}
+      onClose={leave}
       foot={
         <>
           <Button kind="quiet" className="connection-test" disabled={busy} onClick={test}>
             Test connection
           </Button>
-          <Button onClick={onClose}>Close</Button>
-          {(isCloud || (method === status.method && !sameValue({ ...saved, method }, config))) && (
+          <Button onClick={leave}>Close</Button>
+          {(isCloud || (method === status.method && isUnsaved)) && (
             <Button kind="primary" disabled={busy} onClick={save}>
               Save
             </Button>
@@ -150,7 +157,7 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
         <Progress running={running} note={note} />
         <SubscriptionRows
           aside={
-            <Button size="small" onClick={onPlans}>
+            <Button size="small" onClick={() => whenLeft(onPlans)}>
               Connect your AI
             </Button>
           }
