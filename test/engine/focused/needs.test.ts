@@ -141,6 +141,19 @@ test.each(CASES)('%s, %s', async (name, where, [sentence, after]) => {
   }
 })
 
+test('a job that the owner has cancelled starts again when they change their mind', async () => {
+  const scene = await stopped(STOPS.loop, false)
+  await press(scene, 'Cancel')
+  await scene.act({ type: 'task_retry', taskId: scene.taskOf('Menu').id })
+  expect([scene.working(), scene.cardOf('Menu')]).toMatchObject([
+    ['Menu'],
+    { column: 'doing', doneNote: undefined },
+  ])
+  await scene.end('Menu')
+  await scene.settle()
+  expect(scene.needs().items.map(reads)).toEqual(['From Ada · New hire'])
+})
+
 test.each([false, true])('a usage limit asks nothing of a job, in a run: %s', async inRun => {
   const scene = await stopped(STOPS['usage-limit'], inRun)
   expect(scene.needs().cardIds).toEqual(new Set())

@@ -122,8 +122,9 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
   )
 }
 
-/** What starts a job again that stopped, or that the owner has undone. */
+/** What starts a job again that stopped, or that the owner has cancelled or undone. */
 const retryOf = ({ id, column }: BoardCard, task: Task | undefined): OfficeAction | undefined => {
+  if (task?.status === 'declined') return { type: 'task_retry', taskId: task.id }
   if (column !== 'todo' && column !== 'backlog') return undefined
   if (task?.status === 'failed') return { type: 'task_retry', taskId: task.id }
   return task?.status === 'done' ? { type: 'blocker_retry', cardId: id } : undefined
