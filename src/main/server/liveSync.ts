@@ -114,9 +114,9 @@ export class LiveSync implements TeamSync {
     return !this.stopped && this.copy.isHeard && this.copy.remoteId === remoteId && this.userId === userId
   }
 
-  /** Makes up now for what failed, rather than a while later. */
-  async catchUp(): Promise<void> {
-    if (this.again) await this.mergeAgain()
+  /** Makes up now for what failed, rather than a while later, and for what may have gone unheard. */
+  async catchUp({ mayHaveMissed = false } = {}): Promise<void> {
+    if (this.again || mayHaveMissed) await this.mergeAgain()
   }
 
   stop(): void {

@@ -42,9 +42,18 @@ export const startProjectSync = ({ id }: Pick<Project, 'id'>): Promise<void> => 
   return start
 }
 
-/** Somebody joined a team or left one: the people of its projects change, and what failed until now may go on. */
+/**
+ * Somebody joined a team or left one: the people of its projects change, and what failed until now may go on. Whoever
+ * is in it again has heard of nothing meanwhile.
+ */
 export const followMembers = (): void => {
-  for (const project of app.projects) if (project.share) void startProjectSync(project)
+  for (const project of app.projects) {
+    if (!project.share) continue
+    void startProjectSync(project).then(async () => {
+      const sync = offices.get(project.id)?.sync
+      if (sync instanceof LiveSync) await sync.catchUp({ mayHaveMissed: true })
+    })
+  }
 }
 
 /** Nobody is signed in any more. What starts just now ends too. */

@@ -7,6 +7,7 @@ import { db } from '../../../src/main/server/client'
 import { signIn } from '../../../src/main/server/signIn'
 import {
   endProjectSyncs,
+  followMembers,
   shareProject,
   startProjectSync,
   unshareProject,
@@ -40,6 +41,7 @@ const start = async () => {
   app.projects = [{ ...project, name: 'Bakery', folder }]
   offices.set(project.id, office)
   return {
+    personId: person.id,
     team,
     office,
     /** The person's copies on the server, oldest first, with the titles of their cards. */
@@ -117,6 +119,37 @@ it.runIf(hasKeyring)('follows nothing once nobody is signed in, whatever just be
   await starting
   expect(office.sync).toBeUndefined()
 })
+
+it.runIf(hasKeyring)(
+  'brings what changed while somebody wasn’t in the team, once they are again',
+  async () => {
+    const { team, office, personId } = await start()
+    await shareProject(project.id, team)
+    const remoteId = app.projects[0]?.share?.remoteId
+    const add = (title: string) =>
+      server.sql(
+        `insert into cards (project_id, id, title, column_name, created_at, updated_at, client_id)
+       values ($1, $2, $2, 'todo', now(), now(), 'his')`,
+        remoteId,
+        title,
+      )
+    const titles = () => office.board.list.map(({ title }) => title).toSorted()
+    await add('Cake')
+    office.saveCard({ title: 'Pie' }) // The server tells of changes with the next request.
+    await expect.poll(titles).toEqual(['Bread', 'Cake', 'Pie'])
+
+    await server.sql('delete from team_members where user_id = $1', personId)
+    await add('Tea')
+    await newTeam(await newPerson('Ben'))
+    await server.sql(
+      "insert into team_members (team_id, user_id, role) values ($1, $2, 'owner')",
+      team,
+      personId,
+    )
+    followMembers()
+    await expect.poll(titles).toEqual(['Bread', 'Cake', 'Pie', 'Tea'])
+  },
+)
 
 it.runIf(hasKeyring)('keeps one person’s projects out of another’s account', async () => {
   const { copies } = await start()
