@@ -1,11 +1,12 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { setUserDataFolder } from '../../shell/folders'
 import type { BoardCard } from '../../shared/board/board'
+import type { Sprint } from '../../shared/planning/sprints'
 import type { SyncTarget } from '../office/board/sharing'
 import { LiveSync } from './liveSync'
 import type { Listener, ServerCopy } from './serverCopy'
-import { type CardRow, toCardRow } from './syncRows'
+import { toCardRow, toSprintRow } from './syncRows'
 
 const MENU: BoardCard = {
   id: 'menu',
@@ -19,9 +20,10 @@ const MENU: BoardCard = {
   updatedAt: 1000,
 }
 
-it('takes over what a teammate changed while a change waited here that was sent already', async () => {
+/** A sync with a server and an office of the test's own, which both have one card. */
+const startHere = async () => {
   setUserDataFolder(await temporaryFolder())
-  let board = [MENU]
+  const here: { board: readonly BoardCard[]; sprints: readonly Sprint[] } = { board: [MENU], sprints: [] }
   let server: Listener | undefined
   const answers: (() => void)[] = []
   const copy: Partial<ServerCopy> = {
@@ -34,27 +36,55 @@ it('takes over what a teammate changed while a change waited here that was sent 
     leave: () => undefined,
   }
   const target: Partial<SyncTarget> = {
-    board: () => board,
+    board: () => here.board,
+    cards: ids => here.board.filter(({ id }) => ids.includes(id)),
     deletedCards: () => [],
     notes: () => [],
-    sprints: () => [],
+    sprints: () => here.sprints,
     runs: () => [],
-    applyRemote: ({ cards = [] }) => void (board = [...cards]),
+    applyRemote: ({ cards = here.board, sprints = here.sprints }) => {
+      here.board = cards
+      here.sprints = sprints
+    },
   }
   const sync = new LiveSync(copy as ServerCopy, target as SyncTarget, 'me')
   await sync.start()
+  onTestFinished(() => sync.stop())
+  return { sync, here, server: server ?? expect.unreachable(), answers }
+}
 
-  board = [{ ...MENU, title: 'Lunch', updatedAt: 2000 }]
-  const pushes = [sync.push({ cards: board }), sync.push({ cards: board })]
+it('takes over what a teammate changed while a change waited here that was sent already', async () => {
+  const { sync, here, server, answers } = await startHere()
+  here.board = [{ ...MENU, title: 'Lunch', updatedAt: 2000 }]
+  const pushes = [sync.push({ cards: here.board }), sync.push({ cards: here.board })]
   await vi.waitFor(() => expect(answers).toHaveLength(1))
-  server?.onEcho('menu')
-  const theirs: CardRow = {
-    ...toCardRow('project', { ...MENU, title: 'Dinner', updatedAt: 3000 }, 'ana'),
-    client_id: 'hers',
-  }
-  server?.onRow.cards(theirs)
+  server.onEcho('menu')
+  const theirs = { ...MENU, title: 'Dinner', updatedAt: 3000 }
+  server.onRow.cards({ ...toCardRow('project', theirs, 'ana'), client_id: 'hers' })
   answers[0]?.()
   await Promise.all(pushes)
-  await vi.waitFor(() => expect(board).toMatchObject([{ title: 'Dinner' }]))
-  sync.stop()
+  await vi.waitFor(() => expect(here.board).toMatchObject([{ title: 'Dinner' }]))
+})
+
+it('keeps what was written over a teammate’s change that is still being gathered', async () => {
+  const { sync, here, server } = await startHere()
+  const say = (id: string, goal: string): void =>
+    server.onRow.sprints({ ...toSprintRow('project', sprint(id, goal), 'ana'), client_id: 'hers' })
+  say('first', 'Open')
+  await vi.waitFor(() => expect(here.sprints).toMatchObject([{ goal: 'Open' }]))
+  say('second', 'Theirs')
+  say('third', 'Sell')
+  here.sprints = [sprint('second', 'Mine')]
+  await sync.push({ sprint: sprint('second', 'Mine') })
+  server.onEcho('second')
+  await vi.waitFor(() => expect(here.sprints).toMatchObject([{ goal: 'Sell' }]))
+})
+
+const sprint = (id: string, goal: string): Sprint => ({
+  id,
+  goal,
+  status: 'planning',
+  createdAt: 1000,
+  cardIds: [],
+  burndown: [],
 })

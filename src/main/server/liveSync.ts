@@ -94,6 +94,8 @@ export class LiveSync implements TeamSync {
         sprints: row => this.take(row.id, { sprints: sprintsIn([row]) }),
       },
       onEcho: id => {
+        // What others did before it is overwritten there.
+        this.arrived.delete(id)
         this.heldBack.delete(id)
         this.unheard.heard(id)
       },
