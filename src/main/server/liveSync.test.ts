@@ -25,19 +25,18 @@ const startHere = async () => {
   setUserDataFolder(await temporaryFolder())
   const here: { board: readonly BoardCard[]; sprints: readonly Sprint[] } = { board: [MENU], sprints: [] }
   let server: Listener | undefined
-  const answers: (() => void)[] = []
   const copy: Partial<ServerCopy> = {
     remoteId: 'project',
     times: async table => new Map(table === 'cards' ? [['menu', 1000]] : []),
     write: async () => undefined,
     add: async () => new Set(),
-    writeCards: rows => new Promise(resolve => (rows.length ? answers.push(() => resolve([])) : resolve([]))),
+    writeCards: async () => [],
     listen: async listener => void (server = listener),
     leave: () => undefined,
   }
   const target: Partial<SyncTarget> = {
     board: () => here.board,
-    cards: ids => here.board.filter(({ id }) => ids.includes(id)),
+    cards: ids => here.board.filter(({ id }) => [...ids].includes(id)),
     deletedCards: () => [],
     notes: () => [],
     sprints: () => here.sprints,
@@ -50,11 +49,14 @@ const startHere = async () => {
   const sync = new LiveSync(copy as ServerCopy, target as SyncTarget, 'me')
   await sync.start()
   onTestFinished(() => sync.stop())
-  return { sync, here, server: server ?? expect.unreachable(), answers }
+  return { sync, here, copy, server: server ?? expect.unreachable() }
 }
 
 it('takes over what a teammate changed while a change waited here that was sent already', async () => {
-  const { sync, here, server, answers } = await startHere()
+  const { sync, here, copy, server } = await startHere()
+  const answers: (() => void)[] = []
+  copy.writeCards = rows =>
+    new Promise(resolve => (rows.length ? answers.push(() => resolve([])) : resolve([])))
   here.board = [{ ...MENU, title: 'Lunch', updatedAt: 2000 }]
   const pushes = [sync.push({ cards: here.board }), sync.push({ cards: here.board })]
   await vi.waitFor(() => expect(answers).toHaveLength(1))
@@ -78,6 +80,25 @@ it('keeps what was written over a teammate’s change that is still being gather
   await sync.push({ sprint: sprint('second', 'Mine') })
   server.onEcho('second')
   await vi.waitFor(() => expect(here.sprints).toMatchObject([{ goal: 'Sell' }]))
+})
+
+it('sends what failed as soon as the server takes something again, however much failed', async () => {
+  const { sync, here, copy } = await startHere()
+  copy.writeCards = () => Promise.reject(new Error('Out of reach'))
+  for (let at = 2000; at < 2010; at += 1) {
+    here.board = [{ ...MENU, updatedAt: at }]
+    await expect(sync.push({ cards: here.board })).rejects.toThrow('Out of reach')
+  }
+  const sent = new Map<string, number>()
+  copy.times = async table => new Map(table === 'cards' ? [['menu', 1000], ...sent] : [])
+  copy.writeCards = async rows => {
+    for (const { id, updated_at: at } of rows) sent.set(id, Date.parse(at))
+    return []
+  }
+  const tea = { ...MENU, id: 'tea', updatedAt: 3000 }
+  here.board = [...here.board, tea]
+  await sync.push({ card: tea })
+  await vi.waitFor(() => expect(sent.get('menu')).toBe(2009))
 })
 
 const sprint = (id: string, goal: string): Sprint => ({

@@ -142,6 +142,10 @@ export class LiveSync implements TeamSync {
       this.mergeLater()
       throw error
     }
+    if (!this.failures) return
+    // The server takes changes again, so those that failed needn't wait any longer.
+    this.failures = 0
+    this.mergeIn(SOON_MS)
   }
 
   private hearNoteDeletion(id: string): void {
@@ -430,6 +434,8 @@ export class LiveSync implements TeamSync {
   }
 
   private mergeLater(): void {
+    // Of many changes that fail one after another, each would put it off.
+    if (this.again && this.failures) return
     this.mergeIn(waitAfter(this.failures))
     this.failures += 1
   }
