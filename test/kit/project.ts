@@ -6,7 +6,7 @@
  *     expect(await project.git('status', '--short')).toBe(' M src/index.ts')
  */
 import { execFile } from 'node:child_process'
-import { appendFile, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -26,7 +26,18 @@ export type TemporaryProject = {
   readonly git: (...args: readonly string[]) => Promise<string>
 }
 
-const PERSON = '[user]\n\tname = Robin Tester\n\temail = robin@example.com\n'
+/** In one shell, because starting a program costs this process more than git needs for its work. */
+const FIRST_COMMIT = `
+git init --quiet --initial-branch=main &&
+cat >> .git/config <<'END' &&
+[user]
+	name = Robin Tester
+	email = robin@example.com
+[maintenance]
+	auto = false
+END
+git add --all &&
+git commit --quiet --allow-empty --message 'First commit'`
 
 /** An empty folder. */
 export async function temporaryFolder(): Promise<string> {
@@ -64,11 +75,6 @@ export async function temporaryProject({
     },
   }
   await project.write(files)
-  if (git) {
-    await project.git('init', '--quiet', '--initial-branch=main')
-    await appendFile(join(folder, '.git/config'), PERSON)
-    await project.git('add', '--all')
-    await project.git('commit', '--quiet', '--allow-empty', '--message', 'First commit')
-  }
+  if (git) await promisify(execFile)('sh', ['-c', FIRST_COMMIT], { cwd: folder })
   return project
 }
