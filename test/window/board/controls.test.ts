@@ -190,6 +190,13 @@ test('what is typed while a model writes is neither lost nor added twice', { tim
   await board.keys('Escape')
   expect(await answerQuestion(page, 'Discard')).toMatch('Discard what you typed?')
   await page.waitForSelector('dialog', { hidden: true })
+
+  // A filter doesn't hide what was just added.
+  await board.choose('Assignee', 'Me')
+  await board.press('Card')
+  await board.typeInto('Title', 'Hours')
+  await board.press('Add card')
+  await page.waitForSelector(face('thin'))
   await sent()
 
   // The brief that a Start drafted waits until the person has closed the card that they write in.

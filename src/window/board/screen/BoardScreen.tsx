@@ -25,7 +25,7 @@ import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { BoardHead } from './BoardHead'
 import { BoardSearch } from './BoardSearch'
 import { BranchOffer } from './BranchOffer'
-import { filterChoices, filtersInForce, NO_FILTERS, shownCards } from './filters'
+import { filterChoices, filtersInForce, NO_FILTERS, shownCards, showsNewCard } from './filters'
 import { QuickTodo } from './QuickTodo'
 import './screen.css'
 
@@ -102,6 +102,8 @@ const BoardScreen = (props: BoardScreenProps) => {
     if (start) void starter.startAdded({ ...card, id })
     else if (!card.assignee) act({ type: 'card_plan', id })
     setAdding(undefined)
+    // Out of sight, it would seem not to have been added.
+    if (!showsNewCard(card, filters, sprint)) onShow(id)
   }
   const leaveFor = (go: (id: string) => void) => (id: string) => {
     setOpen(undefined)

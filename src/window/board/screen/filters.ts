@@ -1,9 +1,10 @@
 /** Which cards the board shows. */
 import { cutText } from '../../../shared/basics/cutText'
-import type { BoardCard } from '../../../shared/board/board'
+import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
 import { isBlocked, waitOf, waitStatus } from '../../../shared/board/waitStatus'
 import { needsYou } from '../../../shared/planning/runWords'
+import type { Sprint } from '../../../shared/planning/sprints'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
@@ -89,6 +90,13 @@ export const shownCards = (
       inSprint(card, filters) &&
       hasStatus(card, filters.status, office, settings),
   )
+
+/** Whether a card shows that was just made for the sprint on show. A closed one takes none. */
+export const showsNewCard = (
+  card: Pick<CardPatch, 'owner' | 'assignee'>,
+  { who, onlySprint, status }: Filters,
+  sprint: Sprint | undefined,
+): boolean => status === 'all' && matchesWho(card, who) && !(onlySprint && sprint?.status === 'closed')
 
 /** Every sprint shows all of Backlog, to pull from. */
 const inSprint = ({ sprintId, column }: BoardCard, { sprint, onlySprint }: Filters): boolean => {
