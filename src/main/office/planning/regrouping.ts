@@ -59,7 +59,12 @@ export const regroupingMethods = {
     const { mergedFrom = [] } = this.board.get(keepId) ?? {}
     this.saveCard({ id: keepId, mergedFrom: unique([...mergedFrom, id]) }, this.leadId)
     this.replaceCard(id, [keepId], { doneNote: `Merged into “${title}”`, mergedInto: keepId })
-    if (hasPlan(this)) this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
+    const entries = entriesOf(hasPlan(this) ? this.state.autopilot.plan : [])
+    const entry = entries.get(id)
+    if (!entry) return
+    // One outside the plan does its work now.
+    if (!entries.has(keepId)) return this.replaceEntry(id, [{ ...entry, cardId: keepId }])
+    this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
   },
 
   /** Puts smaller cards in the place of one. Gives their ids, or nothing when it stays whole. */
@@ -92,6 +97,8 @@ export const regroupingMethods = {
       ids.push(id)
     }
     this.replaceCard(cardId, ids, { doneNote: `Split into ${ids.length} cards`, splitInto: ids })
+    const entry = hasPlan(this) && entriesOf(this.state.autopilot.plan).get(cardId)
+    if (entry) this.splitEntry(entry, ids, children)
     this.tell(`Split “${title}” into ${this.titles(ids)}.`)
     this.note(
       this.leadId,

@@ -2,11 +2,13 @@
 import { dollars } from '../../../../shared/basics/dollars'
 import { unique } from '../../../../shared/basics/lists'
 import { roundToCents } from '../../../../shared/basics/roundToCents'
+import { withFields } from '../../../../shared/basics/withFields'
 import { plural } from '../../../../shared/basics/words'
 import type { PlanEntry, PlanSplit } from '../../../../shared/planning/autopilot'
 import { activeMerges, mergedAway, mergedFields } from '../../../../shared/planning/merges'
 import { suggestSplits } from '../../../../shared/planning/optimize'
-import { entriesOf } from '../../../../shared/planning/run/runRules'
+import type { SplitChild } from '../../../../shared/planning/consolidation'
+import { entriesOf, runLive } from '../../../../shared/planning/run/runRules'
 import { applySelection } from '../../../../shared/planning/run/selection'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Office } from '../../office'
@@ -79,28 +81,45 @@ export const runStartMethods = {
     }
   },
 
-  /** Carries out the ticked splits. The smaller cards take the large one's place in the plan. */
+  /** Carries out the ticked splits. */
   applySplits(this: Office): void {
     for (const { cardId, children, selected } of this.state.autopilot.splits ?? []) {
-      const parent = entriesOf(this.state.autopilot.plan).get(cardId)
-      const ids = selected !== false && parent && !parent.skipped && this.splitCard(cardId, children)
-      if (!ids) continue
-      const { after = [], estimateUsd } = parent
-      const parts = ids.map((id, at): PlanEntry => ({
-        ...parent,
-        cardId: id,
-        after: [...after, ...ids.filter((_, other) => other < at && children[at]?.after?.includes(other))],
-        ...(estimateUsd !== undefined && { estimateUsd: roundToCents(estimateUsd / ids.length) }),
-      }))
-      const { plan, sprints } = this.state.autopilot
-      this.saveRun({
-        plan: plan.flatMap(entry => (entry.cardId === cardId ? parts : entry)),
-        sprints: sprints?.map(phase => ({
-          ...phase,
-          cardIds: phase.cardIds.flatMap(id => (id === cardId ? ids : id)),
-        })),
-      })
+      const entry = entriesOf(this.state.autopilot.plan).get(cardId)
+      if (selected !== false && entry && !entry.skipped) this.splitCard(cardId, children)
     }
+  },
+
+  /** The smaller cards take the large one's place in the plan. */
+  splitEntry(
+    this: Office,
+    parent: PlanEntry,
+    ids: readonly string[],
+    children: readonly Pick<SplitChild, 'after'>[],
+  ): void {
+    const { after = [], estimateUsd } = parent
+    const parts = ids.map((cardId, at): PlanEntry => ({
+      ...parent,
+      cardId,
+      after: [...after, ...ids.filter((_, other) => other < at && children[at]?.after?.includes(other))],
+      ...(estimateUsd !== undefined && { estimateUsd: roundToCents(estimateUsd / ids.length) }),
+    }))
+    this.replaceEntry(parent.cardId, parts)
+  },
+
+  /** Has others take a card's place in the plan, whose work they take over. */
+  replaceEntry(this: Office, cardId: string, others: readonly PlanEntry[]): void {
+    const { autopilot: run } = this.state
+    const entries = runLive(run)
+      ? this.adoptEntries(others.map(entry => withFields(entry, { startUsd: undefined })))
+      : others
+    const inPlace = (ids: readonly string[]): readonly string[] =>
+      ids.flatMap(id => (id === cardId ? others.map(entry => entry.cardId) : id))
+    this.saveRun({
+      plan: this.state.autopilot.plan.flatMap(entry => (entry.cardId === cardId ? entries : entry)),
+      sprints: run.sprints?.map(phase => ({ ...phase, cardIds: inPlace(phase.cardIds) })),
+      plannedCardIds: run.plannedCardIds && inPlace(run.plannedCardIds),
+    })
+    this.refreshNewCards()
   },
 
   /** Has the draft's large cards looked at for splits, as they will be once their drafted briefs count. */
