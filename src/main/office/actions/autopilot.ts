@@ -62,6 +62,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     const decides = mode === 'decide'
     if (decides && office.workspace?.autopilotAskOnly) return
     office.setSettings({ ...office.settings, autopilotNeeds: decides ? mode : undefined })
+    office.decideWaiting()
   },
   autopilot_checkpoints: (office, { mode }) => {
     const { status } = office.state.autopilot

@@ -104,6 +104,7 @@ export const openingMethods = {
     this.linkSkips()
     this.freeWaiting()
     this.resumeLandings()
+    this.soon(() => this.decideWaiting())
     // A sprint has nobody else to start its next card when none was at work.
     this.soon(() => this.pumpSprints())
     this.soon(() => this.resumeCardPlans())

@@ -144,6 +144,20 @@ test('the recommended option is taken once, without a model and without a notice
   expect(team.notices()).toEqual(['Autopilot plan ready'])
 })
 
+test('a question that waits already is decided too, once the person asks for that and after a restart', async () => {
+  const soup = { reason: 'asked', question: 'Soup?', options: ['Pea', 'Leek (recommended)'] } as const
+  await team.run([{ a: {} }])
+  await team.park('a', soup)
+  expect(team.status()).toBe('waiting')
+  decide(() => expect.unreachable())
+  await answered()
+  team.office.findAnswer = () => new Promise(() => undefined)
+  await team.park('a', { ...soup, question: 'Bread?' })
+  team = await restart(team)
+  await answered()
+  expect(run().decisions).toMatchObject([{ question: 'Soup?' }, { question: 'Bread?' }])
+})
+
 test.each([
   ['a permission', 'permission', '', 'it needs a permission only you can give'],
   ['no usable answer', 'asked', 'I can’t say.', "it asked something that couldn't be decided for you"],

@@ -35,10 +35,23 @@ export const decidingMethods = {
       this.skipCard(card, SKIP_REASON[park.reason] ?? park.question)
       return 'done'
     }
-    this.whileSettling(card.id, () => this.decideQuestion(card.id)).catch((error: unknown) => {
-      console.error(`Couldn't decide for “${card.title}”`, error) // Its question then waits for the person.
-    })
+    this.decideFor(card)
     return 'quiet'
+  },
+
+  decideFor(this: Office, { id, title }: BoardCard): void {
+    this.whileSettling(id, () => this.decideQuestion(id)).catch((error: unknown) => {
+      console.error(`Couldn't decide for “${title}”`, error) // Its question then waits for the person.
+    })
+  },
+
+  /** Decides what waits already: the person has just asked for that, or the app was closed in the middle of it. */
+  decideWaiting(this: Office): void {
+    for (const { card } of this.openRunCards()) {
+      const { reason, manager } = card.needsInput ?? {}
+      const isQuestion = reason !== undefined && !manager && onPark(reason, false) === 'answer'
+      if (isQuestion && this.decidesFor(card) && !this.settling.has(card.id)) this.decideFor(card)
+    }
   },
 
   /** Answers what a card has just stopped for, or skips the card when there is no answer to be had. */
