@@ -5,7 +5,11 @@ import { expect, test, vi } from 'vitest'
 import { atEnd, setEnvironment } from '../../../../test/kit/cleanup'
 import { temporaryProject } from '../../../../test/kit/project'
 import type { SelfUpdateState } from '../../../shared/channels/updates'
+import { startInstaller } from './restart'
 import { SelfUpdater } from './selfUpdater'
+
+// The real one would start an app when this process ends.
+vi.mock('./restart', async original => ({ ...(await original<object>()), startInstaller: vi.fn() }))
 
 /** A checkout, and one project whose agent is in a turn as long as `busy` says so. */
 const start = async (given: { readonly dev?: boolean; readonly script?: string } = {}) => {
@@ -89,6 +93,7 @@ test('a restart that was built waits for an open dialog, and can be called off',
   updater.run('now')
   await vi.waitFor(() => expect(quit).toHaveBeenCalledWith(0))
   expect(quit).toHaveBeenCalledOnce()
+  expect(startInstaller).toHaveBeenCalledOnce()
 })
 
 test('a failed build tells the end of what it printed', async () => {
