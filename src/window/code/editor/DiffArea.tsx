@@ -33,7 +33,7 @@ type DiffAreaProps = {
   readonly onComment?: ((path: string, line: number, code: string) => void) | undefined
 }
 
-type Loaded = 'binary' | 'same' | Sides
+type Loaded = 'binary' | 'empty' | Sides
 
 const SAVE_MS = 500
 /** The person commits, and agents change the same file. */
@@ -108,7 +108,7 @@ export const DiffArea = (props: DiffAreaProps) => {
       )}
       {!loaded && error === undefined && <p className="diff-note">Loading…</p>}
       {loaded === 'binary' && <p className="diff-note">Binary file. There's nothing to show line by line.</p>}
-      {loaded === 'same' && <p className="diff-note">There's nothing to show line by line.</p>}
+      {loaded === 'empty' && <p className="diff-note">There's nothing to show line by line.</p>}
       {!loaded && error !== undefined && <p className="diff-note diff-error">{error}</p>}
       {sides && <div ref={host} className="diff-host monaco-component" />}
     </div>
@@ -132,9 +132,9 @@ const readSides = async ({ projectId, path, from, mode, isReadOnly }: Asked): Pr
   return { ...sides, modified: doc.text, isEditable: true }
 }
 
-/** A submodule has no text, and a file may only have become executable. */
+/** A submodule has no text. */
 const toRead = (sides: Omit<Sides, 'isEditable'>): Loaded =>
-  sides.original === sides.modified ? 'same' : { ...sides, isEditable: false }
+  sides.original || sides.modified ? { ...sides, isEditable: false } : 'empty'
 
 /** Whether the sides on show can stay. A new side that is edited takes its changes in as they come. */
 const isSame = (before: Loaded | undefined, now: Loaded | undefined): boolean =>
