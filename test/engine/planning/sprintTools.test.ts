@@ -77,8 +77,10 @@ test('a retro goes to the sprint that waits for one, with edits for specialists 
     cardIds: [],
     burndown: [],
   })
+  const running = (at: number) => ({ retro: { ...retro, agentEdits: [], status: 'running', at } as const })
   office.sprints = [
-    { ...closed('first'), retro: { ...retro, agentEdits: [], status: 'running', at: 1 } },
+    { ...closed('first'), ...running(1) },
+    { ...closed('closed after it'), ...running(2) },
     closed('last'),
   ]
   expect(await call('propose_retro', retro)).toBe(

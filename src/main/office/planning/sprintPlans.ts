@@ -76,8 +76,9 @@ export const sprintPlansMethods = {
   },
 
   /**
-   * Puts a retro to the person, for the sprint that waits for one or else the last closed one. Gives that sprint, and
-   * the ids of the edits that are for no specialist; nothing when no sprint is closed.
+   * Puts a retro to the person, for the sprint that has waited for one longest, since the lead is asked for them in
+   * turn, or else for the last closed one. Gives that sprint, and the ids of the edits that are for no specialist;
+   * nothing when no sprint is closed.
    */
   proposeRetro(
     this: Office,
@@ -85,7 +86,10 @@ export const sprintPlansMethods = {
     written: WrittenRetro,
   ): { readonly goal: string; readonly kept: number; readonly skipped: readonly string[] } | undefined {
     const closed = this.sprints.filter(({ status }) => status === 'closed')
-    const sprint = closed.findLast(({ retro }) => retro?.status === 'running') ?? closed.at(-1)
+    const [next] = closed
+      .filter(({ retro }) => retro?.status === 'running')
+      .toSorted((a, b) => (a.retro?.at ?? 0) - (b.retro?.at ?? 0))
+    const sprint = next ?? closed.at(-1)
     if (!sprint) return undefined
     const files = new Map(readAgentFiles(this.folder).map(file => [file.id, file]))
     files.delete(this.leadId)
