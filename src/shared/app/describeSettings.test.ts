@@ -1,31 +1,10 @@
 import { expect, test } from 'vitest'
+import { settingsFrom } from '../../main/files/project/projectSettings'
 import { describeSettings, type Surroundings } from './describeSettings'
 import type { ProjectSettings } from './projectSettings'
 import type { View } from './view'
 
-const SETTINGS: ProjectSettings = {
-  autoApproveTasks: false,
-  instructions: '',
-  defaults: {},
-  people: [],
-  docSharing: 'private',
-  isolation: 'shared',
-  landing: 'auto',
-  worktreeSetup: '',
-  checks: { command: '', auto: true, maxFixes: 2 },
-  dev: { command: '', url: '' },
-  reviewMode: 'off',
-  budget: { perTaskUsd: 5 },
-  maxTurns: 60,
-  escalation: { enabled: true, top: 'opus-medium' },
-  parallel: 'auto',
-  maxParallel: 2,
-  allowRules: [],
-  denyRules: [],
-  userClaudeConfig: true,
-  browserAllowedDomains: [],
-  browserUnrestricted: false,
-}
+const SETTINGS = settingsFrom({})
 
 const TEAM = [
   { id: 'lead', name: 'Juno', role: 'Reviews plans', orchestrator: true },

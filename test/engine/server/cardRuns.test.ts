@@ -6,7 +6,8 @@ import { fullCard, holdTurns, type Planned, THREE_HIRES } from '../../kit/heldTu
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { scriptedModel } from '../../kit/model'
 import { openOffice } from '../../kit/office'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { takeOwnComputer } from '../../kit/ownComputer'
+import { temporaryProject } from '../../kit/project'
 import { done, newPerson, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
 import { wireTo } from '../../kit/wire'
 
@@ -20,16 +21,12 @@ beforeAll(async () => {
 })
 
 /** Someone's computer with the team's project, whose agents' turns last until the test ends them. */
-const computerOf = async ({ email, password }: Person, remoteId: string) => {
-  vi.resetModules()
+const computerOf = async (person: Person, remoteId: string) => {
   const wire = await wireTo(server.url)
   setEnvironment({ TEAM_SERVER_URL: wire.url })
-  const { setUserDataFolder } = await import('../../../src/shell/folders')
-  setUserDataFolder(await temporaryFolder())
-  const { signIn } = await import('../../../src/main/server/signIn')
+  await takeOwnComputer(person)
   const { db } = await import('../../../src/main/server/client')
   const { startSync } = await import('../../../src/main/server/liveSync')
-  await signIn(email, password)
   atEnd(async () => (await db()).removeAllChannels())
   const project = await temporaryProject({ files: THREE_HIRES, git: false })
   const team = holdTurns(await openOffice(project, { isShared: () => true }))

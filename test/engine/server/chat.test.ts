@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { InboxMessage, TeamMessage } from '../../../src/shared/server/teamServer'
 import { setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
-import { temporaryFolder } from '../../kit/project'
+import { takeOwnComputer } from '../../kit/ownComputer'
 import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/teamServer'
 import { unopenedWindow } from '../../kit/unopenedWindow'
 import { type Wire, wireTo } from '../../kit/wire'
@@ -28,11 +28,7 @@ beforeEach(async () => {
 /** The app's side of the chat, signed in as Ana. */
 const chatOfAna = async () => {
   setEnvironment({ ...(await teamServer()).env, TEAM_SERVER_URL: wire.url, ...keyring })
-  vi.resetModules()
-  const { setUserDataFolder } = await import('../../../src/shell/folders')
-  setUserDataFolder(await temporaryFolder())
-  const { signIn } = await import('../../../src/main/server/signIn')
-  await signIn(ana.email, ana.password)
+  await takeOwnComputer(ana)
   return {
     ...(await import('../../../src/main/server/chat')),
     ...(await import('../../../src/main/server/chatWatch')),

@@ -5,7 +5,8 @@ import type { BoardCard } from '../../../src/shared/board/board'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
 import { openOffice } from '../../kit/office'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { takeOwnComputer } from '../../kit/ownComputer'
+import { temporaryProject } from '../../kit/project'
 import { done, newPerson, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
 
 let server: TeamServer
@@ -17,14 +18,10 @@ beforeAll(async () => {
 })
 
 /** Starts syncs on a computer of its own, where someone is signed in. */
-const computerOf = async ({ email, password }: Person) => {
-  vi.resetModules()
-  const { setUserDataFolder } = await import('../../../src/shell/folders')
-  setUserDataFolder(await temporaryFolder())
-  const { signIn } = await import('../../../src/main/server/signIn')
+const computerOf = async (person: Person) => {
+  await takeOwnComputer(person)
   const { db } = await import('../../../src/main/server/client')
   const { startSync } = await import('../../../src/main/server/liveSync')
-  await signIn(email, password)
   atEnd(async () => (await db()).removeAllChannels())
   return async (office: Office, remoteId: string): Promise<void> =>
     office.setSync(await startSync(remoteId, office.syncTarget()))

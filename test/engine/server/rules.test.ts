@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, vi } from 'vitest'
 import { setEnvironment } from '../../kit/cleanup'
 import { hasKeyring, startKeyring } from '../../kit/keyring'
-import { temporaryFolder } from '../../kit/project'
+import { takeOwnComputer } from '../../kit/ownComputer'
 import { done, newPerson, newTeam, type Person, type TeamServer, teamServer } from '../../kit/teamServer'
 
 let server: TeamServer
@@ -13,15 +13,11 @@ beforeAll(async () => {
 })
 
 /** The app's side of the server, with somebody signed in. */
-const startAs = async ({ email, password }: Person) => {
+const startAs = async (person: Person) => {
   setEnvironment({ ...server.env, ...keyring })
-  vi.resetModules()
-  const { setUserDataFolder } = await import('../../../src/shell/folders')
-  setUserDataFolder(await temporaryFolder())
-  const { signIn, signOut } = await import('../../../src/main/server/signIn')
-  await signIn(email, password)
+  await takeOwnComputer(person)
   return {
-    signOut,
+    ...(await import('../../../src/main/server/signIn')),
     ...(await import('../../../src/main/server/rules')),
     ...(await import('../../../src/main/server/usage')),
   }

@@ -1,0 +1,15 @@
+import { vi } from 'vitest'
+import { temporaryFolder } from './project'
+import type { Person } from './teamServer'
+
+/**
+ * Plays a computer of its own within this process. The app's modules that a test imports from here on are new, keep
+ * their data in a new folder, and have this person signed in to the team server.
+ */
+export const takeOwnComputer = async ({ email, password }: Person): Promise<void> => {
+  vi.resetModules()
+  const { setUserDataFolder } = await import('../../src/shell/folders')
+  setUserDataFolder(await temporaryFolder())
+  const { signIn } = await import('../../src/main/server/signIn')
+  await signIn(email, password)
+}
