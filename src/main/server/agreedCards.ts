@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { BoardCard } from '../../shared/board/board'
 import { dataDir } from '../files/dataDir'
-import { listJson } from '../files/recordJson'
+import { listContent } from '../files/recordJson'
 import { flushSave, readJson, saveTextSoon } from '../files/store'
 import { timeOf } from './syncRows'
 
@@ -66,7 +66,7 @@ export class AgreedCards {
   private save(): void {
     // Once a copy is nobody's here any more, what still comes in for it is kept nowhere.
     if (known.get(this.file) !== this.cards) return
-    saveTextSoon(this.file, () => listJson(this.cards.values()), SAVE_AFTER_MS)
+    saveTextSoon(this.file, () => listContent(this.cards.values()), SAVE_AFTER_MS)
   }
 }
 
