@@ -63,7 +63,10 @@ export const regroupingMethods = {
     const entry = entries.get(id)
     if (!entry) return
     // One outside the plan does its work now.
-    if (!entries.has(keepId)) return this.replaceEntry(id, [{ ...entry, cardId: keepId }])
+    if (!entries.has(keepId)) {
+      const after = entry.after?.filter(other => other !== keepId) ?? []
+      return this.replaceEntry(id, [{ ...entry, cardId: keepId, after }])
+    }
     this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
   },
 

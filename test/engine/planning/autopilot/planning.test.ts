@@ -209,14 +209,16 @@ test('a split card’s parts take its place in the plan, and its share of the co
 
 test('cards that the person splits or merges during a run keep their place in it', async () => {
   const big = { doneWhen: '- x\n- y', files: ['big.md'] }
-  await team.run([{ a: {}, big: { ...big, after: ['a'] }, last: { agent: 'ben', after: ['big'] } }])
   team.add({ other: { assignee: 'ben' } })
+  await team.run([{ a: {}, big: { ...big, after: ['a'] }, last: { agent: 'ben', after: ['big', 'other'] } }])
   const part = { problem: 'P', solution: 'S', files: ['big.md'] }
   const children = ['x', 'y'].map(title => ({ ...part, title, doneWhen: `- ${title}` }))
   await team.act(
     { type: 'cards_split', cardId: 'big', children },
     { type: 'cards_merge', cardIds: ['other', 'last'], draft: { ...part, title: 'Both', doneWhen: '- z' } },
   )
-  for (const id of ['a', ...(team.cardOf('big').splitInto ?? [])]) await team.end(id)
+  const { splitInto = [] } = team.cardOf('big')
+  expect(team.cardOf('other').blockedBy).toEqual(splitInto)
+  for (const id of ['a', ...splitInto]) await team.end(id)
   expect([team.working(), run().newCards]).toEqual([['other'], []])
 })
