@@ -52,7 +52,7 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await page.waitForSelector('textarea:focus')
   await page.keyboard.type('why?')
   await page.keyboard.press('Enter')
-  await sent().toContainEqual({ type: 'send', agentId: 'lead', text: 'About Website: why?' })
+  await sent().toContainEqual({ type: 'send', agentId: 'lead', text: 'About Website: why?', newTopic: true })
 })
 
 test('an answer is followed on the home until the owner has seen it', SLOW, async () => {
@@ -79,7 +79,10 @@ test('an answer is followed on the home until the owner has seen it', SLOW, asyn
   await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
   await input.send('Input.insertText', { text: '予約' })
   await page.keyboard.press('Enter')
-  await sent().toEqual([{ type: 'welcome_seen' }, { type: 'send', agentId: 'lead', text: '予約' }])
+  await sent().toEqual([
+    { type: 'welcome_seen' },
+    { type: 'send', agentId: 'lead', text: '予約', newTopic: true },
+  ])
   send({ type: 'agent', agent: { ...lead, status: 'working' } })
   await shows('.dock-reply').toContain('Juno is working on it…')
 
