@@ -5,7 +5,7 @@ import { suggestHotFiles } from '../board/touches'
 import type { AutopilotRun, AutopilotStatus, Blocker, PlanEntry, RunPhase } from './autopilot'
 import { lanesLine } from './lanes'
 import { cardState, changeSummary, phaseView } from './phaseView'
-import { boardLinkLine, checkpointHeading, needsYouStatus, plannedLine } from './runLines'
+import { boardLinkLine, checkpointHeading, needsYouStatus, plannedLine, statusLine } from './runLines'
 
 const entry = (cardId: string, rest: Partial<PlanEntry> = {}): PlanEntry => ({
   cardId,
@@ -58,6 +58,10 @@ test.each([
 )
 
 test("a run's lines count each card once, and only what was spent in the run", () => {
+  expect(statusLine(run('paused'), board, tasks)).toBe(
+    'Autopilot paused · 2 done · 1 running · 1 waiting on you',
+  )
+  expect(statusLine(run('running', { plan: [] }), [], [])).toBe('Autopilot · starting')
   const held = run('running', { budgetUsd: 75, blockers: [{ id: 'budget', unblocks: 0 } as Blocker] })
   expect(needsYouStatus(held, board, tasks)).toEqual({
     line: 'Working on 1 · Waiting on you: 1 · 4 to go · $14 of $75',

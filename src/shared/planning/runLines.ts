@@ -36,6 +36,17 @@ export const isWorkedOn = ({ column, taskId, review }: BoardCard, tasks: Tasks):
   return isActive || review?.verdict === 'running'
 }
 
+/** "Autopilot · 3 done · 1 running · 2 waiting on you". */
+export const statusLine = (run: AutopilotRun, board: Board, tasks: Tasks): string => {
+  const { status } = run
+  if (status === 'planning') return 'Autopilot · Planning…'
+  if (status === 'awaiting') return 'Autopilot · Plan ready for your OK'
+  const { done, running, waiting } = runCounts(run, board, tasks)
+  const counts = dotted(some(done, 'done'), some(running, 'running'), some(waiting, 'waiting on you'))
+  const halt = status === 'paused' ? ' paused' : status === 'checkpoint' ? ' at a checkpoint' : ''
+  return dotted(`Autopilot${halt}`, counts || (status === 'finished' ? 'finished' : 'starting'))
+}
+
 /** What the board says of a run that is going. */
 export const boardLinkLine = (run: AutopilotRun, board: Board, tasks: Tasks): string | undefined => {
   const { status } = run

@@ -1,7 +1,7 @@
 import { plural } from '../../shared/basics/words'
 import type { AutopilotStatus } from '../../shared/planning/autopilot'
 import { runLive } from '../../shared/planning/run/runRules'
-import { parallelLine, reviewedLine } from '../../shared/planning/runLines'
+import { parallelLine, reviewedLine, statusLine } from '../../shared/planning/runLines'
 import { plannedTitle } from '../../shared/planning/runWords'
 import { visibleText } from '../markdown/visibleText'
 import { Button } from '../ui/buttons/Button'
@@ -12,14 +12,20 @@ import type { TabProps } from './tabRules'
 import { canUpdate, hasPlan } from './tabRules'
 import './AutopilotHead.css'
 
-const STATUS: Readonly<Partial<Record<AutopilotStatus, { readonly tone: DotTone; readonly words: string }>>> =
-  {
-    awaiting: { tone: 'needs', words: 'Plan ready for your OK' },
-    running: { tone: 'busy', words: 'running' },
-    waiting: { tone: 'needs', words: 'waiting on you' },
-    paused: { tone: 'free', words: 'paused' },
-    checkpoint: { tone: 'needs', words: 'at a checkpoint' },
-  }
+type Words = { readonly tone: DotTone; readonly words: string }
+
+const LIVE: Readonly<Partial<Record<AutopilotStatus, Words>>> = {
+  running: { tone: 'busy', words: 'running' },
+  waiting: { tone: 'needs', words: 'waiting on you' },
+  paused: { tone: 'free', words: 'paused' },
+  checkpoint: { tone: 'needs', words: 'at a checkpoint' },
+}
+
+/** The title beside it says "Autopilot" already. */
+const statusOf = ({ autopilot: run, board, tasks }: TabProps['office']): Words | undefined =>
+  run.status === 'awaiting'
+    ? { tone: 'needs', words: statusLine(run, board, tasks).replace('Autopilot · ', '') }
+    : LIVE[run.status]
 
 /** The tab's first line: the goal, how the run stands, and Update. */
 export const AutopilotHead = ({ office, act }: Omit<TabProps, 'onOpenCard'>) => {
@@ -28,7 +34,7 @@ export const AutopilotHead = ({ office, act }: Omit<TabProps, 'onOpenCard'>) => 
   const sprint =
     sprints.find(({ status }) => status === 'active') ?? sprints.find(({ status }) => status === 'planning')
   const goal = sprint && visibleText(sprint.goal)
-  const status = STATUS[run.status]
+  const status = statusOf(office)
   const parallel = runLive(run) && parallelLine(run.parallel)
   const updateTip = newCards.length
     ? ['New in To do:', ...newCards.map(id => visibleText(plannedTitle(id, board)))].join('\n')
