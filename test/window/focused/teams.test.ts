@@ -44,6 +44,7 @@ test('the week starts as the owner left it, and a tile leads to all about its te
     { type: 'routine_pause', areaId: 'website', routineId: 'Backup (at night)', paused: false },
   ])
 
+  await page.locator('textarea').fill('Tell me ')
   await page.locator('.tile ::-p-text(Juno is covering)').click()
   await shows('.tile-about').toContain('Keeps track of Retreat, Open dayWho works here Juno')
   await press('+1 more')
@@ -52,7 +53,12 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await page.waitForSelector('textarea:focus')
   await page.keyboard.type('why?')
   await page.keyboard.press('Enter')
-  await sent().toContainEqual({ type: 'send', agentId: 'lead', text: 'About Website: why?', newTopic: true })
+  await sent().toContainEqual({
+    type: 'send',
+    agentId: 'lead',
+    text: 'About Website: Tell me why?',
+    newTopic: true,
+  })
 })
 
 test('an answer is followed on the home until the owner has seen it', SLOW, async () => {

@@ -101,7 +101,7 @@ const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
   useImperativeHandle(ref, () => ({
     ask: onAsk,
     draft: beginning => {
-      setText(beginning)
+      setText(typed => (typed.startsWith(beginning) ? typed : beginning + typed))
       // A popover that closes with the same click first hands the focus back to its tile.
       requestAnimationFrame(() => box.current?.focus())
     },
