@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeHook } from '../../../test/kit/branches'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../../test/kit/project'
-import { checkoutBranch, createBranch, ensureWorkBranch, switchTo } from './branches'
+import { checkoutBranch, createBranch, ensureWorkBranch, switchBranch } from './branches'
+import { lockIndex } from './checkouts/lock'
 import { onBranch, removeTemporaryCheckouts } from './onBranch'
 import { pullBase } from './origin'
 import { currentBranch, localBranches } from './repository'
@@ -49,7 +50,7 @@ test('a switch overwrites no file, not even an ignored one, and says which are i
   const seven = Object.fromEntries(['a', 'b', 'c', 'd', 'e', 'f', 'g.local'].map(name => [name, 'mine']))
   const { folder, write, read } = await withDev(seven, { '.gitignore': '*.local\n' })
   await write(seven)
-  await expect(switchTo(folder, 'dev')).rejects.toThrow(
+  await expect(switchBranch(folder, 'dev')).rejects.toThrow(
     "Can't switch to dev: untracked files here (a, b, c, d, e and 2 more) would be overwritten by dev. Move or commit them first. Nothing was stashed or switched.",
   )
   expect(await read('g.local')).toBe('mine')
@@ -149,7 +150,7 @@ test("branches come from origin's, and a name never acts as an option", async ()
     ensureWorkBranch(folder, 'next'),
   ])
   expect(await git('log', '-1', '--format=%s', 'dev')).toBe('On dev')
-  await switchTo(folder, 'origin/feature')
+  await switchBranch(folder, 'origin/feature')
   expect(await git('status', '--short', '--branch')).toBe('## feature...origin/feature')
 
   await origin.commit('Later', { c: '' })
@@ -180,6 +181,15 @@ test("a temporary checkout goes whatever happens, and one left behind goes later
   await expect(onBranch(folder, 'dev', currentBranch)).rejects.toThrow('The hook says no')
   expect(await checkouts()).toBe(2)
   expect(await git('status', '--short')).toBe('')
+})
+
+test('a step on a branch follows it when the folder leaves it before the step’s turn', async () => {
+  const { folder, git } = await withDev({ b: '' })
+  const commit = lockIndex(folder, () => git('switch', 'dev'))
+  const places: string[] = []
+  await onBranch(folder, 'main', async checkout => void places.push(checkout))
+  await commit
+  expect(places).toEqual([expect.not.stringContaining(folder)])
 })
 
 test("git is turned on for somebody whom it doesn't know, and a quiet try that fails leaves no repository", async () => {

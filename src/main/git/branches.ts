@@ -9,7 +9,7 @@ import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches 
 import { changedTrackedFiles, trackedWithoutConflict } from './status'
 
 /** The one way in which the app moves the checked-out branch. A remote branch gets a local one that tracks it. */
-export const switchTo = async (folder: string, name: string, { create = false } = {}): Promise<void> => {
+const switchTo = async (folder: string, name: string, { create = false } = {}): Promise<void> => {
   const [target, before] = await Promise.all([
     create ? ['-c', plainName(name)] : existingTarget(folder, name),
     currentBranch(folder),

@@ -1,7 +1,8 @@
 /** How a handoff gets from one person's copy of a project to another's. */
 import type { Handoff } from '../../shared/agents/handoffs'
 import { handoffPath } from '../files/project/handoffFiles'
-import { switchTo } from './branches'
+import { switchBranch } from './branches'
+import { lockIndex } from './checkouts/lock'
 import { git, gitCommitting, tryGit } from './git'
 import { literal, plainName } from './names'
 import { gitFetch, gitPush } from './remote'
@@ -14,8 +15,10 @@ export const gitUser = async (folder: string): Promise<string> =>
 /** Commits the handoff's file alone, whatever else is staged, and pushes. */
 export const shareHandoff = async (folder: string, { id, agentName, title }: Handoff): Promise<void> => {
   const file = literal(handoffPath(id))
-  await git(folder, ['add', '--', file])
-  await gitCommitting(folder, ['commit', '-m', `Hand off ${agentName}: ${title}`, '--', file])
+  await lockIndex(folder, async () => {
+    await git(folder, ['add', '--', file])
+    await gitCommitting(folder, ['commit', '-m', `Hand off ${agentName}: ${title}`, '--', file])
+  })
   await gitPush(folder)
 }
 
@@ -28,5 +31,5 @@ export const switchToBranch = async (folder: string, branch: string): Promise<vo
     throw new Error(`“${branch}” isn't a valid branch name.`)
   }
   await gitFetch(top)
-  await switchTo(top, branch)
+  await switchBranch(top, branch)
 }

@@ -2,7 +2,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../shared/basics/messageOf'
-import { lockIndex } from './checkouts/lock'
 import { reuseDependencies } from './checkouts/setup'
 import { gitCommitting, gitEntries, tryGit } from './git'
 import { plainName } from './names'
@@ -22,7 +21,7 @@ type Merge = {
 export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void> => {
   const { work, commit, base, message } = merge
   const top = await root(folder)
-  const mergeIn = async (checkout: string): Promise<void> => {
+  await onBranch(top, base, async checkout => {
     if (checkout === top) await refuseOverOwnWork(folder, top, merge)
     // A hook may need them.
     else await reuseDependencies(folder, join(checkout, await pathFromRoot(folder)), { clone: false })
@@ -32,8 +31,7 @@ export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void>
       await tryGit(checkout, ['merge', '--abort'])
       throw new Error(`${work} doesn't merge cleanly into ${base}.\n${messageOf(error)}`, { cause: error })
     }
-  }
-  await onBranch(top, base, checkout => lockIndex(checkout, () => mergeIn(checkout)))
+  })
 }
 
 const refuseOverOwnWork = async (

@@ -4,21 +4,15 @@ import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
+import { lockIndexOn } from './checkouts/lock'
 import { git, tryGit, TWO_MINUTES } from './git'
-import { localRef, plainName } from './names'
-import { currentBranch } from './repository'
+import { plainName } from './names'
 
 type Step<Result> = (checkout: string) => Promise<Result>
 
-/** Runs a step where a branch is checked out: at the repository's top when it is there, or in a temporary checkout. */
-export const onBranch = async <Result>(
-  top: string,
-  branch: string,
-  step: Step<Result>,
-  { detach = false } = {},
-): Promise<Result> => {
-  if ((await currentBranch(top)) === plainName(branch)) return step(top)
-  return inTemporaryCheckout(top, { branch, detachedAt: detach ? localRef(branch) : undefined }, step)
+/** Commits to a branch where it is checked out: at the repository's top when it is there, or in a temporary checkout. */
+export const onBranch = async (top: string, branch: string, step: Step<unknown>): Promise<void> => {
+  if (!(await lockIndexOn(top, branch, () => step(top)))) await inTemporaryCheckout(top, { branch }, step)
 }
 
 type TemporaryCheckout = {

@@ -1,7 +1,8 @@
 /** Keeping a branch in step with origin's copy, whether or not it is checked out. */
+import { lockIndexOn } from './checkouts/lock'
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
 import { localRef, originRef, plainName } from './names'
-import { currentBranch, hasBranch, isAncestor } from './repository'
+import { hasBranch, isAncestor } from './repository'
 
 /** Brings the local base up to origin's where that needs no merge and touches no edit; gives whether it is. */
 export const pullBase = async (folder: string, base: string): Promise<boolean> => {
@@ -10,9 +11,10 @@ export const pullBase = async (folder: string, base: string): Promise<boolean> =
     await git(folder, ['fetch', 'origin', `+${ref}:${originRef(base)}`], A_MINUTE)
     // It may be ahead of origin's.
     if (await isAncestor(folder, originRef(base), ref).catch(() => false)) return true
-    if ((await currentBranch(folder)) === base)
-      await git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(base)], A_MINUTE)
-    else await git(folder, ['fetch', '.', `${originRef(base)}:${ref}`])
+    const isHere = await lockIndexOn(folder, base, () =>
+      git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(base)], A_MINUTE),
+    )
+    if (!isHere) await git(folder, ['fetch', '.', `${originRef(base)}:${ref}`])
     return true
   } catch {
     return false

@@ -1,5 +1,6 @@
 /** Pushing, pulling and fetching the branch that is checked out. */
 import { messageOf } from '../../shared/basics/messageOf'
+import { lockIndex } from './checkouts/lock'
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
 import { localRef } from './names'
 import { currentBranch, originUrl, root } from './repository'
@@ -25,7 +26,8 @@ export const gitPush = async (folder: string): Promise<string> => {
 
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
-  const pulled = await git(await root(folder), ['pull', '--ff-only'], TWO_MINUTES).catch((error: unknown) => {
+  const pull = () => git(folder, ['pull', '--ff-only'], TWO_MINUTES)
+  const pulled = await lockIndex(folder, pull).catch((error: unknown) => {
     throw /not possible to fast-forward/i.test(messageOf(error))
       ? new Error(BOTH_WENT_ON, { cause: error })
       : error

@@ -1,4 +1,4 @@
-import { root } from '../repository'
+import { currentBranch, root } from '../repository'
 import { type Place, topOf } from './places'
 
 /** The last step that was queued on each folder. */
@@ -28,6 +28,24 @@ export const lockCheckout = <Result>(place: Place, step: () => Result | Promise<
  */
 export const lockIndex = async <Result>(folder: string, step: () => Promise<Result>): Promise<Result> =>
   lockWorktree(`${await root(folder)}#index`, step)
+
+/**
+ * The same, should the folder be on a branch once it is the step's turn; gives whether it was. That may take minutes,
+ * and a terminal switches at any time.
+ */
+export const lockIndexOn = async (
+  folder: string,
+  branch: string,
+  step: () => Promise<unknown>,
+): Promise<boolean> => {
+  const isThere = async (): Promise<boolean> => (await currentBranch(folder)) === branch
+  if (!(await isThere())) return false
+  return lockIndex(folder, async () => {
+    if (!(await isThere())) return false
+    await step()
+    return true
+  })
+}
 
 /** Landings in one project go one at a time. Nobody takes these two locks in the other order. */
 export const lockForLanding = <Result>(

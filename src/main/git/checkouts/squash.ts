@@ -7,7 +7,7 @@ import { inTemporaryCheckout } from '../onBranch'
 import { currentBranch, originUrl, root } from '../repository'
 import { isUntracked, statusEntries } from '../status'
 import { LandBlocked, LandConflict } from './errors'
-import { lockIndex } from './lock'
+import { lockIndexOn } from './lock'
 import { placeIn, prefixOf } from './places'
 import { reuseDependencies } from './setup'
 import { branchPaths, differingPaths } from './work'
@@ -15,22 +15,19 @@ import { branchPaths, differingPaths } from './work'
 /** Merges in the project's folder when that is on the base, and otherwise in a checkout made for it. */
 export const landLocally = async (folder: string, record: WorktreeRecord, message: string): Promise<void> => {
   const { base } = record
-  const current = await currentBranch(folder)
-  if (current === base) {
-    const top = await root(folder)
-    return lockIndex(top, () => landInFolder(top, record, message))
-  }
+  const top = await root(folder)
+  if (await lockIndexOn(top, base, () => landInFolder(top, record, message))) return
   let isCheckedOut = false
   try {
-    await inTemporaryCheckout(folder, { branch: base, purpose: 'land' }, async top => {
+    await inTemporaryCheckout(folder, { branch: base, purpose: 'land' }, async checkout => {
       isCheckedOut = true
       // The commit's hooks may need them.
-      await reuseDependencies(folder, placeIn(top, prefixOf(record)).path, { clone: false })
-      await squash(top, record, message)
+      await reuseDependencies(folder, placeIn(checkout, prefixOf(record)).path, { clone: false })
+      await squash(checkout, record, message)
     })
   } catch (error) {
     if (isCheckedOut) throw error
-    const advice = `Switch the project to ${base} first (it's on ${current ?? DETACHED}).`
+    const advice = `Switch the project to ${base} first (it's on ${(await currentBranch(top)) ?? DETACHED}).`
     throw new LandBlocked(`${advice}\n${messageOf(error)}`)
   }
 }

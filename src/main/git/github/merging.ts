@@ -1,5 +1,5 @@
 /** Merging pull requests. A merge counts only once GitHub shows it, and only then may a branch go. */
-import { switchTo } from '../branches'
+import { switchBranch } from '../branches'
 import { A_MINUTE, tryGit, TWO_MINUTES } from '../git'
 import { ALL_BUT_APP_DATA, localRef, plainName } from '../names'
 import { deleteRemoteBranch, pullBase } from '../origin'
@@ -98,7 +98,7 @@ export const mergePr = async (
     await deleteRemoteBranch(top, head, pr.headRefOid).catch(() => undefined)
   if ((await currentBranch(top)) === head) {
     if ((await statusEntries(folder, { paths: ALL_BUT_APP_DATA })).length) return
-    await switchTo(top, base)
+    await switchBranch(top, base)
   }
   await pullBase(top, base)
   if (isSpent) await tryGit(top, ['branch', '-D', plainName(head)])

@@ -9,7 +9,7 @@ import type { WorktreeRecord } from '../../../shared/chat/work'
 import { landRetryWait } from '../../../shared/landing/rules'
 import { landErrorReason } from '../../../shared/landing/texts'
 import { LandBlocked } from '../../git/checkouts/errors'
-import { lockWorktree } from '../../git/checkouts/lock'
+import { lockIndex, lockWorktree } from '../../git/checkouts/lock'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { callPerson, tellLead, tellNeed } from './telling'
@@ -113,7 +113,7 @@ export const retriesMethods = {
     const message = `Your edits before ${title}`
     try {
       const saved = await lockWorktree(this.folder, () =>
-        landingOps.commitOwnEdits(this.folder, base, files, message),
+        lockIndex(this.folder, () => landingOps.commitOwnEdits(this.folder, base, files, message)),
       )
       const text = `Saved your edits to ${plural(saved, 'file')} on ${base} as “${message}”. Merging it now.`
       if (saved) tellLead(this, 'info', text)
