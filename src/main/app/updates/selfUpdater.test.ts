@@ -96,6 +96,19 @@ test('a restart that was built waits for an open dialog, and can be called off',
   expect(startInstaller).toHaveBeenCalledOnce()
 })
 
+test('agents that went on while a dialog was open are waited for once more', async () => {
+  const { agent, dialog, quit, updater } = await start({ script: '' })
+  dialog.open = true
+  updater.run('idle')
+  await vi.waitFor(() => expect(updater.state).toEqual({ status: 'waiting', forDialog: true }))
+  agent.busy = true
+  dialog.open = false
+  await vi.waitFor(() => expect(updater.state).toEqual({ status: 'waiting' }))
+  expect([agent.held, quit.mock.calls]).toEqual([true, []])
+  agent.busy = false
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledWith(0))
+})
+
 test('a failed build tells the end of what it printed', async () => {
   const { updater } = await start({ script: "console.error('x'.repeat(9000) + 'why'); process.exit(1)" })
   updater.run('now')

@@ -82,14 +82,19 @@ export class SelfUpdater {
   /** Restarts into the code as it is, at once or when no agent is in a turn. */
   run(when: 'now' | 'idle'): void {
     if (['waiting', 'building', 'restarting'].includes(this.state.status)) return
-    if (when === 'now') return void this.rebuild()
+    if (when === 'now') void this.rebuild(when)
+    else this.#onceIdle(() => this.rebuild(when))
+  }
+
+  /** Lets no agent start another turn, and goes on once none is in one. */
+  #onceIdle(step: () => Promise<void>): void {
     this.holdsTurns = true
     for (const office of this.#given.offices()) office.holdTurns(true)
     this.set({ status: 'waiting' })
     const goOnOnceIdle = (): void => {
       if (![...this.#given.offices()].every(office => office.idle())) return
       clearInterval(this.#idlePoll)
-      void this.rebuild()
+      void step()
     }
     this.#idlePoll = setInterval(goOnOnceIdle, this.#pollMs)
     goOnOnceIdle()
@@ -114,7 +119,7 @@ export class SelfUpdater {
     this.#given.send(state)
   }
 
-  async rebuild(): Promise<void> {
+  async rebuild(when: 'now' | 'idle'): Promise<void> {
     const { build, quit } = this.#given
     if (build.dev) {
       if (process.env.DORVU_DEV_RESTART !== '1') {
@@ -128,14 +133,20 @@ export class SelfUpdater {
     const { code, output } = await run(process.execPath, args, build.source, withoutStartOptions(process.env))
     if (this.#stopped) return // The person has closed the app meanwhile.
     if (code !== 0) return this.fail(output.trim() || `The build stopped (exit code ${code}).`)
+    await this.#install(when)
+  }
+
+  async #install(when: 'now' | 'idle'): Promise<void> {
     if (!(await this.#dialogClosed())) return
+    // The agents went on while a dialog was open.
+    if (when === 'idle' && !this.holdsTurns) return this.#onceIdle(() => this.#install(when))
     try {
       await startInstaller()
     } catch (error) {
       return this.fail(`Couldn't start the installer: ${messageOf(error)}`)
     }
     this.set({ status: 'restarting' })
-    quit(0)
+    this.#given.quit(0)
   }
 
   /** The person may have begun to type since they asked for the restart. Gives whether they still want it. */
@@ -145,7 +156,7 @@ export class SelfUpdater {
       const isHeld = await this.#given.isHeld()
       if (this.#stopped || this.state !== known) return false
       if (!isHeld) return true
-      if (known.status !== 'waiting') {
+      if (known.status !== 'waiting' || !known.forDialog) {
         this.release()
         known = { status: 'waiting', forDialog: true }
         this.set(known)
