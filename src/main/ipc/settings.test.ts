@@ -4,7 +4,6 @@ import { temporaryFolder } from '../../../test/kit/project'
 import type { View } from '../../shared/app/view'
 import { setUserDataFolder } from '../../shell/folders'
 import { DEFAULT_SETTINGS, getSettings, saveSettings } from '../app/settings'
-import { app } from '../app/state'
 import { setMyView } from '../server/teamState'
 import { syncView } from '../server/viewSync'
 import { handlers } from './channels'
@@ -25,12 +24,10 @@ beforeEach(async () => {
   saveSettings(DEFAULT_SETTINGS)
 })
 
-test.each<[string, boolean, View, number]>([
-  ['another view', true, 'developer', 1],
-  ['the same view', true, 'simple', 0],
-  ['another view while signed out', false, 'developer', 0],
-])('the person’s profile hears of a new view: %s', (_, signedIn, mode, times) => {
-  app.signedIn = signedIn
+test.each<[string, View, number]>([
+  ['another view', 'developer', 1],
+  ['the same view', 'simple', 0],
+])('the person’s profile hears of a new view: %s', (_, mode, times) => {
   const settings = { ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode } }
   handlers.request('settings:set', [settings])
   expect(handlers.request('settings:get', [])).toEqual(settings)
@@ -38,10 +35,10 @@ test.each<[string, boolean, View, number]>([
 })
 
 test('a view that was chosen without a network stays, and reaches the profile later', async () => {
-  app.signedIn = true
   const settings = { ...DEFAULT_SETTINGS, view: { ...DEFAULT_SETTINGS.view, mode: 'developer' } }
   handlers.request('settings:set', [settings])
   const known = { server: '', signedIn: true, teams: [], view: 'simple' } as const
+  syncView({ server: '', signedIn: false, teams: [], isAway: true }) // The app has started without it too.
   vi.mocked(setMyView).mockResolvedValueOnce()
   syncView(known)
   await vi.waitFor(() => expect(setMyView).toHaveBeenCalledTimes(2))

@@ -4,7 +4,6 @@ import { setOnScreen } from '../app/attention/attention'
 import { playSound } from '../app/attention/sounds'
 import { send } from '../app/send'
 import { getSettings, saveSettings } from '../app/settings'
-import { app } from '../app/state'
 import { shareView } from '../server/viewSync'
 import { handle, listen } from './channels'
 
@@ -16,7 +15,7 @@ export const registerSettings = (): void => {
     const before = viewOf(getSettings())
     saveSettings(settings)
     send('settings:changed', settings)
-    if (app.signedIn && viewOf(settings) !== before) void shareView()
+    if (viewOf(settings) !== before) void shareView()
   })
 
   listen('settings:test-sound', playSound)

@@ -66,6 +66,8 @@ export class LiveSync implements TeamSync {
   private takeOver: NodeJS.Timeout | undefined
   private lastTaken = 0
   private failures = 0
+  /** The merge that is due was brought forward. Should it fail all the same, the next ones keep to their times. */
+  private isHurried = false
   private again: NodeJS.Timeout | undefined
   private stopped = false
 
@@ -142,8 +144,9 @@ export class LiveSync implements TeamSync {
       this.mergeLater()
       throw error
     }
-    if (!this.failures) return
+    if (!this.failures || this.isHurried) return
     // The server takes changes again, so those that failed needn't wait any longer.
+    this.isHurried = true
     this.failures = 0
     this.mergeIn(SOON_MS)
   }
@@ -345,6 +348,7 @@ export class LiveSync implements TeamSync {
     await this.announced([...mine.sprints, ...mine.cards], () => this.write(mine))
     await this.notes.merge()
     this.failures = 0
+    this.isHurried = false
   }
 
   /** Sprints may have ended elsewhere before they were changed here. They would start cards again. */

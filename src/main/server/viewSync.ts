@@ -8,7 +8,7 @@ import { setMyView } from './teamState'
 /** The person chose a view here that their profile hasn't got yet, so the one it has doesn't count. */
 let isNews = false
 
-/** Puts this device's view on the person's profile. */
+/** Puts this device's view on the person's profile, if they are signed in. */
 export const shareView = async (): Promise<void> => {
   isNews = true
   const view = viewOf(getSettings())
@@ -22,6 +22,7 @@ export const shareView = async (): Promise<void> => {
 
 /** Takes over the view on the person's profile, or puts this device's there when it has none. */
 export const syncView = (state: TeamState): void => {
+  if (state.isAway) return
   if (!state.signedIn) {
     isNews = false
     return
