@@ -29,7 +29,7 @@ export const AddAgentDialog = ({ project, onClose }: AddAgentDialogProps) => {
     <Modal
       label={title}
       width={560}
-      onClose={onClose}
+      onClose={form.close}
       onKeyDownCapture={press => {
         if (!isNew || !isModEnter(press)) return
         press.preventDefault()
@@ -38,7 +38,7 @@ export const AddAgentDialog = ({ project, onClose }: AddAgentDialogProps) => {
     >
       <DialogPanel
         title={title}
-        onClose={onClose}
+        onClose={form.close}
         onSubmit={isNew ? () => void form.add() : undefined}
         foot={
           isNew && (
@@ -164,7 +164,7 @@ const useNewAgent = (projectId: string, onClose: () => void) => {
     if (mayAdd)
       await attempt(setSaving, () => api.addAgent(projectId, { name, role, instructions }).then(onClose))
   }
-  useTyped((name + role + instructions).trim() !== '', onClose)
+  const close = useTyped((name + role + instructions).trim() !== '', onClose)
   const type = (text: string): void => setText({ instructions: text })
   const undo = beforeDraft === undefined ? undefined : () => type(beforeDraft)
   return {
@@ -181,5 +181,6 @@ const useNewAgent = (projectId: string, onClose: () => void) => {
     undo,
     write,
     add,
+    close,
   }
 }

@@ -24,12 +24,12 @@ export const HandoffDialog = ({ agent: { name }, onClose, onSubmit }: HandoffDia
   const { state: repo } = useRepoState(useContext(OfficeContext).projectId)
   const canPush = !repo || repo.remoteUrl !== undefined
   const push = chosen ?? canPush
-  useTyped((to + note).trim() !== '', onClose)
+  const close = useTyped((to + note).trim() !== '', onClose)
   return (
     <Dialog
       title={`Hand off ${name}'s work`}
       text={`A teammate continues with their own copy of ${name}. ${PRODUCT_NAME} writes a brief from this chat (goal, what's done, next steps, files touched) and saves it with the current branch in ${DATA_FOLDER}/handoffs.`}
-      onClose={onClose}
+      onClose={close}
       onSubmit={() => onSubmit({ to, note, push })}
       foot={
         <>

@@ -153,7 +153,7 @@ test(
 test('what is typed while a model writes is neither lost nor added twice', { timeout: 120_000 }, async () => {
   const writes: (() => void)[] = []
   const added: string[] = []
-  const cards = [card('thin'), card('menu', { description: 'Soup today', order: 1 })]
+  const cards = [card('thin'), card('menu', { description: 'Soup today', order: 1, blockedBy: ['thin'] })]
   let drafted = (): void => undefined
   const { page, board, send, sent } = await playBoard(
     { board: cards },
@@ -222,6 +222,16 @@ test('what is typed while a model writes is neither lost nor added twice', { tim
   send({ type: 'board', cards })
   await page.waitForSelector(face('thin'))
   expect([await sent(), await page.$('dialog')]).toEqual([[], null])
+
+  // It doesn't come up once more for someone who went to that card themselves.
+  await page.hover(face('thin'))
+  await page.click(`${face('thin')} .start-button`)
+  await board.open('menu')
+  drafted()
+  await page.locator('.card-blocker button').click()
+  await page.waitForSelector('dialog[aria-label=thin]')
+  await board.keys('Escape')
+  await page.waitForSelector('dialog', { hidden: true })
 })
 
 test(

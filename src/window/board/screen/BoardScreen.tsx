@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
 import { newId } from '../../../shared/basics/newId'
+import { sameValue } from '../../../shared/basics/sameValue'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { OtherProject } from '../../../shared/board/search'
@@ -25,7 +26,7 @@ import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { BoardHead } from './BoardHead'
 import { BoardSearch } from './BoardSearch'
 import { BranchOffer } from './BranchOffer'
-import { filterChoices, filtersInForce, NO_FILTERS, shownCards, showsNewCard } from './filters'
+import { filterChoices, filtersInForce, filtersWith, NO_FILTERS, shownCards } from './filters'
 import { QuickTodo } from './QuickTodo'
 import './screen.css'
 
@@ -95,15 +96,18 @@ const BoardScreen = (props: BoardScreenProps) => {
 
   const addCard = (column: BoardColumn, card: NewCard, start = false): void => {
     const id = newId()
-    act({
-      type: 'card_save',
-      card: { ...card, id, column, sprintId: sprint?.status === 'closed' ? undefined : sprint?.id },
-    })
+    const sprintId = sprint?.status === 'closed' ? undefined : sprint?.id
+    const added = { ...card, id, column, sprintId }
+    act({ type: 'card_save', card: added })
     if (start) void starter.startAdded({ ...card, id })
     else if (!card.assignee) act({ type: 'card_plan', id })
     setAdding(undefined)
     // Out of sight, it would seem not to have been added.
-    if (!showsNewCard(card, filters, sprint)) onShow(id)
+    const wider = filtersWith(added, filters)
+    if (!sameValue(wider, filters)) {
+      setFilters(wider)
+      setFlash({ id })
+    }
   }
   const leaveFor = (go: (id: string) => void) => (id: string) => {
     setOpen(undefined)
@@ -114,9 +118,9 @@ const BoardScreen = (props: BoardScreenProps) => {
   // One that comes back later, as with a switch of branch, doesn't open by itself.
   if (open && !openCard) setOpen(undefined)
   // It waits for what the person has open, or they would type on into the wrong card.
-  if (drafted !== undefined && !open && !adding) {
+  if (drafted !== undefined && !adding && (!open || open.id === drafted)) {
     setDrafted(undefined)
-    onOpen(drafted)
+    if (!open) onOpen(drafted)
   }
 
   return (

@@ -16,12 +16,12 @@ type PlanDialogProps = {
 export const PlanDialog = ({ onClose, onPlan }: PlanDialogProps) => {
   const term = useTerm()
   const [goal, setGoal] = useState('')
-  useTyped(goal.trim() !== '', onClose)
+  const close = useTyped(goal.trim() !== '', onClose)
   return (
     <Dialog
       title={`Plan ${term('aSprint')}`}
       text={`The lead reads the project and the team, then puts cards with briefs, done-whens and estimates in To do. Nothing runs until you press ${term('startSprint')}.`}
-      onClose={onClose}
+      onClose={close}
       onSubmit={() => onPlan(goal)}
       foot={
         <>

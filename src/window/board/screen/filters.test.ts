@@ -5,7 +5,7 @@ import type { CardWait } from '../../../shared/board/board'
 import { emptyOffice } from '../../app/state/officeState'
 import { showsReview } from '../cardChoices'
 import type { Filters } from './filters'
-import { filterChoices, filtersInForce, NO_FILTERS, shownCards } from './filters'
+import { filterChoices, filtersInForce, filtersWith, NO_FILTERS, shownCards } from './filters'
 
 const waitOn = (id: string): CardWait => ({ on: [id], reason: '', label: '', kind: 'parked', since: 1 })
 
@@ -38,6 +38,17 @@ test.each<[Partial<Filters>, string]>([
 ])('the cards that pass %j', (filters, ids) => {
   const shown = shownCards(office, { ...NO_FILTERS, ...filters }, undefined)
   expect(shown.map(({ id }) => id).join(' ')).toBe(ids)
+})
+
+test('a new card lifts only the filters that would hide it', () => {
+  const filters: Filters = { who: 'ada', sprint: 's', onlySprint: true, status: 'running' }
+  expect([
+    filtersWith({ column: 'todo', sprintId: 's', assignee: 'ada' }, filters),
+    filtersWith({ column: 'todo' }, filters),
+  ]).toEqual([
+    { ...filters, status: 'all' },
+    { who: 'all', sprint: 's', onlySprint: false, status: 'all' },
+  ])
 })
 
 test('a choice that the project lacks counts as all', () => {

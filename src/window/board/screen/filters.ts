@@ -1,10 +1,9 @@
 /** Which cards the board shows. */
 import { cutText } from '../../../shared/basics/cutText'
-import type { BoardCard, CardPatch } from '../../../shared/board/board'
+import type { BoardCard } from '../../../shared/board/board'
 import { needsMyReview } from '../../../shared/board/people'
 import { isBlocked, waitOf, waitStatus } from '../../../shared/board/waitStatus'
 import { needsYou } from '../../../shared/planning/runWords'
-import type { Sprint } from '../../../shared/planning/sprints'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { findTask } from '../../../shared/tasks/taskStates'
 import type { OfficeState } from '../../app/state/officeState'
@@ -91,15 +90,22 @@ export const shownCards = (
       hasStatus(card, filters.status, office, settings),
   )
 
-/** Whether a card shows that was just made for the sprint on show. A closed one takes none. */
-export const showsNewCard = (
-  card: Pick<CardPatch, 'owner' | 'assignee'>,
-  { who, onlySprint, status }: Filters,
-  sprint: Sprint | undefined,
-): boolean => status === 'all' && matchesWho(card, who) && !(onlySprint && sprint?.status === 'closed')
+/** The filters without those that may hide a card that was just made. */
+export const filtersWith = (
+  card: Pick<BoardCard, 'column' | 'sprintId' | 'owner' | 'assignee'>,
+  filters: Filters,
+): Filters => ({
+  ...filters,
+  who: matchesWho(card, filters.who) ? filters.who : 'all',
+  onlySprint: filters.onlySprint && inSprint(card, filters),
+  status: 'all',
+})
 
 /** Every sprint shows all of Backlog, to pull from. */
-const inSprint = ({ sprintId, column }: BoardCard, { sprint, onlySprint }: Filters): boolean => {
+const inSprint = (
+  { sprintId, column }: Pick<BoardCard, 'sprintId' | 'column'>,
+  { sprint, onlySprint }: Filters,
+): boolean => {
   if (sprint === 'all') return true
   if (sprint === 'none') return !sprintId
   return column === 'backlog' || (sprintId ? sprintId === sprint : !onlySprint)

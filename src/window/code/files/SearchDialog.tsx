@@ -37,9 +37,10 @@ export const SearchDialog = ({ projectId, onClose, onOpen }: SearchDialogProps) 
     const search = async (): Promise<void> => {
       const result = await api.searchInFiles(projectId, query, { regex, caseSensitive }).catch(errorText)
       if (!isWanted) return
-      setAnswered(asked)
       setError(typeof result === 'string' ? result : undefined)
-      if (typeof result !== 'string') setAnswer(result)
+      if (typeof result === 'string') return
+      setAnswer(result)
+      setAnswered(asked)
     }
     const timer = setTimeout(() => void search(), PAUSE_MS)
     return () => {

@@ -4,7 +4,6 @@ import { plural } from '../../../shared/basics/words'
 import { sum } from '../../../shared/basics/lists'
 import { atFirstUse } from '../../app/atFirstUse'
 import { OfficeContext } from '../../app/officeContext'
-import { whenLeft } from '../../app/places/leaveGuard'
 import { useTyped } from '../../app/places/useTyped'
 import { Button } from '../../ui/buttons/Button'
 import { Checkbox } from '../../ui/fields/Checkbox'
@@ -48,9 +47,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
   const [draft, setDraft] = useState<Omit<ReviewComment, 'text'>>()
   const [wasSent, setWasSent] = useState(false)
 
-  const hasComments = comments.length > 0
-  useTyped(hasComments, onClose)
-  const close = (): void => (hasComments ? whenLeft(onClose) : onClose())
+  const close = useTyped(comments.length > 0, onClose)
   const files = review?.files ?? []
   const file = files[at]
   useStepKeys(by => setAt(Math.min(Math.max(at + by, 0), Math.max(files.length - 1, 0))))

@@ -101,8 +101,7 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
 
   /** Which way is looked at doesn't count. */
   const isUnsaved = !sameValue({ ...saved, method }, { ...config, method })
-  useTyped(isUnsaved, onClose)
-  const leave = (): void => (isUnsaved ? whenLeft(() => undefined) : onClose())
+  const leave = useTyped(isUnsaved, onClose)
 
   const part = { status, busy, change }
   return (
