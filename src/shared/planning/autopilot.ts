@@ -90,8 +90,8 @@ export type PlanEntry = {
   readonly after?: readonly string[]
   /** What the card had cost when it joined the run. */
   readonly startUsd?: number
-  /** What it had cost in the run by the time it was deleted. */
-  readonly deletedUsd?: number
+  /** What else counts for it in the run: its cost before it was deleted, or that of the card whose place it took. */
+  readonly earlierUsd?: number
 
   /** False once the person unticked it. */
   readonly selected?: boolean

@@ -2,6 +2,7 @@
 import { unique } from '../../../shared/basics/lists'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, contextOf, doneWhenItems } from '../../../shared/board/briefs'
+import type { PlanEntry } from '../../../shared/planning/autopilot'
 import { isConsolidatable, type MergeDraft, type SplitChild } from '../../../shared/planning/consolidation'
 import { depsOf, entriesOf, runLive } from '../../../shared/planning/run/runRules'
 import { findLoop } from '../../../shared/planning/waitLoops'
@@ -47,9 +48,8 @@ export const regroupingMethods = {
 
   /** Whether the kept card would wait on a card that waits on one of those it takes in. */
   mergeWouldLoop(this: Office, keepId: string, dropIds: readonly string[]): boolean {
-    const entries = entriesOf(hasPlan(this) ? this.state.autopilot.plan : [])
     const waitsOn = (id: string): readonly string[] =>
-      this.unfinished(depsOf(entries.get(id), this.board.get(id)))
+      openWaits(this, id)
         .map(other => (dropIds.includes(other) ? keepId : other))
         .filter(other => other !== id)
     return findLoop([keepId], waitsOn) !== undefined
@@ -59,15 +59,22 @@ export const regroupingMethods = {
     const { mergedFrom = [] } = this.board.get(keepId) ?? {}
     this.saveCard({ id: keepId, mergedFrom: unique([...mergedFrom, id]) }, this.leadId)
     this.replaceCard(id, [keepId], { doneNote: `Merged into “${title}”`, mergedInto: keepId })
-    const entries = entriesOf(hasPlan(this) ? this.state.autopilot.plan : [])
+    const entries = planOf(this)
     const entry = entries.get(id)
-    if (!entry) return
-    // One outside the plan does its work now.
-    if (!entries.has(keepId)) {
-      const after = entry.after?.filter(other => other !== keepId) ?? []
-      return this.replaceEntry(id, [{ ...entry, cardId: keepId, after }])
-    }
-    this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
+    if (entry && !entry.skipped && !entries.has(keepId)) this.takeOver(entry, keepId)
+    else if (entry) this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
+  },
+
+  /** A card from outside the plan does the work of one that is in it. */
+  takeOver(this: Office, entry: PlanEntry, keepId: string): void {
+    const { assignee, blockedBy = [] } = this.board.get(keepId) ?? {}
+    const isAfterIt = (other: string): boolean =>
+      findLoop([keepId], id => (id === keepId ? [other] : openWaits(this, id))) !== undefined
+    const after = (entry.after ?? []).filter(other => !isAfterIt(other))
+    const waits = after.length > 0 && { blockedBy: unique([...blockedBy, ...after]) }
+    const card = this.saveCard({ id: keepId, assignee: assignee || entry.agentId, ...waits }, this.leadId)
+    this.replaceEntry(entry.cardId, [{ ...entry, cardId: keepId, after }])
+    this.replanAssignee(card)
   },
 
   /** Puts smaller cards in the place of one. Gives their ids, or nothing when it stays whole. */
@@ -100,7 +107,7 @@ export const regroupingMethods = {
       ids.push(id)
     }
     this.replaceCard(cardId, ids, { doneNote: `Split into ${ids.length} cards`, splitInto: ids })
-    const entry = hasPlan(this) && entriesOf(this.state.autopilot.plan).get(cardId)
+    const entry = planOf(this).get(cardId)
     if (entry) this.splitEntry(entry, ids, children)
     this.tell(`Split “${title}” into ${this.titles(ids)}.`)
     this.note(
@@ -146,6 +153,13 @@ export const regroupingMethods = {
 /** Whether the run's plan still counts. */
 const hasPlan = ({ state: { autopilot } }: Office): boolean =>
   autopilot.status === 'awaiting' || runLive(autopilot)
+
+const planOf = (office: Office): ReadonlyMap<string, PlanEntry> =>
+  entriesOf(hasPlan(office) ? office.state.autopilot.plan : [])
+
+/** The open cards that one waits on, by the plan and by the board. */
+const openWaits = (office: Office, id: string): readonly string[] =>
+  office.unfinished(depsOf(planOf(office).get(id), office.board.get(id)))
 
 const keepsAll = ({ doneWhen, files = [] }: BoardCard, children: readonly SplitChild[]): boolean => {
   const items = doneWhenItems(doneWhen)

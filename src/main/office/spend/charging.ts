@@ -112,7 +112,7 @@ export const chargingMethods = {
     // A run that was closed or deleted together with its card's turn costs something to its end.
     const cardId = agent.turn?.cardId ?? this.cardForTask(task?.id)?.id ?? task?.runOf
     const card = this.board.get(cardId)
-    if (!card) return this.keepDeletedCost(cardId ?? '', usd)
+    if (!card) return this.chargeDeleted(cardId ?? '', usd)
     const { minutes = 0, usd: before = 0 } = card.actual ?? {}
     this.board.put({ ...card, actual: { minutes, usd: before + usd } })
     this.checkAutopilotCap()
@@ -162,9 +162,9 @@ export const chargingMethods = {
       if (card.actual?.usd) this.board.put({ ...card, actual: { ...card.actual, usd: 0 } })
     }
     // Or a run would spend once more, past its cap, what its cards had cost before they joined it.
-    const { plan } = this.state.autopilot
-    if (plan.some(({ startUsd }) => startUsd))
-      this.saveRun({ plan: plan.map(entry => ({ ...entry, startUsd: 0 })) })
+    this.changeEntries(({ startUsd, earlierUsd }) =>
+      startUsd || earlierUsd ? { startUsd: 0, earlierUsd: undefined } : undefined,
+    )
     this.sprints = this.sprints.map(sprint => ({ ...sprint, burndown: [], warned: undefined }))
     this.saveBoard()
     this.saveSprints()

@@ -4,7 +4,6 @@ import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard } from '../../../shared/board/board'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
-import { entryCost } from '../../../shared/planning/run/runRules'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
@@ -83,8 +82,7 @@ export const cardRunsMethods = {
   /** Stops all work on a card that has just left the board. */
   stopDeleted(this: Office, card: BoardCard): void {
     const task = this.taskById(card.taskId)
-    const entry = this.autopilotEntry(card.id)
-    if (entry) this.keepDeletedCost(card.id, entryCost(entry, card))
+    this.keepDeletedCost(card)
     this.stopReviewers(card.id)
     this.settleBundle(card, false)
     if (card.needsInput || card.landError) this.emit({ type: 'attention_resolved', key: `card:${card.id}` })

@@ -35,10 +35,8 @@ export const depsOf = (
 ): readonly string[] => unique([...(entry?.after ?? []), ...(card?.blockedBy ?? [])])
 
 /** What a card has cost since it joined the run. */
-export const entryCost = (
-  { startUsd = 0, deletedUsd = 0 }: PlanEntry,
-  card: BoardCard | undefined,
-): number => (card ? Math.max(0, spentOn(card) - startUsd) : deletedUsd)
+export const entryCost = ({ startUsd = 0, earlierUsd = 0 }: PlanEntry, card: BoardCard | undefined): number =>
+  earlierUsd + Math.max(0, spentOn(card) - startUsd)
 
 export const runCost = ({ plan }: Pick<AutopilotRun, 'plan'>, board: Board): number => {
   const cards = cardsById(board)

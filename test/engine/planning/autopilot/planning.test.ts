@@ -84,9 +84,10 @@ test('what the person changes on the board while a plan is made, or before its s
   await team.act(
     { type: 'card_save', card: { id: 'thin', problem: 'No heat.' } },
     { type: 'card_save', card: { id: 'a', assignee: 'me' } },
-    { type: 'card_save', card: { id: 'b', assignee: 'ada', blockedBy: [] } },
+    { type: 'card_save', card: { id: 'b', blockedBy: [] } },
     { type: 'card_move', id: 'later', column: 'backlog' },
   )
+  office.applyRemote({ cards: [{ ...team.cardOf('b'), assignee: 'ada' }] }) // A teammate's choice holds, too.
   expect(run()).toMatchObject({ estimateUsd: 3 })
   await team.act({ type: 'autopilot_run' })
   expect(team.taskOf('thin').brief).toMatch(/No heat\.[^]*Mend it\./)
@@ -148,13 +149,18 @@ test('an update places new cards in a live run, which doesn’t end meanwhile', 
   })
   expect(team.cardOf('b')).toMatchObject({ column: 'doing', problem: 'Drafted.', files: ['b.md'] })
 
-  // Go on another goal takes its cards along, and its budget frees a run that is at its cap.
+  // Go on another goal takes its cards along, and its budget frees a run that is at its cap. So does the next Go.
   team.set({ autoApproveTasks: false })
   team.spend('b', 15)
   team.add({ c: {} })
   await team.act({ type: 'autopilot_start', run: true })
+  team.add({ d: {} })
+  await team.act({ type: 'autopilot_start', run: true })
   office.takePlan(office.planner, planOf([{ c: {} }]))
   expect(run()).toMatchObject({ status: 'paused', pausedAtCap: false, budgetUsd: 25 })
+  await team.settle()
+  office.takePlan(office.planner, planOf([{ d: {} }]))
+  expect(run()).toMatchObject({ updating: false, budgetUsd: 35, newCards: [] })
   await team.act({ type: 'autopilot_resume' })
   await team.end('b')
   expect(team.working()).toEqual(['c'])
@@ -221,4 +227,38 @@ test('cards that the person splits or merges during a run keep their place in it
   expect(team.cardOf('other').blockedBy).toEqual(splitInto)
   for (const id of ['a', ...splitInto]) await team.end(id)
   expect([team.working(), run().newCards]).toEqual([['other'], []])
+})
+
+test('no card starts by a split that was put off, and one that takes another’s place keeps its agent and its order', async () => {
+  const big = { doneWhen: '- x\n- y', files: ['big.md'] }
+  await team.run([
+    { a: {}, big: { ...big, after: ['a'] }, next: { after: ['a'] }, last: { after: ['next'] } },
+  ])
+  team.add({ other: { assignee: 'ben' } })
+  const part = { problem: 'P', solution: 'S', files: ['big.md'] }
+  const children = ['x', 'y'].map(title => ({ ...part, title, doneWhen: `- ${title}` }))
+  await team.act(
+    { type: 'card_move', id: 'big', column: 'backlog' },
+    { type: 'cards_split', cardId: 'big', children },
+    { type: 'card_save', card: { id: 'next', blockedBy: ['other'] } },
+    { type: 'cards_merge', cardIds: ['other', 'last'], draft: { ...part, title: 'Both', doneWhen: '- z' } },
+  )
+  expect([team.working(), team.taskOf('other').agentId]).toEqual([['a', 'other'], 'ben'])
+  await team.end('a')
+  expect(team.working()).toEqual(['other'])
+  await team.end('other')
+  expect([team.working(), team.office.board.idsIn('backlog')]).toEqual([
+    ['next'],
+    team.cardOf('big').splitInto,
+  ])
+})
+
+test('a card that a person had for a while still needs what the planner found', async () => {
+  await team.plan([{ paid: { tag: 'needs-you' }, plain: {} }])
+  for (const assignee of ['me', 'ben'])
+    for (const id of ['paid', 'plain']) await team.act({ type: 'card_save', card: { id, assignee } })
+  expect(run().plan).toMatchObject([
+    { tag: 'needs-you', agentId: 'ben' },
+    { tag: 'auto', agentId: 'ben' },
+  ])
 })

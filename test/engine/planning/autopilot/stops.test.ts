@@ -93,7 +93,10 @@ test('at the cap no turn begins, however it came about, until the cap is raised'
 test('a deleted card’s cost stays under the cap, and a cap that is changed holds or frees the run at once', async () => {
   await team.run([{ a: {}, b: { agent: 'ben' }, c: { agent: 'cy' } }])
   team.spend('a', 3)
-  const ada = team.agentAt('a')
+  const [ada, a] = [team.agentAt('a'), team.cardOf('a')]
+  team.office.act({ type: 'card_delete', id: 'a' })
+  // A teammate who had changed it brings it back.
+  team.office.applyRemote({ cards: [{ ...a, column: 'backlog', taskId: undefined }] })
   team.office.act({ type: 'card_delete', id: 'a' })
   team.office.charge(ada, 3, { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }) // Its turn ends only now.
   await team.settle()

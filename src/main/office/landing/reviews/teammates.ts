@@ -66,6 +66,7 @@ export const teammatesMethods = {
   /** Does what a teammate's change of a card means for the work that was done here. */
   followTeammate(this: Office, before: BoardCard | undefined, id: string): void {
     const card = this.board.get(id)
+    if (before && card && card.assignee !== before.assignee) this.replanAssignee(card)
     const mine = this.taskById(before?.taskId)
     if (before && card && mine && mine.id !== card.taskId) return this.followRun(card, mine)
     const task = this.taskById(card?.taskId)

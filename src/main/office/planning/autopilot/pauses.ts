@@ -1,7 +1,9 @@
 /** What holds a whole run: the person's pause, its spending cap, and an account that can't be used. */
 import type { Timestamp } from '../../../../shared/basics/timestamp'
+import type { BoardCard } from '../../../../shared/board/board'
+import { spentOn } from '../../../../shared/board/cardLookup'
 import { capQuestion, isCapPark } from '../../../../shared/planning/run/blockers'
-import { runCost, runLive } from '../../../../shared/planning/run/runRules'
+import { entryCost, runCost, runLive } from '../../../../shared/planning/run/runRules'
 import { connectionProblem } from '../../../accounts/claudeProgram'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Park } from '../../agents/liveAgent'
@@ -49,11 +51,17 @@ export const pausesMethods = {
     this.checkAutopilotCap()
   },
 
-  /** A card that is deleted has cost the run all the same, and so has a turn on it that ends only then. */
-  keepDeletedCost(this: Office, cardId: string, usd: number): void {
+  /** A card that is deleted has cost the run all the same. It may come back from a teammate, and counts once. */
+  keepDeletedCost(this: Office, card: BoardCard): void {
+    const entry = this.autopilotEntry(card.id)
+    if (entry) this.changeEntry(card.id, { startUsd: spentOn(card), earlierUsd: entryCost(entry, card) })
+  },
+
+  /** A turn on a deleted card ended only now. */
+  chargeDeleted(this: Office, cardId: string, usd: number): void {
     const entry = this.autopilotEntry(cardId)
-    if (!entry || !usd) return
-    this.changeEntry(cardId, { deletedUsd: (entry.deletedUsd ?? 0) + usd })
+    if (!entry) return
+    this.changeEntry(cardId, { earlierUsd: (entry.earlierUsd ?? 0) + usd })
     this.checkAutopilotCap()
   },
 

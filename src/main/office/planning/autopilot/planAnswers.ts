@@ -71,6 +71,7 @@ export const planAnswersMethods = {
     this.refreshNewCards()
     if (!isLive) this.soon(() => this.planSplits())
     this.announcePlan(planning.kind)
+    if (planning.goesOn) this.soon(() => this.updateAutopilot())
 
     const auto = entries.filter(({ tag }) => tag === 'auto').length
     return {

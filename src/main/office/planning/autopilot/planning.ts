@@ -22,8 +22,8 @@ import { withDraft } from '../../tasks/startButton'
 
 type Kind = PlanningProgress['kind']
 
-/** One planning, update or re-check. */
-export type Planning = { readonly stop: AbortController; answered?: true } & (
+/** One planning, update or re-check. One that `goesOn` is followed by an update, which was asked for meanwhile. */
+export type Planning = { readonly stop: AbortController; answered?: true; goesOn?: true } & (
   { readonly kind: Kind } | { readonly kind: 'recheck'; readonly cardId: string }
 )
 
@@ -38,8 +38,9 @@ export const planningMethods = {
   /** Plans the cards in To do, and the given ones of the Backlog. */
   startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean): void {
     const { status, history } = this.state.autopilot
-    // Go on another goal while a run is under way, which takes its cards along where its sprint doesn't start them.
-    if (runWhenPlanned && runLive({ status }) && !this.sprintAutoRuns()) return this.updateAutopilot()
+    const isOn = status === 'planning' || runLive({ status })
+    // Go on another goal meanwhile: the run takes its cards along where its sprint doesn't start them.
+    if (runWhenPlanned && isOn && !this.sprintAutoRuns()) return this.updateAutopilot()
     if (status !== 'idle' && status !== 'finished') return
     const cardIds = [
       ...this.board.idsIn('todo'),
@@ -61,6 +62,7 @@ export const planningMethods = {
   /** Has the cards placed that came to To do after the plan was made. */
   updateAutopilot(this: Office): void {
     const { autopilot: run } = this.state
+    if (this.planner) this.planner.goesOn = true
     const cardIds = run.newCards?.filter(id => this.board.get(id)) ?? []
     if (!cardIds.length || run.updating || (run.status !== 'awaiting' && !runLive(run))) return
     void this.planAutopilot('update', cardIds)

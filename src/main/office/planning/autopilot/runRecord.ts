@@ -55,7 +55,10 @@ export const runRecordMethods = {
     const entry = run.status === 'awaiting' || runLive(run) ? entriesOf(run.plan).get(id) : undefined
     if (!entry || entry.agentId === assignee) return
     if (isPerson(assignee)) {
-      this.changeEntry(id, { agentId: undefined, tag: 'needs-you', need: 'manual', reason: PERSONS })
+      // What the planner found that a card needs, it needs again once an agent has it back.
+      const isPlanners = entry.tag === 'needs-you' && entry.reason !== NO_AGENT
+      const theirs = { tag: 'needs-you', need: 'manual', reason: PERSONS } as const
+      this.changeEntry(id, { agentId: undefined, ...(!isPlanners && theirs) })
     } else if (this.agents.has(assignee)) {
       const lackedAgent = entry.reason === PERSONS || entry.reason === NO_AGENT
       const auto = { tag: 'auto', need: undefined, reason: undefined } as const

@@ -4,11 +4,12 @@ import { unique } from '../../../../shared/basics/lists'
 import { roundToCents } from '../../../../shared/basics/roundToCents'
 import { withFields } from '../../../../shared/basics/withFields'
 import { plural } from '../../../../shared/basics/words'
+import { spentOn } from '../../../../shared/board/cardLookup'
 import type { PlanEntry, PlanSplit } from '../../../../shared/planning/autopilot'
+import type { SplitChild } from '../../../../shared/planning/consolidation'
 import { activeMerges, mergedAway, mergedFields } from '../../../../shared/planning/merges'
 import { suggestSplits } from '../../../../shared/planning/optimize'
-import type { SplitChild } from '../../../../shared/planning/consolidation'
-import { entriesOf, runLive } from '../../../../shared/planning/run/runRules'
+import { entriesOf, entryCost } from '../../../../shared/planning/run/runRules'
 import { applySelection } from '../../../../shared/planning/run/selection'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Office } from '../../office'
@@ -106,16 +107,29 @@ export const runStartMethods = {
     this.replaceEntry(parent.cardId, parts)
   },
 
-  /** Has others take a card's place in the plan, whose work they take over. */
+  /**
+   * Has others take a card's place in the plan, whose work they take over. What befell it stays with it, but for its
+   * cost. The board stays as it is: what the person put off doesn't start by that.
+   */
   replaceEntry(this: Office, cardId: string, others: readonly PlanEntry[]): void {
     const { autopilot: run } = this.state
-    const entries = runLive(run)
-      ? this.adoptEntries(others.map(entry => withFields(entry, { startUsd: undefined })))
-      : others
+    const before = this.autopilotEntry(cardId)
+    const usd = before && entryCost(before, this.board.get(cardId))
+    const entries = others.map((entry, at) =>
+      withFields(entry, {
+        failed: undefined,
+        failedAt: undefined,
+        retries: undefined,
+        turnRetries: undefined,
+        stalled: undefined,
+        startUsd: before && spentOn(this.board.get(entry.cardId)),
+        earlierUsd: at ? undefined : usd || undefined,
+      }),
+    )
     const inPlace = (ids: readonly string[]): readonly string[] =>
       ids.flatMap(id => (id === cardId ? others.map(entry => entry.cardId) : id))
     this.saveRun({
-      plan: this.state.autopilot.plan.flatMap(entry => (entry.cardId === cardId ? entries : entry)),
+      plan: run.plan.flatMap(entry => (entry.cardId === cardId ? entries : entry)),
       sprints: run.sprints?.map(phase => ({ ...phase, cardIds: inPlace(phase.cardIds) })),
       plannedCardIds: run.plannedCardIds && inPlace(run.plannedCardIds),
     })
