@@ -46,11 +46,14 @@ test('an app that was started from a folder counts as running until it ends, how
     await markRunning()
     setInterval(() => {}, 1000)
   `
-  for (let start = 0; start < 2; start++) {
-    const app = spawn(process.execPath, ['--input-type=module', '-e', script])
-    await expect.poll(isRunning).toBe(true)
+  const start = () => spawn(process.execPath, ['--input-type=module', '-e', script])
+  const first = start()
+  await expect.poll(isRunning).toBe(true)
+  const second = start()
+  for (const app of [first, second]) {
+    await expect.poll(isRunning, { timeout: 20_000 }).toBe(true)
     app.kill('SIGKILL')
     await once(app, 'exit')
-    expect(await isRunning()).toBe(false)
   }
+  expect(await isRunning()).toBe(false)
 })

@@ -15,12 +15,18 @@ export const isRunning = () =>
     })
   })
 
+const TRY_AGAIN_MS = 1000
+
 /** Says so of this process, until it ends. */
 export const markRunning = async () => {
-  if (await isRunning()) return
+  // Another app of this folder has the socket for now: one that is ending, or that keeps its data elsewhere.
+  const later = () => setTimeout(() => void markRunning(), TRY_AGAIN_MS).unref()
+  if (await isRunning()) {
+    later()
+    return
+  }
   removeLeft(SOCKET)
   const server = createServer(socket => socket.on('error', () => undefined).end())
-  // Another start was faster, or the system gives no socket, and the app runs all the same.
-  server.on('error', () => undefined)
+  server.on('error', later)
   server.listen(SOCKET).unref()
 }
