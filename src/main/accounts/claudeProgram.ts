@@ -25,7 +25,7 @@ export const connectionProblem = (): string | undefined => {
 /** The environment may lead to a gateway, which takes a key or a token of its own. */
 const bringsOwnKey = (): boolean => {
   const { ANTHROPIC_API_KEY: key, ANTHROPIC_AUTH_TOKEN: token } = sdkEnv()
-  return Boolean(key ?? token)
+  return [key, token].some(Boolean)
 }
 
 /** The program for Claude Code's own commands, such as its sign-in. */

@@ -93,7 +93,7 @@ test('without its key, nothing runs on another account of this computer', async 
   const method = 'apiKey'
   await start({ method }, { CLAUDE_CODE_OAUTH_TOKEN: 'x' })
   expect(connectionProblem()).toBe('Add your API key in Settings → Connection, then try again.')
-  saveConfig({ method, extraEnv: 'ANTHROPIC_AUTH_TOKEN=of-a-gateway' })
+  saveConfig({ method, extraEnv: 'ANTHROPIC_API_KEY=\nANTHROPIC_AUTH_TOKEN=of-a-gateway' })
   expect(connectionProblem()).toBeUndefined()
 })
 
