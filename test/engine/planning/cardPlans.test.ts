@@ -197,15 +197,20 @@ test('what the person changes on a planned card goes into its draft, and takes n
   add('prices')
   answers('prices', { outcome: 'new', agent: 'ben', ...BRIEF })
   await planned()
-  const { id } = team.taskOf('prices')
-  for (const change of [{ title: 'Our prices' }, { description: 'In euros.' }, { assignee: 'ada' }])
-    team.office.act({ type: 'card_save', card: { id: 'prices', ...change } })
+  const changes = [
+    { title: 'Our prices' },
+    { description: 'In euros.' },
+    { problem: 'Nobody knows them.' },
+    { assignee: 'ada' },
+  ]
+  for (const change of changes) team.office.act({ type: 'card_save', card: { id: 'prices', ...change } })
   await vi.waitFor(() => expect(team.taskOf('prices').agentId).toBe('ada'))
-  team.office.act({ type: 'task_decision', taskId: id, approve: true })
+  await team.office.startCardFromBoard('prices')
   expect(team.cardOf('prices')).toMatchObject({
     ...BRIEF,
+    problem: 'Nobody knows them.',
     title: 'Our prices',
     assignee: 'ada',
-    description: expect.stringMatching(/From the card: In euros\.$/),
+    description: expect.stringMatching(/^## Problem\n\nNobody knows them\.[^]*## Context\n\nIn euros\.$/),
   })
 })

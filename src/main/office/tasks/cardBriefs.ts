@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../../shared/board/board'
 import { appendSection, briefFrom, contextOf } from '../../../shared/board/briefs'
+import { draftAfter, isThin } from '../../../shared/board/fleshOut'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
@@ -11,20 +12,21 @@ export const cardBriefsMethods = {
     const task = this.taskById(card.taskId)
     if (!task || (task.status !== 'proposed' && !isUnderWay(task))) return
     const [was, text] = [cardText(before), cardText(card)]
-    const changed = FIELDS.filter(field => !isDeepStrictEqual(before[field], card[field]))
-    if (was === text && !changed.length) return
+    if (was === text && FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
     // A draft that is yet to take the card over has sections that the card hasn't, and only quotes what that says.
-    if (task.status === 'proposed' && task.problem && !before.problem && !card.problem) {
-      const sections = Object.fromEntries(changed.map(field => [field, card[field]]))
+    const isDrafted = task.status === 'proposed' && task.problem && isThin(before)
+    const draft = isDrafted ? draftAfter(task, before, card) : undefined
+    const { problem, solution, doneWhen, files, scope } = draft ?? card
+    const sections = { problem, solution, doneWhen, files, scope }
+    if (draft) {
       const others = contextOf(task.brief)
         ?.replace(fromCard(before) ?? '', '')
         .trim()
       const context = [others, fromCard(card)].filter(Boolean).join('\n\n')
-      return this.updateTask(task, { ...sections, brief: briefFrom({ ...task, ...sections, context }) })
+      return this.updateTask(task, { ...sections, brief: briefFrom({ ...sections, context }) })
     }
-    const { problem, solution, doneWhen, files, scope } = card
     const brief = withPart(task.brief, was, text) ?? (hasPart(task.brief, text) ? task.brief : text)
-    this.updateTask(task, { brief, problem, solution, doneWhen, files, scope })
+    this.updateTask(task, { brief, ...sections })
     const agent = this.agents.get(task.agentId)
     if (!agent || !task.brief || brief === task.brief) return
     for (const item of agent.queue) {

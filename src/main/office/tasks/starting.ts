@@ -1,10 +1,11 @@
 /** How a card on the board becomes an agent's work: it is dropped into Doing, started, or handed to someone. */
 import { newId } from '../../../shared/basics/newId'
 import { type BoardCard, type BoardColumn, BOARD_COLUMNS } from '../../../shared/board/board'
+import { isThin } from '../../../shared/board/fleshOut'
 import { awaitingPerson } from '../../../shared/board/people'
 import { bundleBrief } from '../../../shared/planning/bundles'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
-import { isFinished, isUnderWay, STALE } from '../../../shared/tasks/taskStates'
+import { isFinished, STALE } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 import { cardText } from './cardBriefs'
 import { MAX_BAD_RUNS, shortError, STARTED_AGAIN } from './cardRuns'
@@ -55,7 +56,7 @@ export const startingMethods = {
     const isYetToStart = before.column === 'todo' && before.waiting?.kind === 'after'
     const title = BOARD_COLUMNS.find(({ id }) => id === card.column)?.title ?? card.column
     // With its run only closed, a sprint would start it again from To do at once, to decide what it had asked.
-    const isOver = card.column === 'todo' ? isUnderWay(task) : isActiveTask(task.status)
+    const isOver = isActiveTask(task.status) || (card.column === 'todo' && task.status === 'input')
     if (before.column === 'doing' && isOver && this.agents.has(task.agentId)) this.stopCard(card, task)
     else if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, `moved to ${title}`)
   },
@@ -103,7 +104,7 @@ export const startingMethods = {
       return false
     }
     const own: Partial<Task> = task.status === 'proposed' ? task : {}
-    const text = own.problem && !card.problem ? '' : card.description.trim()
+    const text = own.problem && isThin(card) ? '' : card.description.trim()
     const after = [...new Set([...(task.after ?? []), ...(card.blockedBy ?? [])])]
     this.updateTask(task, {
       status: 'proposed',
