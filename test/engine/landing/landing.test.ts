@@ -113,22 +113,22 @@ test('what is staged while a card lands is neither lost nor in its commit', asyn
   const shop = await openShop({ files: { 'mine.txt': 'Old\n' } })
   const { folder } = shop
   await shop.git('switch', '-qc', 'dev')
-  /** The card's commit in the folder waits in its hook, and then ends so. */
+  const waits = join(folder, '.git/waits')
+  /** The card's commit in the folder waits in its hook for as long as that file is there, and then ends so. */
   const endCommit = (code: number): Promise<void> =>
     writeHook(
       shop,
       'pre-commit',
       `test -d .git || exit 0
-cd .git; touch waits; until test -e go; do sleep 0.1; done; rm go waits; exit ${code}`,
+touch .git/waits; while test -e .git/waits; do sleep 0.1; done; exit ${code}`,
     )
-  const isHeld = (): Promise<void> =>
-    vi.waitFor(() => expect(existsSync(join(folder, '.git/waits'))).toBe(true), TURNS)
+  const isHeld = (): Promise<void> => vi.waitFor(() => expect(existsSync(waits)).toBe(true), TURNS)
   await shop.write({ 'mine.txt': 'Mine\n' })
   await endCommit(1)
   const refused = shop.finish('menu', { 'menu.md': 'Soup\n' })
   await isHeld()
   await shop.git('add', 'mine.txt')
-  await shop.write({ '.git/go': '' })
+  await rm(waits)
   await refused
   expect(await shop.read('mine.txt')).toBe('Mine\n')
   expect(await shop.git('status', '-s', '--', '.', ':!.halvo')).toBe(' M mine.txt')
@@ -137,7 +137,7 @@ cd .git; touch waits; until test -e go; do sleep 0.1; done; rm go waits; exit ${
   shop.office.act({ type: 'blocker_retry', cardId: 'menu' })
   await isHeld()
   const staged = lockIndex(folder, () => gitStage(folder, ['mine.txt']))
-  await shop.write({ '.git/go': '' })
+  await rm(waits)
   await shop.columnIs('menu', 'done')
   await staged
   expect(await shop.git('show', '--format=%s', '--name-only', 'dev')).toBe('menu\n\nmenu.md')

@@ -38,13 +38,13 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
   const { id: blockerId, kind, cardId, primary } = blocker
   const { autopilot: run, board, tasks } = office
   const { budgetUsd: cap = 0 } = run
-  const spent = runSpend(run, board)
-  const [newCap, setNewCap] = useState(String(raisedCap(run, board)))
+  const isRunCap = kind === 'budget' && !cardId
+  const spent = isRunCap ? runSpend(run, board) : 0
+  const [newCap, setNewCap] = useState(() => String(raisedCap(run, board)))
   const card = cardId ? cardsById(board).get(cardId) : undefined
   const [answer = '', setAnswer] = useBriefDraft(`card:${cardId}:answer:${card?.needsInput?.since}`)
   const asked = card?.needsInput && askOf(card.needsInput, findTask(tasksById(tasks), card.taskId))
   const options = unique([...(asked?.options ?? []), ...(blocker.options ?? [])])
-  const isRunCap = kind === 'budget' && !cardId
   const title = visibleText(blocker.title)
   const { reason, label } = blockerText(blocker, 'developer')
   const frees = freesLine(blocker)

@@ -55,7 +55,7 @@ test.each([
 test('a field shows as words, as lines, or as rewritten', () => {
   const nine = 'a b c d e f g h i'
   const long = 'word '.repeat(751)
-  expect(changeShare(wordDiff(`${nine} j`, `${nine} k`))).toBe(0.1)
+  expect(changeShare(`${nine} j`, `${nine} k`)).toBe(0.1)
   const modes = [
     [`${nine} j`, `${nine} k`],
     [`${nine}\n\t- j`, `${nine}\n\t- k`],

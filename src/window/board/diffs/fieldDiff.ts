@@ -13,8 +13,8 @@ const REWRITTEN = 0.3
 
 /** The way in which one field's edit reads best. */
 export const fieldDiff = (a: string, b: string): FieldDiff => {
-  if (!a.trim() || !b.trim()) return { mode: 'rewritten' }
-  const parts = wordDiff(a, b)
-  if (changeShare(parts) >= REWRITTEN) return { mode: 'rewritten' }
-  return hasList(a) || hasList(b) ? { mode: 'lines', rows: lineDiff(a, b) } : { mode: 'words', parts }
+  if (!a.trim() || !b.trim() || changeShare(a, b) >= REWRITTEN) return { mode: 'rewritten' }
+  return hasList(a) || hasList(b)
+    ? { mode: 'lines', rows: lineDiff(a, b) }
+    : { mode: 'words', parts: wordDiff(a, b) }
 }

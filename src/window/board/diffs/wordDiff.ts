@@ -38,9 +38,9 @@ export const diffToks = (x: readonly Token[], y: readonly Token[]): readonly Dif
 export const wordDiff = (a: string, b: string): readonly DiffPart[] => diffToks(tokenize(a), tokenize(b))
 
 /** How much of two texts' words changed, from 0 to 1. */
-export const changeShare = (parts: readonly DiffPart[]): number => {
+export const changeShare = (a: string, b: string): number => {
   let [changed, all] = [0, 0]
-  for (const { kind, toks } of parts) {
+  for (const { kind, toks } of wordDiff(a, b)) {
     const { length } = wordsIn(toks)
     if (kind !== 'same') changed += length
     all += kind === 'same' ? 2 * length : length
