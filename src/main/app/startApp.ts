@@ -3,6 +3,7 @@
  * code that the window needs, and has all other work done while the window opens.
  */
 import { messageOf } from '../../shared/basics/messageOf'
+import { hasSwitch } from '../../shell/commandLine'
 import { userDataFolder } from '../../shell/folders'
 import { takeInstanceLock } from '../../shell/singleInstance'
 import { prepareEnvironment } from './environment'
@@ -19,6 +20,8 @@ export const startApp = async (): Promise<void> => {
   const onSecondStart = (words: readonly string[]): void =>
     void work().then(({ takeSecondStart }) => takeSecondStart(words))
   if (!(await takeInstanceLock(userDataFolder(), onSecondStart, isQuitting).catch(refuse))) return
+  // The start script has to install packages first.
+  if (hasSwitch('--only-hand-over')) process.exit(1)
   quitOnSignals()
   outliveFailures()
   tellOfDamagedFiles()
