@@ -101,6 +101,22 @@ it('sends what failed as soon as the server takes something again, however much 
   await vi.waitFor(() => expect(sent.get('menu')).toBe(2009))
 })
 
+it('has a merge that fails time and again wait longer each time, whatever else is sent', async () => {
+  const { sync, here, copy } = await startHere()
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const merges = vi.fn(() => Promise.reject(new Error('Something is wrong')))
+  copy.rowsSince = merges
+  copy.times = async table => new Map(table === 'cards' ? [['theirs', 9000]] : [])
+  await sync.catchUp({ mayHaveMissed: true })
+  for (let at = 2000; at < 2010; at += 1) {
+    here.board = [{ ...MENU, updatedAt: at }]
+    await sync.push({ cards: here.board })
+    await vi.advanceTimersByTimeAsync(2500)
+  }
+  expect(merges).toHaveBeenCalledTimes(4) // Now, hurried after 2 s, and then after 5 and 10 more.
+})
+
 const sprint = (id: string, goal: string): Sprint => ({
   id,
   goal,
