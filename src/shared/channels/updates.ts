@@ -7,7 +7,7 @@ export type SelfUpdateState =
   | { readonly status: 'none' }
   /** The source is newer than this build, which is a development build or not. */
   | { readonly status: 'available'; readonly dev: boolean }
-  /** No agent starts another turn, and the build starts once all are idle; or it is built, and a dialog is open. */
+  /** No agent starts another turn, and the restart goes on once all are idle; or it is built, and a dialog is open. */
   | { readonly status: 'waiting'; readonly forDialog?: true }
   | { readonly status: 'building' }
   | { readonly status: 'restarting' }
