@@ -21,7 +21,8 @@ const openHome = async (office: Partial<Snapshot>, answers = {}) => {
 }
 
 test('the week starts as the owner left it, and a tile leads to all about its team', SLOW, async () => {
-  const { page, press, shows, sent } = await openHome({ ...TEAMS, week: WEEK })
+  const messages = { lead: [message({ kind: 'assistant', text: 'Shall I go on?' })] }
+  const { page, press, shows, sent } = await openHome({ ...TEAMS, messages, week: WEEK })
   await shows('.week li').toMatch(
     /Retreat page— A hireQuick first job\|.*Starts after 3 questions · Every Monday$/,
   )
@@ -47,6 +48,7 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await page.locator('textarea').fill('Tell me ')
   await page.locator('.tile ::-p-text(Juno is covering)').click()
   await shows('.tile-about').toContain('Keeps track of Retreat, Open dayWho works here Juno')
+  await press('Ask your manager about this')
   await press('+1 more')
   await shows('.tile-about').toMatch(/^All about Website\..*Mika.*Noor.*Rowan.*Theo/)
   await press('Ask your manager about this')

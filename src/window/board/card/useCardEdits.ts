@@ -1,6 +1,5 @@
 /** The boxes of a card's dialog. Each saves itself when it is left, and all do when the dialog goes in any way. */
 import { useEffect, useRef, useState } from 'react'
-import { cutText } from '../../../shared/basics/cutText'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { raise } from '../../app/appEvents'
 import { useStable } from '../../app/state/stable'
@@ -80,12 +79,10 @@ export const useCardEdits = (
   }
 }
 
-const LONGEST_LOST = 1000
-
-/** Someone else took the card away. Its text is kept nowhere, so the person may copy it. */
+/** Someone else took the card away. What was typed is kept nowhere else, so all of it is there to be copied. */
 const tellLost = (title: string, { description, doneWhen, title: typedTitle }: Typed): void => {
   const text = [typedTitle, description, doneWhen].filter(Boolean).join('\n')
-  const typed = text && ` You had typed: ${cutText(text, LONGEST_LOST)}`
+  const typed = text && ` You had typed: ${text}`
   raise('app:refused', `“${title}” left the board while you were editing it.${typed}`)
 }
 

@@ -98,17 +98,22 @@ type AskBoxProps = Pick<AskDockProps, 'ref'> & {
 const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
   const box = useRef<HTMLTextAreaElement>(null)
   const [text, setText] = useState('')
+  /** What a team's tile has put before the owner's own words. */
+  const [begun, setBegun] = useState('')
+  const own = text.startsWith(begun) ? text.slice(begun.length) : text
   useImperativeHandle(ref, () => ({
     ask: onAsk,
     draft: beginning => {
-      setText(typed => (typed.startsWith(beginning) ? typed : beginning + typed))
+      setBegun(beginning)
+      setText(beginning + own)
       // A popover that closes with the same click first hands the focus back to its tile.
       requestAnimationFrame(() => box.current?.focus())
     },
   }))
   const send = (): void => {
     if (!text.trim()) return
-    onAsk(text.trim(), answers)
+    // What is about a team answers nothing that the manager asked.
+    onAsk(text.trim(), answers && own === text)
     setText('')
   }
   const onKeyDown = (press: KeyboardEvent): void => {
