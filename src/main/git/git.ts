@@ -4,6 +4,7 @@ import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
 import { refuseStandIn } from '../runtimes/appleGit'
 import type { Environment } from '../runtimes/installFolders'
 import { ProgramFailure, runProgram } from '../runtimes/runProgram'
+import { gitFolders } from './plainHead'
 
 export type GitOptions = {
   /** 15 seconds unless given. */
@@ -98,7 +99,20 @@ export const gitCommitting = async (
   folder: string,
   args: readonly string[],
   options: GitOptions = WITH_HOOKS,
-): Promise<string> => git(folder, [...(await missingIdentity(folder)), ...args], options)
+): Promise<string> => {
+  const { shared } = await gitFolders(folder)
+  const missing = identified.has(shared) ? [] : await missingIdentity(folder)
+  if (!missing.length) identified.add(shared)
+  try {
+    return await git(folder, [...missing, ...args], options)
+  } catch (error) {
+    identified.delete(shared)
+    throw error
+  }
+}
+
+/** The repositories where git knows a name and an address. They may be gone after a failure, so git is asked again. */
+const identified = new Set<string>()
 
 /** Makes git's messages ones that the app can read, and keeps git from waiting for a person or for a lock. */
 export const UNATTENDED: Environment = {

@@ -2,6 +2,7 @@
 import { unique } from '../../shared/basics/lists'
 import { git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
+import { plainHead } from './plainHead'
 
 /** It fails for a repository that git won't touch because somebody else owns the folder: the message says what helps. */
 export const isRepo = async (folder: string): Promise<boolean> => {
@@ -56,6 +57,7 @@ export const hasBranch = async (folder: string, branch: string): Promise<boolean
 
 /** The branch that is checked out; nothing when HEAD is detached. */
 export const currentBranch = async (folder: string): Promise<string | undefined> =>
+  (await plainHead(folder)).branch ??
   // Git's own short form is "heads/dev" when a tag has the same name.
   /^refs\/heads\/(.+)/.exec(await tryGit(folder, ['symbolic-ref', '-q', 'HEAD']))?.[1]
 

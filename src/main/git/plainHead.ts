@@ -1,0 +1,51 @@
+/**
+ * What git's own files tell of the place where a folder stands. Starting git holds up the engine, and these questions are
+ * asked all the time. Where the files leave a doubt they give nothing, and git has to be asked.
+ */
+import { readFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+
+type GitFolders = {
+  /** What belongs to this checkout alone. */
+  readonly own: string
+  /** What all checkouts of the repository have in common. */
+  readonly shared: string
+}
+
+type Head = {
+  readonly branch?: string | undefined
+  /** Unknown also where the branch has none yet, or git has packed it. */
+  readonly commit?: string | undefined
+}
+
+/** Where git keeps what it knows of a folder that is the top of a checkout. */
+export const gitFolders = async (folder: string): Promise<GitFolders> => {
+  const own = join(folder, '.git')
+  // In a further checkout this is a file, which names the place.
+  const link = await textOf(own)
+  if (link === undefined) return { own, shared: own }
+  const linked = resolve(folder, link.replace(/^gitdir: /, ''))
+  return { own: linked, shared: resolve(linked, (await textOf(join(linked, 'commondir'))) ?? '') }
+}
+
+export const plainHead = async (folder: string): Promise<Head> => {
+  const { own, shared } = await gitFolders(folder)
+  const head = await textOf(join(own, 'HEAD'))
+  // A repository that keeps its branches elsewhere has a name here that no branch can have.
+  const branch = /^ref: refs\/heads\/([\w/-]+)$/.exec(head ?? '')?.[1]
+  if (!branch) return { commit: commitIn(head) }
+  const tip = await textOf(join(shared, 'refs', 'heads', branch))
+  // A branch may only be another name of a second one.
+  return tip?.startsWith('ref:') ? {} : { branch, commit: commitIn(tip) }
+}
+
+const commitIn = (text: string | undefined): string | undefined => /^[\da-f]{40,64}$/.exec(text ?? '')?.[0]
+
+/** Without the line end; nothing for a folder, or where there is no file. */
+const textOf = async (file: string): Promise<string | undefined> => {
+  try {
+    return (await readFile(file, 'utf8')).replace(/\r?\n$/, '')
+  } catch {
+    return undefined
+  }
+}
