@@ -58,7 +58,7 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   let engine = start()
   atEnd(() => endEngine(engine))
   let page = await connect()
-  if (home) await showAtStart(page, 'home')
+  if (home) await showAtStart(page, 'project', 'home')
 
   return {
     userData,
@@ -103,7 +103,7 @@ const chatShownLast = (): Promise<string> =>
     const userData = await temporaryFolder()
     const engine = startEngine([`--user-data-dir=${userData}`])
     atEnd(() => endEngine(engine))
-    await showAtStart(await windowPage(userData, engine), 'chat')
+    await showAtStart(await windowPage(userData, engine), 'project', 'chat')
     await endEngine(engine)
     const parts = join(userData, 'parts')
     for (const part of OF_THE_PAGE) {
@@ -114,12 +114,12 @@ const chatShownLast = (): Promise<string> =>
     return profile
   })())
 
-/** Has the window begin with a place of the project, now and from now on. */
-const showAtStart = async (page: Page, place: string): Promise<void> => {
+/** Has the window begin with a place of a project, now and from now on. */
+export const showAtStart = async (page: Page, project: string, place: string): Promise<void> => {
   await introOver(page)
   const kept = {
-    [storageKey('lastProject')]: 'project',
-    [storageKey('views')]: JSON.stringify({ project: place }),
+    [storageKey('lastProject')]: project,
+    [storageKey('views')]: JSON.stringify({ [project]: place }),
   }
   await page.evaluate(kept => void Object.assign(localStorage, kept), kept)
   await page.reload()

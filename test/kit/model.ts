@@ -34,6 +34,8 @@ export type ScriptedModel = {
   replies(...script: Script): void
   /** Scripts every turn that begins with such words or such a request. The newest rule counts. */
   on(asked: RegExp | ((request: ModelRequest) => boolean), ...script: Script): void
+  /** Forgets every script and what it was asked, for the next test of an app that several share. */
+  forget(): void
   /** What the model was asked, except for what Claude Code asks on its own account. */
   readonly requests: readonly ModelRequest[]
   readonly url: string
@@ -159,6 +161,10 @@ export async function scriptedModel(): Promise<ScriptedModel> {
     on: (asked, ...script) => {
       const answers = asked instanceof RegExp ? ({ text }: ModelRequest) => asked.test(text) : asked
       rules.push({ answers, script })
+    },
+    forget: () => {
+      for (const known of [rules, turns, requests]) known.length = 0
+      underWay.clear()
     },
   }
 }

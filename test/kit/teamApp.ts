@@ -47,15 +47,15 @@ export async function startTeamApp(
   }
 }
 
-/** The office of the app's project, and what is asked of it. */
-export const officeIn = (started: App) => {
+/** The office of a project in the app, and what is asked of it. */
+export const officeIn = (started: App, id = 'project') => {
   const office = async (): Promise<Snapshot> =>
-    (await started.page.evaluate(async () => (await app.getSnapshot()).offices.project)) ??
+    (await started.page.evaluate(async id => (await app.getSnapshot()).offices[id], id)) ??
     expect.unreachable()
   return {
     office,
     cardOf: async (id: string) => (await office()).board.find(card => card.id === id || card.title === id),
-    act: (action: OfficeAction) => started.page.evaluate(sent => app.act('project', sent), action),
+    act: (action: OfficeAction) => started.page.evaluate((id, sent) => app.act(id, sent), id, action),
     /** Writes in the chat that is open. */
     write: async (text: string): Promise<void> => {
       await started.page.locator('.composer textarea').fill(text)

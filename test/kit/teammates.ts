@@ -7,10 +7,12 @@
  *     await expect.poll(() => ben.cardOf('Menu')).toBeDefined()
  *     ben.wire.set('cut')                            // his network is gone
  */
+import { beforeAll } from 'vitest'
 import type { ProjectShare } from '../../src/shared/app/projects'
 import type { View } from '../../src/shared/app/view'
-import { startApp } from './app'
+import { showAtStart, startApp } from './app'
 import { startKeyring } from './keyring'
+import { type ScriptedModel, scriptedModel } from './model'
 import { temporaryProject } from './project'
 import { officeIn } from './teamApp'
 import { done, newPerson, newTeam, type Person, teamServer } from './teamServer'
@@ -33,6 +35,25 @@ export const teammates = async ({ shared = false, ...options }: Options = {}) =>
   const share = shared ? await newShare(first, team) : undefined
   const [ana, ben] = await Promise.all([startFor(first, share, options), startFor(second, share, options)])
   return { ana, ben, team, share }
+}
+
+/**
+ * The two for all tests of a file, with one shared project, because their start costs more than most tests do. Each test
+ * finds both of them in their lead's chat, in pages that have just loaded, and a model that knows no script. Its cards,
+ * notes and messages stay for those after it.
+ */
+export const sharedTeammates = (files?: Options['files']) => {
+  let both: Awaited<ReturnType<typeof teammates>>
+  let model: ScriptedModel
+  beforeAll(async () => {
+    model = await scriptedModel()
+    both = await teammates({ shared: true, ...(files && { files }) })
+  })
+  return async () => {
+    model.forget()
+    await Promise.all([both.ana, both.ben].map(({ app }) => showAtStart(app.page, 'project', 'chat')))
+    return { ...both, model }
+  }
 }
 
 /** Starts the app of someone who is signed in there. */

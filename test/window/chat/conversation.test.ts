@@ -1,26 +1,26 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
-import { startApp } from '../../kit/app'
-import { hold, scriptedModel, slowly, tool } from '../../kit/model'
-import type { ScriptedModel } from '../../kit/model'
-import { type TemporaryProject, temporaryProject } from '../../kit/project'
+import { expect, test } from 'vitest'
+import { problemsOf } from '../../kit/accessibility'
+import { hold, slowly, tool } from '../../kit/model'
+import { sharedApp } from '../../kit/sharedApp'
+import { TEAM_FILES } from '../../kit/team'
 
-// Each test starts the app and has several turns with the real Claude Code.
-vi.setConfig({ testTimeout: 60_000 })
+const openProject = sharedApp()
 
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30" fill="red"/></svg>'
 
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** A file with more bytes isn't shown. */
+const LARGEST = 2_097_152
+
 const CARD = { id: 'abc12345', title: 'Fix login', column: 'doing', description: '', order: 0, noteIds: [] }
 
-async function openChat(): Promise<{
-  page: Page
-  model: ScriptedModel
-  project: TemporaryProject
-  say: (text: string) => Promise<void>
-}> {
-  const model = await scriptedModel()
-  const project = await temporaryProject({
+const openChat = async () => {
+  const { app, model, project, write } = await openProject({
     files: {
       'menu.md': '# Menu\n',
       'one.svg': PICTURE,
@@ -28,16 +28,7 @@ async function openChat(): Promise<{
       '.halvo/board.json': JSON.stringify({ cards: [{ ...CARD, createdAt: 1, updatedAt: 1 }] }),
     },
   })
-  const { page } = await startApp({ project })
-  await page.evaluate(async () => {
-    const settings = await globalThis.app.getSettings()
-    await globalThis.app.setSettings({ ...settings, view: { ...settings.view, mode: 'developer' } })
-  })
-  const say = async (text: string): Promise<void> => {
-    await page.locator('.composer textarea').fill(text)
-    await page.keyboard.press('Enter')
-  }
-  return { page, model, project, say }
+  return { page: app.page, model, project, say: write }
 }
 
 /** What the page shows of the elements that a selector finds. */
@@ -148,4 +139,101 @@ test('pictures of the project open in the viewer, by pointer and by key', async 
   await page.waitForFunction(
     () => document.querySelector<HTMLImageElement>('.md-picture img[alt=wider]')?.naturalWidth === 55,
   )
+})
+
+test('the lead’s answer stays in sight while and after it looks into a task’s report', async () => {
+  const { app, model, act, write } = await openProject({ view: 'simple', files: TEAM_FILES })
+  const { page } = app
+  const held = hold()
+  model.on(/Plan the menu/, tool('Glob', { pattern: '*.md' }), 'Ada can write it.')
+  model.on(/\[Task update\]/, held, tool('Glob', { pattern: '*.txt' }), 'The menu is there.')
+  model.on(/New task from/, 'Written.')
+  model.on(/Review this finished job/, hold())
+  const turns = () =>
+    page.$$eval('.turn', all =>
+      all.map(turn => [...turn.querySelectorAll('.reply .md')].map(each => each.textContent).join()),
+    )
+
+  await write('Plan the menu')
+  await expect.poll(turns).toEqual(['Ada can write it.'])
+  await act({ type: 'card_save', card: { id: 'menu', title: 'Write the menu', assignee: 'ada' } })
+  await act({ type: 'card_move', id: 'menu', column: 'doing' })
+  await held.reached
+  await expect.poll(turns).toEqual(['Ada can write it.', ''])
+  held.release()
+  await expect.poll(turns).toEqual(['Ada can write it.', 'The menu is there.'])
+})
+
+test("an agent goes on with the person's answer", async () => {
+  const { app, model, write } = await openProject({ view: 'simple' })
+  const { page } = app
+  const question = 'How late can someone cancel?'
+  const options = ['The day before', 'Never'].map(label => ({ label, description: 'As it says' }))
+  const questions = [{ question, header: 'Late', options, multiSelect: false }]
+  model.replies(tool('AskUserQuestion', { questions }), 'Noted.')
+  await write('Write the rules')
+  await page.locator('::-p-aria([name="Never As it says"][role="radio"])').click()
+  await page.locator('.reply ::-p-text(Noted.)').wait()
+  expect(model.requests.at(-1)?.text).toContain(`"${question}"="Never"`)
+  expect(await page.$('.asked')).toBeNull()
+})
+
+test('an attached picture reaches the model, and stays in the chat after a restart', async () => {
+  const { app, model, project, write } = await openProject({
+    view: 'simple',
+    files: { 'logo.png': Buffer.from(DOT, 'base64'), 'prices.csv': 'soup,7' },
+  })
+  const chooser = await app.page.waitForSelector('input[type=file]')
+  await chooser?.uploadFile(join(project.folder, 'logo.png'), join(project.folder, 'prices.csv'))
+  model.replies('A red dot.')
+  await write('What is this?')
+  await app.page.locator('::-p-text(A red dot.)').wait()
+  expect(JSON.stringify(model.requests[0]?.body.messages)).toContain(`"data":"${DOT}"`)
+  expect(model.requests[0]?.text).toMatch(
+    /What is this\?\n\nAttached files .*\n- .*logo\.png .*\n- .*prices\.csv /,
+  )
+
+  /** The names in the chat, once the picture is drawn. */
+  const sent = async (): Promise<string | undefined> => {
+    await app.page.waitForFunction(
+      () => document.querySelector<HTMLImageElement>('.sent-picture img')?.naturalWidth === 1,
+    )
+    return app.page.$eval('.attachments', files => files.textContent)
+  }
+  expect(await sent()).toContain('prices.csv')
+  await app.restart()
+  expect(await sent()).toContain('prices.csv')
+})
+
+test('the Focused view shows a file to read, or says why it has nothing to show', async () => {
+  const { app, model, project, write } = await openProject({
+    view: 'simple',
+    git: false,
+    files: {
+      'PLAN.MD': '---\ntitle: Spring\n---\n\nOpen **early**.\n',
+      'full.txt': `a  b\n${'x'.repeat(LARGEST - 5)}`,
+      'over.txt': 'x'.repeat(LARGEST + 1),
+      'data.db': Uint8Array.from([65, 0, 66]),
+      'gone.txt': '',
+    },
+  })
+  const { page } = app
+  model.on(() => true, 'See `PLAN.MD`, `full.txt`, `over.txt`, `data.db` and `gone.txt`.')
+  await write('Where is the plan?')
+
+  const look = async (name: string, shown: RegExp): Promise<void> => {
+    await page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+    await page.waitForSelector(`dialog[aria-label="${name}"]`)
+    await expect.poll(() => page.$eval('.file-preview-body', body => body.innerHTML)).toMatch(shown)
+    if (name === 'PLAN.MD') expect(await problemsOf(page)).toEqual([])
+    await page.keyboard.press('Escape')
+    await page.waitForSelector('dialog', { hidden: true })
+  }
+  await look('PLAN.MD', /^<pre class="printed">title: Spring<\/pre>.*<p>Open <strong>early<\/strong>/)
+  await look('full.txt', /^<pre>a {2}b\nx+<\/pre>$/)
+  await look('over.txt', /This file is too large to show here\./)
+  await look('data.db', /This file isn't text, so there's nothing to show here\./)
+  await page.waitForSelector('::-p-aria([name="gone.txt"][role="button"])')
+  await rm(join(project.folder, 'gone.txt'))
+  await look('gone.txt', />That file doesn't exist\.</)
 })

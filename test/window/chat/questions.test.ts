@@ -1,9 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { PermissionRequest } from '../../../src/shared/permissions/permissions'
-import { startApp } from '../../kit/app'
-import { scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import type { PlayedWindow } from '../../kit/window'
 import { lead, message, openWindow } from '../../kit/window'
@@ -113,20 +110,6 @@ test('a step is explained to those who ask', async () => {
   expect(await page.$('.step-why pre')).toBeNull()
   await page.locator(named('Show the exact step', 'button')).click()
   await page.locator('.step-why pre ::-p-text(brew install pandoc)').wait()
-})
-
-test("an agent goes on with the person's answer", async () => {
-  const model = await scriptedModel()
-  const { page } = await startApp({ project: await temporaryProject() })
-  const described = options.map(option => ({ description: 'As it says', ...option }))
-  const questions = [{ question: LATE, header: 'Late', options: described, multiSelect: false }]
-  model.replies(tool('AskUserQuestion', { questions }), 'Noted.')
-  await page.locator('.composer textarea').fill('Write the rules')
-  await page.keyboard.press('Enter')
-  await page.locator(named('Never As it says', 'radio')).click()
-  await page.locator('.reply ::-p-text(Noted.)').wait()
-  expect(model.requests.at(-1)?.text).toContain(`"${LATE}"="Never"`)
-  expect(await page.$('.asked')).toBeNull()
 })
 
 test('what an agent learned of the person is kept only if they say so', async () => {
