@@ -49,10 +49,15 @@ export const plainTurnError = (error: string): PlainError | undefined => {
       fix: 'signin',
     }
   }
+  if (/^paused:.* monthly budget/i.test(text)) {
+    return {
+      sentence: "This month's team budget is used. Work goes on next month, or once a team admin raises it.",
+    }
+  }
   if (/budget/i.test(text) && /^paused/i.test(text)) {
     return { sentence: 'The team has done enough for today. It carries on tomorrow.' }
   }
-  if (/budget/i.test(text) && /^stopped/i.test(text)) {
+  if (/^stopped:.* (?:budget|limit)/i.test(text)) {
     return { sentence: 'That job used more than planned, so it stopped. You can ask for it again.' }
   }
   if (NOT_CONNECTED.test(text)) {

@@ -21,6 +21,7 @@ test.each([
   ['Paused until tomorrow', 'when it resets', undefined],
   ['401 Unauthorized', 'signed you out', 'signin'],
   ['Paused: the daily budget of $10 is used up', 'enough for today', undefined],
+  ["Paused: you've used your $50.00 monthly budget for this team.", 'next month', undefined],
   ['Stopped: over its budget', 'used more than planned', undefined],
   ["Claude Code isn't installed.", "isn't connected", 'connect'],
   ['Not logged in · Please run /login', "isn't connected", 'connect'],

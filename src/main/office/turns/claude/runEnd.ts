@@ -30,15 +30,16 @@ export const runEndMethods = {
   },
 
   runOf(this: Office, { turn }: LiveAgent): Run {
-    if (!turn?.taskId) return turn ?? {}
+    const { apiError, limit, capUsd, taskId } = turn ?? {}
     const { maxTurns, budget } = this.settings
-    const { apiError, limit, capUsd } = turn
     const isTurnsCap = capUsd !== undefined && capUsd === turnBudget()
-    const taskBudget = budget.perTaskUsd ? ({ usd: budget.perTaskUsd, of: 'task' } as const) : undefined
+    const taskBudget =
+      taskId && budget.perTaskUsd ? ({ usd: budget.perTaskUsd, of: 'task' } as const) : undefined
     return {
       apiError,
       limit,
-      task: { maxTurns, budget: isTurnsCap ? { usd: capUsd, of: 'turn' } : taskBudget },
+      budget: isTurnsCap ? { usd: capUsd, of: 'turn' } : taskBudget,
+      ...(taskId && { task: { maxTurns } }),
     }
   },
 

@@ -11,7 +11,7 @@ const ended = (subtype: 'error_max_turns' | 'error_max_budget_usd', ...errors: s
   is_error: true,
 })
 
-const task = { maxTurns: 60, budget: { usd: 5, of: 'task' } } as const
+const task = { maxTurns: 60 }
 
 test.each<[string, RunEnd, Run, string | undefined]>([
   ['a failed request, which calls itself a success', replied('API Error: 400 odd', true), {}, undefined],
@@ -24,10 +24,10 @@ test.each<[string, RunEnd, Run, string | undefined]>([
   ],
   ['a bad key', replied('Invalid API key · Fix it', true), { apiError: 'rate_limit' }, undefined],
   [
-    'a budget in a chat',
+    'the limit of one turn in a chat',
     ended('error_max_budget_usd', 'Reached maximum budget ($1)'),
-    {},
-    'Turn ended: error_max_budget_usd (Reached maximum budget ($1))',
+    { budget: { usd: 1, of: 'turn' } },
+    "Stopped: this turn passed its $1.00 limit. Raise it in the connection's settings.",
   ],
 ])('%s is one error, with its reason', (_, message, run, text) => {
   const said = text ?? ('result' in message ? message.result : '')
@@ -51,14 +51,14 @@ test.each<[string, RunEnd, Run, string, string | undefined]>([
   [
     'budget',
     ended('error_max_budget_usd'),
-    { task },
+    { task, budget: { usd: 5, of: 'task' } },
     'It reached its $5.00 budget. Retry gives it another $5.00; or raise the budget in project settings first.',
     'Stopped: this task passed its $5.00 budget. Raise it in project settings, or split the card.',
   ],
   [
     'budget',
     ended('error_max_budget_usd'),
-    { task: { maxTurns: 60, budget: { usd: 2, of: 'turn' } } },
+    { task, budget: { usd: 2, of: 'turn' } },
     "It reached the $2.00 limit of one turn. Retry gives it another $2.00; or raise the limit in the connection's settings first.",
     "Stopped: this turn passed its $2.00 limit. Raise it in the connection's settings, or split the card.",
   ],

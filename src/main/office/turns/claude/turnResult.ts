@@ -1,6 +1,7 @@
 /** What the end of a run on Claude Code means: a reply, or a failure with its reason and what follows from it. */
 import type { SDKResultError, SDKResultSuccess } from '@anthropic-ai/claude-agent-sdk'
 import { accountProblem, API_ERROR_TEXT } from '../../../../shared/accounts/apiErrors'
+import { dollars } from '../../../../shared/basics/dollars'
 import type { Park, TurnResult, UsageLimit } from '../../agents/liveAgent'
 
 /** The last message of a run, as far as its meaning depends on it. */
@@ -13,11 +14,10 @@ export type Run = {
   readonly apiError?: string | undefined
   /** What Claude Code said is used up. Its words on that don't name the day, or the model. */
   readonly limit?: UsageLimit | undefined
-  /** What a task may use; absent for other turns. */
-  readonly task?: {
-    readonly maxTurns: number
-    readonly budget?: Budget | undefined
-  }
+  /** What it may spend. */
+  readonly budget?: Budget | undefined
+  /** What a task may use besides; absent for other turns. */
+  readonly task?: { readonly maxTurns: number }
 }
 
 /** A limit in dollars: all that the task may spend, or what any one turn may. */
@@ -46,14 +46,14 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
 }
 
 /** The run was ended by something other than the model's service. */
-const stopped = ({ subtype, errors }: Cut, { task }: Run): Ending => {
+const stopped = ({ subtype, errors }: Cut, { budget, task }: Run): Ending => {
   const text = `Turn ended: ${subtype}${errors.length ? ` (${errors.join('; ')})` : ''}`
   if (subtype === 'error_max_turns' && task) {
     // The park says it all.
     return { result: { ok: false, text }, park: outOfTurnsPark(task.maxTurns) }
   }
-  if (subtype === 'error_max_budget_usd' && task?.budget) return outOfBudget(task.budget)
-  return failed(text)
+  if (subtype !== 'error_max_budget_usd' || !budget) return failed(text)
+  return task ? outOfBudget(budget) : failed(`${passedLimit(budget)}.`)
 }
 
 const failed = (text: string): Ending => ({ result: { ok: false, text }, note: text })
@@ -67,16 +67,19 @@ export const outOfTurnsPark = (turns: number): Park => ({
 /** Whether a budget stop is about what one job spent, not about a limit that holds back everything. */
 export const isOwnBudget = (question: string): boolean => question.startsWith('It reached ')
 
-const outOfBudget = ({ usd, of }: Budget): Ending => {
-  const limit = `$${usd.toFixed(2)}`
+const passedLimit = ({ usd }: Budget): string =>
+  `Stopped: this turn passed its ${dollars(usd)} limit. Raise it in the connection's settings`
+
+const outOfBudget = (budget: Budget): Ending => {
+  const limit = dollars(budget.usd)
   const [text, question] =
-    of === 'task'
+    budget.of === 'task'
       ? [
           `Stopped: this task passed its ${limit} budget. Raise it in project settings, or split the card.`,
           `It reached its ${limit} budget. Retry gives it another ${limit}; or raise the budget in project settings first.`,
         ]
       : [
-          `Stopped: this turn passed its ${limit} limit. Raise it in the connection's settings, or split the card.`,
+          `${passedLimit(budget)}, or split the card.`,
           `It reached the ${limit} limit of one turn. Retry gives it another ${limit}; or raise the limit in the connection's settings first.`,
         ]
   return { ...failed(text), park: { reason: 'budget', question } }
