@@ -65,6 +65,13 @@ test('what isn’t set keeps the value of the app’s own environment, and a mis
   )
 })
 
+test('a key or a gateway that the person has left for their plan pays for nothing any more', () => {
+  const extraEnv =
+    'ANTHROPIC_API_KEY=sk\nANTHROPIC_BASE_URL=https://gateway.example.com\nHTTPS_PROXY=http://proxy'
+  const way = { config: { method: 'claude', extraEnv }, apiKey: 'sk', keyRequired: false } as const
+  expect(claudeEnvironment(way, {})).toEqual({ CLAUDE_CODE_MAX_RETRIES: '5', HTTPS_PROXY: 'http://proxy' })
+})
+
 test('the person’s own variables win over everything', () => {
   const extraEnv = [
     'ANTHROPIC_API_KEY=other',

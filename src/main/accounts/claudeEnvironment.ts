@@ -19,6 +19,9 @@ const PROVIDER_VARS: readonly string[] = [
   'ANTHROPIC_FOUNDRY_RESOURCE',
 ]
 
+/** What leads to another payer than the person's plan when it is left over from an API key or a gateway. */
+const PAYER_VARS: readonly string[] = [...PROVIDER_VARS, 'ANTHROPIC_AUTH_TOKEN', 'ANTHROPIC_BASE_URL']
+
 /** The variables that carry a sign-in to Claude. */
 const LOGIN_VARS: readonly string[] = ['CLAUDE_CODE_OAUTH_TOKEN', 'ANTHROPIC_AUTH_TOKEN']
 
@@ -38,11 +41,12 @@ export const claudeEnvironment = (
   const removed = keyRequired && method !== 'claude' ? [...PROVIDER_VARS, ...LOGIN_VARS] : PROVIDER_VARS
   // Without any key, Claude Code would look for a sign-in on this computer.
   const key = apiKey ?? (keyRequired ? 'no-key-saved' : undefined)
+  const extra = extraVariables(extraEnv).filter(([name]) => method !== 'claude' || !PAYER_VARS.includes(name))
   return {
     CLAUDE_CODE_MAX_RETRIES: '5',
     ...Object.fromEntries(Object.entries(own).filter(([name]) => !removed.includes(name))),
     ...onlySet(OWN_VARS[method](config, key)),
-    ...Object.fromEntries(extraVariables(extraEnv)),
+    ...Object.fromEntries(extra),
   }
 }
 
