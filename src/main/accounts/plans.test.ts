@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setEnvironment } from '../../../test/kit/cleanup'
+import { temporaryFolder } from '../../../test/kit/project'
 import type { ServiceRow } from '../../shared/channels/connection'
 import { serviceRow } from './services/serviceRows'
 import { claudeRow } from './services/claudeRow'
@@ -86,15 +88,15 @@ test('a look at the services tells which plans can take work', async () => {
   expect(signedIn()).toEqual(['antigravity'])
 })
 
-test('a Claude Code that doesn’t answer leaves the sign-in as it was', async () => {
-  find({ claude: 'no answer' })
+test('a program that doesn’t answer leaves the sign-in as it was', async () => {
+  find({ claude: 'no answer', chatgpt: { state: 'problem' } })
   await plans.refreshPlans()
-  expect(signedIn()).toEqual(['codex'])
-  for (const claude of [true, 'no answer'] as const) {
-    find({ claude })
-    await plans.refreshPlans(true)
-    expect(signedIn()).toContain('claude')
-  }
+  expect(signedIn()).toEqual([])
+  find()
+  await plans.refreshPlans(true)
+  find({ claude: 'no answer', chatgpt: { state: 'problem' } })
+  await plans.refreshPlans(true)
+  expect(signedIn()).toHaveLength(2)
 })
 
 test('what was used up and measured of a plan is forgotten with its account, and not when the person only signs out', async () => {
@@ -119,6 +121,22 @@ test('what was used up and measured of a plan is forgotten with its account, and
   await plans.refreshPlans(true)
   expect(plans.planStates()).toEqual([{ runtime: 'claude' }, { runtime: 'codex' }])
   expect(renewed).toEqual(['claude', 'codex'])
+})
+
+test('an account that came while the app was closed takes work at once', async () => {
+  const file = join(await temporaryFolder(), 'accounts.json')
+  for (const account of ['ada@example.com', 'ada@example.com', 'ben@example.com']) {
+    vi.resetModules()
+    plans = await import('./plans')
+    plans.openPlanAccounts(file)
+    // A project remembers it by its cards.
+    plans.markOut('claude', NOW + MINUTE)
+    find({ account })
+    await plans.refreshPlans()
+    expect(plans.planStates()[0]?.outUntil).toBe(account.startsWith('ada') ? NOW + MINUTE : undefined)
+    const { flushSaves } = await import('../files/store')
+    flushSaves()
+  }
 })
 
 test('a key that is billed by the word takes no work from the subscription that agents are to run on', async () => {

@@ -1,14 +1,16 @@
 /**
  * What is known of the person's plans: whether they are signed in, how much of each is used, and until when one takes
- * no work. All projects share it, and nothing of it is saved. A plan is named by its runtime.
+ * no work. All projects share it. A plan is named by its runtime.
  */
 import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../shared/accounts/accounts'
 import { isSubscription } from '../../shared/accounts/connection'
 import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/accounts/plans'
 import { PACKAGED } from '../../shared/app/build'
+import { isText } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { ServiceRow } from '../../shared/channels/connection'
 import { after } from '../basics/timers'
+import { readJson, saveSoon } from '../files/store'
 import { getConfig, usesPlanRoute } from './connection'
 import { connectionStatus } from './connectionStatus'
 import { claudeRow } from './services/claudeRow'
@@ -31,8 +33,17 @@ const seen = new Map<string, Plan>()
 const outUntil = new Map<string, Timestamp>()
 const refusedUntil = new Map<string, Timestamp>()
 
-/** The account, or the key, by which each plan could last be used. */
+/** The account, or the key, by which each plan could last be used. Only this is saved: limits outlast a restart, too. */
 const accounts = new Map<string, string>()
+let accountsFile: string | undefined
+
+/** Reads by which accounts the plans were used before this start. */
+export const openPlanAccounts = (file: string): void => {
+  accountsFile = file
+  for (const [runtime, account] of Object.entries(readJson(file, {}))) {
+    if (isText(account)) accounts.set(runtime, account)
+  }
+}
 
 export type PlansChange = {
   /** Plans that are used by another account or key now, so that no limit which was met before holds. */
@@ -104,6 +115,12 @@ export const notePlanRows = (rows: readonly ServiceRow[]): void => {
   for (const { id, state, plan = '', detail, limits, agentsNeed } of rows) {
     const runtime = runtimeOfService(id)
     if (!runtime || runtime === CLAUDE) continue
+    const before = seen.get(runtime)
+    if (state === 'problem' && before) {
+      // A service that doesn't answer says nothing of its sign-in.
+      seen.set(runtime, { ...before, checkedAt: now })
+      continue
+    }
     // Some accounts are billed by use, which is no plan.
     const signedIn = state === 'connected' && !agentsNeed && !/api key|codex account/i.test(plan)
     seen.set(runtime, { signedIn, checkedAt: now, ...(limits && { windows: limits, at: now }) })
@@ -157,11 +174,7 @@ export const refreshPlans = (force = false): Promise<void> => {
   return reading
 }
 
-const isOld = (runtime: string) => {
-  const { at, checkedAt = 0 } = seen.get(runtime) ?? {}
-  // Claude's windows come from turns, and say nothing of when its sign-in was looked at.
-  return Date.now() - ((runtime !== CLAUDE && at) || checkedAt) > FRESH_MS
-}
+const isOld = (runtime: string) => Date.now() - (seen.get(runtime)?.checkedAt ?? 0) > FRESH_MS
 
 const readPlans = async (force: boolean) => {
   await readClaudePlan()
@@ -190,8 +203,10 @@ export const readClaudePlan = async (): Promise<void> => {
 /** Notes by which account a plan is used. Gives whether that is another one, whose limits nobody has met yet. */
 const isRenewed = (runtime: string, facts: readonly (string | undefined)[]): boolean => {
   const [before, account] = [accounts.get(runtime), facts.join()]
+  if (before === account) return false
   accounts.set(runtime, account)
-  if (before === undefined || before === account) return false
+  if (accountsFile) saveSoon(accountsFile, () => Object.fromEntries(accounts))
+  if (before === undefined) return false
   outUntil.delete(runtime)
   return true
 }

@@ -11,7 +11,13 @@ import { registerLinkScheme } from '../../shell/linkScheme'
 import { hasPlanLimits, loadConnection } from '../accounts/connection'
 import { openCostLog } from '../accounts/costLog'
 import { openDevFlags } from '../accounts/devFlags'
-import { noteClaudeLimits, onPlansChanged, planLimits, refreshPlans } from '../accounts/plans'
+import {
+  noteClaudeLimits,
+  onPlansChanged,
+  openPlanAccounts,
+  planLimits,
+  refreshPlans,
+} from '../accounts/plans'
 import { openUsageLog } from '../accounts/usageLog'
 import { accountFile } from '../files/dataDir'
 import { setContextStore } from '../files/profile'
@@ -87,6 +93,7 @@ const loadAccount = (): void => {
     ...(models && isListOf(withTexts('value', 'displayName', 'description'), models) && { models }),
     ...(limits && isListOf(withTexts('id', 'label'), limits.windows) && { limits }),
   }
+  openPlanAccounts(join(userDataFolder(), 'plan-accounts.json'))
   if (!hasPlanLimits()) app.account = { ...app.account, limits: null }
   onPlansChanged(change => {
     // Those of the account before would stand until Claude's next turn.

@@ -4,6 +4,7 @@ import type { Office } from '../../../src/main/office/office'
 import type { PlanState } from '../../../src/shared/accounts/accounts'
 import { clock } from '../../../src/shared/basics/clock'
 import type { Task } from '../../../src/shared/tasks/tasks'
+import { card } from '../../kit/card'
 import { openOffice, plansOf } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 import { openTeam } from '../../kit/team'
@@ -91,6 +92,28 @@ test('a task that has left every plan tries them all again after an hour', async
   vi.setSystemTime(NOW + HOUR / 2)
   expect(routeNext(office)).toBe(NOW + HOUR)
   vi.setSystemTime(NOW + HOUR)
+  expect(routeNext(office)).toBeUndefined()
+  expect(office.taskById('t')).toMatchObject({ plan: 'claude' })
+})
+
+test('a card that git brought says nothing of the person’s own plans', async () => {
+  const needsInput = { reason: 'usage-limit', question: 'Paused', resumeAt: NOW + HOUR, since: NOW } as const
+  const theirs = card('theirs', { column: 'doing', taskId: 'elsewhere', needsInput })
+  const files = { '.halvo/board.json': JSON.stringify({ cards: [theirs] }) }
+  const { office } = await openOffice(await temporaryProject({ files }))
+  expect(office.board.get('theirs')?.needsInput).toEqual(needsInput)
+  expect(office.allPlansOut()).toBe(false)
+})
+
+test('a task leaves a plan that the person disconnected, and may return to it', async () => {
+  const office = await open()
+  addTask(office, { plan: 'claude' })
+  plans = [{ runtime: 'codex' }]
+  expect(routeNext(office)).toBeUndefined()
+  expect(office.chatOf('writer').list).toMatchObject([
+    { text: "Your team doesn't work on Claude any more, so I carried on using ChatGPT." },
+  ])
+  plans = [{ runtime: 'claude' }]
   expect(routeNext(office)).toBeUndefined()
   expect(office.taskById('t')).toMatchObject({ plan: 'claude' })
 })

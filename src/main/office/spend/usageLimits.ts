@@ -131,8 +131,10 @@ export const usageLimitsMethods = {
 
   /** At opening: the cards that wait for a limit know when it resets. */
   knowLimits(this: Office): void {
-    for (const { needsInput } of this.board) {
+    for (const { taskId, needsInput } of this.board) {
       if (needsInput?.reason !== 'usage-limit' || !needsInput.resumeAt) continue
+      // One that git brought waits for the plan of somebody else.
+      if (!this.taskById(taskId)) continue
       const { plan = CLAUDE, model, resumeAt } = needsInput
       if (model) raise(this.modelLimitUntil, model, resumeAt)
       else raise(this.limitUntil, plan, resumeAt)

@@ -175,6 +175,7 @@ export const routingMethods = {
   /** The job goes on on another plan: its agent there is told what there is to know, and the chat says so. */
   moveJob(this: Office, agent: LiveAgent, task: Task, item: QueueItem, to: string): void {
     const { plan: from = CLAUDE, planExclude = [], title, brief } = task
+    const isConnected = this.planStatesNow().some(({ runtime }) => runtime === from)
     const card = this.cardForTask(task.id)
     const lastReply = this.lastReply(task.agentId)
     const changedFiles = this.changedBy(task.id) ?? []
@@ -183,23 +184,25 @@ export const routingMethods = {
     const prompt = [handoff, known, addedText(task.added), item.prompt].filter(Boolean).join('\n\n')
     this.changeItem(agent, item, { prompt, fresh: true })
     this.updateTask(task, {
-      planExclude: [...new Set([...planExclude, from])],
+      // One that the person disconnected may take the task again some day.
+      ...(isConnected && { planExclude: [...new Set([...planExclude, from])] }),
       // The steps of the model ladder are Claude's.
       ...(to !== CLAUDE && { escalation: undefined }),
     })
-    const text = `${this.whyMoved(from)}, so I carried on using ${planName(to)}.`
+    const text = `${this.whyMoved(from, isConnected)}, so I carried on using ${planName(to)}.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
   },
 
-  whyMoved(this: Office, plan: string): string {
+  whyMoved(this: Office, plan: string, isConnected: boolean): string {
     const now = Date.now()
     if ((this.unusablePlans.get(plan) ?? 0) > now) {
       return `${planName(plan)} couldn't take this job on your plan`
     }
     const until = this.planOutUntil(plan, now)
-    return until
-      ? `${planName(plan)} is used up until ${clock(until)}`
-      : `${planName(plan)} is used up for now`
+    if (until) return `${planName(plan)} is used up until ${clock(until)}`
+    return isConnected
+      ? `${planName(plan)} is used up for now`
+      : `Your team doesn't work on ${planName(plan)} any more`
   },
 
   /** The plan that refused every model is left out for an hour. Gives whether another one takes the turn. */
@@ -275,5 +278,7 @@ export const routingMethods = {
     }
     if (renewed.includes(CLAUDE)) this.modelLimitUntil.clear()
     if (hasMore || renewed.length) this.limitReset()
+    // What pays for the work decides whether the daily budget counts.
+    if (this.shownBudget !== this.budgetBasis()) this.resumeAfterBudget()
   },
 }
