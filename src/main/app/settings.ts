@@ -10,7 +10,7 @@ import { isRecord, isText, withSound, withTexts } from '../../shared/basics/shap
 import { userDataFolder } from '../../shell/folders'
 import { setAppView, setAskBeforeSteps } from '../basics/appView'
 import { readJson, reasonOf, writeJson } from '../files/store'
-import { app } from './state'
+import { app, offices } from './state'
 
 export const DEFAULT_SETTINGS: Settings = {
   sound: 'Glass',
@@ -49,8 +49,14 @@ export const saveSettings = (next: Settings): void => {
     const reason = `Your settings couldn't be saved (${reasonOf(error)}), so nothing changed.`
     throw new Error(reason, { cause: error })
   }
+  const before = viewOf(settings)
   settings = next
   apply()
+  if (viewOf(next) === before) return
+  for (const office of offices.values()) {
+    office.emitSnapshot()
+    office.resumeAfterBudget()
+  }
 }
 
 /** Starts the guided first run for a person who is new to the app. */

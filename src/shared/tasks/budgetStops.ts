@@ -4,5 +4,5 @@ import type { CardInput } from '../board/board'
 export const PAUSED = 'Paused: '
 
 /** Whether a card waits for a budget that holds back all work. */
-export const isStopPark = ({ reason, question }: CardInput): boolean =>
-  reason === 'budget' && question.startsWith(PAUSED)
+export const isStopPark = (park: CardInput | undefined): boolean =>
+  park?.reason === 'budget' && park.question.startsWith(PAUSED)

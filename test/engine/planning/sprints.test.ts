@@ -71,6 +71,7 @@ test('a budget warns once, pauses once whatever the switch says, and does both a
     "The sprint's $10.00 budget is used.",
   ])
   await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: 20 } })
+  expect(team.cardOf('b').needsInput).toBeUndefined()
   team.spend('c', 5)
   expect(team.notices()).toEqual(['Sprint budget at 80%', 'Sprint budget used', 'Sprint budget at 80%'])
   expect(team.office.standupData('p', 'P', 0)).toMatchObject({

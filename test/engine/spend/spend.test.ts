@@ -8,7 +8,7 @@ import type { WorkspaceRules } from '../../../src/shared/server/teamServer'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'
-import { openOffice } from '../../kit/office'
+import { type OpenedOffice, openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
 const NOON = new Date(2025, 2, 31, 12).getTime()
@@ -30,12 +30,16 @@ const RULES: WorkspaceRules = {
   allowCodrive: false,
 }
 
-const open = async (rules: Partial<WorkspaceRules> = {}): Promise<Office> => {
+const openTeam = async (): Promise<OpenedOffice> => {
   const files = {
     '.halvo/agents/lead.md': '---\nname: Lead\norchestrator: true\n---\n',
     '.halvo/agents/ann.md': '---\nname: Ann\n---\n',
   }
-  const { office } = await openOffice(await temporaryProject({ files }))
+  return openOffice(await temporaryProject({ files }))
+}
+
+const open = async (rules: Partial<WorkspaceRules> = {}): Promise<Office> => {
+  const { office } = await openTeam()
   setBudget(office, 10)
   office.setWorkspaceRules({ ...RULES, ...rules })
   return office
@@ -164,6 +168,13 @@ test('work that a budget stopped goes on once it is raised', async () => {
   await vi.waitFor(() => expect(ran).toEqual(['Hello', 'Anybody there?']))
   expect(answered).toEqual(['stopped: Carry on'])
 
+  // The person hears of it again once that one is used up, too.
+  const callPerson = vi.spyOn(office, 'callPerson')
+  office.countSpend(10)
+  office.enqueue(ann, { prompt: 'And now?', source: 'user' })
+  await vi.waitFor(() => expect(callPerson).toHaveBeenCalledWith("Today's budget is used"))
+  ann.queue = []
+
   const pauseAutopilot = vi.spyOn(office, 'pauseAutopilot')
   office.state.autopilot = { status: 'paused', plan: [], pausedAtCap: true }
   office.resumeAfterBudget()
@@ -173,6 +184,52 @@ test('work that a budget stopped goes on once it is raised', async () => {
   office.resumeAfterBudget()
   expect(answered).toEqual(['stopped: Carry on', 'own: Carry on'])
   expect(pauseAutopilot).toHaveBeenCalledWith(false)
+})
+
+test('a card that stopped for the day’s budget keeps to its own, and goes on the next day', async () => {
+  const { office, reopen } = await openTeam()
+  setBudget(office, 10)
+  const ann = office.mustGet('ann')
+  const facts = { agentId: 'ann', title: 'Menu', brief: '', createdAt: 1, updatedAt: 1 }
+  office.state.tasks.put({ id: 't', status: 'queued', costUsd: 4, ...facts })
+  office.board.put(card('c', { taskId: 't', column: 'doing' }))
+  office.countSpend(10)
+  office.enqueue(ann, { prompt: 'Go on', source: 'task', taskId: 't' })
+  const isParked = (now: Office): boolean => now.board.get('c')?.needsInput !== undefined
+  await vi.waitFor(() => expect(isParked(office)).toBe(true))
+  office.saveBoard()
+  office.persist()
+  vi.setSystemTime(NOON + DAY)
+  const { office: later } = await reopen()
+  await vi.waitFor(() => expect(isParked(later)).toBe(false))
+  expect(later.taskById('t')?.budgetFrom).toBeUndefined()
+})
+
+test('a card that the person has go on too early says what it waits for', async () => {
+  const office = await open()
+  const ann = office.mustGet('ann')
+  const facts = { agentId: 'ann', title: 'Menu', brief: '', createdAt: 1, updatedAt: 1 }
+  office.state.tasks.put({ id: 't', status: 'input', ...facts })
+  const needsInput = { reason: 'budget', question: 'Paused: no money.', since: NOON } as const
+  office.board.put(card('c', { taskId: 't', column: 'doing', needsInput }))
+  office.countSpend(10)
+  office.answerCard('c', 'Carry on')
+  await vi.waitFor(() => expect(ann.pausedForBudget).toBe(true))
+  expect(office.chatOf('ann').list.at(-1)).toMatchObject({ text: office.budgetStop()?.text })
+})
+
+test('the window hears when another plan or view decides whether the daily budget counts', async () => {
+  const { office, events } = await openTeam()
+  setBudget(office, 10)
+  const snapshots = (): number => events.filter(({ type }) => type === 'snapshot').length
+  const before = snapshots()
+  office.noticePlans()
+  expect(snapshots()).toBe(before)
+  setAppView('simple')
+  saveConfig({ method: 'claude' })
+  office.noticePlans()
+  office.noticePlans()
+  expect(snapshots()).toBe(before + 1)
 })
 
 test('tokens are counted by the day', async () => {

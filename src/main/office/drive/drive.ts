@@ -72,8 +72,7 @@ export const driveMethods = {
   autoTurnsBlocked(this: Office): boolean {
     if (this.managerPlanHot()) return true
     if (this.dollarCapOff()) return this.autoPausedNow()
-    const { dailyUsd } = this.settings.budget
-    return !!dailyUsd && this.spendToday() >= dailyUsd
+    return this.leftToday() <= 0
   },
 
   /** Whether the manager's plan is nearly or wholly used up. */

@@ -64,7 +64,7 @@ export const sprintPumpMethods = {
 
   /** Gives agents with nothing to do in the active sprints a card of a later one, or of To do. */
   fillIdleFromSprints(this: Office): void {
-    const { fillIdle, budget, hotFiles } = this.settings
+    const { fillIdle, hotFiles } = this.settings
     if (!fillIdle?.sprints || runLive(this.state.autopilot) || this.budgetStop()) return
     const active = this.sprints.filter(({ status }) => status === 'active')
     if (!active.some(sprint => this.worksSprint(sprint))) return
@@ -87,7 +87,7 @@ export const sprintPumpMethods = {
       sources: [...planned, { cards: others }],
       running: this.editing(),
       slots,
-      budgetLeftUsd: budget.dailyUsd ? budget.dailyUsd - this.spendToday() : undefined,
+      budgetLeftUsd: this.leftToday(),
       schedulable: card => this.schedulable(card),
       waitsOn: card => !this.mayStart(card) || this.unfinished(card.blockedBy).length > 0,
       proposed: card => this.isProposedDraft(card),

@@ -33,7 +33,7 @@ export const sprintsMethods = {
     return sprintSpend(sprint, this.board.inSprint(sprint.id))
   },
 
-  /** Takes the person's change of a sprint. A budget that is raised far enough ends its pause. */
+  /** Takes the person's change of a sprint. A budget that is raised far enough ends its pause, and its cards go on. */
   saveSprint(this: Office, patch: Partial<Sprint> & Pick<Sprint, 'id'>): void {
     const found = this.sprintById(patch.id)
     if (!found) return
@@ -48,6 +48,11 @@ export const sprintsMethods = {
     })
     this.sampleBurndown(sprint)
     this.saveSprints()
+    if (paused && !sprint.paused) {
+      for (const card of this.board.inSprint(sprint.id)) {
+        if (isSprintPark(card.needsInput)) this.answerCard(card.id, 'Carry on')
+      }
+    }
     this.pumpSprints()
   },
 
@@ -204,8 +209,8 @@ export const sprintsMethods = {
 }
 
 /** Whether a card stopped because its sprint had used its budget. */
-export const isSprintPark = ({ reason, question }: CardInput): boolean =>
-  reason === 'budget' && question.startsWith(BUDGET_OPENING)
+export const isSprintPark = (park: CardInput | undefined): boolean =>
+  park?.reason === 'budget' && park.question.startsWith(BUDGET_OPENING)
 
 const whoIs = (office: Office, assignee: string | undefined): string => {
   if (!assignee) return 'nobody'

@@ -169,6 +169,7 @@ export const chargingMethods = {
     this.saveBoard()
     this.saveSprints()
     this.persist()
+    this.resumeAfterBudget()
   },
 
   /** What the cost log keeps of an agent's turn, whatever it runs on. */

@@ -1,6 +1,5 @@
 /** What turns cost, and what stops them for it: budgets, usage limits and the model ladder. */
 import type { ModelFamily } from '../../../shared/accounts/ladder'
-import { today } from '../../../shared/basics/localDay'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
 import { chargingMethods } from './charging'
@@ -15,8 +14,8 @@ class SpendFields {
   readonly modelLimitUntil = new Map<ModelFamily, Timestamp>()
   /** The team's caps that were warned about. */
   readonly warned = new Set<string>()
-  /** The day whose spending the window shows. */
-  spendDay = today()
+  /** What today's budget in the window goes by; nothing while no window has it. */
+  shownBudget: string | undefined
 }
 
 export const spendRoom = {

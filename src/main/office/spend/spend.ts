@@ -71,11 +71,21 @@ export const spendMethods = {
     return appView() === 'simple' && hasPlan && !plans.some(({ billed }) => billed)
   },
 
+  /** What decides whether the daily budget shows as used: the day, and whether that budget counts. */
+  budgetBasis(this: Office): string {
+    return `${today()} ${this.dollarCapOff()}`
+  },
+
+  /** What is left of the daily budget, where one counts. */
+  leftToday(this: Office): number {
+    const { dailyUsd } = this.settings.budget
+    return !dailyUsd || unlimitedUsage() || this.dollarCapOff() ? Infinity : dailyUsd - this.spendToday()
+  },
+
   /** The budget that keeps all work from starting now, if one does. */
   budgetStop(this: Office): BudgetStop | undefined {
     if (unlimitedUsage()) return undefined
-    const daily = this.dollarCapOff() ? 0 : (this.settings.budget.dailyUsd ?? 0)
-    if (daily > 0 && this.spendToday() >= daily) return dailyStop(daily)
+    if (this.leftToday() <= 0) return dailyStop(this.settings.budget.dailyUsd ?? 0)
     return teamCaps(this).find(({ cap, spent }) => spent >= cap)?.stop
   },
 
@@ -113,11 +123,8 @@ export const spendMethods = {
 
   /** Goes on with what a budget held back, unless one still does. Cards over their own budget stay parked. */
   resumeAfterBudget(this: Office): void {
-    if (this.spendDay !== today()) {
-      // Until something is spent, the window would go on showing yesterday's limit as reached.
-      this.spendDay = today()
-      this.emitSnapshot()
-    }
+    // Until something is spent, the window would go on showing yesterday's limit as reached.
+    if (this.shownBudget !== undefined && this.shownBudget !== this.budgetBasis()) this.emitSnapshot()
     if (this.budgetStop()) return
     const unlimited = unlimitedUsage()
     for (const { id, needsInput } of this.board.list) {
@@ -126,6 +133,8 @@ export const spendMethods = {
       if (unlimited || isStopPark(needsInput)) this.answerCard(id, 'Carry on')
     }
     if (this.pausedNote) this.pumpSoon()
+    // A budget that was raised and is used up again is news.
+    this.pausedNote = undefined
     const { status, pausedAtCap } = this.state.autopilot
     if (unlimited && status === 'paused' && pausedAtCap) this.pauseAutopilot(false)
     for (const agent of this.agents.values()) {

@@ -108,6 +108,8 @@ export const openingMethods = {
     // A sprint has nobody else to start its next card when none was at work.
     this.soon(() => this.pumpSprints())
     this.soon(() => this.resumeCardPlans())
+    // A team's budgets count only once its server has said what is spent of them.
+    if (!this.workspace) this.soon(() => this.resumeAfterBudget())
     this.soon(() => this.refreshCodemap())
   },
 

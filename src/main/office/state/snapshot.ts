@@ -19,6 +19,7 @@ export const snapshotMethods = {
   snapshot(this: Office): Snapshot {
     const { state, settings } = this
     const paused = this.autoPausedNow()
+    this.shownBudget = this.budgetBasis()
     return {
       projectId: this.projectId,
       me: this.me,

@@ -1,7 +1,7 @@
 /** Each agent's queue of turns, and the loop that runs them one at a time. */
+import { planName } from '../../../shared/accounts/plans'
 import { clock } from '../../../shared/basics/clock'
 import type { Timestamp } from '../../../shared/basics/timestamp'
-import { appView } from '../../basics/appView'
 import { ownMoment } from '../../runtimes/pacing'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -176,8 +176,8 @@ export const queueMethods = {
   /** Goes on when a plan comes back. */
   waitUntil(this: Office, agent: LiveAgent, until: Timestamp, chat: QueueItem | undefined): void {
     this.wakeAt(until)
-    if (appView() !== 'simple') return
-    const text = `Your plans are used up, so this waits until ${clock(until)}. It goes on by itself then.`
+    const used = this.allPlansOut() ? 'Your plans are' : `${planName(this.runtimeOf(agent))} is`
+    const text = `${used} used up, so this waits until ${clock(until)}. It goes on by itself then.`
     this.noteWait(agent, chat, text)
   },
 
@@ -214,5 +214,6 @@ export const queueMethods = {
   },
 }
 
-/** Whether the person waits for the answer. */
-const isAsked = ({ source }: QueueItem): boolean => source === 'user'
+/** Whether the person waits for what comes of it. */
+const isAsked = ({ source, answersCard }: QueueItem): boolean =>
+  source === 'user' || answersCard !== undefined

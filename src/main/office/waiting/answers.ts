@@ -14,6 +14,7 @@ import { branchParkChoice } from '../../../shared/git/workBranch'
 import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
 import type { Task } from '../../../shared/tasks/tasks'
 import type { Office } from '../office'
+import { isOwnBudget } from '../turns/claude/turnResult'
 import { isAutomatic } from './parks'
 
 type Answering = {
@@ -93,7 +94,8 @@ export const answersMethods = {
     const agent = this.mustGet(task.agentId)
     const { reason } = input
     if (reason === 'review') this.saveCard({ id: cardId, reviewCycles: 0 })
-    this.freshStart(task, reason)
+    // What stopped a whole team's work says nothing of this card's own budget.
+    if (reason !== 'budget' || isOwnBudget(input.question)) this.freshStart(task, reason)
     const { allowOnce = [], blockedCall } = task
     if (blockedCall && allowsCall(input, answer)) {
       this.updateTask(task, { allowOnce: [...allowOnce, blockedCall] })

@@ -96,7 +96,7 @@ const pauseNeed = (office: NeedsSource): Items =>
 const dailyNeed = (office: NeedsSource, others: Items): Items => {
   const { dailyBudget = 0, board } = office
   if (!dayIsUsed(office)) return []
-  const holdsJobs = board.some(({ needsInput }) => needsInput && isStopPark(needsInput))
+  const holdsJobs = board.some(({ needsInput }) => isStopPark(needsInput))
   if (!holdsJobs && others.some(({ kind }) => kind === 'budget')) return []
   return [
     {

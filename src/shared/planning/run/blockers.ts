@@ -4,6 +4,7 @@ import { dollars } from '../../basics/dollars'
 import { plural } from '../../basics/words'
 import type { BoardCard, CardInput } from '../../board/board'
 import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
+import { isStopPark } from '../../tasks/budgetStops'
 import type { AccountPause, AutopilotRun, Blocker, CardRef, PlanEntry } from '../autopilot'
 import { fix, inRun, SAVE, SKIP, TRY } from '../autopilotFixes'
 import { awaitsApproval, depsOf, runLive } from './runRules'
@@ -28,8 +29,8 @@ export const blockers = (
   const everything = () => ({ secondary: [], ...holding(open.map(({ card }) => card.id)) })
 
   const found = open.flatMap(({ entry, card }): readonly Blocker[] => {
-    // What stopped at the cap goes on with the run.
-    if (entry.skippedBy || isCapPark(card.needsInput)) return []
+    // What stopped at a cap of the run or the whole project goes on once that is raised.
+    if (entry.skippedBy || isCapPark(card.needsInput) || isStopPark(card.needsInput)) return []
     const held = () => holding(waitingOn(card.id, plan, cards))
     const cause = causeOf(entry, card, landing.has(card.id), () => held().unblocks)
     if (!cause) return []

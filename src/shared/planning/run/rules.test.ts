@@ -30,9 +30,9 @@ const runOf = (plan: readonly PlanEntry[], fields: Partial<AutopilotRun> = {}): 
   plan,
   ...fields,
 })
-const parked = (reason: CardInput['reason']): Partial<BoardCard> => ({
+const parked = (reason: CardInput['reason'], question = 'Why?'): Partial<BoardCard> => ({
   column: 'doing',
-  needsInput: { reason, question: 'Why?', since: 1 },
+  needsInput: { reason, question, since: 1 },
 })
 const DONE = { column: 'done' } as const
 
@@ -115,6 +115,7 @@ test.each<[Partial<PlanEntry>, Partial<BoardCard>, string | undefined]>([
   [{}, parked('turns'), 'out-of-turns: Carry on, Skip it'],
   [{}, parked('checks'), 'failed: Try again, Skip it'],
   [{}, parked('budget'), 'budget: Raise budget, Skip it'],
+  [{}, parked('budget', "Paused: today's budget is used."), undefined],
   [{}, parked('permission'), 'question: Answer, Skip it'],
   [{}, { column: 'review', landError: LAND_ERROR }, 'merge: Try again, Skip it'],
   [

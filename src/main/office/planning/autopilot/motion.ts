@@ -51,9 +51,7 @@ export const motionMethods = {
   /** The same, or it goes on by itself once a usage limit resets or a budget stop lifts. */
   willMove(this: Office, card: BoardCard): boolean {
     const { needsInput } = this.board.get(card.bundledWith) ?? card
-    return (
-      (!!needsInput && (needsInput.reason === 'usage-limit' || isStopPark(needsInput))) || this.inMotion(card)
-    )
+    return needsInput?.reason === 'usage-limit' || isStopPark(needsInput) || this.inMotion(card)
   },
 
   /** The card in whose task one is to run, and without which it doesn't start. */

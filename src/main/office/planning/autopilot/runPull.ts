@@ -54,9 +54,7 @@ export const runPullMethods = {
   moneyLeft(this: Office): number {
     if (unlimitedUsage()) return Infinity
     const { autopilot: run } = this.state
-    const { dailyUsd } = this.settings.budget
-    const today = dailyUsd && !this.dollarCapOff() ? dailyUsd - this.spendToday() : Infinity
-    return Math.min(today, (run.budgetUsd ?? Infinity) - runCost(run, this.board))
+    return Math.min(this.leftToday(), (run.budgetUsd ?? Infinity) - runCost(run, this.board))
   },
 
   joinRun(this: Office, card: BoardCard, sprintId: string): void {
