@@ -62,6 +62,7 @@ export type TimerName =
   | 'drive'
   | 'team push'
   | 'team pump'
+  | 'notes'
 
 /** What an office is opened with. */
 export type OfficeOptions = {
@@ -248,6 +249,7 @@ export class Office {
     // While what it changes can still be saved; the files are written below, as everything then is.
     this.stopAll()
     this.persist()
+    this.writeDueNotes()
     this.disposed = true
     this.stopPlanner()
     this.cardPlansEnd.abort()

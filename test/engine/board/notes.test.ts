@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { boardPath, writeBoard } from '../../../src/main/files/project/boardFile'
@@ -79,6 +79,27 @@ test('what is written while the project’s folder is away is there once it is b
   await expect.poll(() => readdirSync(notesDir(office.folder))).toHaveLength(2)
   const { notes } = (await reopen()).office
   expect(notes.map(({ body }) => body.trim()).toSorted()).toEqual(['$4', 'Soup. Bread. Tea.'])
+})
+
+test('what can’t be written is kept, and written once that works', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { office } = await openOffice(await temporaryProject())
+  const { id } = office.saveNote({ title: 'Menu', body: 'Soup.' })
+  const file = office.docFile(id)
+  // A folder stands where the text is written first.
+  mkdirSync(`${file}.tmp/x`, { recursive: true })
+  office.act({ type: 'note_save', note: { id, body: 'Soup. Bread.' }, before: 'Soup.' })
+  office.act({ type: 'note_save', note: { id, body: 'Soup. Bread. Tea.' }, before: 'Soup. Bread.' })
+  expect(office.notes).toMatchObject([{ body: 'Soup. Bread. Tea.' }])
+  const told = (): number =>
+    office.chatOf(office.leadId).list.filter(line => 'text' in line && line.text.startsWith('Your notes can'))
+      .length
+  await expect.poll(told).toBe(1)
+  writeFileSync(file, readFileSync(file, 'utf8').replace('Soup.', 'Hot soup.'))
+  rmSync(`${file}.tmp`, { recursive: true })
+  await expect.poll(() => readFileSync(file, 'utf8')).toContain('Hot soup. Bread. Tea.')
+  expect(office.notes).toMatchObject([{ body: 'Hot soup. Bread. Tea.\n' }])
+  expect(told()).toBe(1)
 })
 
 test('what teammates heard in a live room before its window left comes back from them once', async () => {

@@ -67,7 +67,6 @@ export const boardMethods = {
   writeBoardSoon(this: Office): void {
     const write = (): Uint8Array => {
       if (!existsSync(this.folder)) throw new Error("the project's folder is gone")
-      this.writeDueNotes()
       if (!boardFile.isHalfWritten(this.folder)) this.takeInBoard()
       return this.boardText()
     }

@@ -13,8 +13,10 @@ class BoardFields {
   readonly pushCards = new Set<string>()
   /** The notes that were changed here since the project was opened, as they were before. */
   readonly notesBefore = new Map<string, Note>()
-  /** The notes that were written while the project's folder was gone, as their files have them. */
+  /** The notes that are still to be written, as their files have them. */
   readonly notesDue = new Map<string, Note | undefined>()
+  /** The person knows that notes can't be written. */
+  toldOfNotes = false
   /** The notes whose window has left a live room, as it saved them then: teammates may have some of that already. */
   readonly notesHeard = new Map<string, string>()
   /** Aborted once the project has joined the team server, or nobody is signed in there. */

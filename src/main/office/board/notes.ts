@@ -11,11 +11,13 @@ import { workspaceDocs } from '../../documents/libraries'
 import { appendChangelog } from '../../files/project/changelog'
 import { ANY_TEXT, textInFolder } from '../../files/inFolder'
 import { deleteNote, noteFile, readNotes, writeNote } from '../../files/project/noteFiles'
-import { writeText } from '../../files/store'
+import { reasonOf, writeText } from '../../files/store'
 import { broughtBy, difference, stamped, timeAfter } from '../../files/versions'
 import type { Office } from '../office'
 
 const FACTS_FILE = 'facts.md'
+
+const TRY_AGAIN_MS = 2000
 
 export const notesMethods = {
   /** Changes the note that the patch names, or makes one when there is none, and ties its cards to it. */
@@ -51,31 +53,42 @@ export const notesMethods = {
   },
 
   /**
-   * Writes a note and puts it in its place in the list, a new one in front. Gives it with what another program wrote
-   * into it meanwhile. Fails when it can't be written; while the project's folder is gone, it waits for that.
+   * Puts a note in its place in the list, a new one in front, and writes it. Gives it with what another program wrote
+   * into it meanwhile. One that can't be written now, on a full disk or while the project's folder is gone, stays due.
    */
   putNote(this: Office, note: Note): Note {
     const before = this.notes.find(({ id }) => id === note.id)
-    if (!existsSync(this.folder) && !this.notesDue.has(note.id)) this.notesDue.set(note.id, before)
-    const written = this.disposed ? note : writeNote(this.folder, note, before)
-    this.notes = before
-      ? this.notes.map(other => (other === before ? written : other))
-      : [written, ...this.notes]
-    return written
+    this.notes = before ? this.notes.map(other => (other === before ? note : other)) : [note, ...this.notes]
+    if (!this.notesDue.has(note.id)) this.notesDue.set(note.id, before)
+    this.writeDueNotes(note.id)
+    return this.notes.find(({ id }) => id === note.id) ?? note
   },
 
-  /** Writes what waited for the project's folder to come back. */
-  writeDueNotes(this: Office): void {
-    for (const [id, before] of this.notesDue) {
+  /**
+   * Writes the notes that are due, and sends the team those that come late. What fails is tried again until it
+   * succeeds, and the person is told once.
+   */
+  writeDueNotes(this: Office, newId?: string): void {
+    if (this.disposed) return
+    let problem: unknown
+    for (const [id, before] of existsSync(this.folder) ? this.notesDue : []) {
       const note = this.notes.find(known => known.id === id)
       try {
         const written = note && writeNote(this.folder, note, before)
-        this.notes = this.notes.map(other => (other === note && written ? written : other))
+        if (written !== note)
+          this.notes = this.notes.map(other => (other === note && written ? written : other))
         this.notesDue.delete(id)
+        if (written && id !== newId) this.push({ note: written })
       } catch (error) {
-        console.error(`Couldn't save the note ${id}`, error) // The next save of the board tries again.
+        problem ??= error
       }
     }
+    if (problem !== undefined && !this.toldOfNotes) {
+      console.error("Couldn't save the notes", problem)
+      this.tellUnsaved('Your notes', reasonOf(problem))
+    }
+    this.toldOfNotes = problem !== undefined
+    if (this.notesDue.size) this.setTimer('notes', TRY_AGAIN_MS, () => this.takeInNotes())
   },
 
   /** Removes a note and its file. */
@@ -87,6 +100,8 @@ export const notesMethods = {
   /** Takes in the notes that a pull, an editor or a sync changed. */
   takeInNotes(this: Office): void {
     this.writeDueNotes()
+    // Read now, those that are due would be as their files still have them.
+    if (this.notesDue.size) return
     const before = new Map(this.notes.map(note => [note.id, note]))
     this.notes = broughtBy(readNotes(this.folder), this.notes, this.isShared()).map(note => {
       const known = before.get(note.id)

@@ -81,7 +81,8 @@ export const sharingMethods = {
       board: () => this.board.list,
       cards: ids => this.board.withIds(ids),
       deletedCards: () => this.state.deletedCards,
-      notes: () => this.teamNotes,
+      // What the server has counts as saved here, so after a crash the old file would take it back there.
+      notes: () => this.teamNotes.filter(({ id }) => !this.notesDue.has(id)),
       sprints: () => this.sprints,
       noteBefore: id => this.notesBefore.get(id),
       applyRemote: change => this.applyRemote(change),
@@ -191,6 +192,9 @@ export const sharingMethods = {
     }
     if (deleted !== undefined && !noteOf(deleted)?.individual) this.dropNote(deleted)
     this.emit({ type: 'notes', notes: this.notes })
+    // Nor does one count as taken over.
+    if (notes.some(({ id }) => this.notesDue.has(id)))
+      throw new Error("A teammate's note can't be saved yet.")
   },
 }
 
