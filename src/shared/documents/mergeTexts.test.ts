@@ -3,6 +3,8 @@ import { commonText, mergeTexts, withHeard } from './mergeTexts'
 
 const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join('')
 
+const PAGES = Array.from({ length: 200 }, (_, at) => `What stands on ${at} it says.\n\n`).join('')
+
 it.each([
   ['nothing of ours', 'a b', 'a b', 'a c', 'a c'],
   ['nothing of theirs', 'a b', 'a c', 'a b', 'a c'],
@@ -32,6 +34,16 @@ it.each([
     `ours\n${LONG}`,
     LONG.replace('line 2999', 'theirs'),
     `ours\n${LONG}`.replace('line 2999', 'theirs'),
+  ],
+  [
+    'changes far apart',
+    PAGES,
+    PAGES.replace('on 3 it', 'on three it').replace('on 180 it', 'on 180, it'),
+    PAGES.replace('on 1 it', 'on one it').replace('on 190 it', 'on 190, it'),
+    PAGES.replace('on 1 it', 'on one it')
+      .replace('on 3 it', 'on three it')
+      .replace('on 180 it', 'on 180, it')
+      .replace('on 190 it', 'on 190, it'),
   ],
 ])('brings %s together', (_what, old, ours, theirs, merged) => {
   expect(mergeTexts(old, ours, theirs)).toBe(merged)

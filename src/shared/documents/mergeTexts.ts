@@ -62,16 +62,11 @@ const changesOf = (old: Pieces, now: Pieces) => {
   const same = sameFromStart(old.slice(head).toReversed(), now.slice(head).toReversed())
   const tail = Math.max(0, same - NEAR)
   const [before, after] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)]
-  // The work grows with the product of the two.
-  const isLong = Math.max(before.length, after.length) > MAX_ALIGNED
-  const changes = isLong
-    ? [{ kind: 'add', thing: after.join('') }, ...before.map(thing => ({ kind: 'del', thing }))]
-    : align(before, after, word => word, 'add')
 
   const gone = new Set<number>()
   const added = new Map<number, string>()
   let place = head
-  for (const { kind, thing } of changes) {
+  for (const { kind, thing } of compared(before, after)) {
     if (kind === 'add') added.set(place, (added.get(place) ?? '') + thing)
     else {
       if (kind === 'del') gone.add(place)
@@ -81,6 +76,40 @@ const changesOf = (old: Pieces, now: Pieces) => {
   return { gone, added }
 }
 
+/** What became of each word. In a long text, words are looked at only where lines differ. */
+const compared = (old: Pieces, now: Pieces): readonly Aligned<string>[] => {
+  const [before, after] = [linesOf(old.join('')), linesOf(now.join(''))]
+  if (isShort(old, now) || !isShort(before, after)) return together(old, now, 'add')
+  const changes: (readonly Aligned<string>[])[] = []
+  let gone: Pieces = []
+  let added: Pieces = []
+  for (const { kind, thing } of align(before, after, line => line, 'add')) {
+    const words = wordsOf(thing)
+    if (kind === 'del') gone = [...gone, ...words]
+    else if (kind === 'add') added = [...added, ...words]
+    else {
+      changes.push(
+        together(gone, added, 'add'),
+        words.map(word => ({ kind, thing: word })),
+      )
+      gone = []
+      added = []
+    }
+  }
+  return [...changes, together(gone, added, 'add')].flat()
+}
+
+/** Two lists with what they share only once, or one behind the other when they are long. */
+const together = (old: Pieces, now: Pieces, first: 'del' | 'add'): readonly Aligned<string>[] => {
+  if (isShort(old, now)) return align(old, now, piece => piece, first)
+  const gone = old.map(thing => ({ kind: 'del', thing }) as const)
+  const added = now.map(thing => ({ kind: 'add', thing }) as const)
+  return first === 'del' ? [...gone, ...added] : [...added, ...gone]
+}
+
+/** To align two lists is work that grows with the product of their lengths. */
+const isShort = (one: Pieces, other: Pieces): boolean => Math.max(one.length, other.length) <= MAX_ALIGNED
+
 const sameFromStart = (a: Pieces, b: Pieces): number => {
   const end = a.findIndex((word, at) => word !== b[at])
   return end < 0 ? a.length : end
@@ -89,10 +118,10 @@ const sameFromStart = (a: Pieces, b: Pieces): number => {
 const bothAdded = (ours: string, theirs: string): string => {
   if (isPartOf(ours, theirs) || hasAll(theirs, ours)) return theirs
   if (isPartOf(theirs, ours) || hasAll(ours, theirs)) return ours
-  const words = align(wordsOf(theirs), wordsOf(ours), word => word, 'del')
+  const words = together(wordsOf(theirs), wordsOf(ours), 'del')
   if (isMostlySame(words)) return words.map(({ thing }) => thing).reduce(beside, '')
   const gap = `${theirs}${ours}`.includes('\n') ? '\n' : ' '
-  return align(linesOf(theirs), linesOf(ours), line => line, 'del')
+  return together(linesOf(theirs), linesOf(ours), 'del')
     .map(({ thing }) => thing)
     .reduce((text, line) => (/\s$/.test(text) || /^\s/.test(line) ? text + line : text + gap + line))
 }
