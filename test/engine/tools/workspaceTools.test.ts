@@ -211,6 +211,11 @@ test('an agent reads anew what others changed before it replaces the text', asyn
   expect(await ada.call('doc_update', { id, title: 'Menu' })).toBe(`Updated doc ${id}.`)
   await ada.call('notes_read', { id })
   expect(await ada.call('doc_update', { ...update, body: 'Stew, hot, and bread' })).toBe(`Updated doc ${id}.`)
+
+  // What it wrote before a restart was changed since.
+  const old = office.saveNote({ title: 'Prices', body: '$4' }, 'ada')
+  office.saveNote({ id: old.id, body: '$4, on Sundays $5' })
+  expect(await ada.call('doc_update', { id: old.id, body: '$6' })).toMatch(/was changed since/)
 })
 
 test('an agent says how its card ended, and what it isn’t sure of', async () => {

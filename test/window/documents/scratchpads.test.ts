@@ -180,6 +180,7 @@ test(
     const prices = (await office()).notes.find(({ title }) => title === 'Prices')
     model.on(
       /Raise them/,
+      tool('mcp__workspace__notes_read', { id: prices?.id }),
       tool('mcp__workspace__notes_write', { id: prices?.id, title: 'Prices', body: 'New' }),
       'Raised.',
     )

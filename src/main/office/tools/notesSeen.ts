@@ -5,7 +5,7 @@
 import type { Note } from '../../../shared/documents/notes'
 import type { LiveAgent } from '../agents/liveAgent'
 
-type Text = Pick<Note, 'id' | 'body'>
+type Text = Pick<Note, 'id' | 'body' | 'updatedBy'>
 
 const seen = new WeakMap<LiveAgent, Map<string, string>>()
 
@@ -14,6 +14,11 @@ export const noteSeen = (agent: LiveAgent, { id, body }: Text): void => {
   seen.set(agent, texts.set(id, body.trim()))
 }
 
-/** Whether others have changed the text since. One that the agent never saw is as it expects. */
-export const changedSinceSeen = (agent: LiveAgent, { id, body }: Text): boolean =>
-  (seen.get(agent)?.get(id) ?? body.trim()) !== body.trim()
+/**
+ * Whether others have changed the text since. What an agent saw before a restart isn't known any more; then the text is
+ * as it expects only if nobody else wrote it last.
+ */
+export const changedSinceSeen = (agent: LiveAgent, { id, body, updatedBy }: Text): boolean => {
+  const own = updatedBy === agent.info.id ? body.trim() : ''
+  return (seen.get(agent)?.get(id) ?? own) !== body.trim()
+}
