@@ -54,14 +54,18 @@ test('files by other hands are read as far as they can be', () => {
     fileOf('odd'),
     '---\ntitle: 1234e567\ncards: none\nvisibility: team\nkind: report\nindividual: "yes"\nsource: {kind: chat}\nupdated: 12000\n---\nText',
   )
+  writeFileSync(fileOf('menu'), '---\ntags: [a]\ntitle: Menu: summer\nupdated: 10000\n---\nText')
   const damaged = '---\ntitle: [\n<<<<<<< HEAD\n---\nText'
   writeFileSync(fileOf('damaged'), damaged)
   const filledIn = { cardIds: [], updatedBy: 'me', visibility: 'project' }
   expect(readNotes(folder)).toEqual([
     { ...filledIn, id: 'odd', title: '1234e567', body: 'Text', createdAt: 12_000, updatedAt: 12_000 },
+    { ...filledIn, id: 'menu', title: 'Menu: summer', body: 'Text', createdAt: 10_000, updatedAt: 10_000 },
     { ...filledIn, id: 'plain', title: 'Untitled', body: 'Only text.\n', createdAt: 9000, updatedAt: 9000 },
   ])
   expect(readFileSync(fileOf('damaged'), 'utf8')).toBe(damaged)
+  writeNote(folder, { ...note, id: 'menu', title: 'Menu: summer' })
+  expect(readFileSync(fileOf('menu'), 'utf8')).toMatch(/^---\ntags: \[a\]\ntitle: "Menu: summer"\n/)
 })
 
 test('a note that two people changed is there in the middle of a merge, with the words of both', () => {

@@ -69,7 +69,7 @@ export const bothChanges = (before: Note, mine: Note, theirs: Note): Note => ({
 
 /** What a note's file is to hold. */
 const newContent = (file: string, note: Note): string => {
-  const before = readParsed(file, text => parseFrontmatter(text) && text) ?? ''
+  const before = readParsed(file, withSoundTitle) ?? ''
   const { title, cardIds, createdAt, updatedAt, updatedBy, visibility, ownerId, createdBy } = note
   const keys = {
     title,
@@ -121,13 +121,25 @@ const readNote = (file: string): Note | undefined => {
     const saved = readInFolder(dirname(file), file, ANY_TEXT).toString()
     try {
       return noteFrom(file, saved)
-    } catch (error) {
-      if (!hasConflictMarks(saved)) throw error
-      return noteInConflict(file, saved)
+    } catch {
+      return hasConflictMarks(saved) ? noteInConflict(file, saved) : noteFrom(file, withSoundTitle(saved))
     }
   } catch (error) {
     console.error(`Couldn't read the note ${file}`, error)
     return undefined
+  }
+}
+
+/** Agents and people write titles such as "Menu: summer" without the quotes that YAML asks for. */
+const withSoundTitle = (saved: string): string => {
+  try {
+    parseFrontmatter(saved)
+    return saved
+  } catch {
+    const title = /^(---[ \t]*\r?\n(?:(?!---).*\n)*?title:[ \t]+)(.*\S)/
+    const quoted = saved.replace(title, (_, before: string, words: string) => before + JSON.stringify(words))
+    parseFrontmatter(quoted)
+    return quoted
   }
 }
 
