@@ -44,7 +44,7 @@ test('files are kept, looked at, never run, and deleted', async () => {
   expect([await openFile(project, picture.id, noCloud), await openFile(project, script.id, noCloud)]).toEqual(
     ['opened', 'shown'],
   )
-  expect(statSync(vi.mocked(showInFolder).mock.calls[0]?.[0] ?? '').mode & 0o111).toBe(0)
+  expect(statSync(vi.mocked(showInFolder).mock.calls[0]?.[0] ?? '').mode & 0o777).toBe(0o444)
 
   await deleteFile(project, script.id, noCloud)
   expect(await names()).toEqual(['a.PNG', 'large'])

@@ -184,7 +184,9 @@ const tempCopy = async (place: Place, fileId: string, cloud: Cloud): Promise<str
   }
 }
 
+/** Nobody can save into it either: that would only change the copy. */
 const quarantine = async (path: string): Promise<void> => {
   await chmod(path, 0o644)
   await markAsDownloaded(path)
+  await chmod(path, 0o444)
 }
