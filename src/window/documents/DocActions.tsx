@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { Note } from '../../shared/documents/notes'
 import { SYSTEM } from '../../shared/app/systemWords'
+import { raise } from '../app/appEvents'
 import { api } from '../app/state/api'
 import { useView } from '../app/view'
 import { Button } from '../ui/buttons/Button'
@@ -27,6 +28,13 @@ export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActions
   const isAdvanced = useView() === 'developer'
   const [busy, setBusy] = useState<Format>()
   const [told, setTold] = useState<{ readonly text: string; readonly failed: boolean }>()
+  const isShown = useRef(true)
+  useEffect(
+    () => () => {
+      isShown.current = false
+    },
+    [],
+  )
 
   const save = async (format: Format): Promise<void> => {
     setTold(undefined)
@@ -35,7 +43,10 @@ export const DocActions = ({ projectId, docId, sharedBy, note, act }: DocActions
       const path = await api.docExport(projectId, docId, format, undefined, sharedBy)
       if (path) setTold({ text: `Saved to ${tildify(path)}`, failed: false })
     } catch (error) {
-      setTold({ text: `Couldn't export: ${errorText(error)}`, failed: true })
+      const text = `Couldn't export: ${errorText(error)}`
+      setTold({ text, failed: true })
+      // Making the file takes a moment, in which the person may go elsewhere.
+      if (!isShown.current) raise('app:refused', text)
     }
     setBusy(undefined)
   }

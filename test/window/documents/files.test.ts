@@ -50,6 +50,9 @@ test('files are picked, dropped, looked at, saved and deleted, and a pulled list
   await drag('drop')
   await sees(`Couldn't upload: "folder" isn't a file.`)
   await expect.poll(names).toHaveLength(6)
+  await app.page.locator('.sidebar ::-p-text(Changelog)').click()
+  await app.page.locator('.sidebar ::-p-text(Documents)').click()
+  await sees(`Couldn't upload: "folder" isn't a file.`)
 
   await open('run.sh')
   await sees("This kind of file isn't opened from Documents.")

@@ -4,8 +4,10 @@ import { SYSTEM } from '../../../shared/app/systemWords'
 import { quoted } from '../../../shared/basics/words'
 import type { FileDoc, StorageUse } from '../../../shared/documents/files'
 import { fileTooBig, MAX_FILE_BYTES } from '../../../shared/documents/files'
+import { raise } from '../../app/appEvents'
 import { api } from '../../app/state/api'
 import { useStable } from '../../app/state/stable'
+import { windowMap } from '../../app/state/windowMap'
 import { errorText, tildify } from '../../ui/format'
 import { useOnReturn } from '../useOnReturn'
 
@@ -45,13 +47,18 @@ export type FilesModel = {
   readonly remove: FileAction
 }
 
-/** Uploads go on in the engine when the screen closes; the next list has them. */
+/** Those that run or failed, by project. They go on while another screen shows. */
+const uploadsIn = windowMap<readonly Upload[]>([])
+
+/** How many have ended well in each project. */
+const uploadedTo = windowMap(0)
+
 export const useFiles = (projectId: string): FilesModel => {
   const [files, setFiles] = useState<readonly FileDoc[]>([])
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState<string>()
   const [storage, setStorage] = useState<StorageUse>()
-  const [uploads, setUploads] = useState<readonly Upload[]>([])
+  const uploads = uploadsIn.useValue(projectId)
   const [notice, setNotice] = useState<Notice>()
 
   /** Counts the lists asked for. One that was asked before a later one, or before a change, is out of date. */
@@ -75,23 +82,28 @@ export const useFiles = (projectId: string): FilesModel => {
     if (isLatest()) setStorage(use ?? undefined)
   })
   useOnReturn(list)
+  const uploaded = uploadedTo.useValue(projectId)
+  const listed = useRef(uploaded)
+  useEffect(() => {
+    if (listed.current !== uploaded) void list()
+    listed.current = uploaded
+  }, [list, uploaded])
 
   const putUpload = (upload: Upload): void =>
-    setUploads(before => [...before.filter(({ key }) => key !== upload.key), upload])
+    uploadsIn.change(projectId, before => [...before.filter(({ key }) => key !== upload.key), upload])
   const dismiss = useStable((key: string) =>
-    setUploads(before => before.filter(upload => upload.key !== key)),
+    uploadsIn.change(projectId, before => before.filter(upload => upload.key !== key)),
   )
   useEffect(
     () =>
       api.onDocumentsProgress(({ projectId: of, path, sent, total }) => {
-        if (of !== projectId) return
-        setUploads(before =>
+        uploadsIn.change(of, before =>
           before.map(upload =>
             upload.key === path && upload.error === undefined ? { ...upload, sent, total } : upload,
           ),
         )
       }),
-    [projectId],
+    [],
   )
 
   const uploadOne = async (file: File): Promise<void> => {
@@ -108,10 +120,17 @@ export const useFiles = (projectId: string): FilesModel => {
       const added = await api.documentsUpload(projectId, key)
       dismiss(key)
       setFiles(before => [added, ...before.filter(({ id }) => id !== added.id)])
-      void list()
+      uploadedTo.change(projectId, count => count + 1)
     } catch (error) {
-      fail(`Couldn't upload: ${errorText(error)}`)
+      const reason = errorText(error)
+      fail(`Couldn't upload: ${reason}`)
+      sayUnseen(`Couldn't upload ${quoted(name)}: ${reason}`)
     }
+  }
+
+  /** Says a failure in the corner of the window when the person has gone to another screen. */
+  const sayUnseen = (text: string): void => {
+    if (!uploadsIn.isShown(projectId)) raise('app:refused', text)
   }
 
   /** Does something with a file and tells what came of it, if that is worth telling. */
@@ -121,7 +140,10 @@ export const useFiles = (projectId: string): FilesModel => {
       const text = await deed()
       if (text) setNotice({ text, failed: false })
     } catch (error) {
-      setNotice({ text: `Couldn't ${verb} ${quoted(name)}: ${errorText(error)}`, failed: true })
+      const text = `Couldn't ${verb} ${quoted(name)}: ${errorText(error)}`
+      setNotice({ text, failed: true })
+      sayUnseen(text)
+      void list() // It may be gone.
     }
   }
 
