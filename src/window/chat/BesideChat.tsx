@@ -13,17 +13,23 @@ import './BesideChat.css'
 /** A document counts as just opened for so long, in milliseconds. */
 const JUST_OPENED = 60_000
 
-/** The document that the agent opened for this chat, until it is closed. */
+/** The document that the agent opened for this chat, until it is closed or deleted. */
 export const useOpenedDocument = (
   { id }: AgentInfo,
-  { docOpened }: OfficeState,
+  { docOpened, notes }: OfficeState,
 ): readonly [docId: string | undefined, close: () => void] => {
   const [chatOpenedAt] = useState(Date.now)
   const [seen, setSeen] = useState<OfficeState['docOpened']>()
   const [docId, setDocId] = useState<string>()
+  const isThere = notes.some(note => note.id === docId)
+  const [wasThere, setWasThere] = useState(false)
   if (docOpened !== seen) {
     setSeen(docOpened)
+    setWasThere(false)
     if (docOpened?.agentId === id && chatOpenedAt - docOpened.at < JUST_OPENED) setDocId(docOpened.docId)
+  } else if (isThere !== wasThere) {
+    setWasThere(isThere)
+    if (!isThere) setDocId(undefined)
   }
   return [docId, () => setDocId(undefined)]
 }

@@ -4,7 +4,7 @@ import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
-import { answerFileDialog } from '../../kit/question'
+import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { startTeamApp, WALK_MS } from '../../kit/teamApp'
 
 const REPORT = `Refunds by hand take *nine hours* a week.[^1]
@@ -153,5 +153,8 @@ test(
     await page.locator('.doc-beside ::-p-text(Share with workspace)').click()
     await page.locator('.doc-beside ::-p-text(Make private)').wait()
     expect((await office()).notes).toMatchObject([{ id, visibility: 'workspace' }])
+    await page.locator('[aria-label="Delete document"]').click()
+    await answerQuestion(page, 'Delete')
+    await page.waitForSelector('.doc-beside', { hidden: true })
   },
 )

@@ -44,6 +44,9 @@ test(
     reviews('VERDICT: PASS')
     await type('Your answer to: Which day?', 'Monday')
     await type('Your answer to: Who cooks?', 'Ben')
+    // They look something up first.
+    await press('Finished work')
+    await app.page.locator('.finished-doc > button').click()
     await press('Send answers (2)')
     await sees('Sent to Ada. The job is open again.')
     await running.reached

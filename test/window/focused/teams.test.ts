@@ -4,6 +4,7 @@ import { HOUR } from '../../../src/shared/basics/durations'
 import type { Snapshot } from '../../../src/shared/channels/officeEvents'
 import type { NewMessage } from '../../../src/shared/chat/chat'
 import { problemsOf } from '../../kit/accessibility'
+import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { emptySnapshot } from '../../kit/snapshot'
 import { task } from '../../kit/task'
@@ -51,6 +52,13 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await press('Ask your manager about this')
   await press('+1 more')
   await shows('.tile-about').toMatch(/^All about Website\..*Mika.*Noor.*Rowan.*Theo/)
+  await press('What this team knows')
+  await page.locator('.knows textarea').fill('No pets.')
+  for (const answer of ['Keep editing', 'Discard']) {
+    await page.keyboard.press('Escape')
+    await answerQuestion(page, answer)
+  }
+  await press('+1 more')
   await press('Ask your manager about this')
   await page.waitForSelector('textarea:focus')
   await page.keyboard.type('why?')

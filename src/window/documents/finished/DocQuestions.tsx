@@ -8,6 +8,7 @@ import { TextArea } from '../../ui/fields/TextField'
 type Answer = { readonly question: string; readonly answer: string }
 
 type DocQuestionsProps = {
+  readonly docId: string
   readonly questions: readonly string[]
   /** Of who wrote the document. */
   readonly name: string
@@ -18,10 +19,20 @@ type DocQuestionsProps = {
   readonly onSend: (answers: readonly Answer[]) => void
 }
 
+/** By the question's text, since the writer may add and remove questions meanwhile. */
+type Answers = ReadonlyMap<string, string>
+
+/** What is typed and not sent, by document: the owner may look an answer up in another one. */
+const unsent = new Map<string, Answers>()
+
 /** What a document asks the owner, each with a box for the answer. */
-export const DocQuestions = ({ questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
-  // By the question's text, since the writer may add and remove questions meanwhile.
-  const [answers, setAnswers] = useState<ReadonlyMap<string, string>>(new Map())
+export const DocQuestions = ({ docId, questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
+  const [answers, setAnswers] = useState<Answers>(() => unsent.get(docId) ?? new Map())
+  const write = (question: string, answer: string): void => {
+    const next = new Map(answers).set(question, answer)
+    unsent.set(docId, next)
+    setAnswers(next)
+  }
   const answered = questions.flatMap(question => {
     const answer = answers.get(question)?.trim()
     return answer ? { question, answer } : []
@@ -44,7 +55,7 @@ export const DocQuestions = ({ questions, name, blocked, sent, onSend }: DocQues
               placeholder="Your answer (leave empty to skip)"
               value={answers.get(question) ?? ''}
               disabled={Boolean(sent)}
-              onChange={answer => setAnswers(before => new Map(before).set(question, answer))}
+              onChange={answer => write(question, answer)}
             />
           </li>
         ))}
@@ -54,7 +65,10 @@ export const DocQuestions = ({ questions, name, blocked, sent, onSend }: DocQues
           kind="soft"
           disabled={!answered.length || blocked !== undefined}
           tip={blocked}
-          onClick={() => onSend(answered)}
+          onClick={() => {
+            unsent.delete(docId)
+            onSend(answered)
+          }}
         >
           {answered.length ? `Send answers (${answered.length})` : 'Send answers'}
         </Button>

@@ -66,6 +66,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
       <Facts {...{ note, card, author }} checked={reviewMark(card, agents)} />
       {questions.length > 0 && (
         <DocQuestions
+          docId={note.id}
           {...{ questions, name }}
           blocked={
             hasWriter ? blocked : "This document isn't from a job, so there's no one to send answers to"

@@ -64,7 +64,11 @@ export const NoteEditor = ({
   }))
 
   const remove = async (): Promise<void> => {
-    const isSure = await askFirst({ question: `Delete “${note.title}”?`, deed: 'Delete', danger: true })
+    const isSure = await askFirst({
+      question: `Delete “${note.title || 'Untitled'}”?`,
+      deed: 'Delete',
+      danger: true,
+    })
     if (!isSure) return
     draft.drop()
     act({ type: 'note_delete', id: note.id })

@@ -4,6 +4,7 @@ import { nameWithRole } from '../../../shared/agents/roleOf'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { managerName } from '../../../shared/focused/plainWords'
 import { raise, useAppEvent } from '../../app/appEvents'
+import { useTyped } from '../../app/places/useTyped'
 import type { OfficeState } from '../../app/state/officeState'
 import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
@@ -28,10 +29,11 @@ type KnowsSheetProps = {
 export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps) => {
   const [target, setTarget] = useState<KnowsTarget>()
   useAppEvent('app:knows', setTarget)
+  const [isTyped, setTyped] = useState(false)
+  const close = useTyped(isTyped, () => setTarget(undefined))
   if (!target) return null
   const { agents, areas, notes, businessFacts = '', businessLessons } = office
   const manager = managerName(agents)
-  const close = (): void => setTarget(undefined)
   const sheet = (title: string, parts: ReactNode, text?: string) => (
     <Dialog key={title} {...{ title, text }} width={600} className="knows" onClose={close}>
       {parts}
@@ -60,7 +62,7 @@ export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps
     return sheet(
       `What the ${visibleText(area.name)} team knows`,
       <>
-        <TeamKnows key={area.id} areaId={area.id} knows={area.knows ?? ''} act={act} />
+        <TeamKnows key={area.id} areaId={area.id} knows={area.knows ?? ''} act={act} onTyped={setTyped} />
         <Learned
           lessons={area.lessons}
           act={act}

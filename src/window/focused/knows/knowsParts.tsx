@@ -1,6 +1,6 @@
 /** The parts of what someone knows, each under its heading. */
 import type { ReactNode } from 'react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { StartItem } from '../../../shared/agents/agents'
 import type { Lesson } from '../../../shared/agents/lessons'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -51,11 +51,22 @@ export const Told = ({ items = [], manager, empty }: ToldProps) => {
   )
 }
 
-type TeamKnowsProps = { readonly areaId: string; readonly knows: string; readonly act: Act }
+type TeamKnowsProps = {
+  readonly areaId: string
+  readonly knows: string
+  readonly act: Act
+  /** Hears whether something is typed that isn't saved. It keeps its identity. */
+  readonly onTyped: (isTyped: boolean) => void
+}
 
 /** What the owner writes down for a whole team. Until they type, it follows what is saved. */
-export const TeamKnows = ({ areaId, knows, act }: TeamKnowsProps) => {
+export const TeamKnows = ({ areaId, knows, act, onTyped }: TeamKnowsProps) => {
   const [typed, setTyped] = useState<string>()
+  const isTyped = typed !== undefined && typed.trim() !== knows.trim()
+  useEffect(() => {
+    onTyped(isTyped)
+    return () => onTyped(false)
+  }, [isTyped, onTyped])
   const title = 'What the team needs to know'
   return (
     <KnowsPart title={title}>
@@ -67,7 +78,7 @@ export const TeamKnows = ({ areaId, knows, act }: TeamKnowsProps) => {
         value={typed ?? knows}
         onChange={setTyped}
       />
-      {typed !== undefined && typed.trim() !== knows.trim() && (
+      {isTyped && (
         <div className="knows-buttons">
           <Button kind="primary" onClick={() => act({ type: 'area_knows', areaId, knows: typed })}>
             Save
