@@ -8,6 +8,9 @@ export const LONG_REQUEST_NOTE =
 export const PLAN_RAN_OUT_NOTE =
   '[App] Your plan was used up while you were on this. See what is done already, and go on from there.'
 
+/** Goes on with a turn that was cut off. */
+export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
+
 /** Resumes a task that was paused so that another could run first. */
 export const PAUSE_RESUME_PROMPT =
   'The user paused this task to run another one first; that one is finished now. Continue where you left off.'

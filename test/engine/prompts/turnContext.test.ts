@@ -56,6 +56,17 @@ test('a session hears of each thing once, and a command stands alone', async () 
   expect(await say('Hi there')).toMatch(/^\[Updated instructions from the app\..*euros\..*\n\nHi there$/s)
   const [first, ...later] = model.requests.map(({ system }) => system)
   expect(new Set(later)).toEqual(new Set([first]))
+
+  // Only a summary is left of what it was told.
+  office.act({ type: 'send', agentId: 'lead', text: '/compact' })
+  await vi.waitFor(() => expect(lead).toMatchObject({ running: false, queue: [] }), 15_000)
+  expect(headings(await say('Hi'))).toEqual([
+    '[Context',
+    '[Current team',
+    '(Nobody yet.)',
+    'Hi',
+    '[Project settings',
+  ])
 })
 
 type Opened = { readonly office: Office; readonly lead: LiveAgent }
@@ -127,6 +138,20 @@ test('what one session was told, another still has to hear', async () => {
     '[Updated instructions from the app',
     'Hi',
   ])
+})
+
+test('a session hears what was said last without it', async () => {
+  const opened = await withSessions()
+  const { office } = opened
+  tell(opened, {}, 'own')
+  office.addMessage('lead', { kind: 'user', text: 'The door is green.' })
+  office.addMessage('lead', { kind: 'assistant', text: 'Noted.' })
+  expect(tell(opened, {}, 'own')).toEqual(['Hi'])
+  // Another plan takes over until this one is back.
+  expect(tell(opened, { fresh: true }, 'other')).toEqual(ALL.toSpliced(3, 0, '[Earlier in this chat'))
+  expect(tell(opened, {}, 'own')).toEqual(['[Earlier in this chat', 'Hi'])
+  expect(tell(opened, {}, 'own')).toEqual(['Hi'])
+  expect(tell(opened, { fresh: true, driver: 'Ann' })).not.toContain('[Earlier in this chat')
 })
 
 test('a teammate never hears what the person told their agents', async () => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { LiveAgent, QueueItem, TurnResult } from '../../../src/main/office/agents/liveAgent'
 import type { Office } from '../../../src/main/office/office'
-import { RESUME_PROMPT } from '../../../src/main/office/state/saving'
+import { RESUME_PROMPT } from '../../../src/shared/chat/turnNotes'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { scriptedModel } from '../../kit/model'

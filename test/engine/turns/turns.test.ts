@@ -51,6 +51,10 @@ test('a follow-up goes on with the session, and each turn is charged its own par
     reason: 'finished',
     text: 'Eight.',
   })
+
+  say(opened, '/compact')
+  await idle(opened)
+  expect(chat(opened).slice(-2)).toEqual(['user: /compact', expect.stringMatching(/^note: .*summar/)])
 })
 
 test('an agent shows the tool servers that its last turn found, without the app’s own', async () => {

@@ -75,6 +75,8 @@ type Telling = Told & {
   readonly rosterVersion: number
   /** How many of the agent's notes. */
   readonly notes: number
+  /** It is part of the person's own conversation with the agent. */
+  readonly talks: boolean
 }
 
 /** One entry of an agent's turn queue. It is plain data, so what the person said can wait across a restart. */

@@ -14,18 +14,26 @@ import {
 } from '../../../shared/agents/context'
 import { nameWithRole } from '../../../shared/agents/roleOf'
 import { teamLead } from '../../../shared/agents/teamOrder'
+import { cutText } from '../../../shared/basics/cutText'
+import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { appView } from '../../basics/appView'
 import { readProfile, readWorkspaceFacts } from '../../files/profile'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { putLatest } from '../state/latest'
 import type { Told } from '../state/projectState'
+import { wordsOf } from '../turns/briefing'
 import type { Content } from '../turns/claude/turnInput'
 import { userContent } from '../turns/claude/userContent'
 import { UPDATED_INSTRUCTIONS } from './promptTexts'
 
 /** How many sessions are remembered by what they were told. */
 const MOST_SESSIONS = 200
+
+/** How much a session hears of a conversation in which it took no part. */
+const MOST_SAID = 12
+const LONGEST_MESSAGE = 8000
+const LONGEST_REPLY = 2000
 
 export const turnContextMethods = {
   /** A queued turn's prompt and files, with all that its session hasn't been told yet around them. */
@@ -65,12 +73,15 @@ export const turnContextMethods = {
     const hasChanged = told?.promptHash !== undefined && told.promptHash !== promptHash
     const knowsTeam = session !== undefined && toldTeam?.get(session) === rosterVersion
     const notes = this.state.inbox.get(info.id) ?? []
-    agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length }
+    // What the person said is for no teammate.
+    const talks = isTalk(item) && !item.driver && !item.replyTo
+    agent.telling = { contextHash, settingsHash, promptHash, rosterVersion, notes: notes.length, talks }
 
     const before = [
       contextHash !== known?.contextHash && context,
       hasChanged && `${UPDATED_INSTRUCTIONS}\n\n${instructions}`,
       this.isLead(agent) && !knowsTeam && this.currentTeam(agent),
+      talks && !this.tookPart(agent, session) && this.lastTalk(agent, item),
       hearsTeamIdeas(agent, item) && this.teamHintLine(),
       notes.map(note => `(${note})`).join('\n'),
     ]
@@ -88,7 +99,8 @@ export const turnContextMethods = {
     this.markHeard(info.id)
     // Nobody goes on with a session of its own, and the agent's hears the same news later.
     if (!telling || turn?.keepSession) return
-    const { rosterVersion, notes, ...told } = telling
+    const { rosterVersion, notes, talks, ...told } = telling
+    if (talks) this.saveAgent(info.id, { talkedIn: session })
     agent.toldTeam = new Map([...(agent.toldTeam ?? []), [session, rosterVersion]])
     const later = this.state.inbox.get(info.id)?.slice(notes) ?? []
     if (later.length) this.state.inbox.set(info.id, later)
@@ -96,6 +108,40 @@ export const turnContextMethods = {
     if (session === info.sessionId) this.saveAgent(info.id, told)
     else putLatest(this.state.told, session, told, MOST_SESSIONS)
     this.persist()
+  },
+
+  /** A session has only a summary left of what it heard, so it is told all that again. */
+  forgetTold(this: Office, agent: LiveAgent, session: string): void {
+    const { info, toldTeam } = agent
+    agent.toldTeam = new Map([...(toldTeam ?? [])].filter(([known]) => known !== session))
+    const { promptHash } = this.toldTo(agent, session)
+    const told: Told = { promptHash, contextHash: undefined, settingsHash: undefined }
+    if (session === info.sessionId) this.saveAgent(info.id, told)
+    else putLatest(this.state.told, session, told, MOST_SESSIONS)
+  },
+
+  /** Whether a session knows what was said last in its agent's chat. It may be new, or of a plan that is back. */
+  tookPart(this: Office, { info }: LiveAgent, session: string | undefined): boolean {
+    const { talkedIn = session } = this.state.agents.get(info.id) ?? {}
+    return session !== undefined && talkedIn === session
+  },
+
+  /**
+   * What was said last in an agent's chat, up to its last reply. What came after that was stopped, or couldn't be
+   * answered, unless the turn is to go on with it.
+   */
+  lastTalk(this: Office, { info }: LiveAgent, { prompt }: QueueItem): string {
+    const { list } = this.chatOf(info.id)
+    const end =
+      prompt === RESUME_PROMPT ? list.length : list.findLastIndex(({ kind }) => kind === 'assistant') + 1
+    const said = list.slice(0, end).flatMap(message => {
+      if (message.kind === 'assistant') return `You: ${cutText(message.text, LONGEST_REPLY)}`
+      if (message.kind !== 'user' || message.whileWorking === 'waiting') return []
+      return `User: ${wordsOf({ ...message, prompt: cutText(message.text, LONGEST_MESSAGE) })}`
+    })
+    return said.length
+      ? ['[Earlier in this chat, in another session]', ...said.slice(-MOST_SAID)].join('\n\n')
+      : ''
   },
 
   /** What a session was told last. */
@@ -151,7 +197,11 @@ export const turnContextMethods = {
 }
 
 /** Only the conversation with the project's lead is the place for an idea about its team. */
-const hearsTeamIdeas = ({ config }: LiveAgent, { source, silent, quiet, keepSession }: QueueItem): boolean =>
-  config.orchestrator && !silent && !quiet && !keepSession && (source === 'user' || source === 'update')
+const hearsTeamIdeas = ({ config }: LiveAgent, item: QueueItem): boolean =>
+  config.orchestrator && isTalk(item)
+
+/** Whether a turn is part of the conversation with the person. */
+const isTalk = ({ source, silent, quiet, keepSession }: QueueItem): boolean =>
+  !silent && !quiet && !keepSession && (source === 'user' || source === 'update')
 
 const hashOf = (text: string): string => createHash('sha1').update(text).digest('hex').slice(0, 16)

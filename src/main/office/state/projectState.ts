@@ -121,6 +121,10 @@ export type SavedAgent = Partial<
     readonly costUsd: number
     /** The sessions of an agent that runs on another program than Claude Code, by working folder. */
     readonly acp?: { readonly runtime: string; readonly sessions: Readonly<Record<string, string>> }
+    /** The session in which it last talked with the person. */
+    readonly talkedIn?: string
+    /** When its chat was last cleared. */
+    readonly clearedAt?: Timestamp
     readonly trust?: Trust
     readonly start?: StartList
     /** The first draft of its area note was asked for. */

@@ -1,4 +1,5 @@
 /** Keeping the project's state: what is saved when, and how work goes on that a quit or a crash cut off. */
+import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/project/boardFile'
 import { errorCode } from '../../files/replaceFile'
@@ -198,9 +199,6 @@ export const savingMethods = {
     this.persist()
   },
 }
-
-/** What an agent hears whose turn was cut off. */
-export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
 
 const PICKING_UP = 'Picking up where it left off: the app restarted mid-turn.'
 

@@ -60,5 +60,6 @@ export const briefingMethods = {
 export const addedText = (added: readonly string[] = []): string =>
   added.length ? ['The user added this while it was being worked on:', ...added].join('\n\n') : ''
 
-const wordsOf = ({ prompt, attachments = [] }: QueueItem): string =>
+/** What somebody said, with the files that they sent along. */
+export const wordsOf = ({ prompt, attachments = [] }: Pick<QueueItem, 'prompt' | 'attachments'>): string =>
   [prompt, ...attachments.map(({ path }) => `Attached: ${path}`)].join('\n').trim()

@@ -34,6 +34,7 @@ export const streamMethods = {
       case 'system':
         if (message.subtype === 'init') this.startSession(agent, message)
         if (message.subtype === 'api_retry') this.showRetry(agent, message)
+        if (message.subtype === 'compact_boundary') this.noteSummary(agent, message)
         return undefined
       case 'rate_limit_event': {
         const { status, resetsAt, rateLimitType } = message.rate_limit_info
@@ -77,6 +78,15 @@ export const streamMethods = {
     }
     this.noteTold(agent, sessionId)
     this.emitAgent(agent)
+  },
+
+  /** A summary takes the place of the conversation so far. The person hears of one that they asked for. */
+  noteSummary(this: Office, agent: LiveAgent, message: SystemMessage<'compact_boundary'>): void {
+    const { info } = agent
+    this.forgetTold(agent, message.session_id)
+    if (message.compact_metadata.trigger !== 'manual') return
+    const text = `The conversation is summarized, and ${info.name} goes on from there.`
+    this.addMessage(info.id, { kind: 'note', tone: 'info', text })
   },
 
   showRetry(this: Office, agent: LiveAgent, message: SystemMessage<'api_retry'>): void {
