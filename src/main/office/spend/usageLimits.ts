@@ -184,10 +184,13 @@ export const usageLimitsMethods = {
 
   /** Whether a card that waits for a limit has a plan to go on with: any, where the app chooses, or else its own. */
   limitIsOver(this: Office, { taskId, needsInput }: BoardCard): boolean {
-    if (needsInput?.model) return !this.modelLimitPark(needsInput.model)
+    const { plan = CLAUDE, model } = needsInput ?? {}
     const agent = this.agents.get(this.taskById(taskId)?.agentId ?? '')
-    const takesAny = agent && this.routable(agent) && this.planStatesNow().length > 0
-    return takesAny ? !this.allPlansOut() : !this.planOutUntil(needsInput?.plan ?? CLAUDE)
+    const isRoutable = agent !== undefined && this.routable(agent)
+    // The person may have chosen another program for it meanwhile.
+    const own = agent && !isRoutable ? this.ownRuntime(agent) : plan
+    if (model && own === CLAUDE) return !this.modelLimitPark(model)
+    return isRoutable && this.planStatesNow().length ? !this.allPlansOut() : !this.planOutUntil(own)
   },
 }
 

@@ -24,10 +24,15 @@ export const routingMethods = {
   // The plans
 
   /** The program that an agent's turn runs on. */
-  runtimeOf(this: Office, { routed, config }: LiveAgent): string {
+  runtimeOf(this: Office, agent: LiveAgent): string {
+    return agent.routed?.runtime ?? this.ownRuntime(agent)
+  },
+
+  /** The program that an agent runs on when the app doesn't choose one. */
+  ownRuntime(this: Office, { config }: LiveAgent): string {
     // Only Claude Code runs on a runner; the person's default would work on this computer's folder.
     const followsRunner = this.runner() && !config.fileRuntime && !config.command
-    return routed?.runtime ?? (followsRunner ? CLAUDE : asRuntime(config.runtime))
+    return followsRunner ? CLAUDE : asRuntime(config.runtime)
   },
 
   /** Whether the app chooses the plan of an agent's turns; nobody chose a program or a model for it. */
@@ -227,7 +232,12 @@ export const routingMethods = {
   ): string | undefined {
     const task = this.taskById(taskId)
     const plans = this.planStatesNow()
-    if (!plans.length || !this.routable(agent)) return undefined
+    if (!this.routable(agent)) {
+      // Somebody may have chosen another program for it since its turn began.
+      const own = this.ownRuntime(agent)
+      return agent.config.builtIn || own === without || this.planOutUntil(own) ? undefined : own
+    }
+    if (!plans.length) return undefined
     const job = this.jobOf(agent, task)
     const choice = route({ ...job, exclude: [...(job.exclude ?? []), without] }, plans, Date.now())
     return choice.wait ? undefined : choice.runtime

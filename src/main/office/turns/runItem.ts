@@ -31,6 +31,8 @@ export const runItemMethods = {
     this.refreshQueue(agent)
     if (!item) return undefined
     const runtime = this.runtimeOf(agent)
+    // The person, or a pull, may choose another program for the agent meanwhile.
+    agent.routed ??= { runtime }
     const rosters = this.rosterCount()
     this.beginTurn(agent, item)
     const result = this.limitForTest(agent, item, await this.attempt(agent, item))

@@ -1,11 +1,12 @@
 /** Turns on a stand-in, for what the real programs can't be made to do. */
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { acpStandIn, calls, ends, type Move, type Play, says } from '../../../kit/acpStandIn'
 import { openAcpTeam, restarted } from '../../../kit/acpTeam'
 import { setEnvironment } from '../../../kit/cleanup'
 import { temporaryFolder } from '../../../kit/project'
+import { TURNS } from '../../../kit/team'
 
 async function teamOn(play: Play, options?: Parameters<typeof openAcpTeam>[1]) {
   const program = await acpStandIn(play)
@@ -72,6 +73,7 @@ test('each way in which a turn ends is told, and charged', async () => {
   expect(charged).toEqual(['0.10', '0.15', '0.05'])
   // The first prompt was never taken, and the program that died can't load its session.
   expect(prompts().map(text => text.includes('<instructions>'))).toEqual([true, true, false, false, true])
+  expect(prompts()[4]).toMatch(/User: Two.*You: Only this\..*You: Half.*Five/)
   expect(program.heard('start')).toHaveLength(2)
 })
 
@@ -118,6 +120,56 @@ test('a task whose session is lost in a restart is told again, and closing leave
   expect(prompts()[1]).toMatch(/<instructions>.*Do menu\./)
   again.office.dispose()
   await vi.waitFor(() => expect(program.heard('start').filter(({ pid }) => isRunning(pid))).toEqual([]))
+})
+
+test('what a program had begun on is said again when it can’t go on with its session after a restart', async () => {
+  const { team, prompts } = await teamOn({ 'session/prompt': [[says('Begun.')], [says('Done.'), ends()]] })
+  team.say('Paint the door')
+  await vi.waitFor(() => expect(team.office.state.inFlight).toMatchObject([{ unheard: undefined }]))
+  const again = await restarted(team)
+  await vi.waitFor(() => expect(again.replies()).toEqual(['Done.']))
+  expect(prompts()[1]).toMatch(/<instructions>.*User: Paint the door.*You were interrupted/)
+  await again.idle()
+})
+
+test('an agent’s work goes on once it is given another program than the one that is used up', async () => {
+  const out = "You've hit your usage limit, resets 5pm"
+  const seen = join(await temporaryFolder(), 'seen')
+  const wait = { ask: 'wait', params: {}, untilFile: seen }
+  const { team, program } = await teamOn({
+    'session/prompt': [
+      [says(out), ends('refusal')],
+      [says('Soup.'), ends()],
+    ],
+  })
+  const goose = await acpStandIn(
+    {
+      'session/prompt': [
+        [says('Bread.'), ends()],
+        [says('Let me see.'), wait, says(out), ends('refusal')],
+      ],
+    },
+    'goose',
+  )
+  setEnvironment({ ACP_BIN_DIRS: join(goose.bin, '..') })
+  const { office } = team
+  const giveAda = (fields: string): void => {
+    writeFileSync(join(office.dataDir, 'agents', 'ada.md'), `---\nname: Ada\n${fields}\n---\n`)
+    office.setTeam(office.loadRoster())
+  }
+  team.start('bread')
+  await team.taskIs('bread', 'input')
+  giveAda('runtime: goose')
+  await team.taskIs('bread', 'done')
+
+  office.tryLimitsNow()
+  team.start('soup')
+  await vi.waitFor(() => expect(goose.heard('answer')).toHaveLength(1), TURNS)
+  giveAda(`runtime: custom\ncommand: ${program.bin}`)
+  writeFileSync(seen, '')
+  await team.taskIs('soup', 'done')
+  expect([...office.limitUntil.keys()]).toEqual(['goose'])
+  await team.idle()
 })
 
 test('finished calls count as turns, and a card that has used them stops', async () => {
