@@ -7,8 +7,8 @@ import { Button } from '../ui/buttons/Button'
 import { classes } from '../ui/classes'
 import { Icon } from '../ui/signs/Icon'
 import { goToMessage, messageAround } from './transcript/messagePlaces'
-import type { ReplyRef } from './reply'
-import { firstLine } from './reply'
+import type { ReplyRef } from '../../shared/chat/reply'
+import { firstLine } from '../../shared/chat/reply'
 import './Reply.css'
 
 /** How a chat begins an answer to something in it. */

@@ -2,7 +2,7 @@ import type { RefObject } from 'react'
 import { useContext, useEffect, useState } from 'react'
 import { Button } from '../ui/buttons/Button'
 import { messageAround } from './transcript/messagePlaces'
-import type { ReplyRef } from './reply'
+import type { ReplyRef } from '../../shared/chat/reply'
 import { ReplyContext } from './Reply'
 import './Reply.css'
 

@@ -1,6 +1,6 @@
 /** The person's own messages in a chat, to find one again. */
 import type { ChatMessage, UserMessage } from '../../shared/chat/chat'
-import { firstLine, splitReply } from './reply'
+import { firstLine, splitReply } from '../../shared/chat/reply'
 
 export type RecallTurn = {
   /** The message's. */

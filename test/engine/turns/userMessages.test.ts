@@ -170,6 +170,15 @@ test('the person’s words answer the card that asked last, and nothing else doe
   office.act({ type: 'send', agentId: 'lead', text: 'Why this line?', newTopic: true })
   expect(answers).toEqual(['job: Go on', 'new: The red one'])
   expect(office.mustGet('lead').queue).toHaveLength(5)
+
+  const { id } = office.addMessage('lead', { kind: 'note', text: 'Which?', needs: { taskId: 'old' } })
+  office.sendUserMessage('lead', `> [Note](#msg-${id}):\n> Which?\n\nThe blue one`)
+  expect(answers.at(-1)).toBe('old: The blue one')
+
+  office.act({ type: 'clear', agentId: 'lead' })
+  office.sendUserMessage('lead', 'Write a poem')
+  expect(answers).toHaveLength(3)
+  expect(office.mustGet('lead').queue).toMatchObject([{ prompt: 'Write a poem' }])
 })
 
 test('an agent that waits for an answer to its question reads what the person writes in the chat', async () => {

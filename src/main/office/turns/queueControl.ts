@@ -125,7 +125,7 @@ export const queueControlMethods = {
     }
     const forgotten = { sessionId: undefined, context: undefined }
     agent.info = { ...agent.info, ...forgotten }
-    this.saveAgent(agentId, { ...forgotten, acp: undefined })
+    this.saveAgent(agentId, { ...forgotten, acp: undefined, clearedAt: Date.now() })
     this.chatOf(agentId).replaceAll([])
     this.olderMessages.set(agentId, false)
     this.log.clear(agentId)

@@ -5,6 +5,7 @@ import type { BoardCard, CardInput } from '../../../shared/board/board'
 import { isLongRequest } from '../../../shared/chat/asks'
 import type { Attachment, Upload } from '../../../shared/chat/chat'
 import { clarifyPrompt } from '../../../shared/chat/clarify'
+import { splitReply } from '../../../shared/chat/reply'
 import { LONG_REQUEST_NOTE } from '../../../shared/chat/turnNotes'
 import { appView } from '../../basics/appView'
 import { isWithin } from '../../files/isWithin'
@@ -45,10 +46,13 @@ export const userMessagesMethods = {
 
     // A teammate can't speak for the person, a file is more than an answer, and a command is none.
     const mayAnswer = !driver && !newTopic && !uploads.length && !text.startsWith('/')
-    const asking = mayAnswer ? this.cardAsking(agentId) : undefined
+    const { to, words } = splitReply(text)
+    const quoted = this.chatOf(agentId).get(to?.messageId)
+    const quotedTask = quoted?.kind === 'note' ? quoted.needs?.taskId : undefined
+    const asking = mayAnswer ? this.cardAsking(agentId, quotedTask) : undefined
     if (asking) {
       this.addMessage(agentId, { kind: 'user', text })
-      return this.answerCard(asking.id, text)
+      return this.answerCard(asking.id, asking.taskId === quotedTask ? words : text)
     }
 
     const { attachments, problems } = this.saveUploads(agent, uploads)
@@ -93,14 +97,21 @@ export const userMessagesMethods = {
     this.enqueue(agent, { prompt, ...sent, source: 'user', waitingMessageId: whileWorking && id })
   },
 
-  /** Of the cards on which an agent waits for the person's words, the one that stopped last. */
-  cardAsking(this: Office, agentId: string): BoardCard | undefined {
-    const asking = this.board.list.filter(({ needsInput, taskId }) => {
-      const task = this.taskById(taskId)
-      return task?.agentId === agentId && task.status === 'input' && takesWords(needsInput)
-    })
+  /**
+   * Of the cards on which an agent waits for the person's words, the one whose question they quote, or else the one that
+   * stopped last.
+   */
+  cardAsking(this: Office, agentId: string, quotedTask: string | undefined): BoardCard | undefined {
     const since = ({ needsInput }: BoardCard): number => needsInput?.since ?? 0
-    return asking.toSorted((a, b) => since(b) - since(a))[0]
+    // In a chat that was cleared meanwhile, the person begins with something else.
+    const { clearedAt = 0 } = this.state.agents.get(agentId) ?? {}
+    const asking = this.board.list.filter(card => {
+      const task = this.taskById(card.taskId)
+      const waits = task?.agentId === agentId && task.status === 'input'
+      return waits && takesWords(card.needsInput) && since(card) > clearedAt
+    })
+    const latest = asking.toSorted((a, b) => since(b) - since(a))
+    return latest.find(({ taskId }) => taskId === quotedTask) ?? latest[0]
   },
 
   /** Keeps the files of a message. One that can't be kept doesn't hold up the rest. */

@@ -1,7 +1,7 @@
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { useView } from '../../app/view'
 import { clockTime } from '../../ui/format'
-import type { ReplyRef } from '../reply'
+import type { ReplyRef } from '../../../shared/chat/reply'
 import { ReplyButton } from '../Reply'
 
 /** The whole date and time, which only the Advanced view shows on hover. */
