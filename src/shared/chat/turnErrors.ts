@@ -14,6 +14,19 @@ const OUT_OF_DATE =
   /does not support this model|unsupported model|newer version|update (?:claude|the tool)|too old|needs? an update|upgrade (?:claude|the)|selected model.*(?:may not exist|not available)/i
 const SIGNED_OUT =
   /authenticat|oauth|token (?:has )?(?:been )?(?:revoked|expired)|sign(?:ed)?[ -]?in|log ?in|invalid (?:api )?key|\b401\b|subscription/i
+/** Files that can't be read, in Claude Code's words. Sending them once more wouldn't help. */
+const UNREADABLE: readonly (readonly [RegExp, string])[] = [
+  [/^pdf is password protected/i, 'That PDF has a password. Save a copy without one and send that.'],
+  [/^pdf too large/i, 'That PDF is too long to read at once. Send only the pages that matter.'],
+  [
+    /^the pdf file was not valid/i,
+    "That PDF can't be opened. Save it again, or send it as another kind of file.",
+  ],
+  [
+    /image in the conversation could not be processed/i,
+    "A picture couldn't be opened. Save it as PNG or JPG and send it again.",
+  ],
+]
 const NO_CREDIT = /credit balance|no credit/i
 const NOT_CONNECTED = /isn't installed|not logged in|add your api key|settings → connection/i
 const SERVICE_FAILED =
@@ -26,6 +39,8 @@ const ERROR_CODE = /\bE[A-Z]{3,}\b/
 export const plainTurnError = (error: string): PlainError | undefined => {
   const text = withoutQuoted(error).trim()
   if (/^stopped\.?$/i.test(text)) return undefined
+  const [, unreadableFile] = UNREADABLE.find(([shape]) => shape.test(text)) ?? []
+  if (unreadableFile) return { sentence: unreadableFile }
   const refused = PLAN_REFUSED.exec(text)
   if (refused) {
     const who = refused[1] ?? 'Your AI plan'

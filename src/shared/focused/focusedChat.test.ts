@@ -30,6 +30,8 @@ test.each([
   ['“Designing the “Subscription” logo” has no agent to retry it.', undefined, undefined],
   ['Blocked “Gift tokens”: 401 Unauthorized', 'signed you out', 'signin'],
   ['spawn ENOENT', 'Something went wrong', undefined],
+  ['PDF is password protected. Try using a CLI tool to convert it.', 'has a password', undefined],
+  ['API Error: an image in the conversation could not be processed', 'as PNG or JPG', undefined],
 ])('the error "%s" reads plainly', (text, part, fix) => {
   const plain = plainTurnError(text)
   expect(plain?.sentence).toEqual(part === undefined ? undefined : expect.stringContaining(part))

@@ -53,6 +53,10 @@ test('Enter sends, a busy agent takes more, and an empty box stops it', async ()
   await page.locator('::-p-aria(Stop)').wait()
   await page.keyboard.type('a')
   await page.locator('::-p-aria(Send)').click()
+  await page.locator('::-p-aria(Stop)').wait()
+  // The second half of a double click.
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   await page.locator('::-p-aria(Stop)').click()
   await expect.poll(sent).toMatchObject([{ type: 'send' }, { type: 'send', text: 'a' }, { type: 'stop' }])
   send({ type: 'agent', agent: lead })
@@ -93,12 +97,18 @@ test(
 
 test('pictures are pasted, files dropped anywhere, and one that is gone keeps the message', async () => {
   const { page } = window
-  await page.evaluate(() => {
-    const data = new DataTransfer()
-    data.items.add(new File(['picture'], '', { type: 'image/png' }))
-    const paste = new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true })
-    document.querySelector('.composer textarea')?.dispatchEvent(paste)
-  })
+  /** Gives whether the text box takes it, as it takes text. */
+  const pastesText = (...texts: readonly string[]): Promise<boolean | undefined> =>
+    page.evaluate(types => {
+      const data = new DataTransfer()
+      for (const type of types) data.setData(type, 'Soup')
+      data.items.add(new File(['picture'], '', { type: 'image/png' }))
+      const paste = new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true })
+      return document.querySelector('.composer textarea')?.dispatchEvent(paste)
+    }, texts)
+  // Copied from a spreadsheet, and then in a browser.
+  expect(await pastesText('text/plain', 'text/html')).toBe(true)
+  expect(await pastesText('text/html')).toBe(false)
   await page.locator('::-p-text(Pasted image)').wait()
   const dropped = join(folder, 'dropped.txt')
   await writeFile(dropped, 'Dropped')

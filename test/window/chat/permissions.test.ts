@@ -58,6 +58,17 @@ test.each<[View, readonly string[]]>([
       { type: 'permission_decision', id: 'site', allow: true, always: true },
       { type: 'permission_decision', id: 'other', allow: false },
     ])
+
+  // The second half of a double click on Allow meets the card that takes the place.
+  await page.locator('.ask-answers button').click()
+  await expect.poll(() => actions).toHaveLength(3)
+  send({ type: 'permission_resolved', id: 'site' })
+  await page.waitForFunction(() => document.querySelectorAll('.ask').length === 3)
+  await page.locator('.ask-answers button').hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.locator('.ask-answers button').click()
+  await expect.poll(() => actions.slice(3)).toEqual([{ type: 'permission_decision', id: 'odd', allow: true }])
   send(...asks.map(({ id }) => ({ type: 'permission_resolved', id }) as const))
   await page.waitForFunction(() => !document.querySelector('.ask'))
 })

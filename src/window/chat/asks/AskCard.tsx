@@ -4,6 +4,7 @@ import type { AskedQuestion, AskPick } from '../../../shared/chat/askUser'
 import { answersFor, readQuestions } from '../../../shared/chat/askUser'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { Button } from '../../ui/buttons/Button'
+import { onePress } from '../../ui/buttons/onePress'
 import { classes } from '../../ui/classes'
 import { AskedQuestionField } from './AskedQuestionField'
 import './AskCard.css'
@@ -57,6 +58,7 @@ const Questions = ({
       className={classes('asked', compact ? 'asked-compact' : 'card ask')}
       aria-label={several ? 'Questions for you' : 'A question for you'}
       data-unfolds
+      onClickCapture={oneClick ? onePress : undefined}
     >
       {!compact && <h2>{several ? `${questions.length} questions for you` : 'A question for you'}</h2>}
       {questions.map((asked, at) => (
@@ -70,7 +72,7 @@ const Questions = ({
           onEnter={() => send(picks)}
         />
       ))}
-      <div className="ask-answers">
+      <div className="ask-answers" onClickCapture={onePress}>
         {(!oneClick || writing) && (
           <Button kind="primary" disabled={!answersFor(questions, picks)} onClick={() => send(picks)}>
             {several ? 'Send answers' : 'Send answer'}

@@ -8,6 +8,7 @@ import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { useView } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
+import { onePress } from '../../ui/buttons/onePress'
 import { StepWhy } from './StepWhy'
 import './PermissionCard.css'
 
@@ -87,7 +88,7 @@ const DetailedCard = ({ request, act }: PermissionCardProps) => {
 }
 
 const Card = ({ title, children }: { readonly title: ReactNode; readonly children: ReactNode }) => (
-  <section className="card ask" aria-label="Permission" data-unfolds>
+  <section className="card ask" aria-label="Permission" data-unfolds onClickCapture={onePress}>
     <h2>{title}</h2>
     {children}
   </section>

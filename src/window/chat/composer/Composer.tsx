@@ -16,8 +16,8 @@ import { Notice, TeamOffer } from './ComposerNotices'
 import { useDraft } from './drafts'
 import { takeFocusWish } from './focusWish'
 import { ReplyChip } from '../Reply'
-import type { ReplyRef } from '../reply'
-import { withReply } from '../reply'
+import type { ReplyRef } from '../../../shared/chat/reply'
+import { withReply } from '../../../shared/chat/reply'
 import { runCommand } from './runCommand'
 import { useCompletions } from './useCompletions'
 import './Composer.css'
@@ -165,9 +165,12 @@ export const Composer = (props: ComposerProps) => {
   }
 
   const paste = (event: ClipboardEvent): void => {
-    if (!event.clipboardData.files.length) return
+    const { files, types } = event.clipboardData
+    // Office programs add a picture of the cells or words that were copied.
+    const isText = types.includes('text/plain') && types.includes('text/html')
+    if (!files.length || isText) return
     event.preventDefault()
-    addFiles([...event.clipboardData.files])
+    addFiles([...files])
   }
 
   const completing = menu.entries.length > 0
