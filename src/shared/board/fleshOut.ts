@@ -20,6 +20,12 @@ export const draftAfter = (
   return written.length ? { ...draft, ...Object.fromEntries(written.map(key => [key, card[key]])) } : draft
 }
 
+/** A card after an edit, with what is left of its drafted brief. */
+export const withDraftAfter = <Card extends BriefSections & { readonly draftBrief?: BriefSections }>(
+  before: BriefSections,
+  card: Card,
+): Card => (card.draftBrief ? { ...card, draftBrief: draftAfter(card.draftBrief, before, card) } : card)
+
 type ThinCard = {
   readonly title: string
   readonly description: string

@@ -2,6 +2,7 @@
 import { sameValue } from '../basics/sameValue'
 import { type BoardCard, inColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
+import { withDraftAfter } from '../board/fleshOut'
 
 const COLUMNS = [
   'id',
@@ -110,5 +111,6 @@ export const cardFromTeam = (local: BoardCard | undefined, remote: BoardCard): B
   const travelled = Object.fromEntries([...COLUMNS, ...CARD_EXTRAS].map(field => [field, remote[field]]))
   const card: BoardCard = { ...inColumn(local, remote.column), ...travelled }
   if (card.description === local.description) return card
-  return sectionsFollowDescription({ ...card, problem: undefined, solution: undefined })
+  const written = sectionsFollowDescription({ ...card, problem: undefined, solution: undefined })
+  return withDraftAfter(local, written)
 }

@@ -206,6 +206,7 @@ test('what the person changes on a planned card goes into its draft, and takes n
   for (const change of changes) team.office.act({ type: 'card_save', card: { id: 'prices', ...change } })
   await vi.waitFor(() => expect(team.taskOf('prices').agentId).toBe('ada'))
   await team.office.startCardFromBoard('prices')
+  expect(team.taskOf('prices').brief).toBe(team.cardOf('prices').description)
   expect(team.cardOf('prices')).toMatchObject({
     ...BRIEF,
     problem: 'Nobody knows them.',

@@ -1,7 +1,7 @@
 /** How a card is made, and what a change does to it. */
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { syncSections, titleFrom } from '../../../shared/board/briefs'
-import { draftAfter } from '../../../shared/board/fleshOut'
+import { withDraftAfter } from '../../../shared/board/fleshOut'
 import { difficultyOfSize } from '../../../shared/board/jobs'
 import type { GeneratedCard } from '../../../shared/channels/board'
 
@@ -49,9 +49,7 @@ export const patchedCard = (card: BoardCard, patch: CardPatch): BoardCard => {
   const given = Object.entries(patch).filter(([field, value]) => value !== undefined || !NEEDED.has(field))
   const patched = { ...card, ...Object.fromEntries(given), updatedAt: Date.now() }
   const synced = syncSections(patched, patch, card.description)
-  const { draftBrief } = synced
-  if (!draftBrief || 'draftBrief' in patch) return synced
-  return { ...synced, draftBrief: draftAfter(draftBrief, card, synced) }
+  return 'draftBrief' in patch ? synced : withDraftAfter(card, synced)
 }
 
 /** The card of a quick to-do, from what a model made of the person's note. */

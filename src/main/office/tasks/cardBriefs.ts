@@ -3,6 +3,8 @@ import { isDeepStrictEqual } from 'node:util'
 import type { BoardCard } from '../../../shared/board/board'
 import { appendSection, briefFrom, contextOf } from '../../../shared/board/briefs'
 import { draftAfter, isThin } from '../../../shared/board/fleshOut'
+import type { BriefSections } from '../../../shared/board/jobs'
+import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import type { Office } from '../office'
 
@@ -13,20 +15,12 @@ export const cardBriefsMethods = {
     if (!task || (task.status !== 'proposed' && !isUnderWay(task))) return
     const [was, text] = [cardText(before), cardText(card)]
     if (was === text && FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
-    // A draft that is yet to take the card over has sections that the card hasn't, and only quotes what that says.
-    const isDrafted = task.status === 'proposed' && task.problem && isThin(before)
-    const draft = isDrafted ? draftAfter(task, before, card) : undefined
-    const { problem, solution, doneWhen, files, scope } = draft ?? card
-    const sections = { problem, solution, doneWhen, files, scope }
-    if (draft) {
-      const others = contextOf(task.brief)
-        ?.replace(fromCard(before) ?? '', '')
-        .trim()
-      const context = [others, fromCard(card)].filter(Boolean).join('\n\n')
-      return this.updateTask(task, { ...sections, brief: briefFrom({ ...sections, context }) })
+    if (task.status === 'proposed' && task.problem && isThin(before)) {
+      return this.updateTask(task, revisedDraft(task, before, card))
     }
+    const { problem, solution, doneWhen, files, scope } = card
     const brief = withPart(task.brief, was, text) ?? (hasPart(task.brief, text) ? task.brief : text)
-    this.updateTask(task, { brief, ...sections })
+    this.updateTask(task, { brief, problem, solution, doneWhen, files, scope })
     const agent = this.agents.get(task.agentId)
     if (!agent || !task.brief || brief === task.brief) return
     for (const item of agent.queue) {
@@ -97,6 +91,25 @@ export const fromCard = ({
 }: Pick<BoardCard, 'description' | 'problem'>): string | undefined => {
   const own = contextOf(description)
   return own && !problem ? `From the card: ${own}` : own
+}
+
+/**
+ * A draft after an edit of its card. Until it takes that over, it has sections that the card hasn't, and only quotes
+ * what that says.
+ */
+const revisedDraft = (
+  task: Task,
+  before: BoardCard,
+  card: BoardCard,
+): BriefSections & Pick<Task, 'brief'> => {
+  const draft = draftAfter(task, before, card)
+  const { problem, solution, doneWhen, files, scope } = draft ?? card
+  const sections = { problem, solution, doneWhen, files, scope }
+  if (!draft) return { ...sections, brief: cardText(card) }
+  const own = fromCard(card) ?? ''
+  const others = (contextOf(task.brief) ?? '').replace(fromCard(before) ?? '', '').trim()
+  const context = own.includes(others) ? own : `${others}\n\n${own}`
+  return { ...sections, brief: briefFrom({ ...sections, context }) }
 }
 
 const FIELDS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const

@@ -83,11 +83,11 @@ const jobsOf = (office: NeedsSource, tasks: Tasks): Jobs => {
       const task = findTask(tasks, card.taskId)
       return { card, task, name: nameIn(agents, task?.agentId) }
     },
-    // What a limit of the whole team stopped goes on with that limit, which has an item of its own.
+    // What a limit of the whole team stopped goes on with that limit, or with the run. Those have items of their own.
     isOwners: park =>
       !goesOnByItself(park) &&
       !(isStopPark(park) && dayIsUsed(office)) &&
-      !(isCapPark(park) && blockers.some(({ id }) => id === 'budget')),
+      !(isCapPark(park) && (autopilot.status === 'paused' || autopilot.status === 'checkpoint')),
   }
 }
 

@@ -81,6 +81,7 @@ const step = {
   input: { command: 'brew install jq' },
   risk: 'install',
 } as const
+const CAP_USED = "The Autopilot run's $5.00 cap is used."
 const dayUsed = { dailyBudget: 10, spendToday: 10 }
 const DAILY = "Spending limit | The team reached today's limit ($10) · Back tomorrow | Change the limit"
 
@@ -171,10 +172,15 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
   [
     "the run's cap and what it stopped",
     {
-      ...parked('budget', { question: "The Autopilot run's $5.00 cap is used." }),
-      ...blockedBy('budget', ofTheRun('budget')),
+      ...parked('budget', { question: CAP_USED }),
+      ...blockedBy('budget', ofTheRun('budget'), { status: 'paused', pausedAtCap: true }),
     },
     'Spending limit | The team reached your spending limit and stopped | Raise the limit',
+  ],
+  [
+    'the same once the cap is raised',
+    { ...parked('budget', { question: CAP_USED }), autopilot: { status: 'paused', plan: [] } },
+    'The plan is paused | Nothing new starts until you say so | Keep going',
   ],
   [
     'a run that the owner paused',

@@ -87,10 +87,18 @@ test('what the person changes on the board while a plan is made, or before its s
     { type: 'card_save', card: { id: 'b', blockedBy: [] } },
     { type: 'card_move', id: 'later', column: 'backlog' },
   )
-  office.applyRemote({ cards: [{ ...team.cardOf('b'), assignee: 'ada' }] }) // A teammate's choice holds, too.
+  // So does what a teammate changes.
+  const [thin, b] = [team.cardOf('thin'), team.cardOf('b')]
+  const description = `${thin.description}\n\n## Done when\n\nIt steams`
+  office.applyRemote({
+    cards: [
+      { ...thin, description },
+      { ...b, assignee: 'ada' },
+    ],
+  })
   expect(run()).toMatchObject({ estimateUsd: 3 })
   await team.act({ type: 'autopilot_run' })
-  expect(team.taskOf('thin').brief).toMatch(/No heat\.[^]*Mend it\./)
+  expect(team.taskOf('thin').brief).toMatch(/No heat\.[^]*Mend it\.[^]*It steams/)
   expect([team.cardOf('a').assignee, office.board.idsIn('backlog')]).toEqual(['me', ['last', 'later']])
   await team.end('thin')
   expect([team.working(), team.status()]).toEqual([[], 'waiting'])
