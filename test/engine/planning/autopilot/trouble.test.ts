@@ -152,7 +152,7 @@ test('a question that waits already is decided too, once the person asks for tha
   decide(() => expect.unreachable())
   await answered()
   team.office.findAnswer = () => new Promise(() => undefined)
-  await team.park('a', { ...soup, question: 'Bread?' })
+  await team.park('a', { ...soup, question: 'Bread?', manager: 'passed' })
   team = await restart(team)
   await answered()
   expect(run().decisions).toMatchObject([{ question: 'Soup?' }, { question: 'Bread?' }])

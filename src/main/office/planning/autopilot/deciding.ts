@@ -49,8 +49,9 @@ export const decidingMethods = {
   decideWaiting(this: Office): void {
     for (const { card } of this.openRunCards()) {
       const { reason, manager } = card.needsInput ?? {}
-      const isQuestion = reason !== undefined && !manager && onPark(reason, false) === 'answer'
-      if (isQuestion && this.decidesFor(card) && !this.settling.has(card.id)) this.decideFor(card)
+      const isQuestion = reason !== undefined && onPark(reason, false) === 'answer'
+      const isOthers = manager === 'asking' || this.settling.has(card.id)
+      if (isQuestion && !isOthers && this.decidesFor(card)) this.decideFor(card)
     }
   },
 
@@ -69,7 +70,7 @@ export const decidingMethods = {
     const found = await this.findAnswer(asking, input)
     const card = this.board.get(cardId)
     if (this.disposed || card?.needsInput?.since !== since) return
-    // The run has ended, or the person wants to be asked after all. They haven't heard of the question yet.
+    // The run has ended, or the person wants to be asked after all. They may not have heard of the question yet.
     if (!this.decidesFor(card)) return this.callPerson(question, `card:${cardId}`)
     if (!found) return this.skipCard(card, "it asked something that couldn't be decided for you")
     const decision = { id: newId(), cardId, title: card.title, question, ...found, at: Date.now() }
