@@ -55,24 +55,32 @@ export const regroupingMethods = {
     return findLoop([keepId], waitsOn) !== undefined
   },
 
-  closeAsMerged(this: Office, { id }: BoardCard, { id: keepId, title }: BoardCard): void {
+  closeAsMerged(this: Office, closed: BoardCard, { id: keepId, title }: BoardCard): void {
+    const { id } = closed
     const { mergedFrom = [] } = this.board.get(keepId) ?? {}
     this.saveCard({ id: keepId, mergedFrom: unique([...mergedFrom, id]) }, this.leadId)
     this.replaceCard(id, [keepId], { doneNote: `Merged into “${title}”`, mergedInto: keepId })
     const entries = planOf(this)
     const entry = entries.get(id)
-    if (entry && !entry.skipped && !entries.has(keepId)) this.takeOver(entry, keepId)
+    if (entry && !entry.skipped && !entries.has(keepId)) this.takeOverEntry(entry, closed, keepId)
     else if (entry) this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
   },
 
-  /** A card from outside the plan does the work of one that is in it. */
-  takeOver(this: Office, entry: PlanEntry, keepId: string): void {
-    const { assignee, blockedBy = [] } = this.board.get(keepId) ?? {}
+  /** A card from outside the plan does the work of one that is in it, now unless that was put off. */
+  takeOverEntry(this: Office, entry: PlanEntry, closed: BoardCard, keepId: string): void {
+    const { assignee, column, blockedBy = [] } = this.board.get(keepId) ?? {}
     const isAfterIt = (other: string): boolean =>
       findLoop([keepId], id => (id === keepId ? [other] : openWaits(this, id))) !== undefined
     const after = (entry.after ?? []).filter(other => !isAfterIt(other))
-    const waits = after.length > 0 && { blockedBy: unique([...blockedBy, ...after]) }
-    const card = this.saveCard({ id: keepId, assignee: assignee || entry.agentId, ...waits }, this.leadId)
+    const card = this.saveCard(
+      {
+        id: keepId,
+        assignee: assignee || entry.agentId,
+        ...(column === 'backlog' && closed.column === 'todo' && { column: 'todo', order: this.nextOrder() }),
+        ...(after.length > 0 && { blockedBy: unique([...blockedBy, ...after]) }),
+      },
+      this.leadId,
+    )
     this.replaceEntry(entry.cardId, [{ ...entry, cardId: keepId, after }])
     this.replanAssignee(card)
   },

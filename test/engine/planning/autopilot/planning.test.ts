@@ -242,7 +242,7 @@ test('no card starts by a split that was put off, and one that takes another’s
   await team.run([
     { a: {}, big: { ...big, after: ['a'] }, next: { after: ['a'] }, last: { after: ['next'] } },
   ])
-  team.add({ other: { assignee: 'ben' } })
+  team.add({ other: { assignee: 'ben', column: 'backlog' } })
   const part = { problem: 'P', solution: 'S', files: ['big.md'] }
   const children = ['x', 'y'].map(title => ({ ...part, title, doneWhen: `- ${title}` }))
   await team.act(
