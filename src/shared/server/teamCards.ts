@@ -110,7 +110,9 @@ export const cardFromTeam = (local: BoardCard | undefined, remote: BoardCard): B
   if (!local) return sectionsFollowDescription(remote)
   const travelled = Object.fromEntries([...COLUMNS, ...CARD_EXTRAS].map(field => [field, remote[field]]))
   const card: BoardCard = { ...inColumn(local, remote.column), ...travelled }
-  if (card.description === local.description) return card
-  const written = sectionsFollowDescription({ ...card, problem: undefined, solution: undefined })
+  const written =
+    card.description === local.description
+      ? card
+      : sectionsFollowDescription({ ...card, problem: undefined, solution: undefined })
   return withDraftAfter(local, written)
 }

@@ -66,7 +66,7 @@ export const regroupingMethods = {
     else if (entry) this.changeEntry(id, { skipped: `Merged into “${title}”.`, mergedInto: keepId })
   },
 
-  /** A card from outside the plan does the work of one that is in it, now unless that was put off. */
+  /** A card from outside the plan does the work of one that is in it, and stands in To do if that one did. */
   takeOverEntry(this: Office, entry: PlanEntry, closed: BoardCard, keepId: string): void {
     const { assignee, column, blockedBy = [] } = this.board.get(keepId) ?? {}
     const isAfterIt = (other: string): boolean =>
