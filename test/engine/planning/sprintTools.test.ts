@@ -78,7 +78,9 @@ test('a retro goes to the sprint that waits for one, with edits for specialists 
     burndown: [],
   })
   const running = (at: number) => ({ retro: { ...retro, agentEdits: [], status: 'running', at } as const })
+  for (const id of ['first', 'closed after it']) office.state.closedSprints.set(id, 1)
   office.sprints = [
+    { ...closed("a teammate's"), ...running(0) },
     { ...closed('first'), ...running(1) },
     { ...closed('closed after it'), ...running(2) },
     closed('last'),
@@ -86,7 +88,7 @@ test('a retro goes to the sprint that waits for one, with edits for specialists 
   expect(await call('propose_retro', retro)).toBe(
     'Saved the retro for "first" with 1 proposed edit. The user reviews them in the app. Skipped (no such specialist): lead, nobody.',
   )
-  expect(office.sprints[0]?.retro).toMatchObject({
+  expect(office.sprints[1]?.retro).toMatchObject({
     status: 'proposed',
     agentEdits: [{ agentId: 'ada', newInstructions: expect.stringMatching(/^## Lessons\n- Lesson 5\n/) }],
   })

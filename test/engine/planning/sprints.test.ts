@@ -225,6 +225,17 @@ test('a sprint says no longer that its retro is being written once the lead’s 
   team.office.holdTurns(false)
   await team.settle()
   expect([sprint().status, sprint().retro]).toEqual(['closed', undefined])
+
+  // Nor does the next sprint's retro pass for that of one whose turn has failed.
+  for (const id of ['failed', 'next']) planSprint(id, {})
+  let turns = 0
+  team.office.runTurn = async () => {
+    if ((turns += 1) === 1) return { ok: false, text: 'Overloaded' }
+    team.office.proposeRetro('lead', { summary: 'Fine', wentWell: [], wentBadly: [], agentEdits: [] })
+    return { ok: true, text: 'Written.' }
+  }
+  await team.act({ type: 'sprint_close', id: 'failed' }, { type: 'sprint_close', id: 'next' })
+  expect(team.office.sprints.map(({ retro }) => retro?.status)).toEqual([undefined, undefined, 'proposed'])
 })
 
 test('a retro’s edit is written once, and not over instructions that have changed since', async () => {

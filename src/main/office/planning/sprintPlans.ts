@@ -76,9 +76,9 @@ export const sprintPlansMethods = {
   },
 
   /**
-   * Puts a retro to the person, for the sprint that has waited for one longest, since the lead is asked for them in
-   * turn, or else for the last closed one. Gives that sprint, and the ids of the edits that are for no specialist;
-   * nothing when no sprint is closed.
+   * Puts a retro to the person, for the sprint closed here that has waited for one longest, since the lead is asked for
+   * them in turn, or else for the last closed one. Gives that sprint, and the ids of the edits that are for no
+   * specialist; nothing when no sprint is closed.
    */
   proposeRetro(
     this: Office,
@@ -87,7 +87,7 @@ export const sprintPlansMethods = {
   ): { readonly goal: string; readonly kept: number; readonly skipped: readonly string[] } | undefined {
     const closed = this.sprints.filter(({ status }) => status === 'closed')
     const [next] = closed
-      .filter(({ retro }) => retro?.status === 'running')
+      .filter(({ id, retro }) => retro?.status === 'running' && this.state.closedSprints.has(id))
       .toSorted((a, b) => (a.retro?.at ?? 0) - (b.retro?.at ?? 0))
     const sprint = next ?? closed.at(-1)
     if (!sprint) return undefined

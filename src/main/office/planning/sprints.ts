@@ -88,13 +88,21 @@ export const sprintsMethods = {
       kind: 'user',
       text: `Close the sprint "${sprint.goal}" and run its retro.`,
     })
-    this.enqueue(this.mustGet(this.leadId), { prompt, source: 'user', purpose: 'plan' })
+    const lead = this.mustGet(this.leadId)
+    this.enqueueAndHear(lead, { prompt, source: 'user', purpose: 'plan' }, body => {
+      // The next sprint's retro would be taken for this one's.
+      if (!body) this.endUnwrittenRetros(sprintId)
+    })
   },
 
-  /** The lead has nothing more to do: a retro that it didn't write, as after a turn that failed, isn't coming. */
-  endUnwrittenRetros(this: Office): void {
+  /**
+   * The lead has nothing more to do, or its turn for the `only` sprint has failed: a retro that it didn't write isn't
+   * coming.
+   */
+  endUnwrittenRetros(this: Office, only?: string): void {
     const unwritten = this.sprints.filter(
-      ({ id, retro }) => retro?.status === 'running' && this.state.closedSprints.has(id),
+      ({ id, retro }) =>
+        retro?.status === 'running' && this.state.closedSprints.has(id) && (only ?? id) === id,
     )
     for (const sprint of unwritten) this.changeSprint(sprint, { retro: undefined })
     if (unwritten.length) this.saveSprints()

@@ -50,8 +50,8 @@ export const decidingMethods = {
     for (const { card } of this.openRunCards()) {
       const { reason, manager } = card.needsInput ?? {}
       const isQuestion = reason !== undefined && onPark(reason, false) === 'answer'
-      const isOthers = manager === 'asking' || this.settling.has(card.id)
-      if (isQuestion && !isOthers && this.decidesFor(card)) this.decideFor(card)
+      const isBeingAnswered = manager === 'asking' || this.settling.has(card.id)
+      if (isQuestion && !isBeingAnswered && this.decidesFor(card)) this.decideFor(card)
     }
   },
 
