@@ -237,3 +237,26 @@ test('the sidebar asks for one recommendation at a time, and the chat shows what
   ])
   expect(office.chatOf('lead').list).toMatchObject([{ text: 'Explore this folder and recommend a team.' }])
 })
+
+test('a hire whose file a branch lacks first does what it was told, and comes back as it was', async () => {
+  inAdvancedView()
+  const { office, queueOf } = await openBusiness({ held: true })
+  const { file } = office.mustGet('theo').config
+  const text = '---\nname: Theo\narea: sales\nhiredAt: 2\npermissionMode: auto\n---\n'
+  await writeFile(file, text)
+  office.takeInChoice(['theo'])
+  office.act({ type: 'area_lead', agentId: 'theo' })
+  office.act({ type: 'send', agentId: 'theo', text: 'Find a café.' })
+
+  rmSync(file)
+  office.takeInTeam()
+  expect(queueOf('theo')).toEqual(['Find a café.'])
+  office.dropQueue(office.mustGet('theo'))
+  await vi.waitFor(() => expect(office.agents.has('theo')).toBe(false))
+  expect(office.leadOfArea('sales')?.info.id).toBe('maya')
+
+  await writeFile(file, text)
+  office.takeInTeam()
+  expect(office.mustGet('theo').config.permissionMode).toBe('auto')
+  expect(office.leadOfArea('sales')?.info.id).toBe('theo')
+})

@@ -24,7 +24,7 @@ export type LiveAgent = {
   running: boolean
   /** It isn't on the team any more, and only ends its turn. */
   hasLeft?: true | undefined
-  /** Its file went while it had tasks, as on a branch that lacks it. It ends those, and starts no other card. */
+  /** Its file went while it had something to do, as on a branch that lacks it. It ends that, and starts no other card. */
   isAway?: true | undefined
   /** Its program, when that isn't Claude Code. It stays between turns. */
   acp?: LiveAcp | undefined

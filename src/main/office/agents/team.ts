@@ -25,6 +25,7 @@ export const teamMethods = {
     this.rosterVersion += 1
     const isOpening = !this.agents.size
     for (const config of roster) {
+      this.missing.delete(config.id)
       this.chatOf(config.id)
       const agent = this.agents.get(config.id)
       if (agent && !agent.running && !isAcp(config)) this.stopAcp(agent)
@@ -74,15 +75,14 @@ export const teamMethods = {
   takeInTeam(this: Office): void {
     // Without any, somebody looks at a branch that has no team; this one goes on.
     if (!agentPaths(this.folder).length) return
-    const configOf = (id: string): AgentConfig | undefined => this.agents.get(id)?.config
-    const found = this.loadRoster({ asIs: true }).map(config =>
-      withoutNewPowers(this.folder, config, configOf(config.id)),
-    )
+    const found = this.loadRoster({ asIs: true }).map(config => this.asAllowed(config))
     const away = this.endingWork(found)
     const roster = [...found, ...away.map(({ config }) => config)]
     const isSame =
       roster.length === this.agents.size &&
-      roster.every(config => isDeepStrictEqual(config, configOf(config.id)))
+      roster.every(config => isDeepStrictEqual(config, this.agents.get(config.id)?.config))
+    const ids = new Set(roster.map(({ id }) => id))
+    for (const [id, { config }] of this.agents) if (!ids.has(id)) this.missing.set(id, config)
     if (!isSame) this.setTeam(roster)
     for (const agent of this.agents.values()) {
       if (agent.isAway && !away.includes(agent)) this.pumpSoon()
@@ -90,14 +90,17 @@ export const teamMethods = {
     }
   },
 
-  /** The agents without a file who stay until their tasks are done. The lead's place is another's by then. */
+  /** The agents without a file who stay until they have done what they were given. The lead's place is another's by then. */
   endingWork(this: Office, found: readonly AgentConfig[]): readonly LiveAgent[] {
     const ids = new Set(found.map(({ id }) => id))
     const gone = [...this.agents.values()].filter(
       ({ config, hasLeft }) => !ids.has(config.id) && !hasLeft && !config.orchestrator,
     )
-    return gone.filter(({ config }) =>
-      this.state.tasks.list.some(task => task.agentId === config.id && isUnderWay(task)),
+    return gone.filter(
+      ({ config, running, queue }) =>
+        running ||
+        queue.length > 0 ||
+        this.state.tasks.list.some(task => task.agentId === config.id && isUnderWay(task)),
     )
   },
 
@@ -107,19 +110,23 @@ export const teamMethods = {
    */
   takeInChoice(this: Office, chosen: readonly string[] = []): void {
     const found = this.loadRoster().map(config =>
-      chosen.includes(config.id)
-        ? config
-        : withoutNewPowers(this.folder, config, this.agents.get(config.id)?.config),
+      chosen.includes(config.id) ? config : this.asAllowed(config),
     )
     const away = this.endingWork(found).filter(({ isAway }) => isAway)
     this.setTeam([...found, ...away.map(({ config }) => config)])
   },
 
-  /** Gives every team of the business its lead. */
+  /** An agent as its file says, but for what that newly allows. */
+  asAllowed(this: Office, config: AgentConfig): AgentConfig {
+    const before = this.agents.get(config.id)?.config ?? this.missing.get(config.id)
+    return withoutNewPowers(this.folder, config, before)
+  },
+
+  /** Gives every team of the business its lead. One whose file is missing leads it again when that is back. */
   settleLeads(this: Office, roster: readonly AgentConfig[]): void {
     this.state.areas = this.state.areas.map((area): Area => {
       const leadId = teamLead(roster, area)?.id
-      return leadId === area.leadId ? area : { ...area, leadId }
+      return leadId === area.leadId || this.missing.has(area.leadId ?? '') ? area : { ...area, leadId }
     })
   },
 

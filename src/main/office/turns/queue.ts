@@ -201,6 +201,8 @@ export const queueMethods = {
       this.failLeftTasks()
       return this.emitSnapshot()
     }
+    // It stayed only for this.
+    if (agent.isAway) this.soonOnce('take in the team', () => this.takeInTeam())
     agent.info = { ...agent.info, activity: undefined }
     this.setStatus(agent, 'idle')
     if (agentId === 'it') this.syncStartTools()
