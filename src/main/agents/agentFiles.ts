@@ -52,7 +52,7 @@ const rewrite = (
   textFrom: (body: string) => string,
 ): void => {
   const file = readRegular(path).toString()
-  const { body } = parseFrontmatter(file)
+  const { body } = parseSource(file)
   const text = textFrom(body)
   const below = text === body.trim() ? undefined : text && `\n${text}\n`
   const changed = changeFrontmatter(file, changes, below)

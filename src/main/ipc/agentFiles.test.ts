@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
@@ -40,6 +40,23 @@ test('the team follows its files', () => {
   ask('team:delete', 'ada')
   ask('team:reload')
   expect(teamNow()).toEqual(['Lead', 'IT'])
+})
+
+test('of two leads one can go, and so can an agent that only ends its work because its file is gone', () => {
+  const path = (id: string) => join(teamDir(folder), `${id}.md`)
+  writeFileSync(path('boss'), '---\nname: Boss\norchestrator: true\n---\n')
+  ask('team:reload')
+  const office = offices.get('shop') ?? expect.unreachable()
+  ask('team:delete', office.leadId === 'boss' ? 'lead' : 'boss')
+  expect(teamNow()).toHaveLength(3)
+  expect(() => ask('team:delete', office.leadId)).toThrow("The main lead can't be deleted.")
+
+  office.mustGet('ada').queue.push({ prompt: 'Hello', source: 'user' })
+  rmSync(path('ada'))
+  office.takeInTeam()
+  expect(teamNow()).toContain('Ada')
+  ask('team:delete', 'ada')
+  expect(teamNow()).not.toContain('Ada')
 })
 
 test('the Focused view leaves instructions, models and modes alone', () => {
@@ -88,5 +105,6 @@ test("an area note is the Advanced view's to change, and only an agent has one",
   ask('agent:area-note:set', 'ada', ' ')
   expect(ask('agent:area-note:get', 'ada')).toEqual({ text: '', draft: false, path })
   expect(() => ask('agent:area-note:set', 'nobody', 'Hello')).toThrow('No agent file for nobody')
+  expect(ask('agent:area-note:get', 'Café müller')).toMatchObject({ text: '' })
   expect(() => ask('agent:area-note:get', '../ada')).toThrow('Not an agent id: ../ada')
 })

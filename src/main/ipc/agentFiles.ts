@@ -26,12 +26,15 @@ export const registerAgentFiles = (): void => {
   })
 
   handle('team:delete', (projectId, agentId) => {
-    const { name, path, orchestrator, builtIn } = agentFile(projectId, agentId)
-    if (orchestrator) throw new Error("The main lead can't be deleted.")
-    if (builtIn) throw new Error(`${name} can't be let go.`)
     const office = offices.get(projectId)
-    if (office?.agents.has(agentId)) office.act({ type: 'stop', agentId })
-    rmSync(path)
+    const agent = office?.agents.get(agentId)
+    // One whose file went before is only there until its work is done.
+    const path = agent?.isAway ? undefined : fileToDelete(projectId, agentId)
+    if (agent) {
+      office?.act({ type: 'stop', agentId })
+      agent.isAway = undefined
+    }
+    if (path) rmSync(path)
     office?.takeInChoice()
   })
 
@@ -85,6 +88,15 @@ export const registerAgentFiles = (): void => {
 const ADVANCED_KEYS = ['instructions', 'model', 'permissionMode'] as const
 
 const askFor = (projectId: string): Ask => offices.get(projectId)?.onSide(askAgentDraft) ?? askAgentDraft
+
+const fileToDelete = (projectId: string, agentId: string): string => {
+  const { name, path, orchestrator, builtIn } = agentFile(projectId, agentId)
+  // Of several files that name themselves the lead's, or none, the team goes by one.
+  const leadId = offices.get(projectId)?.leadId
+  if (leadId ? agentId === leadId : orchestrator) throw new Error("The main lead can't be deleted.")
+  if (builtIn) throw new Error(`${name} can't be let go.`)
+  return path
+}
 
 const agentFile = (projectId: string, agentId: string): AgentFile => {
   const file = agentFileById(folderOf(projectId), agentId)

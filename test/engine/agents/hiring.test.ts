@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { agentPaths } from '../../../src/main/agents/agentFiles'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -141,6 +141,22 @@ test('a yes to a hire or a template puts nothing in force that another’s file 
   decide({ modes: { 0: 'auto' } })
   office.act({ type: 'apply_template', id: 'code' })
   expect(['theo', 'chef', 'tester'].map(modeOf)).toEqual([undefined, 'auto', undefined])
+})
+
+test('nobody joins on a branch without the team, where they would take the place of the lead', async () => {
+  const { office, call, decide, notesOf } = await open()
+  const team = [...office.agents.keys()]
+  await call('propose_specialist', person('Chef'))
+  rmSync(join(office.dataDir, 'agents'), { recursive: true })
+  vi.spyOn(console, 'error').mockImplementationOnce(() => undefined)
+  decide()
+  office.takeInChoice() // As when another AI service is connected.
+  expect(notesOf('lead').at(-1)).toMatch(/^Couldn't add them: Your team's files aren't in this folder now/)
+  expect([office.leadId, [...office.agents.keys()], office.openProposals()]).toMatchObject([
+    'lead',
+    team,
+    [{}],
+  ])
 })
 
 test('a setup ends the drafts before it, and a team that it brings isn’t set up a second time', async () => {

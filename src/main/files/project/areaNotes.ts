@@ -10,8 +10,8 @@ import { writeText } from '../store'
 const AREA_NOTES_FOLDER = 'area-notes'
 /** Begins a note that the app drafted, until its agent or the person rewrites it. */
 const DRAFT_MARK = '<!-- draft -->'
-/** What can be a file's name on every system. */
-const AGENT_ID = /^[\w-]+$/
+/** What can be a file's name on every system. An agent's file that somebody made by hand may be called "Café müller.md". */
+const AGENT_ID = /^[\p{L}\p{N}_ -]+$/u
 
 export const readAreaNote = (dataDir: string, agentId: string): Omit<AreaNote, 'path'> | undefined => {
   const saved =

@@ -30,6 +30,7 @@ export const hiringMethods = {
    * and mode would come with it. Only the reviewer is always the same.
    */
   writeHire(this: Office, agent: NewAgent, position: Position = {}): string {
+    if (this.isTeamElsewhere()) throw new Error(TEAM_ELSEWHERE)
     const isRemembered = (id: string): boolean => id !== REVIEWER_ID && this.state.agents.has(id)
     return writeAgent(this.folder, agent, position, isRemembered)
   },
@@ -116,6 +117,9 @@ export const hiringMethods = {
     return this.state.areas.find(({ id, name }) => sameName(id, reference) || sameName(name, reference))?.id
   },
 }
+
+const TEAM_ELSEWHERE =
+  "Your team's files aren't in this folder now. Go back to the branch that has them, or choose Reload team to begin a new one."
 
 const hireFor = (office: Office, proposal: Proposal, decision: Decision, hire: Hire): Outcome => {
   const { kind, agent, members } = proposal

@@ -136,14 +136,15 @@ export const startAnswersMethods = {
 
   /** Writes an answer into a hire's instructions, in the place of the line that it `replaces` if there is one. */
   addStartAnswer(this: Office, agentId: string, line: string, replaces?: (line: string) => boolean): void {
-    const file = agentFileById(this.folder, agentId)
-    if (!file) return
+    const name = this.nameOf(agentId)
     try {
+      const file = agentFileById(this.folder, agentId)
+      if (!file) throw new Error('Its file is gone, as on a branch that lacks it.')
       updateAgentFile(file.path, { instructions: withAnswer(file.instructions, line, replaces) })
       this.takeInTeam()
     } catch (error) {
-      console.error(`Couldn't add an answer to the instructions of ${file.name}`, error)
-      const text = `That answer couldn't be saved in ${file.name}'s instructions. Tell ${file.name} here in the chat.`
+      console.error(`Couldn't add an answer to the instructions of ${name}`, error)
+      const text = `That answer couldn't be saved in ${name}'s instructions. Tell ${name} here in the chat.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text })
     }
   },

@@ -71,10 +71,17 @@ export const teamMethods = {
     }
   },
 
+  /**
+   * Whether the folder shows a branch that has no agent files at all. The team goes on as it was: a single new file there
+   * would make its agent the lead, and everybody else would be gone.
+   */
+  isTeamElsewhere(this: Office): boolean {
+    return !agentPaths(this.folder).length
+  },
+
   /** Takes over what a pull or an editor changed in the agents' files. */
   takeInTeam(this: Office): void {
-    // Without any, somebody looks at a branch that has no team; this one goes on.
-    if (!agentPaths(this.folder).length) return
+    if (this.isTeamElsewhere()) return
     const found = this.loadRoster({ asIs: true }).map(config => this.asAllowed(config))
     const away = this.endingWork(found)
     const roster = [...found, ...away.map(({ config }) => config)]
@@ -82,7 +89,9 @@ export const teamMethods = {
       roster.length === this.agents.size &&
       roster.every(config => isDeepStrictEqual(config, this.agents.get(config.id)?.config))
     const ids = new Set(roster.map(({ id }) => id))
-    for (const [id, { config }] of this.agents) if (!ids.has(id)) this.missing.set(id, config)
+    for (const [id, { config, hasLeft }] of this.agents) {
+      if (!ids.has(id) && !hasLeft) this.missing.set(id, config)
+    }
     if (!isSame) this.setTeam(roster)
     for (const agent of this.agents.values()) {
       if (agent.isAway && !away.includes(agent)) this.pumpSoon()
@@ -109,6 +118,7 @@ export const teamMethods = {
    * what another's file newly allows still waits.
    */
   takeInChoice(this: Office, chosen: readonly string[] = []): void {
+    if (this.isTeamElsewhere()) return
     const found = this.loadRoster().map(config =>
       chosen.includes(config.id) ? config : this.asAllowed(config),
     )

@@ -107,7 +107,7 @@ export const reviewsMethods = {
 
   /** A business gets its checker with the first job that needs one. */
   hireChecker(this: Office): void {
-    if (this.agents.has(REVIEWER_ID) || !addReviewer(this.folder)) return
+    if (this.agents.has(REVIEWER_ID) || this.isTeamElsewhere() || !addReviewer(this.folder)) return
     this.takeInTeam()
     this.nameChecker()
   },
