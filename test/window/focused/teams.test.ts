@@ -38,6 +38,8 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await page.locator('.week ::-p-text(Daily)').click()
   await shows('.week li').toMatch(/Every weekday$/)
   await page.locator('::-p-aria(Include Retreat page)').click()
+  await page.locator('.tile-hire-name ::-p-text(Ines)').click()
+  await page.locator('[data-tour=home]').click()
   await press('Start')
   await press('Resume')
   expect(await page.$('.tile-about')).toBeNull()
@@ -192,7 +194,13 @@ test("a hire's list is answered row by row, and folds around what IT still needs
     await page.locator(`input[aria-label="${label}"]`).fill(text)
     await page.keyboard.press('Enter')
   }
+  const tone = 'input[aria-label="Your answer: Which tone?"]'
   await page.locator('.tile-hire-name ::-p-text(Ines)').click()
+  await page.locator(tone).fill('Warm')
+  await page.locator('[data-tour=home]').click()
+  await page.locator('.tile-hire-name ::-p-text(Ines)').click()
+  await page.locator(tone).wait()
+  expect(await page.$eval(tone, box => box.value)).toBe('Warm')
   await enter('Your answer: Which tone?', ' ')
   await press('Skip')
   await press('Pick a tool')

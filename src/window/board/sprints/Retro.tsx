@@ -100,7 +100,13 @@ const RetroEditView = ({ edit, sprintId, agent, act }: RetroEditViewProps) => {
             <Button size="small" onClick={() => decide(false)}>
               Decline
             </Button>
-            <Button size="small" kind="soft" onClick={() => decide(true)}>
+            <Button
+              size="small"
+              kind="soft"
+              disabled={!agent}
+              tip={agent ? undefined : "It isn't on the team any more"}
+              onClick={() => decide(true)}
+            >
               Accept
             </Button>
           </>

@@ -8,6 +8,7 @@ import { startProgress } from '../../../shared/focused/jobs/atWork'
 import { rhythmLine } from '../../../shared/focused/rhythms'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
+import { windowMap } from '../../app/state/windowMap'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Checkbox } from '../../ui/fields/Checkbox'
@@ -25,13 +26,22 @@ type WeekCardProps = {
 
 const NOBODY = 'A hire'
 
+type Chosen = {
+  /** The rows that are left out. */
+  readonly off: readonly string[]
+  /** By choice. */
+  readonly picks: Readonly<Record<string, string>>
+}
+
+/** By plan: the owner may look something up elsewhere before they start it, and what they left out costs money. */
+const chosen = windowMap<Chosen>({ off: [], picks: {} })
+
 /** The manager's plan for the week, ready to start as it stands. Each plan gets a card of its own. */
 export const WeekCard = ({ week, office: { agents }, act, managerName, onChange }: WeekCardProps) => {
   const { rows, choices } = week
-  const [off, setOff] = useState<readonly string[]>([])
-  const [picks, setPicks] = useState(() =>
-    Object.fromEntries(choices.map(each => [each.id, each.recommended])),
-  )
+  const { off, picks: picked } = chosen.useValue(week.id)
+  const choose = (patch: Partial<Chosen>): void => chosen.change(week.id, now => ({ ...now, ...patch }))
+  const picks = { ...Object.fromEntries(choices.map(each => [each.id, each.recommended])), ...picked }
   const [done, setDone] = useState(false)
   const heading = `${managerName}'s plan for this week`
   const ticked = rows.map(({ id }) => id).filter(id => !off.includes(id))
@@ -65,7 +75,7 @@ export const WeekCard = ({ week, office: { agents }, act, managerName, onChange 
               hire={hireOf(row)}
               rhythm={rhythmOf(row)}
               ticked={ticked.includes(row.id)}
-              onTick={on => setOff(on ? off.filter(id => id !== row.id) : [...off, row.id])}
+              onTick={on => choose({ off: on ? off.filter(id => id !== row.id) : [...off, row.id] })}
             />
           ))}
       </ul>
@@ -74,7 +84,7 @@ export const WeekCard = ({ week, office: { agents }, act, managerName, onChange 
           key={choice.id}
           choice={choice}
           picked={picks[choice.id]}
-          onPick={label => setPicks({ ...picks, [choice.id]: label })}
+          onPick={label => choose({ picks: { ...picked, [choice.id]: label } })}
         />
       ))}
       <footer>

@@ -4,6 +4,7 @@ import { dotted } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { ItState } from '../../../shared/focused/startRows'
 import { isByManager, isRowDone } from '../../../shared/focused/startRows'
+import { windowMap } from '../../app/state/windowMap'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
@@ -56,9 +57,13 @@ const Open = (props: StartRowProps) => {
   )
 }
 
+/** What the owner has typed, by the row's id: they may look something up elsewhere before they send it. */
+const typedAnswers = windowMap('')
+
 const Waiting = ({ item: { id: itemId, kind, text }, agentId, act }: StartRowProps) => {
-  const [value, onChange] = useState('')
-  const [picksTool, setPicksTool] = useState(false)
+  const value = typedAnswers.useValue(itemId)
+  const onChange = (typed: string): void => typedAnswers.change(itemId, () => typed)
+  const [picksTool, setPicksTool] = useState(value !== '')
   const answered = { type: 'start_answer', agentId, itemId } as const
   const box = { value, onChange, onSend: (answer: string) => act({ ...answered, ...(answer && { answer }) }) }
   if (kind === 'read') {
