@@ -1,14 +1,129 @@
-import { mkdir, rm } from 'node:fs/promises'
+/** A team from its first goal on: how it is put together, and how it grows. */
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { problemsOf } from '../../kit/accessibility'
-import { startApp } from '../../kit/app'
-import { failure, hold, scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
-import { answerQuestion } from '../../kit/question'
+import { failure, hold, tool } from '../../kit/model'
+import { temporaryFolder } from '../../kit/project'
+import { answerFileDialog, answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 import { lead, message, openWindow } from '../../kit/window'
+
+const openProject = sharedApp()
+
+const KICKOFF = tool('mcp__office__propose_kickoff', {
+  summary: 'The shop has a catalogue and no checkout. Its server already keeps the orders.',
+  members: [
+    { name: 'Mika', role: 'Pages and forms', instructions: 'Build pages.', why: 'The checkout is a page.' },
+    {
+      name: 'Rowan',
+      role: 'Orders and payments',
+      instructions: 'Build routes.',
+      why: 'Orders need a route.',
+    },
+    { name: 'Noor', role: 'Tests', instructions: 'Test.', why: 'Nothing is tested.' },
+  ],
+  goal: 'Ship the checkout',
+  cards: ['Mika', 'Rowan', 'Noor'].map((assignee, at) => ({
+    title: ['Checkout page', 'Order route', 'Checkout tests'][at],
+    brief: 'Do it.',
+    doneWhen: 'It works.',
+    assignee,
+    estimateUsd: 1,
+    estimateMinutes: 25,
+  })),
+})
+
+test(
+  'a first goal becomes a team and a running sprint, as far as the person picks them',
+  { timeout: 180_000 },
+  async () => {
+    const { app, model, project, office } = await openProject({
+      files: {
+        'package.json': '{"dependencies":{"react":"19"}}',
+        'server/package.json': '{"dependencies":{"express":"5"}}',
+      },
+    })
+    const { page } = app
+    const leadEnds = hold()
+    model.on(/./, 'On it.', hold())
+    model.on(/Kick off this project/, KICKOFF, 'Have a look.', leadEnds, ' It is yours to decide.')
+    const { named, press, type, choose, sees, textsOf } = screenOf(page)
+
+    await expect
+      .poll(() => textsOf('.kickoff-part'))
+      .toEqual(['Web app · React', 'Backend or API · Express, server/'])
+    await press('Adjust')
+    await named('Website', 'checkbox').click()
+    await sees('Starting roster (6)')
+    expect(await problemsOf(page)).toEqual([])
+    await press('Done')
+    await press('Remove Website')
+    await type('What do you want to get done first?', 'Ship the checkout')
+    await press('Plan a team and a first sprint')
+
+    // What is picked while the lead still writes has to outlast its turn.
+    await page.locator('.suggestion ::-p-text(Noor)').click()
+    await choose('Permissions for Rowan', 'acceptEdits')
+    leadEnds.release()
+    await sees('It is yours to decide.')
+    await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
+    expect(model.requests[0]?.text).toMatch(
+      /goal: Ship the checkout\n\n.*\n- Web app \(React\)\n- Backend.*\n\n[^]*\n3\. There is no AGENTS\.md/,
+    )
+    expect(await problemsOf(page)).toEqual([])
+    await press('Add 2 specialists and start the sprint')
+
+    await sees('Added 2')
+    await sees('Where work goes')
+    expect(await readdir(join(project.folder, '.halvo/agents'))).toEqual(['lead.md', 'mika.md', 'rowan.md'])
+    expect(await project.read('.halvo/agents/rowan.md')).toContain('permissionMode: acceptEdits')
+    const { sprints, board } = await office()
+    expect(sprints).toMatchObject([{ status: 'active' }])
+    expect(board.map(({ assignee }) => assignee)).toEqual(['mika', 'rowan', undefined])
+    await named('Auto-start', 'checkbox').click()
+    await sees('Mika is working on Checkout page')
+
+    await named('Decide for me', 'checkbox').click()
+    await page.locator('.segment ::-p-text(Never)').click()
+    await sees('nothing is checked before landing')
+    await expect
+      .poll(async () => JSON.parse(await project.read('.halvo/settings.json')))
+      .toMatchObject({
+        autopilotNeeds: 'decide',
+        autopilotCheckpoints: 'none',
+        profile: { parts: ['webapp', 'backend'] },
+      })
+    await page.locator('.segment ::-p-text(Each phase)').click()
+    await expect.poll(() => project.read('.halvo/settings.json')).not.toContain('autopilotCheckpoints')
+    expect(await problemsOf(page)).toEqual([])
+  },
+)
+
+test.runIf(hasPrograms('zip', 'unzip'))(
+  'an empty folder takes a ready-made team, which goes into a pack and comes back',
+  async () => {
+    const { app, id } = await openProject({ git: false })
+    const { page } = app
+    const { press, sees, textsOf } = screenOf(page)
+    await sees('Nothing to go on in the folder yet.')
+    await press('SEO audit')
+    await sees('Added Technical SEO, Content Auditor from the SEO audit team.')
+
+    const pack = join(await temporaryFolder(), 'team.zip')
+    const exported = page.evaluate(id => globalThis.app.exportTeam(id), id)
+    await answerFileDialog(page, pack)
+    expect(await exported).toBe(2)
+    await page.waitForSelector('.path-dialog', { hidden: true })
+    const imported = page.evaluate(id => globalThis.app.importTeam(id), id)
+    await answerFileDialog(page, pack)
+    expect(await imported).toEqual(['Content Auditor', 'Technical SEO'])
+    await expect.poll(async () => (await textsOf('.sidebar')).join().match(/Technical SEO/g)).toHaveLength(2)
+  },
+)
 
 const person = (name: string) => ({
   name,
@@ -24,7 +139,8 @@ test(
   'a team grows by recommendations, by a sub-team and by hand, and hands its work on',
   { timeout: 240_000 },
   async () => {
-    const model = await scriptedModel()
+    const { app, model, project, write: send } = await openProject({ files: TEAM_FILES })
+    const { page } = app
     const explores = hold()
     model.on(/Recommend specialists we're missing/, explores, recommend('Cleo', 'Dev'))
     model.on(/Who else\?/, recommend('Eli', 'Fay'), 'These two.')
@@ -39,12 +155,9 @@ test(
       'A team for it.',
     )
     model.on(/set up your team/, 'I have the brief.')
-    const project = await temporaryProject({ files: TEAM_FILES })
-    const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
     const { named, press, type, sees, textsOf } = screenOf(page)
     const write = async (text: string, answer: string): Promise<void> => {
-      await page.locator('.composer textarea').fill(text)
-      await page.keyboard.press('Enter')
+      await send(text)
       await sees(answer)
       await page.waitForSelector('::-p-aria([name="Stop"])', { hidden: true })
     }

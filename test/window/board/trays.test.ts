@@ -3,16 +3,19 @@ import { problemsOf } from '../../kit/accessibility'
 import { boardOn } from '../../kit/board'
 import { card } from '../../kit/card'
 import { failure, hold } from '../../kit/model'
-import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+import { sharedTeamApp } from '../../kit/sharedApp'
+import { finish, WALK_MS } from '../../kit/teamApp'
 
 vi.setConfig({ testTimeout: WALK_MS })
+
+const openTeam = sharedTeamApp()
 
 const work = (id: string, assignee: string, blockedBy?: string[]) =>
   card(id, { description: `Do ${id}.`, files: [`${id}.md`], assignee, blockedBy })
 
 test("an agent's queue is put in order by pointer and keys", async () => {
   const ids = ['soup', 'fish', 'cake', 'tea']
-  const { app, model, act, cardOf, textsOf } = await startTeamApp(ids.map(id => work(id, 'ada')))
+  const { app, model, act, cardOf, textsOf } = await openTeam(ids.map(id => work(id, 'ada')))
   const { page } = app
   const { press, sees } = boardOn(page)
   const works = hold()
@@ -75,7 +78,7 @@ test('each way past a failed blocker works, and the inbox, Finished tasks and th
     ['pot', 'soup'],
     ['pan', 'fish'],
   ] as const
-  const { app, model, act, office, textsOf } = await startTeamApp(
+  const { app, model, act, office, textsOf } = await openTeam(
     pairs.flatMap(([first, then]) => [work(first, 'ben'), work(then, 'ada', [first])]),
   )
   const ui = () => boardOn(app.page)
@@ -151,7 +154,7 @@ test('a changelog of 10,000 entries shows whole, a page at a time, whatever its 
     }),
     ...(at === 9997 && { cardTitle: null, files: 'menu', costUsd: 'much', review: { notes: 1 } }),
   }))
-  const { app, textsOf } = await startTeamApp([card('menu')], {
+  const { app, id, textsOf } = await openTeam([card('menu')], {
     files: { '.halvo/changelog.jsonl': entries.map(entry => `${JSON.stringify(entry)}\n`).join('') },
   })
   const { page } = app
@@ -173,12 +176,14 @@ test('a changelog of 10,000 entries shows whole, a page at a time, whatever its 
   expect((await textsOf('.finished-row')).length).toBeLessThan(50)
   await keys('Escape')
 
-  const pages = await page.evaluate(() =>
-    Promise.all(
-      [{ limit: 2 }, { before: 2, limit: 20 }, { before: 20_000, limit: 1 }].map(range =>
-        globalThis.app.changelog('project', range),
+  const pages = await page.evaluate(
+    project =>
+      Promise.all(
+        [{ limit: 2 }, { before: 2, limit: 20 }, { before: 20_000, limit: 1 }].map(range =>
+          globalThis.app.changelog(project, range),
+        ),
       ),
-    ),
+    id,
   )
   expect(pages.map(page => page.entries.map(({ id }) => id).join())).toEqual([
     'e9998,e9999',

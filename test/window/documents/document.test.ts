@@ -1,11 +1,26 @@
+import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { tool } from '../../kit/model'
+import { hasPrograms } from '../../../scripts/testPrograms.js'
+import { card } from '../../kit/card'
+import { hold, tool } from '../../kit/model'
+import type { Script } from '../../kit/modelScript'
 import { caretAfter, noteBody } from '../../kit/note'
+import { temporaryProject } from '../../kit/project'
 import { answerFileDialog, answerQuestion } from '../../kit/question'
-import { startTeamApp, WALK_MS } from '../../kit/teamApp'
+import { screenOf } from '../../kit/screen'
+import { sharedTeamApp } from '../../kit/sharedApp'
+import { finish, WALK_MS } from '../../kit/teamApp'
+
+const openTeam = sharedTeamApp()
+
+const SLOW = { timeout: 60_000 }
+const MENU =
+  '# Menu\n\nSoup and bread.\n\n## Questions for you\n\n1. Which day?\n2. Which price?\n3. Who cooks?\n'
 
 const REPORT = `Refunds by hand take *nine hours* a week.[^1]
 See [the rules][rules].
@@ -42,7 +57,7 @@ test(
   'a document is written back as it was, but for the blocks that the person edits',
   { timeout: WALK_MS },
   async () => {
-    const { app: started, model, project, office, write } = await startTeamApp([])
+    const { app: started, model, project, office, write } = await openTeam()
     const { page } = started
     const asked: string[] = []
     page.on('request', request => asked.push(request.url()))
@@ -91,7 +106,7 @@ test(
   'what an agent changes meanwhile is shown, unless the person is writing',
   { timeout: WALK_MS },
   async () => {
-    const { app: started, model, project, office, write } = await startTeamApp([])
+    const { app: started, model, project, office, act, write } = await openTeam()
     const { page } = started
     const text = (): Promise<string> => page.$eval('div.prose', ({ innerText }) => innerText)
     const key = async (held: KeyInput, key: KeyInput): Promise<void> => {
@@ -107,11 +122,7 @@ test(
     await write('Draft it')
     await expect.poll(text).toBe('One two.\n\nThree.')
     const { id } = (await office()).notes[0] ?? expect.unreachable()
-    const revise = (body: string) =>
-      page.evaluate(
-        note => app.act('project', { type: 'send', agentId: 'lead', text: `Revise: ${note}` }),
-        body,
-      )
+    const revise = (note: string) => act({ type: 'send', agentId: 'lead', text: `Revise: ${note}` })
     model.on(
       /Revise: first/,
       tool('mcp__workspace__doc_update', { id, body: 'New start. One two.\n\nThree.' }),
@@ -156,5 +167,163 @@ test(
     await page.locator('[aria-label="Delete document"]').click()
     await answerQuestion(page, 'Delete')
     await page.waitForSelector('.doc-beside', { hidden: true })
+  },
+)
+
+test(
+  "an owner answers a document's questions, and has its job changed and checked",
+  { timeout: WALK_MS },
+  async () => {
+    const jobs = [card('menu', { assignee: 'ada', description: 'Write the menu.' })]
+    const { app, model, act, cardOf } = await openTeam(jobs, { view: 'simple' })
+    const { press, type, sees } = screenOf(app.page)
+    model.on(
+      /Write the menu/,
+      tool('mcp__workspace__doc_create', { title: 'Menu', body: MENU }),
+      finish,
+      'Written.',
+    )
+    // The newest rule counts, and a checker reads all that the job was told.
+    const reviews = (...script: Script) => model.on(/Review this finished job/, ...script)
+    reviews('VERDICT: PASS')
+    await act({ type: 'card_delegate', id: 'menu', agentId: 'ada' })
+    const passed = { column: 'review', review: { verdict: 'pass' } }
+    await expect.poll(() => cardOf('menu'), SLOW).toMatchObject(passed)
+
+    await app.page.locator('.sidebar ::-p-text(Finished work)').click()
+    await app.page.locator('::-p-text(Needs you · 1)').click()
+    await sees('Other · 1')
+    await app.page.locator('input[type=search]').fill('no such')
+    await sees('Nothing matches.')
+    await app.page.locator('input[type=search]').fill('ada')
+    await app.page.locator('.finished-doc > button').click()
+    await sees('3 questions for you from Ada')
+
+    const running = hold()
+    model.on(/Answers to the questions/, running, finish, 'Updated.')
+    reviews('VERDICT: PASS')
+    await type('Your answer to: Which day?', 'Monday')
+    await type('Your answer to: Who cooks?', 'Ben')
+    // They look something up first.
+    await press('Finished work')
+    await app.page.locator('.finished-doc > button').click()
+    await press('Send answers (2)')
+    await sees('Sent to Ada. The job is open again.')
+    await running.reached
+    expect(model.requests.at(-1)?.text).toContain(
+      '1. Which day?\n   Answer: Monday\n2. Who cooks?\n   Answer: Ben\n',
+    )
+
+    // A job that runs would lose what is sent to it.
+    await press('Ask Ada to change something')
+    await type('What should Ada change?', 'Add a pie')
+    await app.page.keyboard.press('Enter')
+    await app.page.hover('.doc-strip .reply-box button')
+    await sees("This job isn't finished yet")
+    running.release()
+    const canSend = () => app.page.$eval('.doc-strip .reply-box button', ({ disabled }) => !disabled)
+    await expect.poll(canSend, SLOW).toBe(true)
+    const checking = hold()
+    model.on(/Add a pie/, finish, 'With a pie.')
+    reviews(checking, 'VERDICT: PASS')
+    await press('Send')
+    await sees('Sent to Ada. The job is open again.')
+    await checking.reached
+
+    // The owner takes it before it is checked, and thinks again.
+    await act({ type: 'card_move', id: 'menu', column: 'done' })
+    reviews('VERDICT: PASS')
+    await press('Have it checked')
+    await sees('Checked by Priya')
+  },
+)
+
+const run = promisify(execFile)
+
+const doc = (title: string, body: string): string =>
+  `---\ntitle: ${title}\nowner: ada\nkind: document\nvisibility: workspace\n---\n\n${body}\n`
+
+const EXPORTED = `Refunds take *nine hours*, \u001B[31mtoo long\u001B[0m.[^1]
+
+| Who | Share |
+|:--|--:|
+| Ana | 40 % |
+
+1. Install
+
+   \`\`\`sh
+   cd app
+   npm test
+   \`\`\`
+
+<details>More</details>
+
+[^1]: Counted in May.`
+
+test.runIf(hasPrograms('soffice', 'pdftotext'))(
+  'a report, a copy of it in another project and the board are saved and read elsewhere',
+  { timeout: 2 * WALK_MS },
+  async () => {
+    const done = card('Menu', { column: 'done', assignee: 'ada', actual: { usd: 3 } })
+    const {
+      app: { page: window },
+      project,
+    } = await openTeam([done], {
+      files: { '.halvo/notes/report.md': doc('Refunds', EXPORTED) },
+    })
+    // A copied project has the same ids.
+    const other = await temporaryProject({
+      files: { '.halvo/notes/report.md': doc('Refunds elsewhere', 'Their own words.') },
+    })
+    await window.evaluate(async folder => app.createProject({ name: 'Other', folder }), other.folder)
+    const { press, sees } = screenOf(window)
+    const at = (name: string): string => (name.startsWith('/') ? name : join(project.folder, name))
+    const save = async (button: string, name: string): Promise<void> => {
+      await press(button)
+      await answerFileDialog(window, at(name))
+    }
+    const open = (title: string) => window.locator(`.doc-row-title ::-p-text(${title})`).click()
+    const textOf = async (name: string): Promise<string> =>
+      (await run('pdftotext', ['-layout', at(name), '-'])).stdout
+
+    await window.locator('.sidebar ::-p-text(Documents)').click()
+    await open('Refunds')
+    await save('Export PDF', 'report.pdf')
+    await save('Export Word', 'report.docx')
+    await expect
+      .poll(() => textOf('report.pdf').catch(() => ''))
+      .toMatch(/Refunds[^]*too long[^]*Ana +40 %[^]*npm test[^]*<details>More[^]*Counted in May/)
+    const profile = `-env:UserInstallation=${pathToFileURL(at('profile')).href}`
+    await run('soffice', [
+      profile,
+      '--headless',
+      '--convert-to',
+      'pdf:writer_pdf_Export',
+      '--outdir',
+      at('word'),
+      at('report.docx'),
+    ])
+    expect(await textOf('word/report.pdf')).toMatch(
+      /Refunds[^]*too long[^]*Ana +40 %[^]*cd app\s+npm test[^]*<details>More[^]*Counted in May/,
+    )
+
+    await open('Refunds elsewhere')
+    await sees('Read only')
+    await save('Export PDF', 'other.pdf')
+    await expect.poll(() => textOf('other.pdf').catch(() => '')).toContain('Their own words.')
+    await save('Export Word', '/proc/none.docx')
+    await sees("Couldn't export: ")
+
+    await window.locator('.sidebar ::-p-text(Board)').click()
+    for (const costs of [false, true]) {
+      await press('Export')
+      if (costs) await window.locator('::-p-text(Include costs)').click()
+      await press('Save…')
+      await answerFileDialog(window, at(`board-${costs}.html`))
+      const page = () => readFile(at(`board-${costs}.html`), 'utf8').catch(() => '')
+      await expect.poll(page).toContain('1 of 1 done')
+      expect((await page()).includes('$3.00')).toBe(costs)
+      await window.waitForSelector('dialog', { hidden: true })
+    }
   },
 )

@@ -7,7 +7,10 @@ import { tool } from '../../kit/model'
 import { caretAfter, noteBody } from '../../kit/note'
 import { temporaryProject } from '../../kit/project'
 import { answerQuestion } from '../../kit/question'
-import { startTeamApp, WALK_MS } from '../../kit/teamApp'
+import { sharedTeamApp } from '../../kit/sharedApp'
+import { WALK_MS } from '../../kit/teamApp'
+
+const openTeam = sharedTeamApp()
 
 test(
   'a scratchpad is made with keys and tools, and nothing typed is lost',
@@ -16,9 +19,10 @@ test(
     const {
       app: started,
       project,
+      id: own,
       office,
       textsOf,
-    } = await startTeamApp([card('refund-card', { title: 'Refund a class' })])
+    } = await openTeam([card('refund-card', { title: 'Refund a class' })])
     const { folder } = await temporaryProject()
     await started.page.evaluate(async other => app.createProject({ name: 'Other', folder: other }), folder)
     await started.page.evaluate(async () => {
@@ -107,10 +111,10 @@ test(
     await expect.poll(() => body('Plan')).toContain('**bolder** and')
     expect((await office()).notes).toMatchObject([{ title: 'Plan', individual: true }])
     expect(
-      await started.page.evaluate(async () => {
+      await started.page.evaluate(async own => {
         const { offices } = await app.getSnapshot()
-        return Object.entries(offices).flatMap(([id, { notes }]) => (id === 'project' ? [] : notes))
-      }),
+        return Object.entries(offices).flatMap(([id, { notes }]) => (id === own ? [] : notes))
+      }, own),
     ).toEqual([])
 
     // Deleted with a word that isn't saved yet, it stays away.
@@ -135,7 +139,7 @@ test(
 )
 
 test('what another program adds while the person writes stays', { timeout: WALK_MS }, async () => {
-  const { app: started, project, office, act } = await startTeamApp([])
+  const { app: started, project, office, act } = await openTeam()
   const { page } = started
   await act({ type: 'note_save', note: { title: 'Menu', body: 'Soup.\n\nBread.\n\nTea.', individual: true } })
   await page.locator('::-p-text(Scratchpads)').click()
@@ -169,7 +173,7 @@ test(
   'a shared scratchpad that an agent changed is marked until it is opened',
   { timeout: WALK_MS },
   async () => {
-    const { app: started, model, project, office, act, write, textsOf } = await startTeamApp([])
+    const { app: started, model, project, office, act, write, textsOf } = await openTeam()
     const marks = async () => [
       await textsOf('.sidebar [data-tip$="changed by someone else"]'),
       await started.page.$$eval('[aria-label="Changed by someone else"]', all => all.length),
