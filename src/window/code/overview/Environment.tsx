@@ -51,14 +51,7 @@ export const Environment = ({ project, office, agent, onShowPane, lastCommit }: 
           tip="Spend in this project today. Set caps in project settings."
         />
       )}
-      {teamBudget && (
-        <Row
-          icon="spend"
-          label={`${dollars(teamBudget.person)} you this month`}
-          hint={capsOf(teamBudget)}
-          tip="The team's monthly budgets, set in Workspace rules. Everyone's spend counts."
-        />
-      )}
+      {teamBudget && <TeamMonth {...teamBudget} />}
       <DevServer projectId={project.id} onPreview={preview} />
       <Button kind="quiet-link" className="overview-log" onClick={() => setShowsLog(true)}>
         {`Command log (${commands.length})`}
@@ -68,10 +61,20 @@ export const Environment = ({ project, office, agent, onShowPane, lastCommit }: 
   )
 }
 
-const capsOf = ({ personCap, project, projectCap }: TeamBudget): string =>
-  [
-    personCap !== undefined && `of $${personCap.toFixed(0)}`,
-    projectCap !== undefined && `project ${dollars(project)} of $${projectCap.toFixed(0)}`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
+/** Each has a row of its own: beside both caps, neither amount would have room. */
+const TeamMonth = ({ person, personCap, project, projectCap }: TeamBudget) => {
+  const month = { icon: 'spend', tip: MONTH_TIP } as const
+  return (
+    <>
+      <Row {...month} label={`${dollars(person)} you this month`} hint={ofCap(personCap)} />
+      {projectCap !== undefined && (
+        <Row {...month} label={`${dollars(project)} project this month`} hint={ofCap(projectCap)} />
+      )}
+    </>
+  )
+}
+
+const MONTH_TIP = "The team's monthly budgets, set in Workspace rules. Everyone's spend counts."
+
+const ofCap = (cap: number | undefined): string | undefined =>
+  cap === undefined ? undefined : `of $${cap.toFixed(0)}`
