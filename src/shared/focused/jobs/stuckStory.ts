@@ -1,6 +1,6 @@
 /** Why a job stopped, how far it got, and the one thing most likely to get it going. */
 import { accountProblem } from '../../accounts/apiErrors'
-import { quoted } from '../../basics/words'
+import { capitalized, quoted } from '../../basics/words'
 import type { BoardCard, CardInput, ParkReason } from '../../board/board'
 import type { OfficeAction } from '../../channels/actions'
 import { ASK_USER_TOOL } from '../../chat/askUser'
@@ -40,7 +40,7 @@ export const stuckStory = (
   failed = false,
 ): Story => {
   const { id, title, taskId, needsInput: park } = card
-  const who = name ?? 'Your hire'
+  const who = name ?? 'your hire'
   const stop: Stop =
     park && !failed
       ? parkStop(card, park, who, task)
@@ -82,7 +82,7 @@ const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task:
     action: taskId ? retryAction(id, taskId, task) : cardAnswer(id, 'Carry on'),
   }
   const stop = (stopped: string, primary?: Stop['primary']): Stop => ({
-    stopped: `${stopped}.`,
+    stopped: `${capitalized(stopped)}.`,
     tone: 'warn',
     ...(primary && { primary }),
   })

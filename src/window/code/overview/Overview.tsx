@@ -36,7 +36,7 @@ export const Overview = (props: PaneProps) => {
   return (
     <div className="overview">
       <Environment {...props} lastCommit={git?.lastCommit} />
-      <Section title="Context" right={agent?.name}>
+      <Section title="Context" right={agent && <span className="clip">{agent.name}</span>}>
         {agent?.context ? (
           <ContextView key={agent.id} context={agent.context} />
         ) : (
