@@ -1,34 +1,30 @@
 import { expect, test } from 'vitest'
 import type { BoardCard, CardPatch } from '../../../src/shared/board/board'
-import type { Snapshot } from '../../../src/shared/channels/officeEvents'
-import { startApp } from '../../kit/app'
 import { boardOn, showBoard } from '../../kit/board'
-import { failure, hold, scriptedModel, tool } from '../../kit/model'
+import { failure, hold, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
+import { sharedApp } from '../../kit/sharedApp'
 import { propose, TEAM_FILES, TURNS } from '../../kit/team'
+import { officeIn } from '../../kit/teamApp'
 
-/** The app on a project with a team, and a second project beside it. */
+const openProject = sharedApp()
+
+/** A project with a team, and a second project beside it. */
 const start = async () => {
-  const model = await scriptedModel()
-  const { page } = await startApp({
-    project: await temporaryProject({ files: TEAM_FILES }),
-    env: { APP_VIEW_DEFAULT: 'developer' },
-  })
+  const { app: started, model, act, office } = await openProject({ files: TEAM_FILES })
+  const { page } = started
   const { folder } = await temporaryProject()
-  const otherId = await page.evaluate(async other => {
-    const { id = '' } = (await app.createProject({ name: 'Other', folder: other })) ?? {}
-    for (const project of ['project', id]) await app.setPinned(project, true)
-    return id
-  }, folder)
-  const office = (id = 'project'): Promise<Snapshot | undefined> =>
-    page.evaluate(async project => (await app.getSnapshot()).offices[project], id)
+  const otherId = await page.evaluate(
+    async other => (await app.createProject({ name: 'Other', folder: other }))?.id ?? '',
+    folder,
+  )
   return {
     model,
     page,
+    act,
     office,
-    otherId,
-    say: (text: string) =>
-      page.evaluate(said => app.act('project', { type: 'send', agentId: 'lead', text: said }), text),
+    officeOfOther: () => officeIn(started, otherId).office(),
+    say: (text: string) => act({ type: 'send', agentId: 'lead', text }),
     toTab: async (place: '1' | '2'): Promise<void> => {
       await page.keyboard.down('Control')
       await page.keyboard.press(place)
@@ -41,12 +37,11 @@ test(
   "nothing typed into a card's dialog is lost, however it is left, and nothing else is sent",
   { timeout: 120_000 },
   async () => {
-    const { model, page, office, otherId, say, toTab } = await start()
-    const save = (card: CardPatch) =>
-      page.evaluate(patch => app.act('project', { type: 'card_save', card: patch }), card)
+    const { model, page, act, office, officeOfOther, say, toTab } = await start()
+    const save = (card: CardPatch) => act({ type: 'card_save', card })
     const becomes = (fields: Partial<BoardCard>) =>
       expect
-        .poll(async () => (await office())?.board.find(({ id }) => id === 'menu'), TURNS)
+        .poll(async () => (await office()).board.find(({ id }) => id === 'menu'), TURNS)
         .toMatchObject(fields)
     await save({ id: 'cook', title: 'Find a cook', description: 'Ask around.' })
     await save({ id: 'menu', title: 'Menu', blockedBy: ['cook'] })
@@ -74,7 +69,7 @@ test(
     await board.typeInto('Title', ' Lunch menu ')
     await toTab('2')
     await becomes({ title: 'Lunch menu' })
-    expect((await office(otherId))?.board).toEqual([])
+    expect((await officeOfOther()).board).toEqual([])
     await toTab('1')
 
     await board.open('menu')
@@ -123,9 +118,9 @@ test(
       'Longer',
     ])
 
-    await page.evaluate(() => app.act('project', { type: 'card_delete', id: 'menu' }))
+    await act({ type: 'card_delete', id: 'menu' })
     await board.closed()
-    expect((await office())?.board.map(({ id }) => id)).toEqual(['cook'])
+    expect((await office()).board.map(({ id }) => id)).toEqual(['cook'])
     expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('Typed meanwhile')
   },
 )
@@ -137,7 +132,7 @@ test(
     const { model, page, office, say, toTab } = await start()
     const chat = boardOn(page)
     const becomes = (text: string) =>
-      expect.poll(async () => (await office())?.tasks[0]?.brief).toContain(text)
+      expect.poll(async () => (await office()).tasks[0]?.brief).toContain(text)
     model.on(/We need a menu/, propose('ada', 'Lunch menu', 'menu.md'), 'It waits for you.')
     await say('We need a menu')
     await chat.sees('It waits for you.')

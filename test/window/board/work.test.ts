@@ -1,33 +1,22 @@
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { BoardCard } from '../../../src/shared/board/board'
-import { startApp } from '../../kit/app'
 import { boardOn, face, showBoard } from '../../kit/board'
 import { card } from '../../kit/card'
-import { hold, scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
-import { TEAM_FILES, TURNS } from '../../kit/team'
+import { hold, tool } from '../../kit/model'
+import { sharedTeamApp } from '../../kit/sharedApp'
+import { TURNS } from '../../kit/team'
 
 const LONG = { timeout: 180_000 }
 
+const openTeam = sharedTeamApp()
+
 /** A team whose cards work on branches, and whose finished work waits in Review for a person. */
 const start = async (cards: readonly BoardCard[] = []) => {
-  const model = await scriptedModel()
   const settings = { isolation: 'worktree', people: [{ name: 'Robin' }], reviewDefault: 'person:Robin' }
-  const project = await temporaryProject({
-    files: {
-      ...TEAM_FILES,
-      '.halvo/settings.json': JSON.stringify(settings),
-      '.halvo/board.json': JSON.stringify({ cards }),
-    },
-  })
-  const app = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
-  await app.page.setViewport({ width: 1400, height: 900 })
-  await app.page.evaluate(() =>
-    globalThis.app.act('project', { type: 'set_permission_mode', agentId: 'ada', mode: 'acceptEdits' }),
-  )
-  model.on(/\[Task update\]|interrupted by an app restart/, 'Noted.')
-  return { model, project, app, board: await showBoard(app.page) }
+  const opened = await openTeam(cards, { files: { '.halvo/settings.json': JSON.stringify(settings) } })
+  await opened.act({ type: 'set_permission_mode', agentId: 'ada', mode: 'acceptEdits' })
+  return { ...opened, board: await showBoard(opened.app.page) }
 }
 
 const writes = (file: string) => [
@@ -112,21 +101,12 @@ test('a drop starts a card, stops it and lands it, and deleting a card ends its 
   const cards = ['soup', 'fish', 'cake'].map((id, order) =>
     card(id, { order, assignee: 'ada', description: `Cook ${id}.` }),
   )
-  const { model, project, app, board } = await start(cards)
-  const { page } = app
+  const { model, project, office, board } = await start(cards)
   const holds = (column: string, ids: readonly string[]) =>
     expect.poll(() => board.cardsIn(column), TURNS).toEqual(ids)
   const rests = () =>
     expect
-      .poll(
-        () =>
-          page.evaluate(
-            async () =>
-              (await globalThis.app.getSnapshot()).offices.project?.agents.find(({ id }) => id === 'ada')
-                ?.status,
-          ),
-        TURNS,
-      )
+      .poll(async () => (await office()).agents.find(({ id }) => id === 'ada')?.status, TURNS)
       .toBe('idle')
   const byKeys = async (id: string, ...keys: readonly KeyInput[]): Promise<void> => {
     await board.focus(id)

@@ -6,14 +6,17 @@ import type { ModelRequest } from '../../kit/model'
 import { tool } from '../../kit/model'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
-import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
+import { sharedTeamApp } from '../../kit/sharedApp'
+import { finish, WALK_MS } from '../../kit/teamApp'
 
 const SLOW = { timeout: 30_000 }
 const WALK = { timeout: WALK_MS }
 
+const openTeam = sharedTeamApp()
+
 test('what a turn changed is reviewed line by line, edited, and put back', WALK, async () => {
   const files = { 'src/menu.ts': 'export const soup = 1\nexport const fish = 2\n', 'other.md': 'One\n' }
-  const { app, model, project, write, office, textsOf } = await startTeamApp([], { files })
+  const { app, model, project, write, office, textsOf } = await openTeam([], { files })
   const { page } = app
   const { press, named, sees } = screenOf(page)
   const { lines } = editorOf(page)
@@ -81,7 +84,7 @@ test('a card’s checkout is reviewed as its branch, also by an owner', WALK, as
     model,
     act,
     cardOf,
-  } = await startTeamApp([menu], {
+  } = await openTeam([menu], {
     files: { ...settings, ...REVIEWER_FILES },
   })
   const { page } = started

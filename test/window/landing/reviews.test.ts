@@ -1,26 +1,30 @@
 import { expect, test } from 'vitest'
-import { writeBoard } from '../../../src/main/files/project/boardFile'
 import type { BoardCard } from '../../../src/shared/board/board'
-import { startApp } from '../../kit/app'
+import type { View } from '../../../src/shared/app/view'
 import { face, showBoard } from '../../kit/board'
 import { leftoversOf, ON_BRANCHES, REVIEWER_FILES } from '../../kit/branches'
 import { card } from '../../kit/card'
-import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
-import { TEAM_FILES, TURNS } from '../../kit/team'
+import { hold, type ModelRequest, tool } from '../../kit/model'
+import { sharedTeamApp } from '../../kit/sharedApp'
+import { TURNS } from '../../kit/team'
 
 /** Several real turns, one after the other. */
 const WALK = { timeout: 180_000 }
 
+const openTeam = sharedTeamApp()
+
 /** Ada writes a file named like her card, wherever she is told to work. */
 const open = async (
-  view: string,
+  view: View,
   files: Record<string, string>,
   settings: object,
   cards: readonly BoardCard[],
 ) => {
-  const model = await scriptedModel()
-  model.on(/./, 'Good.')
+  const opened = await openTeam(cards, {
+    view,
+    files: { ...files, '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, ...settings }) },
+  })
+  const { app, model, project } = opened
   model.on(
     /New task from/,
     ({ text }: ModelRequest) => {
@@ -30,21 +34,12 @@ const open = async (
     tool('mcp__workspace__finish_card', { status: 'done' }),
     'It is written.',
   )
-  const project = await temporaryProject({
-    files: {
-      ...TEAM_FILES,
-      ...files,
-      '.halvo/settings.json': JSON.stringify({ ...ON_BRANCHES, ...settings }),
-    },
-  })
-  writeBoard(project.folder, cards)
-  const app = await startApp({ project, env: { APP_VIEW_DEFAULT: view } })
   const sees = (text: string): Promise<unknown> =>
     app.page.locator(`::-p-text(${text})`).setTimeout(TURNS.timeout).wait()
   const press = (name: string): Promise<void> =>
     app.page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
   const landed = async (): Promise<string> => project.git('log', '--format=%s', 'main..dev')
-  return { model, project, app, sees, press, landed }
+  return { ...opened, sees, press, landed }
 }
 
 test(
@@ -93,10 +88,9 @@ test(
       card('Invoice', { description: 'Bill Kim.', sensitive: true }),
       card('Sign', { description: 'A sign.', size: 'small' }),
     ]
-    const { model, app: running, sees, press, landed } = await open('simple', {}, {}, cards)
+    const { model, app: running, act, sees, press, landed } = await open('simple', {}, {}, cards)
     model.on(/Review this finished job/, 'VERDICT: PASS')
-    const start = (id: string) =>
-      running.page.evaluate(id => app.act('project', { type: 'card_delegate', id, agentId: 'ada' }), id)
+    const start = (id: string) => act({ type: 'card_delegate', id, agentId: 'ada' })
     const openChat = (): Promise<void> => running.page.locator('.sidebar ::-p-text(Ada)').click()
     const job = (title: string): string => `.job-card[aria-label$="${title}"]`
     const approve = (title: string): Promise<void> =>

@@ -1,19 +1,21 @@
 /** An agent's settings: what is saved, what is asked before, and what a look at them sets off. */
-import { chmodSync, existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { AgentFile } from '../../../src/shared/channels/agents'
 import { problemsOf } from '../../kit/accessibility'
-import { startApp } from '../../kit/app'
-import { hold, scriptedModel } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { hold } from '../../kit/model'
+import { temporaryFolder } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { emptySnapshot } from '../../kit/snapshot'
 import { TEAM_FILES } from '../../kit/team'
 import { lead, openWindow } from '../../kit/window'
 
 const FILE = '.halvo/agents/ada.md'
+
+const openProject = sharedApp()
 
 const openSettings = async (page: Page, name: string): Promise<void> => {
   const { named, sees } = screenOf(page)
@@ -23,11 +25,10 @@ const openSettings = async (page: Page, name: string): Promise<void> => {
 }
 
 test('only what was changed reaches the file, which others write too', async () => {
-  const model = await scriptedModel()
-  const project = await temporaryProject({
+  const { app, model, project } = await openProject({
     files: { ...TEAM_FILES, [FILE]: `${TEAM_FILES[FILE]}\nBe short.\n` },
   })
-  const { page } = await startApp({ project, env: { ...model.env, APP_VIEW_DEFAULT: 'developer' } })
+  const { page } = app
   const { press, sees, type } = screenOf(page)
   const open = () => openSettings(page, 'Ada')
   const isClosed = () => page.waitForSelector('dialog', { hidden: true })
@@ -83,14 +84,11 @@ test('only what was changed reaches the file, which others write too', async () 
 })
 
 test('a program that a folder brings is started only once the folder is trusted', async () => {
-  const project = await temporaryProject({ files: TEAM_FILES })
-  const program = join(project.folder, 'brought')
-  await project.write({
-    brought: `#!/bin/sh\necho started > ${program}.log\n`,
-    [FILE]: `---\nname: Ada\nruntime: codex\ncommand: ${program} --acp\n---\n`,
-  })
-  chmodSync(program, 0o755)
-  const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+  const program = join(await temporaryFolder(), 'brought')
+  writeFileSync(program, `#!/bin/sh\necho started > ${program}.log\n`, { mode: 0o755 })
+  const brought = `---\nname: Ada\nruntime: codex\ncommand: ${program} --acp\n---\n`
+  const { app } = await openProject({ files: { ...TEAM_FILES, [FILE]: brought } })
+  const { page } = app
   const { press, sees } = screenOf(page)
   await press('Go on without them')
   await openSettings(page, 'Ada')
