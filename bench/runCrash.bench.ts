@@ -102,7 +102,10 @@ async function oneWalk(number: number): Promise<void> {
   makeProject(walk)
   const github = number % 2 ? undefined : await startGitHub(own)
   if (github) {
-    Object.assign(process.env, github.env)
+    for (const [name, value] of Object.entries(github.env)) {
+      if (value === undefined) delete process.env[name]
+      else process.env[name] = value
+    }
     git(walk.folder, 'remote', 'add', 'origin', GITHUB_REMOTE)
     git(walk.folder, 'push', '-q', '-u', 'origin', 'main')
   }
