@@ -84,18 +84,24 @@ test('a manager who never stops asking is stopped once', LONG, async () => {
 })
 
 test(
-  'another business is begun from its kind and survives a kill with one folder and one brief',
+  'someone who has projects is led through no first run that nobody could see, and begins another business',
   LONG,
   async () => {
     const model = await scriptedModel()
     const root = await temporaryFolder()
     const running = await startApp({ project: await temporaryProject(), env: { WORKSPACE_ROOT: root } })
     const now = () => screenOf(running.page)
+    await goTo(running.page, { step: 'welcome' })
+    await now().sees('Get started')
+    await running.restart()
+    await running.page.waitForSelector('.composer textarea')
+
     const killedOn = async (text: string): Promise<void> => {
       await now().sees(text)
       await running.kill()
       await now().sees(text)
     }
+    // Killed at each step, it ends up with one folder and one brief.
     await now().press('Your businesses')
     await now().press('Client work or an agency')
     await killedOn('A new client business')
@@ -115,12 +121,3 @@ test(
     await running.page.waitForSelector('main.home')
   },
 )
-
-test('someone who has projects already is not led through a first run that nobody could see', async () => {
-  const project = await temporaryProject()
-  const running = await startApp({ project })
-  await goTo(running.page, { step: 'welcome' })
-  await screenOf(running.page).sees('Get started')
-  await running.restart()
-  await running.page.waitForSelector('.composer textarea')
-})
