@@ -175,6 +175,7 @@ test('agents whose files change on disk show up, and a merge takes nobody from t
   })
   const { office } = await openOffice(project)
   const agent = office.mustGet('writer')
+  agent.running = true
   agent.queue.push({ prompt: 'Hello', source: 'user' })
 
   // What an agent's file newly allows waits until the person reloads the team.

@@ -40,14 +40,16 @@ test.each<[View, readonly string[]]>([
 ])('in the %s view, steps are allowed once, for good, or not at all', async (view, expected) => {
   const agents = [{ ...lead, status: 'needs_you' } as const]
   const { page, actions, send } = await openWindow({ agents, permissions: asks }, { view })
-  await page.locator('.ask').wait()
-  const shown = await page.$$eval('.ask', cards =>
-    cards.map(card => {
-      const answers = [...card.querySelectorAll('.ask-answers button')].map(({ textContent }) => textContent)
-      return `${card.querySelector('h2')?.textContent} ${answers.join(', ')}`
-    }),
-  )
-  expect(shown).toEqual(expected)
+  const shown = () =>
+    page.$$eval('.ask', cards =>
+      cards.map(card => {
+        const answers = [...card.querySelectorAll('.ask-answers button')].map(
+          ({ textContent }) => textContent,
+        )
+        return `${card.querySelector('h2')?.textContent} ${answers.join(', ')}`
+      }),
+    )
+  await expect.poll(shown).toEqual(expected)
   if (view === 'developer') await page.locator('::-p-text(rm [U+202E]txt.unem)').wait()
 
   await page.locator('.ask-answers ::-p-text(Always allow)').click()

@@ -42,9 +42,10 @@ test(
     const { project, page, loaded, keys, lines: shown, tabs, sees } = walk
     const b = (text: string): Promise<void> => project.write({ 'src/b.ts': text })
 
+    await expect.poll(() => walk.textsOf('.file-link'), SLOW).toEqual(['src/a.ts:40', 'its sister'])
     await page.locator('.file-link').click()
     await expect.poll(shown, SLOW).toContain('const line40')
-    expect([await loaded(), await walk.textsOf('.file-link')]).toEqual([true, ['src/a.ts:40', 'its sister']])
+    expect(await loaded()).toBe(true)
 
     // From a use to the definition, in another file.
     await keys('Control+End')

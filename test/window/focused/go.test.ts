@@ -1,5 +1,5 @@
 /** Go on the home, on drafts and on the goal behind them, under each answer to how often the team checks in. */
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { checkInSettings } from '../../../src/shared/focused/checkIns'
 import { startApp } from '../../kit/app'
 import { card } from '../../kit/card'
@@ -47,13 +47,28 @@ test.each([
       }, settings)
     const office = async () => (await page.evaluate(() => app.getSnapshot())).offices.project
     const done = async () => (await office())?.board.filter(({ column }) => column === 'done').length
+    let approved = 0
     const answer = async (labels: readonly string[]): Promise<void> => {
       for (const label of labels) {
-        // Rows move as others come and go, so the pointer could miss.
-        const button = await page.waitForSelector(`[data-need] button:enabled::-p-text(${label})`)
-        await button?.evaluate(found => found instanceof HTMLElement && found.click())
+        const press = async (): Promise<void> => {
+          // Rows move as others come and go, so the pointer could miss.
+          const button = await page.waitForSelector(`[data-need] button:enabled::-p-text(${label})`)
+          await button?.evaluate(found => found instanceof HTMLElement && found.click())
+        }
+        await press()
+        if (label !== 'Approve') continue
+        approved += 1
+        // A job may show for a moment before its check begins, and is then asked for again.
+        while (!(await isDone(approved))) await press()
       }
     }
+    const isDone = (count: number): Promise<boolean> =>
+      vi
+        .waitFor(async () => expect(await done()).toBeGreaterThanOrEqual(count), 5000)
+        .then(
+          () => true,
+          () => false,
+        )
     await page.evaluate(async () => {
       await app.setDevFlags({ unlimitedUsage: false })
       for (const agentId of ['ada', 'ben']) app.act('project', { type: 'trust_set', agentId, mode: 'trust' })
