@@ -29,14 +29,13 @@ export const WITHOUT = [
   'WebUIOmniboxAimPopup',
 ]
 
-/** Of a browser that nobody sees or hears: nothing moves, and it draws and loads without processes of their own for that. */
+/** Of a browser that nobody sees or hears: nothing moves, and it draws without a process of its own for that. */
 export const UNSEEN = [
   '--headless=new',
   '--mute-audio',
   '--hide-scrollbars',
   '--force-prefers-reduced-motion',
   '--in-process-gpu',
-  '--enable-features=NetworkServiceInProcess2',
 ]
 
 /** What every browser the app starts has in common; each caller adds what its own needs. */

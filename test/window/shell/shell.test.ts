@@ -5,7 +5,6 @@ import { chmod, readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { fileUrl } from '../../../src/shared/app/fileUrl'
-import { findChromium } from '../../../src/shell/findChromium'
 import { startApp } from '../../kit/app'
 import type { App } from '../../kit/app'
 import { startEngine } from '../../kit/engine'
@@ -29,14 +28,8 @@ beforeAll(async () => {
     await writeFile(join(folder, name), `#!/bin/sh\necho "$@" >> '${openerLog}'\n`)
     await chmod(join(folder, name), 0o755)
   }
-  // A window that one sees has a process for its network.
-  const browser = join(folder, 'browser')
-  await writeFile(browser, `#!/bin/sh\nexec '${findChromium()}' "$@" --enable-features=\n`, { mode: 0o755 })
   project = await temporaryProject({ files: { 'a picture.svg': PICTURE } })
-  app = await startApp({
-    project,
-    env: { PATH: `${folder}:${process.env.PATH}`, BROWSER_PATH: browser },
-  })
+  app = await startApp({ project, env: { PATH: `${folder}:${process.env.PATH}` } })
 }, SLOW)
 
 /** The window is one page that reaches the engine and the project's files. */
@@ -155,7 +148,7 @@ test('a second start hands over to the first and ends', { timeout: SLOW }, async
 
 test('whatever part of the browser dies, the window comes back', { timeout: SLOW }, async () => {
   await app.page.evaluate(() => document.body.classList.add('before'))
-  process.kill(idOf('mojom.NetworkService'), 'SIGKILL')
+  process.kill(idOf('NetworkService'), 'SIGKILL')
   await app.page.waitForSelector('body:not(.before) .app')
   await stillWorks()
 
