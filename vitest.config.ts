@@ -11,7 +11,7 @@ export default defineConfig({
     silent: 'passed-only',
     slowTestThreshold: Infinity,
     // A test keeps more than one core busy: it starts a browser, agents' programs and git.
-    maxWorkers: process.env.CI ? '40%' : '75%',
+    maxWorkers: process.env.CI ? '40%' : '50%',
     // For a whole walk with real turns on a busy computer. Each wait within it has a limit of its own.
     testTimeout: 180_000,
     expect: { poll: { timeout: 30_000 } },
