@@ -43,8 +43,12 @@ export async function windowPage(userData: string, engine: Running): Promise<Pag
   const target = await browser.waitForTarget(target => isApp(target.url()))
   const page = await target.page()
   if (!page) throw new Error('The window has no page.')
+  page.setDefaultTimeout(PATIENCE_MS)
   return page
 }
+
+/** On a busy computer, what a person waits a second for can take a minute. */
+const PATIENCE_MS = 90_000
 
 /** Before the app, the window shows an empty page, whose address has a question mark. */
 const isApp = (address: string): boolean => address.startsWith(WINDOW_ORIGIN) && !address.includes('?')

@@ -30,7 +30,7 @@ silenceExpectedWarnings()
 // By itself it gives up after a second, which a busy machine can take for anything.
 const { waitFor } = vi
 vi.waitFor = (look, options = {}) =>
-  waitFor(look, typeof options === 'number' ? options : { timeout: 30_000, ...options })
+  waitFor(look, typeof options === 'number' ? options : { timeout: 90_000, ...options })
 
 // The next file runs in the same process.
 atFileEnd(() => {

@@ -137,7 +137,7 @@ it.runIf(hasKeyring)(
     await write(dm, 'Are you there?')
     wire.set('up')
     await expect
-      .poll(() => heard.map(({ body }) => body), { timeout: 30_000 })
+      .poll(() => heard.map(({ body }) => body), { timeout: 90_000 })
       .toEqual([expect.any(String), 'Are you there?'])
     await expect.poll(() => onLive.mock.calls.length).toBe(2)
     chat.unwatchChannel(dm)

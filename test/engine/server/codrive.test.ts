@@ -12,7 +12,7 @@ import { done, newPerson, newTeam, type Person, teamServer } from '../../kit/tea
 import { wireTo } from '../../kit/wire'
 
 /** Real turns, and computers that stand by for a while. */
-const SLOW = { timeout: 30_000 }
+const SLOW = { timeout: 90_000 }
 
 let keyring: Record<string, string>
 let ana: Person

@@ -15,7 +15,7 @@ import { agent, lead, message, openWindow } from '../../kit/window'
 const LONG = { timeout: 60_000 }
 const ada = agent({ id: 'ada', name: 'Ada', role: 'Writer' })
 const shownOn = (page: Page) =>
-  expect.poll(() => page.$$eval('.sheet', all => all.map(sheet => sheet.ariaLabel)), { timeout: 20_000 })
+  expect.poll(() => page.$$eval('.sheet', all => all.map(sheet => sheet.ariaLabel)), { timeout: 90_000 })
 
 test('a card opens from a chat, leads to others and to its own project, and leaves the page as it was', async () => {
   const menu = card('c0ffee12', { title: 'Menu', description: 'Like c0ffee34.' })

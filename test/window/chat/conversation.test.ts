@@ -51,7 +51,7 @@ test('steps show as they happen, and fold away from the answer', async () => {
   await writing.reached
   // A locator looks again only when elements change, and misses a text that grows in its place.
   await expect
-    .poll(() => texts(page, '.streaming'), { timeout: 30_000 })
+    .poll(() => texts(page, '.streaming'), { timeout: 90_000 })
     .toEqual([expect.stringContaining('Then')])
   expect(await texts(page, '.steps li')).toEqual([expect.stringContaining('Read menu.md')])
   expect(await texts(page, '.streaming strong, .streaming .card-link')).toEqual([

@@ -16,7 +16,7 @@ import { TEAM_FILES } from '../../kit/team'
 import { WALK_MS } from '../../kit/teamApp'
 
 const WALK = { timeout: WALK_MS }
-const SLOW = { timeout: 30_000 }
+const SLOW = { timeout: 90_000 }
 
 type Start = { readonly files?: Readonly<Record<string, string>>; readonly below?: string }
 

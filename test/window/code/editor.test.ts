@@ -8,7 +8,7 @@ import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { WALK_MS } from '../../kit/teamApp'
 
-const SLOW = { timeout: 30_000 }
+const SLOW = { timeout: 90_000 }
 
 /** The app on a project, with a reply that names its files. */
 const open = async (files: Record<string, string>, reply: string, env = {}) => {

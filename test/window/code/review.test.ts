@@ -9,7 +9,7 @@ import { screenOf } from '../../kit/screen'
 import { sharedTeamApp } from '../../kit/sharedApp'
 import { finish, WALK_MS } from '../../kit/teamApp'
 
-const SLOW = { timeout: 30_000 }
+const SLOW = { timeout: 90_000 }
 const WALK = { timeout: WALK_MS }
 
 const openTeam = sharedTeamApp()

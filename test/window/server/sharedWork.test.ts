@@ -132,7 +132,7 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
   const file = `${ana.project.folder}/.halvo/notes/menu.md`
   await ana.app.page.locator('.note-title').click()
   writeFileSync(file, readFileSync(file, 'utf8').replace('Soup.', 'Stew.'))
-  await expect.poll(() => textOf(ben), { timeout: 30_000 }).toContain('Stew.')
+  await expect.poll(() => textOf(ben), { timeout: 90_000 }).toContain('Stew.')
   await agree('Stew. With leeks. Bread. With butter.')
 
   // Without a network each goes on alone.
