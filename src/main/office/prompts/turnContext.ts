@@ -15,6 +15,7 @@ import {
 import { nameWithRole } from '../../../shared/agents/roleOf'
 import { teamLead } from '../../../shared/agents/teamOrder'
 import { cutText } from '../../../shared/basics/cutText'
+import type { ChatMessage } from '../../../shared/chat/chat'
 import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { appView } from '../../basics/appView'
 import { readProfile, readWorkspaceFacts } from '../../files/profile'
@@ -134,14 +135,10 @@ export const turnContextMethods = {
     const { list } = this.chatOf(info.id)
     const end =
       prompt === RESUME_PROMPT ? list.length : list.findLastIndex(({ kind }) => kind === 'assistant') + 1
-    const said = list.slice(0, end).flatMap(message => {
-      if (message.kind === 'assistant') return `You: ${cutText(message.text, LONGEST_REPLY)}`
-      if (message.kind !== 'user' || message.whileWorking === 'waiting') return []
-      return `User: ${wordsOf({ ...message, prompt: cutText(message.text, LONGEST_MESSAGE) })}`
-    })
-    return said.length
-      ? ['[Earlier in this chat, in another session]', ...said.slice(-MOST_SAID)].join('\n\n')
-      : ''
+    const said: string[] = []
+    // From the end: a chat can be long.
+    for (let at = end - 1; at >= 0 && said.length < MOST_SAID; at--) said.unshift(...asTold(list[at]))
+    return said.length ? ['[Earlier in this chat, in another session]', ...said].join('\n\n') : ''
   },
 
   /** What a session was told last. */
@@ -205,3 +202,10 @@ const isTalk = ({ source, silent, quiet, keepSession }: QueueItem): boolean =>
   !silent && !quiet && !keepSession && (source === 'user' || source === 'update')
 
 const hashOf = (text: string): string => createHash('sha1').update(text).digest('hex').slice(0, 16)
+
+/** A message as another session hears of it; nothing for what is no part of the talk, or is yet to be answered. */
+const asTold = (message: ChatMessage | undefined): readonly string[] => {
+  if (message?.kind === 'assistant') return [`You: ${cutText(message.text, LONGEST_REPLY)}`]
+  if (message?.kind !== 'user' || message.whileWorking === 'waiting') return []
+  return [`User: ${wordsOf({ ...message, prompt: cutText(message.text, LONGEST_MESSAGE) })}`]
+}

@@ -218,8 +218,10 @@ export const claudeTurnMethods = {
       this.emit({ type: 'delta_clear', agentId: agent.info.id })
       this.endOpenSteps(agent, turn)
       if (turn.run) this.tellAbandoned(agent, turn.run)
-      if (input) this.queueUnread(agent, input)
-      if (input) this.keepAdded(agent, turn, input)
+      if (input) {
+        this.queueUnread(agent, input)
+        this.keepAdded(agent, turn, input)
+      }
       for (const path of turn.files.keys()) this.forgetUnchanged(turn, path)
       if (turn.taskId) await this.noteProgress(turn)
     } finally {
