@@ -16,6 +16,7 @@ import type { ProjectShare } from '../../src/shared/app/projects'
 import { storageKey } from '../../src/window/app/state/local'
 import { atEnd } from './cleanup'
 import { endEngine, startEngine, windowPage } from './engine'
+import { tellAtFailure } from './failure'
 import { temporaryFolder } from './project'
 
 export type App = {
@@ -58,6 +59,7 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   let engine = start()
   atEnd(() => endEngine(engine))
   let page = await connect()
+  tellAtFailure(() => page)
   if (home) await showAtStart(page, 'project', 'home')
 
   return {

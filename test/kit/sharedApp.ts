@@ -12,6 +12,7 @@ import type { View } from '../../src/shared/app/view'
 import type { BoardCard } from '../../src/shared/board/board'
 import { type App, showAtStart, startApp } from './app'
 import { atEnd } from './cleanup'
+import { tellAtFailure } from './failure'
 import { type ScriptedModel, scriptedModel } from './model'
 import { temporaryProject } from './project'
 import { TEAM_FILES } from './team'
@@ -61,6 +62,7 @@ export const sharedApp = (env: Readonly<Record<string, string | undefined>> = {}
       git,
     })
     atEnd(() => started.page.evaluate(removeProjects))
+    tellAtFailure(() => started.page)
     const id = await started.page.evaluate(
       async (folder, settings) => {
         localStorage.clear()
