@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { setUserDataFolder } from '../../shell/folders'
-import type { SyncTarget } from '../office/board/sharing'
+import type { RemoteChange, SyncTarget } from '../office/board/sharing'
 import { NoteSync } from './noteSync'
 import type { ServerCopy } from './serverCopy'
 import { fromNoteRow, type NoteRow } from './syncRows'
@@ -30,6 +30,36 @@ it('sends what was written before the sync was live, though the server tells lat
   await sync.merge()
   sync.takeArrived()
   expect(sent).toMatchObject([{ body: 'Soup and bread' }])
+})
+
+it('keeps a note deleted though a teammate’s last words in it arrive meanwhile', async () => {
+  setUserDataFolder(await temporaryFolder())
+  const taken: RemoteChange[] = []
+  const later = { ...ROW, body: 'Soup and bread', updated_at: new Date(2000).toISOString() }
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    remove: async () => {
+      sync.hear(later)
+      return true
+    },
+  }
+  const target: Partial<SyncTarget> = {
+    noteBefore: () => undefined,
+    applyRemote: change => void taken.push(change),
+  }
+  const sync = new NoteSync({
+    copy: copy as ServerCopy,
+    target: target as SyncTarget,
+    userId: 'me',
+    mergeSoon: () => expect.unreachable(),
+  })
+  sync.hear(ROW)
+  await sync.remove('menu')
+  sync.hear(later)
+  sync.takeArrived()
+  sync.hearDeletion('menu')
+  sync.takeArrived()
+  expect(taken).toEqual([{ deleteNote: 'menu' }])
 })
 
 const ROW: NoteRow = {

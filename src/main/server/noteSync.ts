@@ -25,7 +25,7 @@ export class NoteSync {
   private readonly agreed: AgreedNotes
   /** What came live since the last turn: a row, or nothing where one was deleted. */
   private readonly arrived = new Map<string, NoteRow | undefined>()
-  /** What was taken off the server from here, until it tells of that. The note may be there again by then. */
+  /** What was taken off the server from here, until it tells of that: what it tells of them before is out of date. */
   private readonly removed = new Set<string>()
   private hasEnded = false
 
@@ -39,7 +39,7 @@ export class NoteSync {
   }
 
   hear(row: NoteRow): void {
-    if (isSoundId(row.id)) this.arrived.set(row.id, row)
+    if (isSoundId(row.id) && !this.removed.has(row.id)) this.arrived.set(row.id, row)
   }
 
   hearDeletion(id: string): void {
@@ -108,8 +108,10 @@ export class NoteSync {
 
   /** Takes a note off the server: it was deleted here, or is nobody else's any more. */
   async remove(id: string): Promise<void> {
-    if (this.agreed.get(id)) this.removed.add(id)
-    await this.sides.copy.remove('notes', id)
+    this.removed.add(id)
+    if (this.arrived.has(id)) this.arrived.set(id, undefined)
+    const wasThere = await this.sides.copy.remove('notes', id)
+    if (!wasThere) this.removed.delete(id)
     this.agreed.forget(id)
   }
 

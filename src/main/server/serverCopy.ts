@@ -120,9 +120,12 @@ export class ServerCopy {
     return data?.length === 1
   }
 
-  async remove(table: Table, id: string): Promise<void> {
-    const { error } = await this.client.from(table).delete().match({ project_id: this.remoteId, id })
+  /** Gives whether the row was still there. */
+  async remove(table: Table, id: string): Promise<boolean> {
+    const rows = this.client.from(table).delete().match({ project_id: this.remoteId, id })
+    const { data, error } = await rows.select('id')
     fail(error)
+    return data?.length === 1
   }
 
   /** Whoever listened to this copy before no longer does. */
