@@ -37,6 +37,15 @@ export class AgreedCards {
     return agreed && agreed.updatedAt < mine.updatedAt ? agreed : undefined
   }
 
+  /** The runs that finished some cards; nothing while it isn't known how the server has them. */
+  finishedRuns(ids: readonly string[]): readonly string[] | undefined {
+    const cards = ids.flatMap(id => this.cards.get(id) ?? [])
+    if (cards.length < ids.length) return undefined
+    return cards.flatMap(({ column, taskId }) =>
+      (column === 'review' || column === 'done') && taskId ? taskId : [],
+    )
+  }
+
   set(cards: readonly BoardCard[]): void {
     const news = cards.filter(card => this.cards.get(card.id) !== card)
     for (const card of news) this.cards.set(card.id, card)

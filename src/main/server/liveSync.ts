@@ -78,7 +78,7 @@ export class LiveSync implements TeamSync {
     this.agreed = new AgreedCards(copy.remoteId)
     this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(SOON_MS) })
     const server = {
-      begin: (run: CardRun) => copy.beginRun(run),
+      begin: (run: CardRun) => copy.beginRun(run, this.agreed.finishedRuns(run.cardIds)),
       cards: async (ids: readonly string[]) => this.cardsIn(await copy.rowsOf('cards', ids)),
     }
     this.runs = new CardRuns(server, target)

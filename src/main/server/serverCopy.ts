@@ -60,13 +60,17 @@ export class ServerCopy {
     return withWriters(data ?? [])
   }
 
-  /** Begins a run of some cards, or gives those that another computer has. */
-  async beginRun({ taskId: task, cardIds: cards, ended }: CardRun): Promise<readonly OtherRun[]> {
-    const asked = { project: this.remoteId, cards, task, client: clientId(), ended }
+  /**
+   * Begins a run of some cards, or gives those that another computer has, or has just finished. `over` has the runs of
+   * these cards that are known here to be over.
+   */
+  async beginRun(run: CardRun, over?: readonly string[]): Promise<readonly OtherRun[]> {
+    const { taskId: task, cardIds: cards, ended } = run
+    const asked = { project: this.remoteId, cards, task, client: clientId(), ended, over }
     const { data, error, status } = await this.client.rpc('begin_run', asked)
     if (status === 0 || status >= 500) fail(error)
-    // A server without the newest SQL can't tell, and keeps nobody from working.
-    if (error) return []
+    // A server with older SQL knows only of runs that go on, or of none. It keeps nobody from working.
+    if (error) return over ? this.beginRun(run) : []
     return data.map((row: RunRow) => ({ cardId: row.card_id, taskId: row.task_id, userId: row.user_id }))
   }
 

@@ -35,7 +35,9 @@ const computerOf = async (person: Person, remoteId: string) => {
   team.office.setSync(await startSync(remoteId, team.office.syncTarget()))
   /** Has the project make up now for what failed. */
   const catchUp = (): Promise<void> => (team.office.sync as LiveSync).catchUp()
-  return { ...team, wire, catchUp }
+  /** It hears of no change any more, but may ask. */
+  const deafen = async () => (await db()).removeAllChannels()
+  return { ...team, wire, catchUp, deafen }
 }
 
 const twoComputers = async () => {
@@ -45,7 +47,7 @@ const twoComputers = async () => {
   const [hers, his] = [await computerOf(ana, remoteId), await computerOf(ben, remoteId)]
   const members = [ana, ben].map(({ id }, at) => ({ userId: id, name: at ? 'Ben' : 'Ana' }))
   for (const { office } of [hers, his]) office.setTeamMembers(members)
-  return { hers, his }
+  return { hers, his, remoteId }
 }
 
 type Computer = Awaited<ReturnType<typeof computerOf>>
@@ -113,6 +115,20 @@ it.runIf(hasKeyring)('does each card once when two people run Autopilot on one b
   const begun = [...hers.begun, ...his.begun].map(({ cardId }) => cardId)
   expect(begun.toSorted((a, b) => a.localeCompare(b))).toEqual(['a', 'b', 'c', 'd', 'e'])
   for (const { office } of [hers, his]) expect(office.board.inColumn('done')).toHaveLength(5)
+})
+
+it.runIf(hasKeyring)('leaves a card alone that a teammate has just finished', async () => {
+  const { hers, his, remoteId } = await twoComputers()
+  await share(hers, his, 'menu', 'ada')
+  await his.deafen()
+  const stored = () => server.sql('select column_name from cards where project_id = $1', remoteId)
+  await hers.act(startOf('menu'))
+  await expect.poll(stored).toEqual([{ column_name: 'doing' }])
+  await hers.end('menu')
+  await expect.poll(stored).toEqual([{ column_name: 'done' }])
+  await his.act(startOf('menu'))
+  expect(his.begun).toEqual([])
+  expect(his.cardOf('menu')).toMatchObject({ column: 'done', taskId: hers.taskOf('menu').id })
 })
 
 it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it only for a person', async () => {
