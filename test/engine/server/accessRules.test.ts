@@ -561,6 +561,7 @@ it('guards every table and function', async () => {
 
 it('lets one person in with each invite, for 14 days, in the role that they have', async () => {
   const { owner, admin, member, stranger } = people
+  const newcomer = await newPerson('New')
   const invite = async (): Promise<string> => {
     const row = { team_id: ids.team, token: 'chosen', expires_at: '2099-01-01' }
     return done(await owner.db.from('team_invites').insert(row).select().single()).token
@@ -568,7 +569,8 @@ it('lets one person in with each invite, for 14 days, in the role that they have
   const accept = (by: Person, code: string) => by.db.rpc('accept_invite', { invite_token: code })
   const code = await invite()
   expect(code).toMatch(/^[0-9a-f]{32}$/)
-  expect(done(await accept(admin, code))).toBe(ids.team)
+  // Those who are in the team already leave it to whom it is for.
+  for (const person of [admin, newcomer, newcomer]) expect(done(await accept(person, code))).toBe(ids.team)
   const roles = done(await owner.db.from('team_members').select('user_id, role').eq('team_id', ids.team))
   expect(roles).toContainEqual({ user_id: admin.id, role: 'admin' })
   expect(roles).toContainEqual({ user_id: member.id, role: 'member' })
@@ -579,6 +581,18 @@ it('lets one person in with each invite, for 14 days, in the role that they have
     old,
   )
   expect((await accept(stranger, old)).error?.message).toContain('older than 14 days')
+  await server.sql('delete from team_members where user_id = $1', newcomer.id)
+})
+
+it('never leaves a team without somebody who manages it', async () => {
+  const [first, second, third] = [await newPerson('A'), await newPerson('B'), await newPerson('C')]
+  const team = await newTeam(first, second, third)
+  const roles = () =>
+    server.sql('select user_id, role from team_members where team_id = $1 order by joined_at', team)
+  await server.sql('delete from team_members where user_id = $1', third.id)
+  expect(await roles()).toMatchObject([{ role: 'owner' }, { role: 'member' }])
+  await server.sql('delete from auth.users where id = $1', first.id)
+  expect(await roles()).toEqual([{ user_id: second.id, role: 'owner' }])
 })
 
 it('fills in who and when by itself', async () => {
@@ -631,6 +645,9 @@ it('gives a card to the first computer that begins it, until it leaves Doing', a
   await move('doing', winner, first)
   expect(await begin(owner, 'e')).toEqual([first])
   await move('review', winner, first)
+  // Who hasn't heard of that yet doesn't do it again.
+  expect(await begin(owner, 'e', { over: ['an older run'] })).toEqual([first])
+  expect(await begin(owner, 'e', { over: [first] })).toEqual([])
   await move('doing', 'e')
   expect(await begin(owner, 'e')).toEqual([])
 })
