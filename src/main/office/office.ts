@@ -157,9 +157,8 @@ export class Office {
 
   sync: TeamSync | undefined
   readonly sprintSeen = new Map<string, Sprint>()
-  /** The members of the project's team, and its dollars of this month. */
+  /** The members of the project's team. */
   teamPeople: readonly { readonly userId: string; readonly name: string }[] = []
-  teamSpend: TeamSpend | undefined
 
   // The office itself
 
@@ -227,6 +226,12 @@ export class Office {
   /** The rules of the project's team. */
   get workspace(): WorkspaceRules | undefined {
     return this.state.teamRules
+  }
+
+  /** This month's dollars in the team, as its server gave them last. Its months begin at midnight UTC. */
+  get teamSpend(): TeamSpend | undefined {
+    const { teamSpend } = this.state
+    return teamSpend && new Date().toISOString().startsWith(teamSpend.month) ? teamSpend.spend : undefined
   }
 
   /** The notes that agents and teammates see: all but the person's scratchpads. */

@@ -13,8 +13,6 @@ type Followed = {
   /** Which read what is in force came with: one that was overtaken doesn't count. */
   rules: number
   spend: number
-  /** The month that the figures are of. */
-  month: string
 }
 
 /** The shared projects whose rules are watched, by their ids. Rules come into force only while they are. */
@@ -34,7 +32,7 @@ export const followRules = async (project: Project): Promise<void> => {
     now.isLive = true
     void loadWorkspaceRules(project)
   })
-  const now: Followed = { share, stop, isLive: false, rules: 0, spend: 0, month: '' }
+  const now: Followed = { share, stop, isLive: false, rules: 0, spend: 0 }
   followed.set(id, now)
   await loadWorkspaceRules(project)
 }
@@ -64,16 +62,14 @@ export const loadWorkspaceRules = async ({ id }: Project): Promise<void> => {
   await refreshTeamSpend({ id })
 }
 
-/** Figures that can't be read leave the last ones standing, until their month is over. */
+/** Figures that can't be read leave the last ones standing. */
 export const refreshTeamSpend = async ({ id }: Pick<Project, 'id'>): Promise<void> => {
   const project = followed.get(id)
   if (!project) return
   const read = (reads += 1)
   const spend = await monthSpend(project.share.teamId).catch(() => undefined)
-  const month = new Date().toISOString().slice(0, 'yyyy-mm'.length)
-  if (followed.get(id) !== project || read < project.spend || (!spend && project.month === month)) return
+  if (!spend || followed.get(id) !== project || read < project.spend) return
   project.spend = read
-  project.month = month
   const { remoteId } = project.share
-  offices.get(id)?.setTeamSpend(spend && { person: spend.me, project: spend.projects[remoteId] ?? 0 })
+  offices.get(id)?.setTeamSpend({ person: spend.me, project: spend.projects[remoteId] ?? 0 })
 }

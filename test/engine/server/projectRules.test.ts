@@ -78,18 +78,12 @@ it('goes by the newest rules, and by the last ones when they can’t be read', a
   await settled()
   expect([cap(), office.teamSpend?.project]).toEqual([2, 5])
 
-  // Another month has begun.
-  vi.setSystemTime(Date.now() + 32 * 86_400_000)
-  asked.watches[0]?.()
-  asked.rules[3]?.refuse()
-  await settled()
-  asked.spend.at(-1)?.refuse()
-  await settled()
-  expect([cap(), office.teamSpend]).toEqual([2, undefined])
-
   // The app starts again, and hasn't heard from the server yet.
   ;({ office } = await reopen())
-  expect(cap()).toBe(2)
+  expect([cap(), office.teamSpend?.project]).toEqual([2, 5])
+  // Another month has begun.
+  vi.setSystemTime(Date.now() + 32 * 86_400_000)
+  expect([cap(), office.teamSpend]).toEqual([2, undefined])
 })
 
 it('brings no rules to a project that is shared no more, or to someone who has left', async () => {

@@ -107,9 +107,6 @@ test('a team’s monthly budgets warn once and then stop all work', async () => 
   })
   office.setTeamSpend({ person: 1, project: 100 })
   expect(office.budgetStop()?.key).toBe('project:2025-03')
-  office.setTeamSpend(undefined)
-  expect(office.budgetStop()).toBeUndefined()
-
   office.setWorkspaceRules({ ...RULES, personMonthlyUsd: null, projectMonthlyUsd: 0 })
   office.setTeamSpend({ person: 0, project: 0 })
   expect(office.budgetStop()?.key).toBe('project:2025-03')

@@ -92,13 +92,18 @@ export const spendMethods = {
   /** The team server adds it up too, but the next turn may begin before that has answered. */
   countTeamSpend(this: Office, usd: number): void {
     const { teamSpend } = this
-    if (teamSpend) this.teamSpend = { person: teamSpend.person + usd, project: teamSpend.project + usd }
+    if (teamSpend) this.keepTeamSpend({ person: teamSpend.person + usd, project: teamSpend.project + usd })
   },
 
-  /** Takes this month's figures from the team server, or none when it couldn't give them. */
-  setTeamSpend(this: Office, spend: TeamSpend | undefined): void {
+  keepTeamSpend(this: Office, spend: TeamSpend): void {
+    this.state.teamSpend = { month: new Date().toISOString().slice(0, 'yyyy-mm'.length), spend }
+    this.persist()
+  },
+
+  /** Takes this month's figures from the team server. */
+  setTeamSpend(this: Office, spend: TeamSpend): void {
     const before = teamCaps(this)
-    this.teamSpend = spend
+    this.keepTeamSpend(spend)
     const caps = teamCaps(this)
     for (const { cap, spent, stop, whose } of caps) {
       if (spent < cap * WARN_AT || spent >= cap || this.warned.has(stop.key)) continue

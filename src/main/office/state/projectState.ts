@@ -29,6 +29,7 @@ import { listJson } from '../../files/recordJson'
 import { liveFile } from '../../files/store'
 import type { QueueItem, TurnSource } from '../agents/liveAgent'
 import type { DriveState, Learning } from '../drive/driveState'
+import type { TeamSpend } from '../spend/spend'
 import { Records } from './records'
 import { readSound } from './soundState'
 
@@ -73,6 +74,8 @@ export type ProjectState = {
 
   /** Those of the project's team, as they were last known: they hold while its server is out of reach. */
   teamRules?: WorkspaceRules | undefined
+  /** So do its dollars, until that month is over. It is kept as YYYY-MM. */
+  teamSpend?: { readonly month: string; readonly spend: TeamSpend } | undefined
 
   /** Dollars and tokens by local date, as YYYY-MM-DD. */
   readonly spend: Map<string, number>

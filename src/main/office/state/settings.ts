@@ -137,6 +137,7 @@ export const settingsMethods = {
   setWorkspaceRules(this: Office, rules: WorkspaceRules | undefined): void {
     if (isDeepStrictEqual(rules, this.workspace)) return
     this.state.teamRules = rules
+    if (!rules) this.state.teamSpend = undefined
     this.persist()
     this.applyRules()
   },

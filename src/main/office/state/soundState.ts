@@ -78,6 +78,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   teamRules: one(
     both(both(withTexts('maxPermissionMode'), 'denyRules', isTextList), 'allowedModels', isTextList),
   ),
+  teamSpend: one(both(withTexts('month'), 'spend', isRecord)),
   spend: map(Number.isFinite),
   tokens: map(isRecord),
   sessionUsage: map(both(isRecord, 'usage', isRecord)),
