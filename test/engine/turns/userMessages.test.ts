@@ -82,9 +82,10 @@ test('files go into the running turn, and those that wait outlast a restart', as
 
 test('what the person writes while an agent answers the team’s chat is answered apart from that', async () => {
   const model = await scriptedModel()
-  const opened = await openOffice(await temporaryProject())
+  const project = await temporaryProject()
+  const opened = await openOffice(project)
   const held = hold()
-  model.replies(held, 'We open at noon.')
+  model.replies(held, `We open at noon, says ${project.folder}/hours.md.`)
   model.replies('Your rent is 900.')
   const asked = { channelId: 'c', channelName: 'everyone', from: 'Ben', context: '' }
   opened.office.act({ type: 'chat_ask', agentId: 'lead', text: 'When do we open?', ...asked })
@@ -96,7 +97,7 @@ test('what the person writes while an agent answers the team’s chat is answere
     .toMatchObject({ text: 'Your rent is 900.' })
   await idle(opened)
   const posted = opened.events.flatMap(event => (event.type === 'chat_reply' ? event.text : []))
-  expect(posted).toEqual(['We open at noon.'])
+  expect(posted).toEqual(['We open at noon, says hours.md.'])
 })
 
 test.each([

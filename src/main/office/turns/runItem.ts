@@ -276,7 +276,11 @@ export const runItemMethods = {
       this.finishReview(item.reviewCardId, agent, result)
       this.soon(() => this.pumpAutopilot())
     }
-    if (item.replyTo && text) this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text })
+    if (item.replyTo && text) {
+      // The team has the project's files elsewhere.
+      const reply = text.replaceAll(`${this.folder}/`, '')
+      this.emit({ type: 'chat_reply', agentId, channelId: item.replyTo, text: reply })
+    }
     this.tellWaiter(item, result)
   },
 
