@@ -68,6 +68,12 @@ export const revoke = async (id: string): Promise<void> => {
   takeGrants(grants.filter(grant => grant.id !== id))
 }
 
+/** For a project that isn't shared any more. Were it shared again, its agents would still be lent. */
+export const revokeAll = async (projectRemoteId: string | undefined): Promise<void> => {
+  const lent = grants.filter(grant => grant.mine && grant.projectRemoteId === projectRemoteId)
+  await Promise.all(lent.map(({ id }) => revoke(id)))
+}
+
 /** Has the window follow an agent that a teammate lends the person. A window that loaded again starts afresh. */
 export const join = (id: string): void => {
   leave(id)

@@ -1,9 +1,14 @@
 /** What a driver gets to see of the agent that they were lent: its chat and how it stands, and nothing else. */
+import { basename, isAbsolute } from 'node:path'
+import type { AgentInfo } from '../../shared/agents/agents'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
-import type { ChatMessage } from '../../shared/chat/chat'
-import type { DriveEvent } from '../../shared/server/teamServer'
+import type { ChatMessage, ToolMessage } from '../../shared/chat/chat'
+import { withoutSignIns } from '../../shared/permissions/webHosts'
+import type { DrivenAgent, DriveEvent } from '../../shared/server/teamServer'
 import { throttled } from '../basics/timers'
 import type { Office } from '../office/office'
+import { commandWords, programName } from '../steps/commandLine/commandWords'
+import { shellCommands } from '../steps/commandLine/shellCommands'
 
 const MOST_MESSAGES = 200
 /** A team server may drop what is longer than 256 KB. */
@@ -12,7 +17,13 @@ const MOST_BYTES = 200_000
 export const agentSnapshot = (office: Office, agentId: string): DriveEvent | undefined => {
   const agent = office.agents.get(agentId)?.info
   const messages = office.chatOf(agentId).list.flatMap(message => forDriver(message) ?? [])
-  return agent && { type: 'snapshot', agent, messages: newestOf(messages.slice(-MOST_MESSAGES)) }
+  return (
+    agent && {
+      type: 'snapshot',
+      agent: drivenAgent(agent),
+      messages: newestOf(messages.slice(-MOST_MESSAGES)),
+    }
+  )
 }
 
 const newestOf = (messages: readonly ChatMessage[]): readonly ChatMessage[] => {
@@ -26,7 +37,7 @@ const newestOf = (messages: readonly ChatMessage[]): readonly ChatMessage[] => {
 
 export const driveEvent = (event: WindowEvent, agentId: string): DriveEvent | undefined => {
   if (event.type === 'agent') {
-    return event.agent.id === agentId ? { type: 'agent', agent: event.agent } : undefined
+    return event.agent.id === agentId ? { type: 'agent', agent: drivenAgent(event.agent) } : undefined
   }
   if (!('agentId' in event) || event.agentId !== agentId) return undefined
   switch (event.type) {
@@ -79,13 +90,48 @@ export const growingReply = (send: (event: DriveEvent) => void): GrowingReply =>
   }
 }
 
+const drivenAgent = ({ id, name, role, color, icon, status }: AgentInfo): DrivenAgent => ({
+  id,
+  name,
+  role,
+  color,
+  status,
+  ...(icon !== undefined && { icon }),
+})
+
 /**
- * The owner's profile is private: no driver gets what an agent offers for it, nor the call that offers it. Of other
- * calls they see one line, so what a tool was given and what it answered stay here.
+ * What is said in the chat. All that the owner decides on there is theirs, and so is their profile: no driver gets the
+ * call that offers something for it. Of other calls they see one line.
  */
 const forDriver = (message: ChatMessage): ChatMessage | undefined => {
-  if (message.kind === 'profile_offer') return undefined
-  if (message.kind !== 'tool') return message
-  if (`${message.name} ${message.summary}`.includes('profile_suggest')) return undefined
-  return { ...message, input: '', output: undefined }
+  switch (message.kind) {
+    case 'assistant':
+    case 'note':
+      return message
+    case 'user':
+      // The files lie on this computer.
+      return { ...message, attachments: undefined }
+    case 'tool':
+      if (`${message.name} ${message.summary}`.includes('profile_suggest')) return undefined
+      return { ...message, summary: lineOf(message), input: '', output: undefined }
+    default:
+      return undefined
+  }
+}
+
+/** A call without what may be private: all that a tool or a program was given, and where files lie. */
+const lineOf = ({ name, summary, input }: ToolMessage): string => {
+  if (name === 'Bash' || name === 'execute') return programsIn(input)
+  if (summary.startsWith('{')) return ''
+  return isAbsolute(summary) ? basename(summary) : withoutSignIns(summary).split(' ').map(fileName).join(' ')
+}
+
+const fileName = (word: string): string => (isAbsolute(word) ? basename(word) : word)
+
+const programsIn = (command: string): string => {
+  if (command.startsWith('{')) return '' // It came in a form of the program's own.
+  const programs = shellCommands(command)
+    .filter(({ unreadable }) => unreadable === undefined)
+    .map(({ words }) => programName(commandWords(words)[0]))
+  return [...new Set(programs)].join(', ')
 }

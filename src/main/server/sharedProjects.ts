@@ -16,7 +16,7 @@ export const createSharedProject = async (
 /** Gives a private copy to the team, with all that is in it. Answers false when there is no such copy any more. */
 export const moveToTeam = async (remoteId: string, teamId: string, name: string): Promise<boolean> => {
   const projects = (await db()).from('projects')
-  // An update that matches nothing is no error.
+  // An update that matches nothing is no error. The answer to an earlier try may have been lost.
   const { data, error } = await projects
     .update({ team_id: teamId })
     .eq('id', remoteId)
@@ -28,8 +28,8 @@ export const moveToTeam = async (remoteId: string, teamId: string, name: string)
   return true
 }
 
-/** The answer to an earlier try may have been lost. */
-const isIn = async (remoteId: string, teamId: string): Promise<boolean> => {
+/** Whether a project is a team's that the person is in. */
+export const isIn = async (remoteId: string, teamId: string): Promise<boolean> => {
   const projects = (await db()).from('projects')
   const { data, error } = await projects.select('id').match({ id: remoteId, team_id: teamId })
   fail(error)

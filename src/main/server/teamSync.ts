@@ -10,6 +10,7 @@ import { forgetAgreedCards } from './agreedCards'
 import { forgetAgreedNotes } from './agreedNotes'
 import { openDm, postMessage } from './chat'
 import { isSignInKept, me, myId } from './client'
+import { revokeAll } from './codrive'
 import { LiveSync, startSync, waitAfter } from './liveSync'
 import { followRules } from './projectRules'
 import { createSharedProject, moveToTeam, personalProject } from './sharedProjects'
@@ -95,6 +96,7 @@ export const unshareProject = (id: string): Promise<void> =>
     office?.setSync(undefined)
     office?.setTeamMembers([])
     forgetCopy(share?.remoteId)
+    void revokeAll(share?.remoteId).catch((error: unknown) => console.error("Couldn't end a loan", error))
     await followCopy(id)
   })
 

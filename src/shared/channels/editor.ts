@@ -102,6 +102,9 @@ export type EditorRequests = {
 
 export type EditorEvents = {
   'notes:collab-msg': (projectId: string, noteId: string, message: NoteCollabMessage) => void
-  /** The connection to the room is lost, or there again; what was said meanwhile is missing. */
-  'notes:collab-room': (projectId: string, noteId: string, isThere: boolean) => void
+  /**
+   * The connection to the room is lost, or there again; what was said meanwhile is missing. `why` is for the person, who
+   * may be in there no longer.
+   */
+  'notes:collab-room': (projectId: string, noteId: string, isThere: boolean, why?: string) => void
 }

@@ -111,13 +111,16 @@ export type DriveGrant = {
   readonly mine: boolean
 }
 
+/** Who a lent agent is, and how it stands. What it costs, knows and is connected to is its owner's. */
+export type DrivenAgent = Pick<AgentInfo, 'id' | 'name' | 'role' | 'color' | 'icon' | 'status'>
+
 /** What the driving teammate sees of the agent. */
 export type DriveEvent =
-  | { readonly type: 'snapshot'; readonly agent: AgentInfo; readonly messages: readonly ChatMessage[] }
+  | { readonly type: 'snapshot'; readonly agent: DrivenAgent; readonly messages: readonly ChatMessage[] }
   | { readonly type: 'message' | 'message_update'; readonly message: ChatMessage }
   | { readonly type: 'delta'; readonly text: string }
   | { readonly type: 'delta_clear' }
-  | { readonly type: 'agent'; readonly agent: AgentInfo }
+  | { readonly type: 'agent'; readonly agent: DrivenAgent }
   /** With the reason as people read it. */
   | { readonly type: 'ended'; readonly reason: string }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Project, ProjectShare } from '../../shared/app/projects'
-import { outOfReachText } from '../../shared/server/noServer'
+import { notInTeamText, outOfReachText } from '../../shared/server/noServer'
 import type { Team, TeamState } from '../../shared/server/teamServer'
 import { api } from '../app/state/api'
 import { useAnswer } from '../app/state/useAnswer'
@@ -54,8 +54,7 @@ export const ShareSettings = ({ project }: ShareSettingsProps) => {
 const sharingWords = ({ teamId, teamName }: ProjectShare, { signedIn, isAway, teams }: TeamState): string => {
   if (!signedIn && !isAway)
     return `Shared with ${teamName}. To sync the board and notes again, sign in under Settings → Account.`
-  if (signedIn && !teams.some(({ id }) => id === teamId))
-    return `You aren't in ${teamName}, so the board and notes don't sync. What was here stays.`
+  if (signedIn && !teams.some(({ id }) => id === teamId)) return notInTeamText(teamName)
   return `Shared with ${teamName}. The board and notes sync live; agents still run on each person's own machine.`
 }
 

@@ -37,6 +37,8 @@ const computer = async (person = ana) => {
   setUserDataFolder(await temporaryFolder())
   const codrive = await import('../../../src/main/server/codrive')
   const { sendDriveInput } = await import('../../../src/main/server/codriveRooms')
+  const noteRooms = await import('../../../src/main/server/noteRooms')
+  const { unshareProject } = await import('../../../src/main/server/teamSync')
   const { app, offices } = await import('../../../src/main/app/state')
   const { signIn, signOut } = await import('../../../src/main/server/signIn')
   const told: unknown[][] = []
@@ -45,7 +47,7 @@ const computer = async (person = ana) => {
     ...(await temporaryProject({ files: TEAM_FILES })),
     id: 'project',
     name: 'Menu',
-    share: { teamId: 'team', remoteId, teamName: 'Harbour Bakery' },
+    share: { teamId: team, remoteId, teamName: 'Harbour Bakery' },
   }
   app.projects = [project]
   const emit = (event: OfficeEvent): void => codrive.forwardOfficeEvent('project', event as WindowEvent)
@@ -54,7 +56,7 @@ const computer = async (person = ana) => {
   await signIn(person.email, person.password)
   codrive.startCodrive()
   atEnd(codrive.stopCodrive)
-  return { ...codrive, sendDriveInput, office, project, signOut, told }
+  return { ...codrive, ...noteRooms, unshareProject, sendDriveInput, office, project, signOut, told }
 }
 
 /** Ben at the wheel, with nothing but the server's own client. */
@@ -107,6 +109,13 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   expect(here.office.mustGet('ada').queue).toEqual([])
   await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access revoked.' })
   expect(here.listGrants()).toEqual([])
+
+  // Were it shared again, Ben would still have her.
+  const { id } = await here.grant(here.project, ben.id, 'ada', 30)
+  await here.unshareProject('project')
+  const { sql } = await teamServer()
+  const live = () => sql('select from drive_grants where id = $1 and revoked_at is null', id)
+  await expect.poll(live).toEqual([])
 })
 
 it.runIf(hasKeyring)(
@@ -139,11 +148,16 @@ it.runIf(hasKeyring)('shows a driver that agent’s chat and nothing private', a
   const offer = { kind: 'profile_offer', field: 'facts', value: 'Has a dog' } as const
   const call = { kind: 'tool', name: 'other', toolUseId: '1', input: 'Has a dog' } as const
   office.addMessage('lead', offer)
+  office.addMessage('lead', { kind: 'card', cardId: 'dog' })
   office.addMessage('lead', { ...call, summary: 'Bark' })
+  const command = 'cd /home/dog && TOKEN=dog curl -H "key: dog" https://dog@a.example | tee menu.md'
+  office.addMessage('lead', { ...call, name: 'Bash', input: command, summary: command })
+  office.addMessage('lead', { ...call, name: 'Read', summary: '/home/dog/menu.md' })
+  const photo = { name: 'cake.png', path: '/home/dog/cake.png', mime: 'image/png', size: 1 }
+  office.addMessage('lead', { kind: 'user', text: 'Look', attachments: [photo] })
+  const said = [{ summary: 'Bark' }, { summary: 'cd, curl, tee' }, { summary: 'menu.md' }, { text: 'Look' }]
   const { events, hello, seen } = await drive(await grant(project, ben.id, '', 30))
-  await expect
-    .poll(seen)
-    .toMatchObject({ agent: { id: 'lead' }, messages: [{ summary: 'Bark' }], writing: '' })
+  await expect.poll(seen).toMatchObject({ agent: { id: 'lead' }, messages: said, writing: '' })
 
   const { id, at } = office.addMessage('lead', offer)
   office.changeMessage('lead', { ...offer, id, at, resolved: 'saved' })
@@ -152,16 +166,16 @@ it.runIf(hasKeyring)('shows a driver that agent’s chat and nothing private', a
   office.emit({ type: 'delta', agentId: 'ada', text: 'A dog?' })
   office.emit({ type: 'delta', agentId: 'lead', text: 'So' })
   office.emit({ type: 'delta', agentId: 'lead', text: ' be it' })
-  await expect.poll(seen).toMatchObject({ messages: [{}], writing: 'So be it' })
+  await expect.poll(seen).toMatchObject({ messages: said, writing: 'So be it' })
   events.length = 0
   hello()
-  await expect.poll(seen).toMatchObject({ messages: [{}], writing: 'So be it' })
+  await expect.poll(seen).toMatchObject({ messages: said, writing: 'So be it' })
 
   office.emit({ type: 'delta_clear', agentId: 'lead' })
   const note = { kind: 'note', text: 'Now' } as const
   office.changeMessage('lead', { ...office.addMessage('lead', note), ...note, text: 'Then' })
-  await expect.poll(seen).toMatchObject({ messages: [{}, { text: 'Then' }], writing: '' })
-  expect(JSON.stringify(events)).not.toContain('dog')
+  await expect.poll(seen).toMatchObject({ messages: [...said, { text: 'Then' }], writing: '' })
+  expect(JSON.stringify(events)).not.toMatch(/dog|costUsd/)
 
   office.clear('lead')
   await expect.poll(seen).toMatchObject({ messages: [] })
@@ -221,11 +235,17 @@ it.runIf(hasKeyring)('goes on without the server, and ends for whoever leaves th
   events.length = 0
   await expect.poll(seen, SLOW).toMatchObject({ agent: { id: 'ada' } })
 
+  const his = await computer(ben)
+  expect(await his.enterNoteRoom('project', 'menu')).toMatchObject({ name: 'Ben' })
   const { sql } = await teamServer()
   await sql('delete from team_members where user_id = $1', ben.id)
   atEnd(() => sql('insert into team_members (team_id, user_id) values ($1, $2)', team, ben.id))
   await expect.poll(() => events.at(-1)).toEqual({ type: 'ended', reason: 'Access ended.' })
   expect(listGrants()).toEqual([])
+  // A note that he has open is his alone from now on, and he hears why.
+  const why = expect.stringContaining("You aren't in Harbour Bakery")
+  const out = ['notes:collab-room', 'project', 'menu', false, why]
+  await expect.poll(() => his.told, SLOW).toContainEqual(out)
 })
 
 it.runIf(hasKeyring)('tells the driver of a line that nobody takes, and never runs it', async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { AVATAR_COLORS } from '../../agents/agentIcons'
+import { raise } from '../../app/appEvents'
 import { api } from '../../app/state/api'
 import type { LiveRoom } from './liveRoom'
 import type { LiveNote, SentText } from './noteCollab'
@@ -70,8 +71,9 @@ const stayInRoom = (
     api.onNoteCollab((project, id, message) => {
       if (isThisNote(project, id)) note?.receive(message)
     }),
-    api.onNoteRoom((project, id, isThere) => {
+    api.onNoteRoom((project, id, isThere, why) => {
       if (!isThisNote(project, id)) return
+      if (why) raise('app:refused', why)
       clearTimeout(timer)
       // What is written meanwhile is brought together as it is saved.
       if (isThere) return beginAnew?.()

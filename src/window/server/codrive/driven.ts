@@ -1,13 +1,12 @@
 /** What a driver knows of a teammate's agent, as it comes from the owner's computer. */
-import type { AgentInfo } from '../../../shared/agents/agents'
 import { assertNever } from '../../../shared/basics/assertNever'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage } from '../../../shared/chat/chat'
-import type { DriveEvent } from '../../../shared/server/teamServer'
+import type { DrivenAgent, DriveEvent } from '../../../shared/server/teamServer'
 
 type Driven = {
   /** Nothing until the owner's computer has answered. */
-  readonly agent?: AgentInfo
+  readonly agent?: DrivenAgent
   readonly messages: readonly ChatMessage[]
   /** The reply that the agent is writing. */
   readonly writing: string
