@@ -23,16 +23,17 @@ export const registerBranches = (): void => {
   handle('git:branchDiff', (id, base, head) => branchDiff(folderOf(id), base, head))
   handle('git:branchFileDiff', (id, base, file, head) => branchFileDiff(folderOf(id), base, file, head))
 
-  handle('git:createBranch', (id, name) => betweenLandings(id, folder => createBranch(folder, name)))
-  handle('git:switchBranch', (id, name) => betweenLandings(id, folder => switchBranch(folder, name)))
+  // A landing has looked at which branch the project's folder is on, and counts on that until it ends.
+  handle('git:createBranch', (id, name) => lockWorktree(folderOf(id), folder => createBranch(folder, name)))
+  handle('git:switchBranch', (id, name) => lockWorktree(folderOf(id), folder => switchBranch(folder, name)))
   handle('git:checkout', (id, name, keep) =>
-    betweenLandings(id, folder => checkoutBranch(folder, name, keep)),
+    lockWorktree(folderOf(id), folder => checkoutBranch(folder, name, keep)),
   )
   handle('git:ensureWorkBranch', (id, name) => ensureWorkBranch(folderOf(id), name))
 
-  handle('git:turnOn', id => betweenLandings(id, folder => turnOn(id, folder)))
+  handle('git:turnOn', id => lockWorktree(folderOf(id), folder => turnOn(id, folder)))
   handle('git:turnOnQuietly', id =>
-    betweenLandings(id, async folder => {
+    lockWorktree(folderOf(id), async folder => {
       try {
         if (await isRepo(folder)) return false
         await turnOn(id, folder, { ignoreMedia: true })
@@ -54,15 +55,6 @@ export const registerBranches = (): void => {
     const folder = folderOf(id)
     return promote(folder, settingsOf(id), cardsOf(id), pr => createPrForBranch(folder, pr), via)
   })
-}
-
-/** A landing has looked at which branch the project's folder is on, and counts on that until it ends. */
-const betweenLandings = <Result>(
-  projectId: string,
-  step: (folder: string) => Promise<Result>,
-): Promise<Result> => {
-  const folder = folderOf(projectId)
-  return lockWorktree(folder, () => step(folder))
 }
 
 const turnOn = async (

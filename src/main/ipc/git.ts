@@ -24,26 +24,18 @@ export const registerGit = (): void => {
   handle('git:diff', (id, file, staged, from) => gitDiff(folderOf(id), file, staged, from))
   handle('git:versions', (id, file, mode, from) => gitFileVersions(folderOf(id), file, mode, from))
 
-  handle('git:stage', (id, paths) => changeIndex(id, folder => gitStage(folder, paths)))
-  handle('git:unstage', (id, paths) => changeIndex(id, folder => gitUnstage(folder, paths)))
-  handle('git:discard', (id, paths) => changeIndex(id, folder => gitDiscard(folder, paths)))
+  handle('git:stage', (id, paths) => lockIndex(folderOf(id), folder => gitStage(folder, paths)))
+  handle('git:unstage', (id, paths) => lockIndex(folderOf(id), folder => gitUnstage(folder, paths)))
+  handle('git:discard', (id, paths) => lockIndex(folderOf(id), folder => gitDiscard(folder, paths)))
   handle('git:discardHunk', (id, patch) => gitDiscardHunk(folderOf(id), patch))
 
   handle('git:generate', id => generateCommitMessage(folderOf(id), offices.get(id)?.sideModel()))
-  handle('git:commit', (id, message) => changeIndex(id, folder => gitCommit(folder, message)))
+  handle('git:commit', (id, message) => lockIndex(folderOf(id), folder => gitCommit(folder, message)))
   handle('git:commitStaged', (id, message, meant) =>
-    changeIndex(id, folder => gitCommitStaged(folder, message, meant)),
+    lockIndex(folderOf(id), folder => gitCommitStaged(folder, message, meant)),
   )
 
   handle('git:push', id => gitPush(folderOf(id)))
   handle('git:sync', id => gitSync(folderOf(id)))
   handle('git:fetch', id => gitFetch(folderOf(id)))
-}
-
-const changeIndex = <Result>(
-  projectId: string,
-  step: (folder: string) => Promise<Result>,
-): Promise<Result> => {
-  const folder = folderOf(projectId)
-  return lockIndex(folder, () => step(folder))
 }

@@ -16,10 +16,9 @@ export const registerGithub = (): void => {
   handle('pr:create', (id, pr) => createPr(folderOf(id), pr))
   handle('pr:ready', (id, number) => markPrReady(folderOf(id), number))
   handle('pr:feedback', (id, ref) => prFeedback(folderOf(id), ref))
-  handle('pr:merge', (id, method, number) => {
-    const folder = folderOf(id)
-    return lockWorktree(folder, () => mergePr(folder, method, number, settingsOf(id).workBranch))
-  })
+  handle('pr:merge', (id, method, number) =>
+    lockWorktree(folderOf(id), folder => mergePr(folder, method, number, settingsOf(id).workBranch)),
+  )
 
   handle('gh:issues', id => githubIssues(folderOf(id)))
   handle('gh:prs', id => listPrs(folderOf(id)))

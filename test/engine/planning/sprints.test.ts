@@ -226,16 +226,22 @@ test('a sprint says no longer that its retro is being written once the lead’s 
   await team.settle()
   expect([sprint().status, sprint().retro]).toEqual(['closed', undefined])
 
-  // Nor does the next sprint's retro pass for that of one whose turn has failed.
-  for (const id of ['failed', 'next']) planSprint(id, {})
-  let turns = 0
+  // Nor does the next sprint's retro pass for that of one whose turn has failed, or brought none.
+  const ids = ['failed', 'forgotten', 'next']
+  for (const id of ids) planSprint(id, {})
+  const ends = [
+    { ok: false, text: 'Overloaded' },
+    { ok: true, text: 'It went well.' },
+  ]
   team.office.runTurn = async () => {
-    if ((turns += 1) === 1) return { ok: false, text: 'Overloaded' }
+    const end = ends.shift()
+    if (end) return end
     team.office.proposeRetro('lead', { summary: 'Fine', wentWell: [], wentBadly: [], agentEdits: [] })
     return { ok: true, text: 'Written.' }
   }
-  await team.act({ type: 'sprint_close', id: 'failed' }, { type: 'sprint_close', id: 'next' })
-  expect(team.office.sprints.map(({ retro }) => retro?.status)).toEqual([undefined, undefined, 'proposed'])
+  await team.act(...ids.map(id => ({ type: 'sprint_close', id }) as const))
+  const retros = team.office.sprints.map(({ retro }) => retro?.status)
+  expect(retros).toEqual([undefined, undefined, undefined, 'proposed'])
 })
 
 test('a retro’s edit is written once, and not over instructions that have changed since', async () => {

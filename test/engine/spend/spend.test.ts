@@ -87,10 +87,12 @@ test('the daily budget holds beside a subscription while an API key is billed fo
   office.countSpend(10)
   setAppView('simple')
   const plans = vi.spyOn(office, 'planStatesNow')
+  vi.spyOn(office, 'workers').mockReturnValue(['ann', 'ben'])
+  const atOnce = (): number => office.parallelNow({ cpus: 8, freeMemGb: 64 }).n
   plans.mockReturnValue([{ runtime: 'claude', billed: true }, { runtime: 'codex' }])
-  expect(office.budgetStop()).toBeDefined()
+  expect([office.budgetStop() !== undefined, atOnce()]).toEqual([true, 1])
   plans.mockReturnValue([{ runtime: 'codex' }])
-  expect(office.budgetStop()).toBeUndefined()
+  expect([office.budgetStop() !== undefined, atOnce()]).toEqual([false, 2])
 })
 
 test('a team’s monthly budgets warn once and then stop all work', async () => {

@@ -173,8 +173,13 @@ test('the person’s words answer the card that asked last, and nothing else doe
   expect(office.mustGet('lead').queue).toHaveLength(5)
 
   const { id } = office.addMessage('lead', { kind: 'note', text: 'Which?', needs: { taskId: 'old' } })
-  office.sendUserMessage('lead', `> [Note](#msg-${id}):\n> Which?\n\nThe blue one`)
+  const reply = `> [Note](#msg-${id}):\n> Which?\n\nThe blue one`
+  office.sendUserMessage('lead', reply)
   expect(answers.at(-1)).toBe('old: The blue one')
+  // What they add to it later isn't for the card that still asks.
+  office.board.delete('old')
+  office.sendUserMessage('lead', reply)
+  expect(office.mustGet('lead').queue).toHaveLength(6)
 
   office.act({ type: 'clear', agentId: 'lead' })
   office.sendUserMessage('lead', 'Write a poem')

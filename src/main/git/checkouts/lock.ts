@@ -4,12 +4,12 @@ import { type Place, topOf } from './places'
 /** The last step that was queued on each folder. */
 const lastSteps = new Map<string, Promise<unknown>>()
 
-/** Runs a step once all earlier ones on the same folder have ended, however they ended. */
+/** Runs a step in a folder once all earlier ones there have ended, however they ended. */
 export const lockWorktree = <Result>(
   folder: string,
-  step: () => Result | Promise<Result>,
+  step: (folder: string) => Result | Promise<Result>,
 ): Promise<Result> => {
-  const result = (lastSteps.get(folder) ?? Promise.resolve()).then(step)
+  const result = (lastSteps.get(folder) ?? Promise.resolve()).then(() => step(folder))
   const forget = (): void => {
     if (lastSteps.get(folder) === ended) lastSteps.delete(folder)
   }
@@ -26,8 +26,10 @@ export const lockCheckout = <Result>(place: Place, step: () => Result | Promise<
  * For whatever changes what is staged in the project's folder. A commit takes all that is staged by the end of its
  * hooks, and they may take minutes. Ask for the folder's own lock first, if for both.
  */
-export const lockIndex = async <Result>(folder: string, step: () => Promise<Result>): Promise<Result> =>
-  lockWorktree(`${await root(folder)}#index`, step)
+export const lockIndex = async <Result>(
+  folder: string,
+  step: (folder: string) => Promise<Result>,
+): Promise<Result> => lockWorktree(`${await root(folder)}#index`, () => step(folder))
 
 /**
  * The same, should the folder be on a branch once it is the step's turn; gives whether it was. That may take minutes,

@@ -85,13 +85,13 @@ export const teamMethods = {
     const found = this.loadRoster({ asIs: true }).map(config => this.asAllowed(config))
     const away = this.endingWork(found)
     const roster = [...found, ...away.map(({ config }) => config)]
+    // Those who have left and only end their turn are no change.
+    const before = [...this.agents.values()].flatMap(({ config, hasLeft }) => (hasLeft ? [] : config))
     const isSame =
-      roster.length === this.agents.size &&
-      roster.every(config => isDeepStrictEqual(config, this.agents.get(config.id)?.config))
+      roster.length === before.length &&
+      roster.every(config => isDeepStrictEqual(config, this.onTeam(config.id)?.config))
     const ids = new Set(roster.map(({ id }) => id))
-    for (const [id, { config, hasLeft }] of this.agents) {
-      if (!ids.has(id) && !hasLeft) this.missing.set(id, config)
-    }
+    for (const config of before) if (!ids.has(config.id)) this.missing.set(config.id, config)
     if (!isSame) this.setTeam(roster)
     for (const agent of this.agents.values()) {
       if (agent.isAway && !away.includes(agent)) this.pumpSoon()

@@ -164,7 +164,10 @@ export const sharingMethods = {
     }
 
     for (const card of cards) this.refreshOutcome(card)
-    cards.forEach(({ id }, at) => this.followTeammate(before[at], id))
+    cards.forEach(({ id }, at) => {
+      const [old, card] = [before[at], this.board.get(id)]
+      if (old && card) this.followTeammate(old, card)
+    })
     // A card here may have waited for a teammate's.
     const isDone = cards.some(({ column }, at) => column === 'done' && before[at]?.column !== 'done')
     if (isDone || deleted !== undefined) this.freeWaiting()

@@ -39,7 +39,7 @@ export const schedulingMethods = {
       nearUsageLimit: this.board
         .inColumn('doing')
         .some(({ needsInput }) => needsInput?.reason === 'usage-limit'),
-      budgetUsed: budget.dailyUsd ? this.spendToday() / budget.dailyUsd : undefined,
+      budgetUsed: budget.dailyUsd && 1 - this.leftToday() / budget.dailyUsd,
     })
   },
 

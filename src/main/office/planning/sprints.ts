@@ -89,15 +89,14 @@ export const sprintsMethods = {
       text: `Close the sprint "${sprint.goal}" and run its retro.`,
     })
     const lead = this.mustGet(this.leadId)
-    this.enqueueAndHear(lead, { prompt, source: 'user', purpose: 'plan' }, body => {
-      // The next sprint's retro would be taken for this one's.
-      if (!body) this.endUnwrittenRetros(sprintId)
-    })
+    this.enqueueAndHear(lead, { prompt, source: 'user', purpose: 'plan' }, () =>
+      // Or the next sprint's retro would be taken for this one's.
+      this.endUnwrittenRetros(sprintId),
+    )
   },
 
   /**
-   * The lead has nothing more to do, or its turn for the `only` sprint has failed: a retro that it didn't write isn't
-   * coming.
+   * The lead has nothing more to do, or its turn for the `only` sprint is over: a retro that it didn't write isn't coming.
    */
   endUnwrittenRetros(this: Office, only?: string): void {
     const unwritten = this.sprints.filter(

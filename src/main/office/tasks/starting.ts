@@ -25,30 +25,37 @@ export const startingMethods = {
     const card = this.board.get(cardId)
     if (!card) return
     const task = this.taskById(card.taskId)
-    const isActive = task !== undefined && isActiveTask(task.status)
-    const wasFinished = isFinished(card, this.state.tasks)
-    if (column === 'done') this.closeForDone(card)
-    if (column === 'done' && !isActive && this.doneLands(cardId)) return
-    const isPutOff = column === 'todo' || column === 'backlog'
-    // Its computer hears by that to stop.
-    if (isPutOff && this.isElsewhere(card)) this.board.put({ ...card, stoppedRun: card.taskId })
-    this.moveCard(cardId, column, beforeId)
-    const moved = this.board.get(cardId) ?? card
-    const isNew = card.column !== column
-    if (isNew && column !== 'doing') this.mayAssign(cardId, false)
-    // A plan that waits for its start leaves out what is put off, and takes it back.
-    if (isNew && (column === 'backlog' || card.column === 'backlog'))
-      this.selectInDraft({ cardId, selected: column !== 'backlog' })
-
-    if (column === 'doing' && isNew && this.isAgentCard(card) && !isActive && !wasFinished) {
-      if (card.blocked) this.saveCard({ id: cardId, blocked: undefined, reviewCycles: 0 })
-      if (!this.startCard(this.board.get(cardId) ?? moved, { now: true })) this.moveCard(cardId, card.column)
-    } else if (task && isNew && isPutOff) {
-      this.putOff(card, moved, task)
-    } else if (column === 'review' && isNew && awaitingPerson(moved, this.settings)) {
-      this.messageReviewer(cardId)
+    if (column === 'done') {
+      this.closeForDone(card)
+      if (!isActive(task) && this.doneLands(cardId)) return
     }
+    // Its computer hears by that to stop.
+    if (isPutOff(column) && this.isElsewhere(card)) this.board.put({ ...card, stoppedRun: card.taskId })
+    this.moveCard(cardId, column, beforeId)
+    if (card.column !== column) this.followMove(card, column, task)
     this.pumpSprints()
+  },
+
+  /** What it means for a card's work, and for the plans with it, that the person has put it in another column. */
+  followMove(this: Office, before: BoardCard, column: BoardColumn, task: Task | undefined): void {
+    const { id } = before
+    const card = this.board.get(id) ?? before
+    if (column !== 'doing') this.mayAssign(id, false)
+    // A plan that waits for its start leaves out what is put off, and takes it back.
+    if (column === 'backlog' || before.column === 'backlog')
+      this.selectInDraft({ cardId: id, selected: column !== 'backlog' })
+
+    if (column === 'doing') this.startMoved(before, task)
+    else if (column === 'review' && awaitingPerson(card, this.settings)) this.messageReviewer(id)
+    else if (task && isPutOff(column)) this.putOff(before, card, task)
+  },
+
+  /** A card was moved to Doing: an agent's begins, unless it is at work or was finished. */
+  startMoved(this: Office, before: BoardCard, task: Task | undefined): void {
+    const { id, blocked, column } = before
+    if (!this.isAgentCard(before) || isActive(task) || isFinished(before, this.state.tasks)) return
+    if (blocked) this.saveCard({ id, blocked: undefined, reviewCycles: 0 })
+    if (!this.startCard(this.board.get(id) ?? before, { now: true })) this.moveCard(id, column)
   },
 
   /** A card was moved to To do or Backlog: the work on it ends. */
@@ -219,3 +226,7 @@ export const startingMethods = {
     return assignee !== undefined && this.agents.has(assignee)
   },
 }
+
+const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
+
+const isPutOff = (column: BoardColumn): boolean => column === 'todo' || column === 'backlog'

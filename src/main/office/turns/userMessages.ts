@@ -52,7 +52,7 @@ export const userMessagesMethods = {
     const asking = mayAnswer ? this.cardAsking(agentId, quotedTask) : undefined
     if (asking) {
       this.addMessage(agentId, { kind: 'user', text })
-      return this.answerCard(asking.id, asking.taskId === quotedTask ? words : text)
+      return this.answerCard(asking.id, quotedTask === undefined ? text : words)
     }
 
     const { attachments, problems } = this.saveUploads(agent, uploads)
@@ -98,8 +98,8 @@ export const userMessagesMethods = {
   },
 
   /**
-   * Of the cards on which an agent waits for the person's words, the one whose question they quote, or else the one that
-   * stopped last.
+   * Of the cards on which an agent waits for the person's words, the one that stopped last, or the one whose question they
+   * quote. Once that is answered, what they add to it is no answer to another card.
    */
   cardAsking(this: Office, agentId: string, quotedTask: string | undefined): BoardCard | undefined {
     const since = ({ needsInput }: BoardCard): number => needsInput?.since ?? 0
@@ -111,7 +111,7 @@ export const userMessagesMethods = {
       return waits && takesWords(card.needsInput) && since(card) > clearedAt
     })
     const latest = asking.toSorted((a, b) => since(b) - since(a))
-    return latest.find(({ taskId }) => taskId === quotedTask) ?? latest[0]
+    return quotedTask === undefined ? latest[0] : latest.find(({ taskId }) => taskId === quotedTask)
   },
 
   /** Keeps the files of a message. One that can't be kept doesn't hold up the rest. */

@@ -45,7 +45,12 @@ export const reviewsMethods = {
     }
 
     if (triage) this.hireChecker()
-    const isPersonFirst = byPerson && reviewMode !== 'agent+human'
+    return this.beginReview(card, task, byPerson && reviewMode !== 'agent+human')
+  },
+
+  /** Opens a card's work to whoever looks at it first: a person, or else the reviewer, whose turn is queued. */
+  async beginReview(this: Office, card: BoardCard, task: Task, isPersonFirst: boolean): Promise<void> {
+    const { id } = card
     const reviewer = isPersonFirst ? undefined : this.reviewerFor(card)
     // Opening the branch can take a while, in which the app may end and the person may decide.
     if (reviewer) {

@@ -64,14 +64,13 @@ export const teammatesMethods = {
   },
 
   /** Does what a teammate's change of a card means for the work that was done here. */
-  followTeammate(this: Office, before: BoardCard | undefined, id: string): void {
-    const card = this.board.get(id)
-    if (before && card && card.assignee !== before.assignee) this.replanAssignee(card)
-    const mine = this.taskById(before?.taskId)
-    if (before && card && mine && mine.id !== card.taskId) return this.followRun(card, mine)
-    const task = this.taskById(card?.taskId)
-    if (!before || !card || !task) return
-    const { review, merging, column } = card
+  followTeammate(this: Office, before: BoardCard, card: BoardCard): void {
+    if (card.assignee !== before.assignee) this.replanAssignee(card)
+    const mine = this.taskById(before.taskId)
+    if (mine && mine.id !== card.taskId) return this.followRun(card, mine)
+    const task = this.taskById(card.taskId)
+    if (!task) return
+    const { id, merging, column } = card
     const isOpen = isUnderWay(task)
     if (card.stoppedRun === task.id && isOpen) return this.putOff(before, card, task)
     const isPutInDone = before.column !== 'done' && (column === 'done' || (merging && !before.merging))
@@ -81,10 +80,16 @@ export const teammatesMethods = {
     }
     if (merging && !before.merging) return void this.land(id)
     if (before.column === 'review' && column !== 'review') this.callOffLanding(id)
-    if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
     const branch = this.state.worktrees.get(id)?.branch
     // They changed the card before they had heard of its branch.
     if (branch && !card.branch && column !== 'done') this.saveCard({ id, branch })
+    this.followReview(before, card)
+  },
+
+  /** A teammate has ended the review that runs here, or has decided on the work in the reviewer's place. */
+  followReview(this: Office, before: BoardCard, card: BoardCard): void {
+    const { id, review } = card
+    if (before.review?.verdict === 'running' && !review) this.stopReviewers(id)
     const isDecided = review && review.at !== before.review?.at && review.verdict !== 'running'
     if (!isDecided || review.by !== reviewerOf(card, this.settings)) return
     this.decideReview(id, review.verdict === 'pass' ? 'approve' : 'send_back', review.notes, review.by)

@@ -50,8 +50,10 @@ export const decidingMethods = {
     for (const { card } of this.openRunCards()) {
       const { reason, manager } = card.needsInput ?? {}
       const isQuestion = reason !== undefined && onPark(reason, false) === 'answer'
+      // Git may have brought one that a teammate's agent asks.
+      const isOurs = this.taskById(card.taskId)?.status === 'input'
       const isBeingAnswered = manager === 'asking' || this.settling.has(card.id)
-      if (isQuestion && !isBeingAnswered && this.decidesFor(card)) this.decideFor(card)
+      if (isQuestion && isOurs && !isBeingAnswered && this.decidesFor(card)) this.decideFor(card)
     }
   },
 
