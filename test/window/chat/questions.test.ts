@@ -82,6 +82,10 @@ test('several questions are sent once all have an answer', async () => {
   await page.keyboard.type('a holiday')
   await page.keyboard.press('Enter')
   expect(await offersToSend(page)).toBe(false)
+  // What was chosen is there again after a look elsewhere.
+  await page.locator('[data-tour=home]').click()
+  await page.locator(named('Open conversation', 'button')).click()
+  await page.locator('.chat .asked').wait()
   await page.locator(named('Never', 'radio')).click()
   await page.locator(named('Send answers', 'button')).click()
   await expect

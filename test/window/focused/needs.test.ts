@@ -72,14 +72,19 @@ test('each need is answered in its row, once', async () => {
   await sent().toEqual([{ type: 'suggestion_dismiss', id: 's' }])
 })
 
-test('a row that the owner writes in stays when something more pressing comes', async () => {
+test('what the owner writes in a row outlasts a look elsewhere, and something more pressing', async () => {
   const board = STUDIO.board?.slice(0, 3)
   const { page, send } = await openWindow(
     { ...STUDIO, board, permissions: [] },
     { view: 'simple', home: true },
   )
   await press(page, need('card:remind'), 'Send back')
-  await page.keyboard.type('Shor')
+  await page.keyboard.type('Sho')
+  await press(page, 'main', 'Open conversation')
+  await page.locator('.chat').wait()
+  await page.locator('[data-tour=home]').click()
+  await page.locator(`${need('card:remind')} input:focus`).wait()
+  await page.keyboard.type('r')
   send(...(STUDIO.permissions ?? []).map(request => ({ type: 'permission', request }) as const))
   await page.locator(need('perm:pandoc')).wait()
   await page.keyboard.type('ter')

@@ -38,6 +38,7 @@ test('the week starts as the owner left it, and a tile leads to all about its te
   await page.locator('.week ::-p-text(Daily)').click()
   await shows('.week li').toMatch(/Every weekday$/)
   await page.locator('::-p-aria(Include Retreat page)').click()
+  await page.locator('textarea').fill('Tell me ')
   await page.locator('.tile-hire-name ::-p-text(Ines)').click()
   await page.locator('[data-tour=home]').click()
   await press('Start')
@@ -48,7 +49,6 @@ test('the week starts as the owner left it, and a tile leads to all about its te
     { type: 'routine_pause', areaId: 'website', routineId: 'Backup (at night)', paused: false },
   ])
 
-  await page.locator('textarea').fill('Tell me ')
   await page.locator('.tile ::-p-text(Juno is covering)').click()
   await shows('.tile-about').toContain('Keeps track of Retreat, Open dayWho works here Juno')
   await press('Ask your manager about this')

@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { AskedQuestion, AskPick } from '../../../shared/chat/askUser'
 import { answersFor, readQuestions } from '../../../shared/chat/askUser'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
+import { windowMap } from '../../app/state/windowMap'
 import { Button } from '../../ui/buttons/Button'
 import { onePress } from '../../ui/buttons/onePress'
 import { classes } from '../../ui/classes'
@@ -24,11 +24,14 @@ type AskCardProps = {
  */
 export const AskCard = (props: AskCardProps) => {
   const questions = readQuestions(props.request.input)
-  return questions && <Questions key={props.request.id} questions={questions} {...props} />
+  return questions && <Questions questions={questions} {...props} />
 }
 
 /** What was chosen so far, by the text of the question. */
 type Picks = ReadonlyMap<string, AskPick>
+
+/** By request: the person may look something up elsewhere before they answer the last question. */
+const picksOf = windowMap<Picks>(new Map())
 
 const Questions = ({
   questions,
@@ -37,8 +40,8 @@ const Questions = ({
   compact = false,
   managerName = 'Your manager',
 }: AskCardProps & { readonly questions: readonly AskedQuestion[] }) => {
-  const [picks, setPicks] = useState<Picks>(new Map())
   const { id, suggest } = request
+  const picks = picksOf.useValue(id)
   const several = questions.length > 1
   const oneClick = !several && !questions[0]?.multiSelect
   const writing = questions.some(({ question }) => picks.get(question)?.other !== undefined)
@@ -49,7 +52,7 @@ const Questions = ({
   }
   const choose = (question: string, pick: AskPick): void => {
     const chosen = new Map(picks).set(question, pick)
-    setPicks(chosen)
+    picksOf.change(id, () => chosen)
     if (oneClick && pick.picked.length) send(chosen)
   }
 

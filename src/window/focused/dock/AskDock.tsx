@@ -6,6 +6,7 @@ import { Avatar } from '../../agents/Avatar'
 import { useAppEvent } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
+import { windowMap } from '../../app/state/windowMap'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { SendButton } from '../../ui/buttons/SendButton'
@@ -79,7 +80,7 @@ export const AskDock = ({ ref, projectId, office, act, onOpenAgent }: AskDockPro
         )}
       </div>
       <AskBox
-        ref={ref}
+        {...{ ref, projectId }}
         disabled={!manager}
         answers={lastSaid?.kind === 'assistant' && lastSaid.text.trim().endsWith('?')}
         onAsk={ask}
@@ -88,24 +89,30 @@ export const AskDock = ({ ref, projectId, office, act, onOpenAgent }: AskDockPro
   )
 }
 
-type AskBoxProps = Pick<AskDockProps, 'ref'> & {
+/** What the owner has begun to ask in each business: they may look something up elsewhere before they send it. */
+const begunAsks = windowMap({
+  text: '',
+  /** What a team's tile has put before their own words. */
+  about: '',
+})
+
+type AskBoxProps = Pick<AskDockProps, 'ref' | 'projectId'> & {
   readonly disabled: boolean
   /** The manager's last words were a question. */
   readonly answers: boolean
   readonly onAsk: (text: string, isAnswer?: boolean) => void
 }
 
-const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
+const AskBox = memo(({ ref, projectId, disabled, answers, onAsk }: AskBoxProps) => {
   const box = useRef<HTMLTextAreaElement>(null)
-  const [text, setText] = useState('')
-  /** What a team's tile has put before the owner's own words. */
-  const [begun, setBegun] = useState('')
-  const own = text.startsWith(begun) ? text.slice(begun.length) : text
+  const { text, about } = begunAsks.useValue(projectId)
+  const write = (next: string, nextAbout = about): void =>
+    begunAsks.change(projectId, () => ({ text: next, about: nextAbout }))
+  const own = text.startsWith(about) ? text.slice(about.length) : text
   useImperativeHandle(ref, () => ({
     ask: onAsk,
     draft: beginning => {
-      setBegun(beginning)
-      setText(beginning + own)
+      write(beginning + own, beginning)
       // A popover that closes with the same click first hands the focus back to its tile.
       requestAnimationFrame(() => box.current?.focus())
     },
@@ -114,7 +121,7 @@ const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
     if (!text.trim()) return
     // What is about a team answers nothing that the manager asked.
     onAsk(text.trim(), answers && own === text)
-    setText('')
+    write('')
   }
   const onKeyDown = (press: KeyboardEvent): void => {
     if (press.key !== 'Enter' || press.shiftKey || press.nativeEvent.isComposing) return
@@ -136,7 +143,7 @@ const AskBox = memo(({ ref, disabled, answers, onAsk }: AskBoxProps) => {
         disabled={disabled}
         aria-label={answers ? 'Answer your manager' : 'What do you need done?'}
         placeholder={answers ? 'Answer your manager…' : 'What do you need done?'}
-        onChange={event => setText(event.target.value)}
+        onChange={event => write(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <SendButton disabled={disabled || !text.trim()} />

@@ -1,4 +1,4 @@
-import { use, useState } from 'react'
+import { use } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { reviewMark, uncheckedDone } from '../../../shared/board/reviewMarks'
 import type { OfficeAction } from '../../../shared/channels/actions'
@@ -20,6 +20,7 @@ import { needOfCard } from '../needs/officeNeeds'
 import { cardOfRun } from './cardOfRun'
 import { JobAsk } from './JobQuestion'
 import { StuckStory } from './StuckStory'
+import { useReply } from './useReply'
 import './FocusedJobCard.css'
 
 type Act = (action: OfficeAction) => void
@@ -61,7 +62,7 @@ export const FocusedJobCard = ({ task, agent, act }: FocusedJobCardProps) => {
         )}
       </header>
       {asked && <p className="muted clip">Asked: {visibleText(asked)}</p>}
-      {need && <Need key={`${need.id} ${need.cause}`} worker={agent?.name} {...{ need, act, open }} />}
+      {need && <Need worker={agent?.name} {...{ need, act, open }} />}
     </article>
   )
 }
@@ -74,15 +75,12 @@ type NeedProps = {
 }
 
 const Need = ({ need, worker, act, open }: NeedProps) => {
-  const [done, setDone] = useState(false)
+  const reply = useReply(`${need.id} ${need.cause}`, act)
   const { story, question, kind, title, buttons, suggest, impartial } = need
-  if (story) return <StuckStory {...{ story, act }} />
+  if (story) return <StuckStory {...{ story, reply }} />
   const pressOf = ({ action }: NeedButton): (() => void) | undefined => {
     if (!action) return question === undefined ? open : undefined
-    return () => {
-      setDone(true)
-      act(action)
-    }
+    return () => reply.send(action)
   }
   const shown = buttons.filter(pressOf)
   const main = impartial ? undefined : (suggest ?? shown[0]?.label)
@@ -92,7 +90,7 @@ const Need = ({ need, worker, act, open }: NeedProps) => {
       key={at}
       size="small"
       kind={button.label === main ? 'soft' : rest}
-      disabled={done && button.action !== undefined}
+      disabled={reply.isSent && button.action !== undefined}
       onClick={pressOf(button)}
     >
       <span className="clip">

@@ -12,22 +12,21 @@ import type { StuckStoryProps } from './StuckStory'
 import { StuckStory } from './StuckStory'
 import type { Reply } from './useReply'
 
-type JobNeedProps = Pick<StuckStoryProps, 'act' | 'onOpenDoc'> & {
+type JobNeedProps = Pick<StuckStoryProps, 'reply' | 'onOpenDoc'> & {
   readonly cardId: string
   readonly need: NeedsYouItem
-  readonly reply: Reply
   /** The name of who does the job. */
   readonly worker: string | undefined
 }
 
 /** Why the job stopped, what it asks, or the step that it wants to take. Finished work has its buttons further down. */
-export const JobNeed = ({ cardId, need, reply, worker, act, onOpenDoc }: JobNeedProps) => {
+export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps) => {
   const { kind, title, story, question, buttons, suggest } = need
   if (story) {
     return (
       <section className="job-need">
         <h3>Needs you</h3>
-        <StuckStory hideDoing {...{ story, act, onOpenDoc }} />
+        <StuckStory hideDoing {...{ story, reply, onOpenDoc }} />
       </section>
     )
   }

@@ -88,7 +88,7 @@ export const JobPage = ({ card, office, act, onClose, onBack, onOpenAgent, onOpe
             key={cause}
             cardId={card.id}
             worker={worker?.name}
-            {...{ need, reply, act }}
+            {...{ need, reply }}
             onOpenDoc={onOpenNote}
           />
         )}

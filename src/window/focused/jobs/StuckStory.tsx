@@ -5,52 +5,32 @@ import { cardAnswer } from '../../../shared/focused/jobs/stuckStory'
 import type { NeedButton } from '../../../shared/focused/needs/items'
 import { raise } from '../../app/appEvents'
 import { visibleText } from '../../markdown/visibleText'
-import type { ButtonProps } from '../../ui/buttons/Button'
+import type { ButtonKind } from '../../ui/buttons/Button'
 import { Button } from '../../ui/buttons/Button'
 import { ReplyBox } from './ReplyBox'
+import type { Reply } from './useReply'
 import './StuckStory.css'
 
 export type StuckStoryProps = {
   readonly story: Story
-  readonly act: (action: OfficeAction) => void
+  readonly reply: Reply
   readonly onOpenDoc?: ((id: string) => void) | undefined
   /** Further buttons; only those with an action show. */
   readonly extra?: readonly NeedButton[]
-  /** One line: why it stopped, and the way on. */
-  readonly compact?: boolean
   readonly hideDoing?: boolean
-  /** Something was sent. */
-  readonly onDone?: () => void
 }
 
-/** Why a job stopped, and the ways on. It answers once: give it the need's `cause` as its key. */
-export const StuckStory = ({ story, act, onOpenDoc, extra, compact, hideDoing, onDone }: StuckStoryProps) => {
-  const [done, setDone] = useState(false)
-  const [telling, setTelling] = useState(false)
-  const [text, setText] = useState('')
+/** Why a job stopped, and the ways on. */
+export const StuckStory = ({ story, reply, onOpenDoc, extra, hideDoing }: StuckStoryProps) => {
+  const { text, isWriting, isSent, setText, setWriting, send } = reply
   const { who, cardId, doing, stopped, soFar, primary, tell, cancel, signIn } = story
   const { noteId, title } = soFar
-
-  const send = (action: OfficeAction): void => {
-    setDone(true)
-    act(action)
-    onDone?.()
-  }
-  const sends = ({ label, action }: NeedButton, look: Pick<ButtonProps, 'kind' | 'size'>) =>
+  const sends = ({ label, action }: NeedButton, kind: ButtonKind) =>
     action && (
-      <Button key={label} {...look} disabled={done} onClick={() => send(action)}>
+      <Button key={label} kind={kind} disabled={isSent} onClick={() => send(action)}>
         {label}
       </Button>
     )
-
-  if (compact) {
-    return (
-      <div className="story story-compact">
-        <Line label="Stopped because:">{stopped}</Line>
-        {primary && sends(primary, { kind: 'soft', size: 'small' })}
-      </div>
-    )
-  }
   return (
     <div className="story">
       {doing && !hideDoing && <Line label="Doing:">{doing}</Line>}
@@ -65,30 +45,52 @@ export const StuckStory = ({ story, act, onOpenDoc, extra, compact, hideDoing, o
         )}
       </p>
       <div className="story-buttons">
-        {primary && sends(primary, { kind: 'soft' })}
+        {primary && sends(primary, 'soft')}
         {signIn && (
-          <Button disabled={done} onClick={() => raise('app:open-connection')}>
+          <Button disabled={isSent} onClick={() => raise('app:open-connection')}>
             Sign in
           </Button>
         )}
-        {tell && !telling && (
-          <Button kind="quiet" disabled={done} data-opens-box onClick={() => setTelling(true)}>
+        {tell && !isWriting && (
+          <Button kind="quiet" disabled={isSent} data-opens-box onClick={() => setWriting(true)}>
             {tell}
           </Button>
         )}
-        {extra?.map(button => sends(button, { kind: 'quiet' }))}
-        {sends({ label: 'Cancel this job', action: cancel }, { kind: 'quiet-link' })}
+        {extra?.map(button => sends(button, 'quiet'))}
+        {sends({ label: 'Cancel this job', action: cancel }, 'quiet-link')}
       </div>
-      {tell && telling && (
+      {tell && isWriting && (
         <ReplyBox
           label={tell}
           placeholder={`What should ${who} know?`}
           value={text}
-          disabled={done}
+          disabled={isSent}
           onChange={setText}
           onSend={said => send(cardAnswer(cardId, said))}
-          onClose={() => setTelling(false)}
+          onClose={() => setWriting(false)}
         />
+      )}
+    </div>
+  )
+}
+
+type StuckLineProps = Pick<StuckStoryProps, 'story'> & { readonly act: (action: OfficeAction) => void }
+
+/** The same in one line. It answers once: give it the need's `cause` as its key. */
+export const StuckLine = ({ story: { stopped, primary }, act }: StuckLineProps) => {
+  const [isSent, setSent] = useState(false)
+  const { label, action } = primary ?? {}
+  const send = (sent: OfficeAction): void => {
+    setSent(true)
+    act(sent)
+  }
+  return (
+    <div className="story story-compact">
+      <Line label="Stopped because:">{stopped}</Line>
+      {action && (
+        <Button kind="soft" size="small" disabled={isSent} onClick={() => send(action)}>
+          {label}
+        </Button>
       )}
     </div>
   )

@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { windowMap } from '../../app/state/windowMap'
 
-/** The owner's reply to one thing that a job needs. */
+/** The owner's reply to one thing that needs them. */
 export type Reply = {
   readonly text: string
   /** The box for their own words is open. */
@@ -12,19 +13,30 @@ export type Reply = {
   readonly send: (action: OfficeAction) => void
 }
 
-const BLANK = { text: '', isWriting: false, isSent: false }
+type Draft = Pick<Reply, 'text' | 'isWriting'>
 
-/** A reply is sent once. With another `cause` the job needs something new, and the reply begins blank. */
+const BLANK: Draft = { text: '', isWriting: false }
+
+/** What the owner has begun to write, by cause: they may look something up elsewhere before they send it. */
+const drafts = windowMap(BLANK)
+
+/** A reply is sent once. Another `cause` is another thing that needs the owner, and its reply begins blank. */
 export const useReply = (cause: string, act: (action: OfficeAction) => void): Reply => {
-  const [reply, setReply] = useState({ ...BLANK, cause })
-  if (reply.cause !== cause) setReply({ ...BLANK, cause })
-  const change = (fields: Partial<typeof BLANK>): void => setReply(before => ({ ...before, ...fields }))
+  const draft = drafts.useValue(cause)
+  /** It shows until the need goes. */
+  const [sent, setSent] = useState<Draft & { readonly cause: string }>()
+  if (sent && sent.cause !== cause) setSent(undefined)
+  const { text, isWriting } = sent ?? draft
+  const change = (fields: Partial<Draft>): void => drafts.change(cause, now => ({ ...now, ...fields }))
   return {
-    ...reply,
-    setText: text => change({ text }),
-    setWriting: isWriting => change({ isWriting }),
+    text,
+    isWriting,
+    isSent: sent !== undefined,
+    setText: typed => change({ text: typed }),
+    setWriting: isOpen => change({ isWriting: isOpen }),
     send: action => {
-      change({ isSent: true })
+      setSent({ ...draft, cause })
+      drafts.change(cause, () => BLANK)
       act(action)
     },
   }

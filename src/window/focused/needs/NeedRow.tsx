@@ -1,4 +1,4 @@
-import { memo, useMemo, useState } from 'react'
+import { memo, useMemo } from 'react'
 import { sameValue } from '../../../shared/basics/sameValue'
 import { quoted } from '../../../shared/basics/words'
 import { cardsById } from '../../../shared/board/cardIndex'
@@ -25,6 +25,7 @@ import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
 import { ReplyBox } from '../jobs/ReplyBox'
 import { StuckStory } from '../jobs/StuckStory'
+import { useReply } from '../jobs/useReply'
 import { Answers, Preview, SecondLine } from './needParts'
 import './NeedRow.css'
 
@@ -61,9 +62,9 @@ export const NeedRow = ({ item, office, host }: NeedRowProps) => {
     preview,
     approval: card && approveDoes(card),
     isBlocker: runBlockers(autopilot).some(blocker => blocker.id === id),
-    raisedCapUsd: raisedCap(autopilot, board),
+    raisedCapUsd: id === 'budget' ? raisedCap(autopilot, board) : 0,
   }
-  return <Row key={item.cause} {...{ item, facts, host }} />
+  return <Row {...{ item, facts, host }} />
 }
 
 /** All that a row knows of the office. */
@@ -82,18 +83,15 @@ type Facts = {
 type RowProps = { readonly item: NeedsYouItem; readonly facts: Facts; readonly host: NeedHost }
 
 const Row = memo(({ item, facts, host }: RowProps) => {
-  const [done, setDone] = useState(false)
-  const [isWriting, setWriting] = useState(false)
-  const [text, setText] = useState('')
+  const reply = useReply(`${item.id} ${item.cause}`, action =>
+    host.act(withAmount(action, facts.raisedCapUsd)),
+  )
+  const { text, isWriting, isSent: done, setText, setWriting, send } = reply
   const places = usePlaces(item, facts.preview, host)
   const { title, sentence, buttons, cardId, covers, story, step, ask, tell, question } = item
   const { face, managerName, preview, approval } = facts
   const { act, onOpenDoc } = host
 
-  const send = (action: OfficeAction): void => {
-    setDone(true)
-    act(withAmount(action, facts.raisedCapUsd))
-  }
   const answer = (said: string): void => {
     if (cardId)
       send(facts.isBlocker ? { ...fixAction(item, 'answer'), answer: said } : cardAnswer(cardId, said))
@@ -139,9 +137,8 @@ const Row = memo(({ item, facts, host }: RowProps) => {
           </h3>
           {story ? (
             <StuckStory
-              {...{ story, act, onOpenDoc }}
+              {...{ story, reply, onOpenDoc }}
               extra={buttons.filter(({ action }) => action?.type === 'inbox_dismiss')}
-              onDone={() => setDone(true)}
             />
           ) : step ? (
             <StepWhy request={step} name={facts.asker} lead={sentence} />
@@ -166,6 +163,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
             />
           )}
           {isWriting &&
+            !story &&
             (question === undefined ? (
               <ReplyBox
                 {...box}

@@ -4,7 +4,7 @@ import type { Project } from '../../../shared/app/projects'
 import { dotted, plural, quoted } from '../../../shared/basics/words'
 import { MANAGER } from '../../../shared/focused/firstRun'
 import { Avatar } from '../../agents/Avatar'
-import { StuckStory } from '../../focused/jobs/StuckStory'
+import { StuckLine } from '../../focused/jobs/StuckStory'
 import type { StatusTone } from '../../focused/people/status'
 import { visibleText } from '../../markdown/visibleText'
 import { ProjectBadge } from '../../projects/ProjectBadge'
@@ -107,7 +107,7 @@ const Line = ({ line, project, act, onOpen, onOpenNeed }: LineProps) => {
           </button>
           {story && (
             <div {...STAYS_INSIDE}>
-              <StuckStory key={cause} compact story={story} act={action => act(project.id, action)} />
+              <StuckLine key={cause} story={story} act={action => act(project.id, action)} />
             </div>
           )}
         </>
