@@ -35,15 +35,15 @@ test('what a turn changed is reviewed line by line, edited, and put back', WALK,
   await sees('Changes from this turn')
   await expect.poll(() => textsOf('.review-row .path-name')).toEqual(['new.md', 'menu.ts'].toSorted())
 
-  // A comment on a line of each file.
+  // A comment on a line of each file. To begin the next one ends the last.
   for (const file of ['menu.ts', 'new.md']) {
     await page.locator(`.review-row ::-p-text(${file})`).click()
     await expect.poll(lines, SLOW).toContain(file === 'new.md' ? 'New' : 'soup = 3')
     const numbers = page.locator('.diff-host .line-numbers').filter(number => number.textContent === '1')
     await numbers.click()
     await page.locator('.review-note input').fill(`Why ${file}?`)
-    await page.keyboard.press('Enter')
   }
+  await page.keyboard.press('Enter')
 
   // The new side is the real file. What somebody else writes meanwhile stays.
   await page.locator('.diff-host .view-line').click()

@@ -44,15 +44,19 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
   const [split, setSplit] = useReviewSplit()
   const [wrap, setWrap] = useReviewWrap()
   const [comments, setComments] = useState<readonly ReviewComment[]>([])
-  const [draft, setDraft] = useState<Omit<ReviewComment, 'text'>>()
+  /** The one that is being typed. */
+  const [draft, setDraft] = useState<ReviewComment>()
   const [wasSent, setWasSent] = useState(false)
 
-  const close = useTyped(comments.length > 0, onClose)
+  const written = draft?.text.trim() ? [...comments, { ...draft, text: draft.text.trim() }] : comments
+  const close = useTyped(written.length > 0, onClose)
   const files = review?.files ?? []
   const file = files[at]
   useStepKeys(by => setAt(Math.min(Math.max(at + by, 0), Math.max(files.length - 1, 0))))
   const begin = (path: string, line: number, code: string): void => {
-    setDraft({ path, line, code })
+    if (draft?.path === path && draft.line === line) return
+    setComments(written)
+    setDraft({ path, line, code, text: '' })
     setWasSent(false)
   }
   const title =
@@ -112,11 +116,11 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
             below={review?.below ?? ''}
             branch={source.kind === 'branch' ? source.head : undefined}
             {...{ comments, draft, wasSent }}
-            onAdd={comment => {
-              setComments([...comments, comment])
-              setWasSent(false)
+            onDraft={setDraft}
+            onAdd={() => {
+              setComments(written)
+              setDraft(undefined)
             }}
-            onDraftEnd={() => setDraft(undefined)}
             onRemove={comment => setComments(comments.filter(other => other !== comment))}
             onSent={() => {
               setComments([])

@@ -9,26 +9,25 @@ import { fromProject } from '../files/wayDown'
 import type { ReviewComment } from './reviewText'
 import { lastAuthor, reviewMessage } from './reviewText'
 
-type Draft = Omit<ReviewComment, 'text'>
-
 type ReviewNotesProps = {
   readonly comments: readonly ReviewComment[]
-  /** The line that is being commented on. */
-  readonly draft: Draft | undefined
+  /** The comment that is being typed. */
+  readonly draft: ReviewComment | undefined
   readonly wasSent: boolean
   /** The way from the repository's top down to the project. */
   readonly below: string
   /** The branch that is reviewed, if it has a name. */
   readonly branch: string | undefined
-  readonly onAdd: (comment: ReviewComment) => void
-  readonly onDraftEnd: () => void
+  readonly onDraft: (draft: ReviewComment | undefined) => void
+  /** Puts the draft among the comments. */
+  readonly onAdd: () => void
   readonly onRemove: (comment: ReviewComment) => void
   readonly onSent: () => void
 }
 
 /** The comments on the changes, and what sends them to an agent. */
 export const ReviewNotes = (props: ReviewNotesProps) => {
-  const { comments, draft, wasSent, below, branch, onAdd, onDraftEnd, onRemove, onSent } = props
+  const { comments, draft, wasSent, below, branch, onDraft, onAdd, onRemove, onSent } = props
   if (!comments.length && !draft && !wasSent) return null
   return (
     <footer className="review-notes">
@@ -39,39 +38,25 @@ export const ReviewNotes = (props: ReviewNotesProps) => {
           <Button icon="close" size="small" label="Remove" onClick={() => onRemove(comment)} />
         </div>
       ))}
-      {draft && (
-        <DraftNote
-          key={placeOf(draft)}
-          draft={draft}
-          onEnd={text => {
-            if (text) onAdd({ ...draft, text })
-            onDraftEnd()
-          }}
-        />
-      )}
+      {draft && <DraftNote key={placeOf(draft)} {...{ draft, onDraft, onAdd }} />}
       {comments.length > 0 && <SendRow {...{ comments, below, branch, onSent }} />}
       {wasSent && <p className="review-sent">Sent. The agent has your comments.</p>}
     </footer>
   )
 }
 
-const placeOf = ({ path, line }: Draft): string => `${path.slice(path.lastIndexOf('/') + 1)}:${line}`
+const placeOf = ({ path, line }: ReviewComment): string => `${path.slice(path.lastIndexOf('/') + 1)}:${line}`
 
-type DraftNoteProps = {
-  readonly draft: Draft
-  /** Gets what was written, or nothing. */
-  readonly onEnd: (text: string) => void
-}
+type DraftNoteProps = Pick<ReviewNotesProps, 'onDraft' | 'onAdd'> & { readonly draft: ReviewComment }
 
-const DraftNote = ({ draft, onEnd }: DraftNoteProps) => {
-  const [text, setText] = useState('')
-  useEscape(() => onEnd(''))
+const DraftNote = ({ draft, onDraft, onAdd }: DraftNoteProps) => {
+  useEscape(() => onDraft(undefined))
   return (
     <form
       className="review-note"
       onSubmit={event => {
         event.preventDefault()
-        onEnd(text.trim())
+        onAdd()
       }}
     >
       <code className="clip">{placeOf(draft)}</code>
@@ -80,8 +65,8 @@ const DraftNote = ({ draft, onEnd }: DraftNoteProps) => {
         placeholder="What should change here? ↩ to add"
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens by a click on its line
         autoFocus
-        value={text}
-        onChange={setText}
+        value={draft.text}
+        onChange={text => onDraft({ ...draft, text })}
       />
     </form>
   )
