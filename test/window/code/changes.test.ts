@@ -120,8 +120,10 @@ test.runIf(hasPrograms('gh'))(
       .toBe('It has fish.')
     expect(await problemsOf(page)).toEqual([])
 
-    // What the person wrote outlasts a switch of branch in a terminal.
+    // What the person wrote outlasts Esc, and a switch of branch in a terminal.
     await type('Title', 'The best menu')
+    await page.keyboard.press('Escape')
+    expect(await answerQuestion(page, 'Keep editing')).toContain('Discard what you typed?')
     await project.git('switch', '--quiet', 'main')
     await page.evaluate(() => dispatchEvent(new CustomEvent('app:repo-changed')))
     await expect

@@ -32,6 +32,8 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreate }: CreatePrD
   const [base, setBase] = useState(info.base || 'main')
   const [title, setTitle] = useState('')
   const [body, setBody] = useState('')
+  /** What the model wrote. */
+  const [offered, setOffered] = useState({ title: '', body: '' })
   const [draft, setDraft] = useState(false)
   const [busy, setBusy] = useState<string | undefined>(WRITING)
   const [error, setError] = useState<string>()
@@ -46,6 +48,7 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreate }: CreatePrD
   }
   const generate = (): Promise<void> =>
     api.generatePr(projectId, base).then(written => {
+      setOffered(written)
       // What the person typed meanwhile is theirs.
       setTitle(now => (now === title ? written.title : now))
       setBody(now => (now === body ? written.body : now))
@@ -54,7 +57,8 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreate }: CreatePrD
   useEffect(() => begin(), [])
 
   const canSubmit = busy === undefined && title.trim() !== ''
-  useTyped(canSubmit, onClose)
+  const isTyped = title !== offered.title || body !== offered.body
+  const close = useTyped(isTyped && busy !== OPENING, onClose)
   const submit = (): void => {
     if (canSubmit) run(OPENING, () => onCreate({ base, head: current, title: title.trim(), body, draft }))
   }
@@ -62,7 +66,7 @@ export const CreatePrDialog = ({ projectId, info, onClose, onCreate }: CreatePrD
     <Dialog
       title="Open a pull request"
       width={560}
-      onClose={onClose}
+      onClose={close}
       onSubmit={submit}
       foot={
         <>
