@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { classes } from '../../ui/classes'
 import type { IconName } from '../../ui/signs/Icon'
 import { Icon } from '../../ui/signs/Icon'
+import type { CompletedBox } from './CompletedBox'
 import './CompletionList.css'
 
 /** How an entry of the menu looks. */
@@ -13,11 +14,8 @@ export type ListedCompletion = {
 }
 
 type CompletionListProps<Entry extends ListedCompletion> = {
-  readonly id: string
+  readonly box: CompletedBox
   readonly entries: readonly Entry[]
-  /** The place of the highlighted entry. */
-  readonly index: number
-  readonly highlight: (index: number) => void
   readonly onPick: (entry: Entry) => void
 }
 
@@ -25,23 +23,22 @@ export const optionId = (listId: string, index: number): string => `${listId}-${
 
 /** What could complete the word at the caret. The text box keeps the focus. */
 export const CompletionList = <Entry extends ListedCompletion>({
-  id,
+  box: { listId, indexIn, highlight },
   entries,
-  index,
-  highlight,
   onPick,
 }: CompletionListProps<Entry>) => {
   const ref = useRef<HTMLDivElement>(null)
+  const index = indexIn(entries)
   useEffect(() => {
     ref.current?.children[index]?.scrollIntoView({ block: 'nearest' })
   }, [index])
   return (
     // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a select would take the focus from the text box
-    <div ref={ref} id={id} className="completions" role="listbox" aria-label="Suggestions">
+    <div ref={ref} id={listId} className="completions" role="listbox" aria-label="Suggestions">
       {entries.map((entry, at) => (
         <div
           key={entry.key}
-          id={optionId(id, at)}
+          id={optionId(listId, at)}
           className={classes('completion', at === index && 'completion-current')}
           // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- as above
           role="option"

@@ -1,6 +1,5 @@
-import type { ClipboardEvent, KeyboardEvent, ReactNode, Ref } from 'react'
-import { useEffect, useEffectEvent, useId, useImperativeHandle, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
+import type { ClipboardEvent, ReactNode, Ref } from 'react'
+import { useEffect, useEffectEvent, useImperativeHandle, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Upload } from '../../../shared/chat/chat'
 import { useView } from '../../app/view'
@@ -10,7 +9,8 @@ import { SendButton } from '../../ui/buttons/SendButton'
 import { ComposerFiles } from './ComposerFiles'
 import { readUpload, useAttachments } from './attachments'
 import type { ChatProps } from '../Chat'
-import { CompletionList, optionId } from './CompletionList'
+import { CompletedTextArea, useCompletedBox } from './CompletedBox'
+import { CompletionList } from './CompletionList'
 import type { Completion } from './completions'
 import { Notice, TeamOffer } from './ComposerNotices'
 import { useDraft } from './drafts'
@@ -54,11 +54,10 @@ export type ComposerHandle = {
 export const Composer = (props: ComposerProps) => {
   const { ref, agent, agents, act, projectId, chatKey, drafts, busy, newestId } = props
   const view = useView()
-  const listId = useId()
-  const box = useRef<HTMLTextAreaElement>(null)
   const text = useDraft(drafts, chatKey)
-  const [caret, setCaret] = useState(0)
-  const menu = useCompletions({ text, caret, projectId, agent, agents })
+  const box = useCompletedBox(text)
+  const { ref: field } = box
+  const { entries, token } = useCompletions({ text, box, projectId, agent, agents })
   const { files, error, setError, addFiles, removeFiles } = useAttachments()
   const [replyTo, setReplyTo] = useState<ReplyRef>()
   const [hint, setHint] = useState<ReactNode>()
@@ -66,22 +65,13 @@ export const Composer = (props: ComposerProps) => {
   const [reading, setReading] = useState(false)
   const empty = !text.trim() && !files.length
 
-  const focus = (): void => box.current?.focus({ preventScroll: true })
-  /** Replaces the text and goes on writing at that place. */
-  const write = (next: string, at = next.length): void => {
-    flushSync(() => {
-      drafts.set(chatKey, next)
-      setCaret(at)
-    })
-    focus()
-    box.current?.setSelectionRange(at, at)
-  }
+  const write = (next: string, at?: number): void => box.write(() => drafts.set(chatKey, next), at)
   useImperativeHandle(ref, () => ({
-    focus,
+    focus: box.focus,
     suggest: line => write(line),
     reply: to => {
       setReplyTo(to)
-      focus()
+      box.focus()
     },
     addFiles,
   }))
@@ -92,13 +82,13 @@ export const Composer = (props: ComposerProps) => {
     return () => tellUnsent(false)
   }, [empty])
   useEffect(() => {
-    if (takeFocusWish(projectId)) box.current?.focus()
-  }, [projectId])
+    if (takeFocusWish(projectId)) field.current?.focus()
+  }, [projectId, field])
   useEffect(() => {
     // The person goes on after a text that was there before. The browser would begin in front of it.
-    const end = box.current?.value.length ?? 0
-    box.current?.setSelectionRange(end, end)
-  }, [])
+    const end = field.current?.value.length ?? 0
+    field.current?.setSelectionRange(end, end)
+  }, [field])
   useEffect(() => drafts.showing(chatKey, newestId), [drafts, chatKey, newestId])
 
   const run = (line: string): boolean =>
@@ -138,30 +128,15 @@ export const Composer = (props: ComposerProps) => {
   }
 
   const pick = ({ insert, runOnPick }: Completion, mayRun: boolean): void => {
-    if (!menu.token) return
+    if (!token) return
     if (mayRun && runOnPick) {
       // It may have been typed in front of a message that isn't sent yet.
-      drafts.set(chatKey, text.slice(menu.token.end).trimStart())
+      drafts.set(chatKey, text.slice(token.end).trimStart())
       if (!run(insert)) act({ type: 'send', agentId: agent.id, text: insert })
       return
     }
-    const { start, end } = menu.token
+    const { start, end } = token
     write(text.slice(0, start) + insert + text.slice(end), start + insert.length)
-  }
-
-  const pressKey = (press: KeyboardEvent): void => {
-    if (press.nativeEvent.isComposing) return
-    const { entries, index, highlight } = menu
-    const entry = entries[index]
-    const isEnter = press.key === 'Enter' && !press.shiftKey
-    if (entry && press.key === 'ArrowDown') highlight((index + 1) % entries.length)
-    else if (entry && press.key === 'ArrowUp') highlight((index || entries.length) - 1)
-    else if (entry && press.key === 'Tab') pick(entry, false)
-    else if (entry && isEnter) pick(entry, true)
-    else if (entry && press.key === 'Escape') menu.close()
-    else if (isEnter) void submit()
-    else return
-    press.preventDefault()
   }
 
   const paste = (event: ClipboardEvent): void => {
@@ -173,7 +148,7 @@ export const Composer = (props: ComposerProps) => {
     addFiles([...files])
   }
 
-  const completing = menu.entries.length > 0
+  const completing = entries.length > 0
   const offers = props.offersTeam && !offerDismissed && !completing
   const name = `Message ${agent.name}`
   return (
@@ -185,7 +160,7 @@ export const Composer = (props: ComposerProps) => {
         void submit()
       }}
     >
-      {completing && <CompletionList {...menu} id={listId} onPick={entry => pick(entry, true)} />}
+      {completing && <CompletionList {...{ box, entries }} onPick={entry => pick(entry, true)} />}
       {offers && (
         <TeamOffer
           onAccept={() => act({ type: 'recommend_team', agentId: agent.id })}
@@ -201,30 +176,19 @@ export const Composer = (props: ComposerProps) => {
       <ComposerFiles files={files} error={error} onRemove={file => removeFiles([file])} />
       <div className="composer-row">
         <FileButton icon="plus" label="Attach files" onFiles={addFiles} />
-        <textarea
-          ref={box}
-          rows={1}
-          value={text}
+        <CompletedTextArea
+          {...{ box, text, entries }}
+          label={name}
           placeholder={props.starting && view === 'developer' ? 'What should we work on?' : name}
-          aria-label={name}
-          aria-autocomplete="list"
-          aria-controls={completing ? listId : undefined}
-          aria-activedescendant={completing ? optionId(listId, menu.index) : undefined}
-          data-tip={
+          tip={
             view === 'simple'
               ? 'Type @ to mention someone on your team'
               : 'Type / for commands, @ to mention an agent or file'
           }
-          onChange={({ target }) => {
-            drafts.set(chatKey, target.value)
-            setCaret(target.selectionStart)
-            menu.reopen()
-          }}
-          onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
-          onFocus={menu.reopen}
-          onBlur={menu.close}
+          onText={typed => drafts.set(chatKey, typed)}
+          onPick={(entry, key) => pick(entry, key === 'Enter')}
+          onEnter={() => void submit()}
           onPaste={paste}
-          onKeyDown={pressKey}
         />
         <SendButton
           stop={busy && empty}

@@ -2,36 +2,29 @@ import { useEffect, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { api } from '../../app/state/api'
 import { useView } from '../../app/view'
+import type { CompletedBox } from './CompletedBox'
 import type { Completion, CompletionToken } from './completions'
 import { commandCompletions, mentionCompletions, tokenAt } from './completions'
 
 type Typed = {
   readonly text: string
-  readonly caret: number
+  readonly box: CompletedBox
   readonly projectId: string
   readonly agent: AgentInfo
   /** All agents of the project. */
   readonly agents: readonly AgentInfo[]
 }
 
-type CompletionMenu = {
+type Completions = {
   /** Empty while nothing is being completed. */
   readonly entries: readonly Completion[]
   readonly token: CompletionToken | undefined
-  /** The place of the highlighted entry. */
-  readonly index: number
-  readonly highlight: (index: number) => void
-  /** Until the next edit, or until the text box is left and entered again. */
-  readonly close: () => void
-  readonly reopen: () => void
 }
 
-/** The menu of what could complete the command or mention that is being typed. */
-export const useCompletions = ({ text, caret, projectId, agent, agents }: Typed): CompletionMenu => {
+/** What could complete the command or mention that is being typed. */
+export const useCompletions = ({ text, box, projectId, agent, agents }: Typed): Completions => {
   const view = useView()
-  const [closed, setClosed] = useState(false)
-  const [highlighted, setHighlighted] = useState({ token: '', index: 0 })
-  const token = closed ? undefined : tokenAt(text, caret)
+  const token = box.isClosed ? undefined : tokenAt(text, box.caret)
   const files = useFileSearch(projectId, token?.trigger === '@' ? token.query : undefined)
 
   const entriesFor = ({ trigger, query }: CompletionToken): readonly Completion[] => {
@@ -39,17 +32,7 @@ export const useCompletions = ({ text, caret, projectId, agent, agents }: Typed)
     const others = agents.filter(({ id }) => id !== agent.id)
     return mentionCompletions(query, others, files)
   }
-  const entries = token ? entriesFor(token) : []
-  const typed = token ? token.trigger + token.query : ''
-  return {
-    entries,
-    token,
-    // Another token begins at its first entry. A search may also have come back with fewer files.
-    index: highlighted.token === typed ? Math.min(highlighted.index, entries.length - 1) : 0,
-    highlight: index => setHighlighted({ token: typed, index }),
-    close: () => setClosed(true),
-    reopen: () => setClosed(false),
-  }
+  return { token, entries: token ? entriesFor(token) : [] }
 }
 
 const MOST_FILES = 20

@@ -1,10 +1,9 @@
-import type { KeyboardEvent } from 'react'
-import { useEffect, useId, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
+import { useEffect, useState } from 'react'
 import type { PrSummary } from '../../../shared/channels/github'
 import type { OfficeState } from '../../app/state/officeState'
 import { useView } from '../../app/view'
-import { CompletionList, optionId } from '../../chat/composer/CompletionList'
+import { CompletedTextArea, useCompletedBox } from '../../chat/composer/CompletedBox'
+import { CompletionList } from '../../chat/composer/CompletionList'
 import { Kbd } from '../../ui/signs/Kbd'
 import type { ChatDraft } from './chatDrafts'
 import { useChatDraft } from './chatDrafts'
@@ -35,37 +34,24 @@ const FENCE = '```'
 export const ChatComposer = (props: ChatComposerProps) => {
   const { channelId, office, teammates, pullRequests, error, placeholder, startsFocused, onSend } = props
   const view = useView()
-  const listId = useId()
-  const box = useRef<HTMLTextAreaElement>(null)
   const [draft, setDraft] = useChatDraft(channelId)
-  const [caret, setCaret] = useState(0)
-  const [closedAt, setClosedAt] = useState<string>()
-  const [highlighted, setHighlighted] = useState({ text: '', index: 0 })
   const [problem, setProblem] = useState<string>()
   const [sending, setSending] = useState(false)
   const { text } = draft
+  const box = useCompletedBox(text)
+  const { ref: field, caret } = box
 
   const { agents, board: cards, notes } = office
-  const menu =
-    closedAt === text
-      ? undefined
-      : completionsAt(text, caret, { view, teammates, agents, cards, pullRequests, notes })
+  const menu = box.isClosed
+    ? undefined
+    : completionsAt(text, caret, { view, teammates, agents, cards, pullRequests, notes })
   const entries = menu?.entries ?? []
-  const index = highlighted.text === text ? Math.min(highlighted.index, entries.length - 1) : 0
-  const highlight = (next: number): void => setHighlighted({ text, index: next })
-
-  /** Goes on writing at that place. */
-  const write = (change: (draft: ChatDraft) => ChatDraft, at?: number): void => {
-    flushSync(() => setDraft(change))
-    box.current?.focus({ preventScroll: true })
-    const place = at ?? box.current?.value.length ?? 0
-    box.current?.setSelectionRange(place, place)
-    setCaret(place)
-  }
+  const write = (change: (draft: ChatDraft) => ChatDraft, at?: number): void =>
+    box.write(() => setDraft(change), at)
 
   useEffect(() => {
-    if (startsFocused) box.current?.focus({ preventScroll: true })
-  }, [startsFocused])
+    if (startsFocused) field.current?.focus({ preventScroll: true })
+  }, [startsFocused, field])
   useShared(shared =>
     write(({ text: before, picked }) => ({
       text: before ? `${before.trimEnd()}\n${shared}` : shared,
@@ -120,48 +106,21 @@ export const ChatComposer = (props: ChatComposerProps) => {
     setSending(false)
   }
 
-  const pressKey = (press: KeyboardEvent): void => {
-    if (press.nativeEvent.isComposing) return
-    const entry = entries[index]
-    const isEnter = press.key === 'Enter' && !press.shiftKey
-    if (entry && press.key === 'ArrowDown') highlight((index + 1) % entries.length)
-    else if (entry && press.key === 'ArrowUp') highlight((index || entries.length) - 1)
-    else if (entry && (press.key === 'Tab' || isEnter)) pick(entry)
-    else if (entry && press.key === 'Escape') setClosedAt(text)
-    else if (isEnter && !isInCode(text.slice(0, caret))) void submit()
-    else return
-    press.preventDefault()
-  }
-
   const said = problem ?? error
   return (
     <MessageForm
       problem={entries.length ? undefined : said}
       mayNotSend={!text.trim() || sending}
       onSubmit={() => void submit()}
-      above={
-        entries.length > 0 && <CompletionList {...{ entries, index, highlight }} id={listId} onPick={pick} />
-      }
+      above={entries.length > 0 && <CompletionList {...{ box, entries }} onPick={pick} />}
       below={<Tips isSending={sending} />}
     >
-      <textarea
-        ref={box}
-        rows={1}
-        value={text}
-        placeholder={placeholder}
-        aria-label={placeholder}
-        aria-autocomplete="list"
-        aria-controls={entries.length ? listId : undefined}
-        aria-activedescendant={entries.length ? optionId(listId, index) : undefined}
-        onChange={({ target }) => {
-          setDraft(({ picked }) => ({ text: target.value, picked: target.value ? picked : [] }))
-          setCaret(target.selectionStart)
-          setClosedAt(undefined)
-        }}
-        onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
-        onBlur={() => setClosedAt(text)}
-        onFocus={() => setClosedAt(undefined)}
-        onKeyDown={pressKey}
+      <CompletedTextArea
+        {...{ box, text, entries, placeholder }}
+        label={placeholder}
+        onText={typed => setDraft(({ picked }) => ({ text: typed, picked: typed ? picked : [] }))}
+        onPick={pick}
+        onEnter={isInCode(text.slice(0, caret)) ? undefined : () => void submit()}
       />
     </MessageForm>
   )
