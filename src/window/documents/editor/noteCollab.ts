@@ -8,19 +8,11 @@ import {
   encodeAwarenessUpdate,
   removeAwarenessStates,
 } from 'y-protocols/awareness'
-import {
-  applyUpdate,
-  ContentType,
-  decodeStateVector,
-  Doc,
-  encodeStateAsUpdate,
-  encodeStateVector,
-  getState,
-  type Transaction,
-  UndoManager,
-} from 'yjs'
+import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from 'yjs'
 import type { NoteCollabMessage, TextStart } from '../../../shared/channels/editor'
 import type { NoteCollab, Presence } from './liveRoom'
+import { fromBase64, hashOf, toBase64 } from './noteBytes'
+import { SavedTexts } from './savedTexts'
 
 /** A text as another window sent it whole. */
 export type SentText = { readonly start: TextStart; readonly data: string }
@@ -35,9 +27,6 @@ type Options = {
   /** How long others have to answer, in milliseconds. */
   readonly wait?: number
 }
-
-/** A text that was saved, by its hash, and the changes of each window that went into it. */
-type Saved = { readonly id: number; readonly state: string }
 
 /** How many changes there are of each window. */
 type Counts = NonNullable<NoteCollabMessage['heard']>
@@ -58,8 +47,6 @@ const LATE = 300
 const BETWEEN_QUESTIONS = 1000
 /** How long a window that waits to write in the others' text goes without a word from them, in milliseconds. */
 const PATIENCE = 3000
-/** How many saved texts are remembered. A window may learn late what was saved. */
-const SAVED = 50
 
 export class LiveNote implements NoteCollab {
   readonly doc = new Doc()
@@ -72,19 +59,7 @@ export class LiveNote implements NoteCollab {
   /** The document's own id changes while a note is begun. */
   private readonly id = this.doc.clientID
   private start: TextStart | undefined
-  private readonly saved = this.doc.getArray<Saved>('saved')
-  /** Something that was written here. */
-  private hasUnsaved = false
-  private written = 0
-  /** The blocks in which something was written here. */
-  private readonly touched = new WeakSet<object>()
-  /** What others wrote that isn't saved, as far as is known here. */
-  private readonly others = new UndoManager(this.doc.getXmlFragment('default'), {
-    trackedOrigins: new Set([this]),
-    captureTimeout: 0,
-    // What was written here into somebody's new block would go with it.
-    deleteFilter: ({ content }) => !(content instanceof ContentType && this.touched.has(content.type)),
-  })
+  private readonly saved = new SavedTexts(this.doc, this)
   private sent = 0
   /** How many changes of each window are in the text. They come in in their order. */
   private readonly heard = new Map<number, number>()
@@ -114,17 +89,8 @@ export class LiveNote implements NoteCollab {
     awareness.setLocalStateField('user', user)
     doc.on('update', (update: Uint8Array, origin: unknown) => {
       if (origin === this || this.hasLeft) return
-      if (origin !== SAVED_TEXT) {
-        this.hasUnsaved = true
-        this.written = getState(doc.store, this.id)
-      }
       this.sent += 1
       this.say({ k: 'u', data: toBase64(update) })
-    })
-    doc.on('afterTransaction', ({ changed, changedParentTypes, origin }: Transaction) => {
-      if (origin !== this) for (const type of changedParentTypes.keys()) this.touched.add(type)
-      const latest = this.saved.length && changed.has(this.saved) && this.saved.get(this.saved.length - 1)
-      if (latest) this.forgetSaved(latest)
     })
     awareness.on('update', ({ added, updated, removed }: Changed, origin: unknown) => {
       if (origin !== this) this.sayWhoIsHere([...added, ...updated, ...removed])
@@ -212,62 +178,26 @@ export class LiveNote implements NoteCollab {
   }
 
   holds(saved: string): boolean {
-    if (!this.isBegun()) return false
-    const id = textId(saved)
-    const here = decodeStateVector(encodeStateVector(this.doc))
-    const isHere = (entry: Saved): boolean =>
-      [...stateIn(entry)].every(([window, count]) => (here.get(window) ?? 0) >= count)
-    return this.saved.toArray().some(entry => entry.id === id && isHere(entry))
+    return this.isBegun() && this.saved.holds(saved)
   }
 
   tookIn(saved: string): void {
-    if (this.holds(saved)) return
-    const { doc } = this
-    const counts = decodeStateVector(encodeStateVector(doc))
-    // This entry is a change too.
-    counts.set(doc.clientID, (counts.get(doc.clientID) ?? 0) + 1)
-    const state = toBase64(encodeStateVector(counts))
-    doc.transact(() => {
-      if (this.saved.length >= SAVED) this.saved.delete(0, this.saved.length - SAVED + 1)
-      this.saved.push([{ id: textId(saved), state }])
-    }, SAVED_TEXT)
+    if (!this.holds(saved)) this.saved.tookIn(saved)
   }
 
   isSaved(): boolean {
-    return !this.hasUnsaved && !this.others.canUndo()
+    return this.saved.isSaved()
   }
 
   keepOwn(text: () => string): void {
     this.hasLeft = true
-    // Some of it may have come after the news that it was saved.
-    for (const saved of this.saved.toArray()) this.forgetSaved(saved)
-    const everything = encodeStateAsUpdate(this.doc)
-    const counts = decodeStateVector(encodeStateVector(this.doc))
-    for (const { insertions } of this.others.undoStack) {
-      for (const [window, parts] of insertions.clients) {
-        counts.set(window, Math.min(counts.get(window) ?? 0, ...parts.map(({ clock }) => clock)))
-      }
-    }
-    while (this.others.canUndo()) this.others.undo()
-    this.sayLast(everything, text(), toBase64(encodeStateVector(counts)))
-  }
-
-  /** Tells the others of a text that this window saves as it leaves, without what it did to its own copy for that. */
-  private sayLast(everything: Uint8Array, text: string, state: string): void {
-    const copy = new Doc()
-    applyUpdate(copy, everything)
-    const before = encodeStateVector(copy)
-    copy.transact(() => {
-      copy.getArray<Saved>('saved').push([{ id: textId(text), state }])
-      copy.getMap<string>('left').set('text', text)
-    })
+    const last = this.saved.keepOwn(text)
     this.sent += 1
-    this.say({ k: 'u', data: toBase64(encodeStateAsUpdate(copy, before)) })
-    copy.destroy()
+    this.say({ k: 'u', data: toBase64(last) })
   }
 
   lastLeft(): string | undefined {
-    const text = this.doc.getMap<string>('left').get('text')
+    const text = this.saved.lastLeft()
     return text !== undefined && this.holds(text) ? text : undefined
   }
 
@@ -286,28 +216,6 @@ export class LiveNote implements NoteCollab {
 
   private saversBefore(): readonly number[] {
     return [...this.awareness.getStates()].flatMap(([id, { saves }]) => (saves && id < this.id ? id : []))
-  }
-
-  /** What a saved text has is nobody's to save any more. */
-  private forgetSaved(saved: Saved): void {
-    const counts = stateIn(saved)
-    if ((counts.get(this.id) ?? 0) >= this.written) this.hasUnsaved = false
-    for (const { insertions, deletions } of this.others.undoStack) {
-      // Who takes something out twice does no harm.
-      deletions.clients.clear()
-      for (const [window, parts] of insertions.clients) {
-        const count = counts.get(window) ?? 0
-        const unsaved = parts.filter(({ clock, len }) => clock + len > count)
-        for (const part of unsaved) {
-          const known = Math.max(0, count - part.clock)
-          part.clock += known
-          part.len -= known
-        }
-        if (unsaved.length) insertions.clients.set(window, unsaved)
-        else insertions.clients.delete(window)
-      }
-    }
-    if (this.others.undoStack.every(({ insertions }) => !insertions.clients.size)) this.others.clear()
   }
 
   peers(): readonly Presence[] {
@@ -387,24 +295,5 @@ const raise = (counts: Map<number, number>, known: Counts): void => {
   for (const [id, count] of known) counts.set(id, Math.max(count, countOf(counts, id)))
 }
 
-/** Marks a change that only says what was saved. */
-const SAVED_TEXT = 'saved text'
-
-const stateIn = ({ state }: Saved): ReadonlyMap<number, number> => decodeStateVector(fromBase64(state))
-
-/** Texts differ in their last line ends by where they come from. */
-const textId = (text: string): number => seedClientId('', text.trim())
-
 /** Two who begin with the same text write it as the same client, so it is there once when they meet. */
-export const seedClientId = (noteId: string, markdown: string): number => {
-  let hash = 2_166_136_261
-  for (const character of `${noteId}\n${markdown}`) {
-    hash = Math.imul(hash ^ character.charCodeAt(0), 16_777_619)
-  }
-  return hash >>> 0 || 1
-}
-
-const toBase64 = (bytes: Uint8Array): string =>
-  btoa(Array.from(bytes, byte => String.fromCharCode(byte)).join(''))
-
-const fromBase64 = (text: string): Uint8Array => Uint8Array.from(atob(text), byte => byte.charCodeAt(0))
+export const seedClientId = (noteId: string, markdown: string): number => hashOf(`${noteId}\n${markdown}`)
