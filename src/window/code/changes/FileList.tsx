@@ -157,22 +157,18 @@ export const FileList = (props: FileListProps) => {
                 {shown?.key === row.key && <Diff text={shown.text} />}
               </>
             ) : (
-              <header className="changed-group">
-                <button
-                  type="button"
-                  aria-expanded={!folded.includes(group)}
-                  onClick={() =>
-                    setFolded(
-                      folded.includes(group) ? folded.filter(other => other !== group) : [...folded, group],
-                    )
-                  }
-                >
-                  <Icon name="chevron-down" size={12} />
-                  {TITLES[group]}
-                  <Count>{status[group].length}</Count>
-                </button>
+              <GroupHead
+                group={group}
+                count={status[group].length}
+                isFolded={folded.includes(group)}
+                onFold={() =>
+                  setFolded(
+                    folded.includes(group) ? folded.filter(other => other !== group) : [...folded, group],
+                  )
+                }
+              >
                 {tools[group]}
-              </header>
+              </GroupHead>
             )}
           </li>
         )
@@ -182,6 +178,26 @@ export const FileList = (props: FileListProps) => {
 }
 
 const TITLES: Readonly<Record<Group, string>> = { staged: 'Staged changes', changes: 'Changes' }
+
+type GroupHeadProps = {
+  readonly group: Group
+  readonly count: number
+  readonly isFolded: boolean
+  readonly onFold: () => void
+  /** What can be done with all of its files. */
+  readonly children: ReactNode
+}
+
+const GroupHead = ({ group, count, isFolded, onFold, children }: GroupHeadProps) => (
+  <header className="changed-group">
+    <button type="button" aria-expanded={!isFolded} onClick={onFold}>
+      <Icon name="chevron-down" size={12} />
+      {TITLES[group]}
+      <Count>{count}</Count>
+    </button>
+    {children}
+  </header>
+)
 
 /** A group's head and its files; nothing of an empty group. */
 const rowsOf = (group: Group, files: readonly FileChange[], folded: readonly Group[]): readonly Row[] => {
