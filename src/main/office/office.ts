@@ -212,7 +212,7 @@ export class Office {
     this.soon(() => this.learnMyName())
 
     // The team, and what has to be put right before it works.
-    this.setTeam(roster)
+    this.openTeam(roster, cutOff)
     this.compareWithGoodBoard()
     this.adoptAgentNotes()
     this.migrateReports()

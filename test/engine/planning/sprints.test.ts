@@ -215,6 +215,17 @@ test('an agent whose file a branch lacks ends its card there, and takes its next
   await checkOut(true)
   await team.end('b')
   expect(team.working()).toEqual(['c'])
+
+  // The same when the app is closed meanwhile.
+  rmSync(file)
+  team = await restart(team)
+  planSprint('later', { d: {} })
+  await team.act({ type: 'sprint_start', id: 'later' })
+  expect(team.working()).toEqual(['c'])
+  await team.end('c')
+  expect([team.cardOf('c').column, team.working()]).toEqual(['done', []])
+  await checkOut(true)
+  expect(team.working()).toEqual(['d'])
 })
 
 test('a sprint says no longer that its retro is being written once the lead’s turn has ended without one', async () => {

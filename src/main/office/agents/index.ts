@@ -1,5 +1,4 @@
 /** Who is on the team, and who reports to whom. Nothing here runs a turn; it asks the queue. */
-import type { AgentConfig } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { Room } from '../methods'
 import { gettingStartedMethods } from './gettingStarted'
@@ -15,8 +14,6 @@ import { teamMethods } from './team'
 class AgentsFields {
   /** Goes up with every change of the team, so that a lead hears of each once. */
   rosterVersion = 0
-  /** Those whose file went while the project was open, as they were: git may only show a branch that lacks it. */
-  readonly missing = new Map<string, AgentConfig>()
   /** New hires whose starter pack is being written, and since when. */
   readonly startPending = new Map<string, Timestamp>()
   /** The jobs of which their hire's chat has said that they wait for its start. */

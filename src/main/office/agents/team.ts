@@ -15,17 +15,28 @@ import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { agentPaths } from '../../agents/agentFiles'
 import { withoutNewPowers } from '../../files/project/folderTrust'
 import type { Office } from '../office'
-import type { SavedAgent } from '../state/projectState'
+import type { CutOff, SavedAgent } from '../state/projectState'
 import type { LiveAgent } from './liveAgent'
 
 export const teamMethods = {
+  /** The team at opening. Whom the quit kept from something does that also on a branch that lacks their file. */
+  openTeam(this: Office, found: readonly AgentConfig[], { waiting }: CutOff): void {
+    const { team, inFlight, tasks } = this.state
+    const here = new Set(found.map(({ id }) => id))
+    const cutOff = [...waiting, ...inFlight, ...tasks.list.filter(isUnderWay)]
+    const busy = new Set(cutOff.map(({ agentId }) => agentId))
+    const away = team.list.filter(({ id, orchestrator }) => busy.has(id) && !here.has(id) && !orchestrator)
+    this.setTeam([...found, ...away])
+    for (const { id } of away) this.mustGet(id).isAway = true
+  },
+
   /** Takes another roster. What changed applies from each agent's next turn; what runs goes on. */
   setTeam(this: Office, roster: readonly AgentConfig[]): void {
     this.leadId = roster.find(({ orchestrator }) => orchestrator)?.id ?? ''
     this.rosterVersion += 1
     const isOpening = !this.agents.size
     for (const config of roster) {
-      this.missing.delete(config.id)
+      this.state.team.put(config)
       this.chatOf(config.id)
       const agent = this.agents.get(config.id)
       if (agent && !agent.running && !isAcp(config)) this.stopAcp(agent)
@@ -86,12 +97,10 @@ export const teamMethods = {
     const away = this.endingWork(found)
     const roster = [...found, ...away.map(({ config }) => config)]
     // Those who have left and only end their turn are no change.
-    const before = [...this.agents.values()].flatMap(({ config, hasLeft }) => (hasLeft ? [] : config))
+    const before = [...this.agents.values()].filter(({ hasLeft }) => !hasLeft)
     const isSame =
       roster.length === before.length &&
       roster.every(config => isDeepStrictEqual(config, this.onTeam(config.id)?.config))
-    const ids = new Set(roster.map(({ id }) => id))
-    for (const config of before) if (!ids.has(config.id)) this.missing.set(config.id, config)
     if (!isSame) this.setTeam(roster)
     for (const agent of this.agents.values()) {
       if (agent.isAway && !away.includes(agent)) this.pumpSoon()
@@ -123,20 +132,24 @@ export const teamMethods = {
       chosen.includes(config.id) ? config : this.asAllowed(config),
     )
     const away = this.endingWork(found).filter(({ isAway }) => isAway)
-    this.setTeam([...found, ...away.map(({ config }) => config)])
+    const roster = [...found, ...away.map(({ config }) => config)]
+    const ids = new Set(roster.map(({ id }) => id))
+    for (const id of this.agents.keys()) if (!ids.has(id)) this.state.team.delete(id)
+    this.setTeam(roster)
   },
 
   /** An agent as its file says, but for what that newly allows. */
   asAllowed(this: Office, config: AgentConfig): AgentConfig {
-    const before = this.agents.get(config.id)?.config ?? this.missing.get(config.id)
-    return withoutNewPowers(this.folder, config, before)
+    return withoutNewPowers(this.folder, config, this.state.team.get(config.id))
   },
 
   /** Gives every team of the business its lead. One whose file is missing leads it again when that is back. */
   settleLeads(this: Office, roster: readonly AgentConfig[]): void {
+    const here = new Set(roster.map(({ id }) => id))
+    const isMissing = (id = ''): boolean => !here.has(id) && this.state.team.get(id) !== undefined
     this.state.areas = this.state.areas.map((area): Area => {
       const leadId = teamLead(roster, area)?.id
-      return leadId === area.leadId || this.missing.has(area.leadId ?? '') ? area : { ...area, leadId }
+      return leadId === area.leadId || isMissing(area.leadId) ? area : { ...area, leadId }
     })
   },
 

@@ -5,7 +5,7 @@
  */
 import type { Difficulty } from '../../../shared/accounts/ladder'
 import type { LadderOutcome, StartShift } from '../../../shared/accounts/startShifts'
-import type { AgentInfo, StartList, Trust } from '../../../shared/agents/agents'
+import type { AgentConfig, AgentInfo, StartList, Trust } from '../../../shared/agents/agents'
 import type { Lesson } from '../../../shared/agents/lessons'
 import type { Proposal } from '../../../shared/agents/proposals'
 import { isRecord } from '../../../shared/basics/shapes'
@@ -39,6 +39,8 @@ import { readSound } from './soundState'
  */
 export type ProjectState = {
   readonly agents: Map<string, SavedAgent>
+  /** The team as it was last, with those whose file went since: git may only show a branch that lacks it. */
+  readonly team: Records<AgentConfig>
   readonly tasks: Records<Task>
   /** By the id of the card that owns the checkout. */
   readonly worktrees: Map<string, WorktreeRecord>
@@ -189,6 +191,7 @@ export const readState = (stateFile: string): OpenedState => {
     // What a newer version saved stays in the file.
     ...saved,
     agents: mapOf(saved.agents),
+    team: new Records(listOf(saved.team)),
     tasks: latestTasks(listOf(saved.tasks), listOf(live.tasks)),
     worktrees: mapOf(live.worktrees ?? saved.worktrees),
     inbox: mapOf(saved.inbox),
@@ -232,13 +235,14 @@ type OpenedState = CutOff & {
 }
 
 /** The text of "state.json": all but what only the live file holds. */
-export const stateJson = ({ tasks, ...state }: ProjectState): string => {
+export const stateJson = ({ tasks, team, ...state }: ProjectState): string => {
   const fields = Object.entries(state)
     .filter(([key]) => key !== 'inFlight' && key !== 'autopilot')
     .map(([key, value]: [string, unknown]) => [key, value instanceof Map ? Object.fromEntries(value) : value])
   return writeRecord({
     messages: {},
     ...Object.fromEntries(fields),
+    team: new WrittenJson(listJson(team)),
     tasks: new WrittenJson(listJson(tasks)),
   })
 }

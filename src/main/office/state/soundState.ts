@@ -56,6 +56,7 @@ const changes = list(both(withTexts('id', 'agentId'), 'files', listWith(withText
 /** A field that is added to the state gets its line here. What only a newer version knows stays as it is. */
 const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages']?: Sieve } = {
   agents: map(isRecord),
+  team: list(withTexts('id', 'name', 'role', 'color', 'prompt', 'cwd', 'file')),
   messages: map(listWith(isChatMessage)),
   tasks: list(withTexts('id', 'agentId', 'title', 'brief', 'status')),
   worktrees: map(withTexts('path', 'branch', 'base')),
