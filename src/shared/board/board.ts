@@ -66,7 +66,7 @@ export type BoardCard = BriefSections &
     /** The issue it was made from. */
     readonly issueUrl?: string
     readonly taskId?: string
-    /** The run that a person ended, on whichever computer of the team. Only a person starts the card again. */
+    /** The run that a person ended or undid, on whichever computer of the team. Only a person starts the card again. */
     readonly stoppedRun?: string
     readonly noteIds: readonly string[]
     /** Notes that agents left on the card, oldest first. */

@@ -58,6 +58,21 @@ test('a parked card frees its agent and keeps its files, but not from a card tha
   expect([team.working(), team.cardOf('b').column]).toEqual([[], 'todo'])
 })
 
+test('what the person undid runs again only by their word, and whoever waits for it hears so', async () => {
+  const { office } = team
+  office.reviewCard = async ({ id }) => office.moveCard(id, 'review')
+  planSprint('s', { a: {}, b: { assignee: 'ben' } })
+  await team.act(START)
+  office.park(team.cardOf('b'), team.taskOf('b'), ['a'], { reason: 'Needs it', kind: 'parked' })
+  await team.end('b')
+  await team.end('a')
+  await team.act({ type: 'card_undo', id: 'a' })
+  const blocked = (): unknown => team.cardOf('b').waiting?.blocked?.reason
+  expect([team.working(), blocked()]).toEqual([[], 'stopped'])
+  await team.act({ type: 'card_move', id: 'a', column: 'doing' })
+  expect([team.working(), blocked()]).toEqual([['a'], undefined])
+})
+
 test('a budget warns once, pauses once whatever the switch says, and does both again when it is raised', async () => {
   planSprint('s', { a: {}, b: {}, c: { assignee: 'ben', blockedBy: ['a'] } }, { budgetUsd: 10 })
   await team.act(START, { type: 'card_delegate', id: 'b', agentId: 'ada' })

@@ -80,10 +80,18 @@ export const undoingMethods = {
       await stopPreviewIn(record.path)
       await end()
       const card = this.board.get(id)
-      if (card && card.column !== 'todo' && !this.isRunning(card)) this.moveCard(id, 'todo')
+      if (card && !this.isRunning(card)) this.takeBack(card)
       if (card) endCall(this, card)
       this.dropCheckout(id)
     })
+  },
+
+  /** The person doesn't want what a card's run did. Like one that they stopped, only they start it again. */
+  takeBack(this: Office, { id, column, taskId }: BoardCard): void {
+    if (this.taskById(taskId)?.status === 'done') this.saveCard({ id, stoppedRun: taskId })
+    if (column !== 'todo') this.moveCard(id, 'todo')
+    this.queueWaitCheck()
+    this.pumpSoon()
   },
 
   /** Undoes a finished card in the way that it offers. Work on its own branch is kept under another name. */
@@ -120,7 +128,7 @@ export const undoingMethods = {
     const putBack = ({ id, files }: TurnChanges): boolean =>
       files.length > 0 && this.undoTurn(id).length === files.length
     if (!turns.every(putBack)) return refuse("Some of its files couldn't be put back.")
-    if (card.column !== 'todo') this.moveCard(id, 'todo')
+    this.takeBack(card)
     const text = turns.length
       ? `Undid “${title}”: its files are back as they were.`
       : `“${title}” had no edits to undo.`

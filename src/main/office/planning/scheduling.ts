@@ -57,11 +57,11 @@ export const schedulingMethods = {
     return column === 'todo' && !blocked && !needsInput && !!agent && !agent.isAway && !this.isStopped(card)
   },
 
-  /** Whether the person ended a card's last run. Only they start it again. */
+  /** Whether the person ended a card's last run, or undid it. Only they start it again. */
   isStopped(this: Office, { taskId, stoppedRun }: BoardCard): boolean {
     const task = this.taskById(taskId)
-    // Of a run on a teammate's computer, only the card tells.
-    return task ? task.status === 'failed' && wasStopped(task) : !!taskId && stoppedRun === taskId
+    // Of a run that was undone, or is on a teammate's computer, only the card tells.
+    return task?.status === 'failed' ? wasStopped(task) : !!taskId && stoppedRun === taskId
   },
 
   /** Whether a card's task is the lead's draft, which the person hasn't approved. */

@@ -43,6 +43,7 @@ export const blockersMethods = {
     if (card.needsInput || status === 'input') return 'needs input'
     if (status === 'declined') return 'declined'
     if (status === 'failed') return ENDINGS.find(word => result.toLowerCase().startsWith(word)) ?? 'failed'
+    if (this.isStopped(card)) return 'stopped'
     if (waiterId !== undefined && this.waitsOnCard(id, waiterId)) return 'loop'
     return this.orphaned(card) || this.isForsaken(card) ? 'not running' : undefined
   },

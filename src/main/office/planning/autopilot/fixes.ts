@@ -70,7 +70,7 @@ export const fixesMethods = {
     const isSetAside = rootSkip(entry)
     const task = this.taskById(card.taskId)
     // A run that the person stopped keeps its card from starting until it is closed.
-    if (task && this.isStopped(card)) this.supersede(card, task, STARTED_AGAIN)
+    if (task?.status === 'failed' && this.isStopped(card)) this.supersede(card, task, STARTED_AGAIN)
     else if (this.isStopped(card)) this.saveCard({ id, stoppedRun: undefined })
     if (isSetAside || (entry.failed && !entry.skipped)) this.bringBack(id)
     this.changeEntry(id, {
