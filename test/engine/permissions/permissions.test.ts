@@ -259,16 +259,17 @@ test('a card that nobody answers parks, and its step runs once when it was allow
   expect(office.taskById('t')?.allowOnce).toEqual([])
 })
 
-test('a card’s question names an environment file and none of what was to go into it', async () => {
+test('a card’s question has no secret of a command in it, and nothing of what was to go into an environment file', async () => {
   const { office } = await openOffice(await temporaryProject({ files }))
   const lead = office.mustGet('lead')
-  const ask = (file: string): unknown => {
-    const input = { file_path: file, content: 'KEY=secret' }
-    office.parkPermission(lead, { id: 'p', agentId: 'lead', toolName: 'Write', input, at: 1 }, undefined)
+  const ask = (toolName: string, input: Record<string, unknown>): unknown => {
+    office.parkPermission(lead, { id: 'p', agentId: 'lead', toolName, input, at: 1 }, undefined)
     return lead.pendingPark?.pending?.input
   }
-  expect(ask('site/.env.local')).toEqual({ file_path: 'site/.env.local' })
-  expect(ask('notes.md')).toEqual({ file_path: 'notes.md', content: 'KEY=secret' })
+  const content = 'KEY=secret'
+  expect(ask('Write', { file_path: 'site/.env.local', content })).toEqual({ file_path: 'site/.env.local' })
+  expect(ask('Write', { file_path: 'notes.md', content })).toEqual({ file_path: 'notes.md', content })
+  expect(ask('Bash', { command: 'deploy --token secret' })).toEqual({ command: 'deploy --token …' })
 })
 
 test('a step that only the person may approve stops a card, and runs once they allowed it', async () => {

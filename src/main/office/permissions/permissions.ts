@@ -11,6 +11,7 @@ import { after } from '../../basics/timers'
 import { isEnvFile } from '../../git/checkouts/setup'
 import { commandText } from '../../steps/commandLine/commandText'
 import { expandHome, resolvePath, type ShellPlace } from '../../steps/commandLine/paths'
+import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import type { RiskFinding } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -274,13 +275,18 @@ const shown = (finding: AskFinding, place: ShellPlace): AskFinding =>
     ? { ...finding, target: resolvePath(place.folder, expandHome(finding.target, place)) }
     : finding
 
-/** What the card shows of a step. The board lies in the project's folder, where git takes it along. */
+/**
+ * What the card keeps of a step. The board lies in the project's folder, where git takes it along; the whole command is
+ * shown from the card's task, which stays on this computer.
+ */
 const keptOnCard = ({ toolName, input }: Pick<PermissionRequest, 'toolName' | 'input'>): Input => {
   const file = WRITE_TOOLS.has(toolName) ? writtenFile(input) : ''
   // Passwords and keys.
   if (isEnvFile(basename(file))) return { file_path: file }
+  const line = commandText(input.command)
+  const kept = line === undefined ? input : { ...input, command: withoutSecrets(line) }
   return Object.fromEntries(
-    Object.entries(input).map(([name, value]) => [
+    Object.entries(kept).map(([name, value]) => [
       name,
       isText(value) && value.length > LONGEST_KEPT ? `${cutText(value, LONGEST_KEPT)}…` : value,
     ]),

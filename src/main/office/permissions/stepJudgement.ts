@@ -7,11 +7,11 @@ import { clip } from '../../../shared/basics/cutText'
 import type { CardInput } from '../../../shared/board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { withoutSignIns } from '../../../shared/permissions/webHosts'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { changesWhatRuns } from '../../steps/programs/changesWhatRuns'
 import { commandText, hasCommand } from '../../steps/commandLine/commandText'
+import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
 import { readsProtected } from '../../steps/places/protectedPaths'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
@@ -179,7 +179,7 @@ const destructivePark = (toolName: string, input: Input, reason: string): Omit<C
   const what =
     line === undefined
       ? `${toolName} ${writtenFile(input)}`
-      : `\`${clip(withoutSignIns(line), LONGEST_COMMAND)}\``
+      : `\`${clip(withoutSecrets(line), LONGEST_COMMAND)}\``
   return {
     reason: 'destructive',
     question: `Wants to run ${what}: it ${reason}.`,

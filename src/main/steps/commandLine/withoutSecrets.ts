@@ -1,0 +1,17 @@
+import { withoutSignIns } from '../../../shared/permissions/webHosts'
+
+/** What a password or a key is called, however its name goes on. */
+const NAME = String.raw`(?:passw(?:or)?d|passphrase|secret|token|credential|(?:api|access|private)[-_]?key)[\w-]{0,40}`
+const VALUE = String.raw`(?:"[^"]*"|'[^']*'|[^\s"'&;|)]+)`
+
+const SECRETS = [
+  // A header, to the end of its quotes.
+  /(authorization["']?\s{0,9}:\s{0,9})[^"'\n]+/gi,
+  new RegExp(String.raw`(${NAME}["']?\s{0,9}[=:]\s{0,9})${VALUE}`, 'gi'),
+  new RegExp(String.raw`(\s--?[\w-]{0,40}${NAME}\s{1,9})${VALUE}`, 'gi'),
+  /(\s(?:-u|--user)[\s=]{0,9}["']?[^\s:"']{1,99}:)[^\s"']+/g,
+]
+
+/** A command for where others may read it: without the passwords and keys in it, as far as one can tell them. */
+export const withoutSecrets = (line: string): string =>
+  SECRETS.reduce((text, secret) => text.replaceAll(secret, '$1…'), withoutSignIns(line))
