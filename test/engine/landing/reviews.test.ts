@@ -1,6 +1,7 @@
 /** Who looks at finished work, and what their word does to its card. */
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
+import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
 import { openShop, REVIEWER_FILES, shopOf } from '../../kit/branches'
 import { hold, scriptedModel } from '../../kit/model'
 import { TURNS } from '../../kit/team'
@@ -134,6 +135,13 @@ test("in the Focused view a new hire's job and a sensitive one wait for the owne
   await before.finish('small', { 'small.md': '' }, { size: 'small' })
   await before.finish('invoice', { 'invoice.md': '' }, { sensitive: true })
   expect(before.office.mustGet('reviewer').info.name).toBe('Priya')
+  // The checker is there first: until then, the owner could approve the job unchecked.
+  const isFinished = (event: OfficeEvent): boolean =>
+    event.type === 'task' && event.task.title === 'invoice' && event.task.status === 'done'
+  const team = before.events
+    .slice(0, before.events.findIndex(isFinished))
+    .findLast(event => event.type === 'snapshot')?.snapshot.agents
+  expect(team?.map(({ id }) => id)).toContain('reviewer')
   await before.review('invoice', 'VERDICT: FAIL')
   expect(before.notices()).toEqual(["New hire's job: small", 'Ready to send: invoice'])
 

@@ -107,6 +107,7 @@ export const finishingMethods = {
     if (ok) {
       this.learnFrom(task)
       this.logFinished(task, text)
+      this.readyChecker(task)
     } else this.logFailed(task, text)
     const result = withMoves(text, task)
     this.updateTask(task, {

@@ -110,6 +110,12 @@ export const reviewsMethods = {
     this.refreshOutcome(card)
   },
 
+  /** The first checker comes before its job shows as finished: until they have it, the owner could approve it. */
+  readyChecker(this: Office, task: Task): void {
+    const card = this.agents.has(REVIEWER_ID) ? undefined : this.cardForTask(task.id)
+    if (card && this.focusedReview(card, task) === 'review') this.hireChecker()
+  },
+
   /** A business gets its checker with the first job that needs one. */
   hireChecker(this: Office): void {
     if (this.agents.has(REVIEWER_ID) || this.isTeamElsewhere() || !addReviewer(this.folder)) return
