@@ -164,7 +164,7 @@ test('an update places new cards in a live run, which doesn’t end meanwhile', 
   await team.act({ type: 'autopilot_start', run: true })
   team.add({ d: {} })
   await team.act({ type: 'autopilot_start', run: true })
-  office.takePlan(office.planner, planOf([{ c: {} }]))
+  office.takePlan(office.planner, planOf([{ c: { tag: 'needs-you' } }]))
   expect(run()).toMatchObject({ status: 'paused', pausedAtCap: false, budgetUsd: 25 })
   await team.settle()
   office.takePlan(office.planner, planOf([{ d: {} }]))

@@ -56,7 +56,10 @@ export const planAnswersMethods = {
     const entries = phases.flatMap(({ id, cards }) => cards.map(card => entryFor(this, card, id)))
     for (const card of phases.flatMap(({ cards }) => cards)) noteOnCard(this, card)
     const isLive = runLive(this.state.autopilot)
-    const added = isLive ? this.adoptEntries(entries) : entries
+    const { runWhenPlanned } = this.state.autopilot
+    const added = isLive
+      ? this.adoptEntries(entries.map(entry => (runWhenPlanned ? { ...entry, ...withGo(entry) } : entry)))
+      : entries
     const run = withPhases(this.state.autopilot, phases, added)
     this.saveRun({
       ...run,
@@ -87,9 +90,7 @@ export const planAnswersMethods = {
     this.step(kind, 'plan', 'done', size)
     if (kind === 'plan' && runWhenPlanned) {
       this.tell(`Autopilot plan made: ${figures}`)
-      this.changeEntries(({ tag, reason, need }) =>
-        tag === 'auto' ? undefined : { tag: 'auto', reason: reason ?? need },
-      )
+      this.changeEntries(withGo)
       return this.runAutopilot()
     }
     const news = `Autopilot plan ${kind === 'update' ? 'updated' : 'ready'}`
@@ -147,6 +148,10 @@ export const planAnswersMethods = {
     })
   },
 }
+
+/** What the person's Go changes on an entry: it starts without them. */
+const withGo = ({ tag, reason, need }: PlanEntry): Partial<PlanEntry> | undefined =>
+  tag === 'auto' ? undefined : { tag: 'auto', reason: reason ?? need }
 
 /** Why an answer can't be taken. */
 const planProblem = (office: Office, { phases }: PlanAnswer): string | undefined => {

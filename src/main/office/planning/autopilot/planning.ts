@@ -38,9 +38,12 @@ export const planningMethods = {
   /** Plans the cards in To do, and the given ones of the Backlog. */
   startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean): void {
     const { status, history } = this.state.autopilot
-    const isOn = status === 'planning' || runLive({ status })
+    const isLive = runLive({ status })
     // Go on another goal meanwhile: the run takes its cards along where its sprint doesn't start them.
-    if (runWhenPlanned && isOn && !this.sprintAutoRuns()) return this.updateAutopilot()
+    if (runWhenPlanned && (isLive || status === 'planning') && !this.sprintAutoRuns()) {
+      if (isLive) this.saveRun({ runWhenPlanned })
+      return this.updateAutopilot()
+    }
     if (status !== 'idle' && status !== 'finished') return
     const cardIds = [
       ...this.board.idsIn('todo'),
