@@ -94,6 +94,22 @@ test('a budget warns once, pauses once whatever the switch says, and does both a
     doing: [{ who: 'Ada' }, { who: 'Ben' }],
     sprint: { spent: 16, left: 2, total: 3 },
   })
+
+  // A teammate may raise it too, and with all costs reset none of it is used.
+  const lift = [
+    () =>
+      team.office.applyRemote({ sprints: [{ ...sprint(), budgetUsd: 30, paused: undefined, warned: [] }] }),
+    () => team.office.resetCosts(),
+  ]
+  for (const [at, raise] of lift.entries()) {
+    team.add({ [`d${at}`]: { assignee: 'ada', sprintId: 's' } })
+    await team.act({ type: 'card_delegate', id: `d${at}`, agentId: 'ada' })
+    team.spend('c', 10)
+    expect(team.cardOf(`d${at}`).needsInput).toBeDefined()
+    raise()
+    await team.settle()
+    expect([sprint().paused, team.cardOf(`d${at}`).needsInput]).toEqual([undefined, undefined])
+  }
 })
 
 test('an idle agent takes its first card that may start, of the next sprint and then of To do', async () => {

@@ -10,6 +10,7 @@ export const sprintPumpMethods = {
   /** Starts all that may start now. Whatever can free or add work calls this; twice does no harm. */
   pumpSprints(this: Office): void {
     if (this.disposed) return
+    this.answerSprintParks()
     this.pumpAutopilot()
     this.retryLandings()
     const { status, runWhenPlanned } = this.state.autopilot

@@ -48,11 +48,6 @@ export const sprintsMethods = {
     })
     this.sampleBurndown(sprint)
     this.saveSprints()
-    if (paused && !sprint.paused) {
-      for (const card of this.board.inSprint(sprint.id)) {
-        if (isSprintPark(card.needsInput)) this.answerCard(card.id, 'Carry on')
-      }
-    }
     this.pumpSprints()
   },
 
@@ -168,6 +163,14 @@ export const sprintsMethods = {
   inPausedSprint(this: Office, { sprintId }: BoardCard): boolean {
     const sprint = this.sprintById(sprintId)
     return sprint?.status === 'active' && sprint.paused === true
+  },
+
+  /** Has the cards go on that stopped for their sprint's budget, once that is higher. A teammate may have raised it. */
+  answerSprintParks(this: Office): void {
+    for (const { id, sprintId, needsInput } of this.board.inColumn('doing')) {
+      const { status, paused } = this.sprintById(sprintId) ?? {}
+      if (isSprintPark(needsInput) && status === 'active' && !paused) this.answerCard(id, 'Carry on')
+    }
   },
 
   /** Adds a point to a sprint's burndown when something has changed, or with `force`; true when it did. */

@@ -165,11 +165,17 @@ export const chargingMethods = {
     this.changeEntries(({ startUsd, earlierUsd }) =>
       startUsd || earlierUsd ? { startUsd: 0, earlierUsd: undefined } : undefined,
     )
-    this.sprints = this.sprints.map(sprint => ({ ...sprint, burndown: [], warned: undefined }))
+    this.sprints = this.sprints.map(sprint => ({
+      ...sprint,
+      burndown: [],
+      warned: undefined,
+      paused: undefined,
+    }))
     this.saveBoard()
     this.saveSprints()
     this.persist()
     this.resumeAfterBudget()
+    this.pumpSprints()
   },
 
   /** What the cost log keeps of an agent's turn, whatever it runs on. */
