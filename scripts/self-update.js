@@ -5,34 +5,59 @@
  *     --install --pid ID [--relaunch-arg WORD]...      waits until that app has ended, and becomes the new one
  */
 import { spawnSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
+import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { NEXT, PROJECT, putNextInPlace } from './build/parts.js'
+import { NEXT, NEXT_PACKAGES, OUT, PACKAGES, PROJECT, putNextInPlace } from './build/parts.js'
 import { hasPackages } from './installed.js'
 import { oneAtATime } from './oneAtATime.js'
+import { isRunning } from './running.js'
 import { stop } from './stop.js'
 
 const buildNext = async () => {
   removeNext()
-  // The running app still needs the packages that are there. The next start installs others, and builds after it.
-  if (!hasPackages()) return
+  if (!hasPackages()) return buildInCopy()
   const { buildChanged } = await import('./build/buildChanged.js')
   const built = await buildChanged(undefined, NEXT)
-  if (built.includes('engine')) tryEngine()
+  if (built.includes('engine')) tryEngine(join(PROJECT, NEXT))
+}
+
+const COPY = join(PROJECT, OUT, 'copy')
+
+/** All that an installation and a build read. */
+const COPIED = ['src', 'scripts', 'package.json', 'package-lock.json', 'tsconfig.json', '.npmrc']
+
+/** The running app still needs the packages that are there, so others are installed, and built with, in a copy. */
+const buildInCopy = () => {
+  for (const name of COPIED) {
+    const file = join(PROJECT, name)
+    if (existsSync(file)) cpSync(file, join(COPY, name), { recursive: true, preserveTimestamps: true })
+  }
+  for (const script of ['setUp.js', 'build.js']) {
+    if (!runs(join(COPY, 'scripts', script))) throw new Error("The new version can't be built.")
+  }
+  tryEngine(join(COPY, OUT))
+  renameSync(join(COPY, OUT), join(PROJECT, NEXT))
+  renameSync(join(COPY, PACKAGES), NEXT_PACKAGES)
+  removeCopy()
 }
 
 /** The bundler doesn't see that code throws as soon as it is loaded. */
-const tryEngine = () => {
-  const engine = join(PROJECT, NEXT, 'main/index.js')
-  const { status } = spawnSync(process.execPath, ['--enable-source-maps', engine, '--only-load'], {
-    stdio: 'inherit',
-  })
-  if (status !== 0) throw new Error("The new version can't be started.")
+const tryEngine = (/** @type {string} */ build) => {
+  if (!runs('--enable-source-maps', join(build, 'main/index.js'), '--only-load')) {
+    throw new Error("The new version can't be started.")
+  }
 }
 
-const removeNext = () => rmSync(join(PROJECT, NEXT), { recursive: true, force: true })
+const runs = (/** @type {string[]} */ ...words) =>
+  spawnSync(process.execPath, words, { stdio: 'inherit' }).status === 0
+
+const removeNext = () => {
+  removeCopy()
+  rmSync(join(PROJECT, NEXT), { recursive: true, force: true })
+}
+const removeCopy = () => rmSync(COPY, { recursive: true, force: true })
 
 const LOOK_MS = 100
 
@@ -60,7 +85,9 @@ if (words.includes('--build')) {
 }
 if (words.includes('--install')) {
   await ended(Number(valuesOf('--pid')[0]))
-  await oneAtATime(putNextInPlace)
+  // Another app of this folder, which keeps its data elsewhere, needs the packages that are there.
+  const isHeld = existsSync(NEXT_PACKAGES) && (await isRunning())
+  await oneAtATime(isHeld ? removeNext : putNextInPlace)
   const start = new URL('start.js', import.meta.url)
   process.argv = [process.execPath, fileURLToPath(start), ...valuesOf('--relaunch-arg')]
   await import(start.href)

@@ -3,7 +3,16 @@
  * and times of files and imports nothing but Node's own modules.
  */
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { COMMON, isTest, SOURCES } from './sources.js'
@@ -42,8 +51,17 @@ export const noteBuild = async (part, build, folder) => {
   writeFileSync(stampFile(part, folder), built)
 }
 
+export const PACKAGES = 'node_modules'
+
+/** The packages that the next build was made with, when the app's own were others. */
+export const NEXT_PACKAGES = join(PROJECT, NEXT, PACKAGES)
+
 /** Puts what was built beside the app's own build in its place. Until all of it is there, it counts as not built. */
 export const putNextInPlace = () => {
+  if (existsSync(NEXT_PACKAGES)) {
+    rmSync(join(PROJECT, PACKAGES), { recursive: true, force: true })
+    renameSync(NEXT_PACKAGES, join(PROJECT, PACKAGES))
+  }
   const built = ALL.filter(part => existsSync(stampFile(part, NEXT)))
   for (const part of built) rmSync(stampFile(part), { force: true })
   if (built.length) {
@@ -74,7 +92,8 @@ const fingerprint = part => {
   for (const path of [...SOURCES[part], ...COMMON].flatMap(filesIn).toSorted()) {
     // Editors make and remove files all the time, maybe just now.
     const file = statSync(path, { throwIfNoEntry: false })
-    if (file) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`)
+    // To the millisecond, and within the project: a copy of it counts as the same.
+    if (file) hash.update(`${path.slice(PROJECT.length)} ${file.size} ${file.mtime.getTime()}\n`)
   }
   // The build writes these into the code.
   for (const name of Object.keys(process.env).toSorted()) {

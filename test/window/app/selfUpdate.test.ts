@@ -1,9 +1,9 @@
-/** A copy of the app's own folder, started from there, restarts into code that was changed meanwhile. */
+/** A copy of the app's own folder, started from there, restarts into code and packages that were changed meanwhile. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { appendFile, cp, mkdir, readdir, symlink, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { appendFile, cp, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { atEnd } from '../../kit/cleanup'
@@ -19,6 +19,21 @@ const linkPackages = async (folder: string): Promise<void> => {
   const packages = join(process.cwd(), 'node_modules')
   await mkdir(folder)
   for (const name of await readdir(packages)) await symlink(join(packages, name), join(folder, name))
+}
+
+/** Plays npm, which installs whatever the lock file names. */
+const NPM = `#!/bin/sh
+mkdir node_modules &&
+ln -s ${process.cwd()}/node_modules/* ${process.cwd()}/node_modules/.bin node_modules &&
+cp package-lock.json node_modules/.package-lock.json
+`
+
+/** Has the lock file ask for another version of a package. */
+const changePackages = async (folder: string, version: string): Promise<void> => {
+  const file = join(folder, 'package-lock.json')
+  const lock = JSON.parse(await readFile(file, 'utf8'))
+  lock.packages['node_modules/yaml'].version = version
+  await writeFile(file, JSON.stringify(lock))
 }
 
 /** Whoever started the app that comes back has ended. */
@@ -37,10 +52,12 @@ const talk = (page: Page): Promise<readonly string[] | undefined> =>
     )
   })
 
-test('the app restarts into changed code with its queue, and stays as it is when that is broken', async () => {
+test('the app restarts into changed code and packages with its queue, and stays as it is when they are broken', async () => {
   const { folder } = await temporaryProject()
   for (const name of COPIED) await cp(name, join(folder, name), { recursive: true })
   await linkPackages(join(folder, 'node_modules'))
+  const programs = await temporaryFolder()
+  await writeFile(join(programs, 'npm'), NPM, { mode: 0o755 })
   const userData = await temporaryFolder()
   const project = { id: 'project', name: 'Project', folder: (await temporaryProject()).folder }
   await writeFile(join(userData, 'projects.json'), JSON.stringify([project]))
@@ -49,7 +66,12 @@ test('the app restarts into changed code with its queue, and stays as it is when
     process.execPath,
     [join(folder, 'scripts/start.js'), `--user-data-dir=${userData}`, '--remote-debugging-port=0'],
     {
-      env: { ...model.env, HIDDEN_WINDOW: '1', XDG_STATE_HOME: userData },
+      env: {
+        ...model.env,
+        HIDDEN_WINDOW: '1',
+        XDG_STATE_HOME: userData,
+        PATH: [programs, model.env.PATH].join(delimiter),
+      },
       stdio: ['ignore', 'inherit', 'inherit'],
     },
   )
@@ -70,6 +92,7 @@ test('the app restarts into changed code with its queue, and stays as it is when
   await before.evaluate(() => app.selfUpdateRun('idle'))
   await expect.poll(() => selfUpdate(before)).toEqual({ status: 'waiting' })
   await appendFile(join(folder, 'src/shared/app/build.ts'), '\nexport const CHANGED = true\n')
+  await changePackages(folder, '98.0.0')
   held.release()
   await expect.poll(() => selfUpdate(before)).toEqual({ status: 'building' })
   await send(before, 'Are you there?')
@@ -79,11 +102,17 @@ test('the app restarts into changed code with its queue, and stays as it is when
   const after = await windowPage(userData, NOBODYS_CHILD)
   await expect.poll(() => talk(after)).toEqual(['Good morning', 'Hello.', 'Are you there?', 'I am back.'])
 
+  const failsWith = async (why: string): Promise<void> => {
+    await after.evaluate(() => app.selfUpdateRun('now'))
+    await expect
+      .poll(() => selfUpdate(after))
+      .toEqual({ status: 'failed', error: expect.stringContaining(why) })
+  }
   await appendFile(join(folder, 'src/main/app/state.ts'), "\nthrow new Error('Thrown as it loads.')\n")
-  await after.evaluate(() => app.selfUpdateRun('now'))
-  await expect
-    .poll(() => selfUpdate(after))
-    .toEqual({ status: 'failed', error: expect.stringContaining('Thrown as it loads.') })
+  await failsWith('Thrown as it loads.')
+  await writeFile(join(programs, 'npm'), '#!/bin/sh\necho No such version.; exit 1\n')
+  await changePackages(folder, '99.0.0')
+  await failsWith('No such version.')
   await after.reload()
   expect(await talk(after)).toHaveLength(4)
   expect(model.requests).toHaveLength(2)
