@@ -31,7 +31,8 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
       <div>
         {inReview && !hideApprove && (
           <Button
-            kind="primary"
+            // Beside another main button it steps back.
+            kind={writing || card.landError ? 'secondary' : 'primary'}
             size={size}
             tip="It's good: it lands, and the card goes to Done"
             onClick={() => act({ type: 'card_review', id: card.id, decision: 'approve' })}

@@ -77,6 +77,14 @@ test('the keys move a marker, and only the drop moves the card', { timeout: 120_
   await page.waitForSelector(`[data-column=done] ${face('ready')}`)
   await board.keys('Escape')
   await expect.poll(() => board.focused()).toBe('ready')
+
+  // When it goes, the keyboard goes on from the card that took its place.
+  const rest = CARDS.filter(({ id }) => id !== 'ready')
+  const last = card('last', { column: 'done', order: 1 })
+  send({ type: 'board', cards: [...rest, last, card('ready', { column: 'done' })] })
+  await page.waitForSelector(face('last'))
+  send({ type: 'board', cards: [...rest, last] })
+  await expect.poll(() => board.focused()).toBe('last')
 })
 
 test('on a board of 5,000 cards, any of them is found, shown and carried', { timeout: 120_000 }, async () => {

@@ -78,6 +78,15 @@ export const neighbourOf = (lanes: readonly Lane[], card: BoardCard, key: string
   return cards[within(from.at + step.places, cards.length - 1)]
 }
 
+/** The card that took the place of one that is gone. */
+export const heirOf = (before: readonly Lane[], now: readonly Lane[], cardId: string): BoardCard | undefined => {
+  if (now.some(({ cards }) => cards.some(({ id }) => id === cardId))) return undefined
+  const lane = before.find(({ cards }) => cards.some(({ id }) => id === cardId))
+  const at = lane?.cards.findIndex(({ id }) => id === cardId) ?? 0
+  const left = now.find(({ id }) => id === lane?.id)?.cards ?? []
+  return left[within(at, left.length - 1)]
+}
+
 const STEPS: ReadonlyMap<string, { readonly lanes: number; readonly places: number }> = new Map([
   ['ArrowUp', { lanes: 0, places: -1 }],
   ['ArrowDown', { lanes: 0, places: 1 }],

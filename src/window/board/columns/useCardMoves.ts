@@ -6,7 +6,7 @@ import type { BoardCard } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import type { BoardScene } from './CardFace'
 import type { DropTarget } from './lanes'
-import { lanesOf, meantTarget, neighbourOf, stepTarget } from './lanes'
+import { heirOf, lanesOf, meantTarget, neighbourOf, stepTarget } from './lanes'
 
 export type Held = {
   /** As it was when it was lifted. */
@@ -26,6 +26,13 @@ export const useCardMoves = (
   const [focusedId, setFocusedId] = useState<string>()
   const [spoken, setSpoken] = useState('')
   const lanes = useMemo(() => lanesOf(cards, withReview, held?.card), [cards, withReview, held?.card])
+  const [drawn, setDrawn] = useState(lanes)
+  if (drawn !== lanes) {
+    setDrawn(lanes)
+    // A card that goes takes the focus with it, and the keyboard would begin anew at the window's start.
+    const heir = focusedId === undefined ? undefined : heirOf(drawn, lanes, focusedId)
+    if (heir) setFocusedId(heir.id)
+  }
   const cardAt = (element: EventTarget): BoardCard | undefined => cardsById(office.board).get(rowAt(element))
 
   /** Gives whether the card was moved. */

@@ -188,8 +188,14 @@ const useOwners = (board: readonly BoardCard[]): string =>
 const useFocusOnCard = (openId: string | undefined): void =>
   useEffect(() => {
     if (openId === undefined) return
-    return () =>
-      takeLostFocus(document.querySelector(`[data-card="${CSS.escape(openId)}"] .board-card-title`))
+    return () => {
+      const title = document.querySelector<HTMLElement>(
+        `[data-card="${CSS.escape(openId)}"] .board-card-title`,
+      )
+      takeLostFocus(title)
+      // React hears nothing while it takes a dialog away, so the columns don't know yet who has the focus.
+      if (title === document.activeElement) title?.dispatchEvent(new FocusEvent('focusin', { bubbles: true }))
+    }
   }, [openId])
 
 /** Follows each request for a card or a sprint once. */
