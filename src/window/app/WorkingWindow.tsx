@@ -10,6 +10,7 @@ import { Tour } from '../firstRun/Tour'
 import { SimpleNeedsBanner } from '../focused/needs/SimpleNeedsBanner'
 import { TabBar } from '../projects/TabBar'
 import { useTabOrder } from '../projects/tabOrder'
+import { RAIL_WIDTH } from '../sidebar/sidebarWidth'
 import { trackUnread } from '../server/chat/unread'
 import { ApiKeyGate } from '../settings/connection/ApiKeyGate'
 import { classes } from '../ui/classes'
@@ -80,7 +81,9 @@ export const WorkingWindow = ({ frame, openFile }: WorkingWindowProps) => {
       >
         <PaneTools frame={frame} />
       </TabBar>
-      <Banner frame={frame} />
+      <div className="page-line" style={{ marginLeft: sidebar.collapsed ? RAIL_WIDTH : sidebar.width }}>
+        <Banner frame={frame} />
+      </div>
       <div className="shell">
         <AppToasts frame={frame} />
         <AppDialogs frame={frame} openFile={openFile} />

@@ -9,6 +9,7 @@ import { Icon } from '../ui/signs/Icon'
 import { Avatar } from '../agents/Avatar'
 import { countsOf, placesOf, useUrgentMarks } from './projectPlaces'
 import type { SidebarParts } from './Sidebar'
+import { RAIL_WIDTH } from './sidebarWidth'
 import { StatusDot } from '../agents/StatusBadge'
 import './Rail.css'
 
@@ -20,7 +21,7 @@ export const Rail = (parts: SidebarParts) => {
   const working = countsOf(parts).agents ? <Dot tone="ready" label="Working" /> : null
   const openSettings = (): void => openDialog({ kind: 'project' })
   return (
-    <nav className="rail" aria-label={project.name}>
+    <nav className="rail" aria-label={project.name} style={{ width: RAIL_WIDTH }}>
       <Button
         icon="home"
         label={term('allProjects')}

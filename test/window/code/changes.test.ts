@@ -73,6 +73,8 @@ test.runIf(hasPrograms('gh'))(
     await expect.poll(rows, SLOW).toContain('Staged changes1')
     await pressIn('src/stew.ts', 'Stage')
     await expect.poll(rows, SLOW).toContain('stew.tssrcR')
+    // The keyboard goes on from the next file.
+    await expect.poll(() => page.evaluate(() => document.activeElement?.textContent), SLOW).toBe('junk.txt')
     await page.locator('.changed-file ::-p-text(stew.ts)').click()
     await expect.poll(lines, SLOW).toContain('soup')
     await press('Hide Editor')

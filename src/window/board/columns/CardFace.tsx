@@ -77,7 +77,9 @@ export const CardFace = memo(({ card, scene }: CardFaceProps) => {
       <AssigningLine card={card} />
       {!card.draftBrief && <StartError {...{ card, starter }} />}
       <CardPlanLine compact {...{ card, board, tasks, act }} onOpenCard={onOpen} />
-      {!planShown(card, tasks) && <StartButton compact {...{ card, starter, board, tasks }} />}
+      {!planShown(card, tasks) && (
+        <StartButton compact tellsWait={wait !== undefined} {...{ card, starter, board, tasks }} />
+      )}
       {wait ? (
         <CardWaitLine cardId={card.id} {...{ wait, office, act, onShow }} />
       ) : (

@@ -79,7 +79,11 @@ export const neighbourOf = (lanes: readonly Lane[], card: BoardCard, key: string
 }
 
 /** The card that took the place of one that is gone. */
-export const heirOf = (before: readonly Lane[], now: readonly Lane[], cardId: string): BoardCard | undefined => {
+export const heirOf = (
+  before: readonly Lane[],
+  now: readonly Lane[],
+  cardId: string,
+): BoardCard | undefined => {
   if (now.some(({ cards }) => cards.some(({ id }) => id === cardId))) return undefined
   const lane = before.find(({ cards }) => cards.some(({ id }) => id === cardId))
   const at = lane?.cards.findIndex(({ id }) => id === cardId) ?? 0

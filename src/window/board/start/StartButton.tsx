@@ -15,16 +15,20 @@ type StartButtonProps = {
   readonly starter: Starter
   /** For a card on the board, where it shows under the pointer and with the focus. */
   readonly compact?: boolean
+  /** What the card waits for is told beside it. */
+  readonly tellsWait?: boolean
   readonly board: readonly BoardCard[]
   readonly tasks: Tasks
 }
 
 /** Starts a card, or says what it waits for. */
-export const StartButton = ({ card, starter, compact = false, board, tasks }: StartButtonProps) => {
+export const StartButton = (props: StartButtonProps) => {
+  const { card, starter, compact = false, tellsWait = false, board, tasks } = props
   const busy = starter.busy[card.id]
   if (!busy && !canStart(card, tasks)) return null
   const blockers = busy ? [] : openBlockers(card, board)
   if (blockers.length) {
+    if (tellsWait) return null
     const titles = blockers.map(({ title }) => `“${visibleText(title)}”`).join(', ')
     return (
       <CardLine tip={`Starts once ${titles} ${isAre(blockers)} done. Start anyway is in the ⋮ menu.`}>

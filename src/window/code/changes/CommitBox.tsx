@@ -5,6 +5,7 @@ import { api } from '../../app/state/api'
 import { recall, remember, storageKey } from '../../app/state/local'
 import { windowMap } from '../../app/state/windowMap'
 import { Button } from '../../ui/buttons/Button'
+import { useFocusBack } from '../../ui/overlays/lostFocus'
 import { MenuItem, MenuLine } from '../../ui/overlays/Menu'
 import { isModEnter } from '../../ui/fields/modEnter'
 import { SplitButton } from '../../ui/buttons/SplitButton'
@@ -26,6 +27,7 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
   const isClean = !staged.length && !changes.length
   const label = staged.length ? 'Commit' : 'Commit all'
   const isBusy = running !== undefined
+  const box = useFocusBack<HTMLTextAreaElement>(isBusy)
 
   const commit = (then?: 'push'): void => {
     const text = message.trim()
@@ -59,6 +61,7 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
   return (
     <div className="commit-box">
       <TextArea
+        ref={box}
         aria-label="Commit message"
         placeholder={`Message (${comboText(forPlatform('Mod+Enter'))} to ${label.toLowerCase()})`}
         rows={message.includes('\n') ? 5 : 2}

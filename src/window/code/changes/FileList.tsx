@@ -1,11 +1,12 @@
 import type { Range } from '@tanstack/react-virtual'
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import type { ReactNode } from 'react'
-import { useCallback, useContext, useLayoutEffect, useMemo, useState } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
+import { useCallback, useContext, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { FileChange, GitStatus } from '../../../shared/channels/git'
 import { api } from '../../app/state/api'
 import { askFirst } from '../../ui/overlays/askFirst'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
 import { errorText } from '../../ui/format'
@@ -48,6 +49,11 @@ export const FileList = (props: FileListProps) => {
     () => (['staged', 'changes'] as const).flatMap(group => rowsOf(group, status[group], folded)),
     [status, folded],
   )
+  const [drawn, setDrawn] = useState(rows)
+  if (drawn !== rows) {
+    setDrawn(rows)
+    setFocusedKey(heirOf(drawn, rows, focusedKey))
+  }
   const focusedAt = rows.findIndex(({ key }) => key === focusedKey)
   const top = useHeight(above)
   // oxlint-disable-next-line react/incompatible-library -- nothing that it gives is kept from one draw to the next
@@ -66,6 +72,12 @@ export const FileList = (props: FileListProps) => {
       [focusedAt],
     ),
   })
+  const takeFocus = useEffectEvent((): void =>
+    takeLostFocus(scroller?.querySelector<HTMLElement>(`[data-index="${focusedAt}"] button`) ?? null),
+  )
+  useLayoutEffect(() => {
+    if (focusedKey) takeFocus()
+  }, [focusedKey])
 
   const stage = (paths: readonly string[]): void => run('Staging…', () => api.gitStage(projectId, paths))
   const unstage = (files: readonly FileChange[]): void =>
@@ -132,14 +144,20 @@ export const FileList = (props: FileListProps) => {
         if (!row) return null
         const { group, file } = row
         return (
-          <li key={key} ref={virtual.measureElement} data-index={index} style={{ top: start - top }}>
+          <li
+            key={key}
+            ref={virtual.measureElement}
+            data-index={index}
+            style={{ top: start - top }}
+            onFocus={() => setFocusedKey(row.key)}
+            onClickCapture={focusRow}
+          >
             {file ? (
               <>
                 <FileRow
                   file={file}
                   isBusy={isBusy}
                   isOpen={links.openDiff ? undefined : shown?.key === row.key}
-                  onFocus={() => setFocusedKey(row.key)}
                   onToggle={() => toggleFile(row)}
                   onOpen={reveal => openFile(file.path, reveal)}
                   {...(group === 'staged'
@@ -209,6 +227,23 @@ const rowsOf = (group: Group, files: readonly FileChange[], folded: readonly Gro
     ...files.map(file => ({ key: `${group === 'staged' ? 's' : 'c'}:${file.path}`, group, file })),
   ]
 }
+
+/** The row that has the focus now: one that is gone left it to the next of its group. */
+const heirOf = (
+  before: readonly Row[],
+  now: readonly Row[],
+  focusedKey: string | undefined,
+): string | undefined => {
+  const lost = before.find(({ key }) => key === focusedKey)
+  if (!lost || now.some(({ key }) => key === focusedKey)) return focusedKey
+  const ofGroup = (rows: readonly Row[]): readonly Row[] => rows.filter(({ group }) => group === lost.group)
+  const left = ofGroup(now)
+  return (left[Math.min(ofGroup(before).indexOf(lost), left.length - 1)] ?? now[0])?.key
+}
+
+/** A row's tools are disabled while git works, which would take the focus from the list. */
+const focusRow = ({ currentTarget }: MouseEvent): void =>
+  currentTarget.querySelector('button')?.focus({ preventScroll: true })
 
 type InlineDiff = { readonly key: string; readonly text: string }
 

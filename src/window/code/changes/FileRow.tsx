@@ -12,7 +12,6 @@ type FileRowProps = {
   readonly isBusy: boolean
   /** Whether its diff is folded out; nothing where diffs open elsewhere. */
   readonly isOpen?: boolean | undefined
-  readonly onFocus: () => void
   readonly onToggle: () => void
   readonly onOpen: (reveal: boolean) => void
   readonly onStage?: () => void
@@ -22,11 +21,11 @@ type FileRowProps = {
 
 /** A changed file. A press on it shows its changes. */
 export const FileRow = (props: FileRowProps) => {
-  const { file, isBusy: disabled, isOpen, onFocus, onToggle, onOpen, onStage, onUnstage, onDiscard } = props
+  const { file, isBusy: disabled, isOpen, onToggle, onOpen, onStage, onUnstage, onDiscard } = props
   const { path, from, status } = file
   return (
     <div className={classes('changed-file', status === 'D' && 'changed-file-deleted')}>
-      <button type="button" aria-expanded={isOpen} onFocus={onFocus} onClick={onToggle}>
+      <button type="button" aria-expanded={isOpen} onClick={onToggle}>
         <Path path={path} tip={from ? `${path} (from ${from})` : path} />
       </button>
       <span className="changed-file-tools">

@@ -7,7 +7,10 @@ import { FileLinkContext } from '../files/fileLinks'
 import { fromProject, wayDown } from '../files/wayDown'
 import { useSplit, useWrap } from './editorChoices'
 
-const DiffArea = atFirstUse(async () => (await import('./DiffArea')).DiffArea)
+const DiffArea = atFirstUse(
+  async () => (await import('./DiffArea')).DiffArea,
+  <p className="ed-note">Loading…</p>,
+)
 
 type DiffTabProps = {
   readonly projectId: string

@@ -15,7 +15,9 @@ import { useWrap } from './editorChoices'
 import { LanguageServer } from './LanguageServer'
 import type { EditorTab } from './tabs'
 
-const CodeArea = atFirstUse(async () => (await import('./CodeArea')).CodeArea)
+const LOADING = <p className="ed-note">Loading…</p>
+
+const CodeArea = atFirstUse(async () => (await import('./CodeArea')).CodeArea, LOADING)
 
 /** Agents, merges and other programs change files while they show. */
 const READ_EVERY_MS = 3000
@@ -107,5 +109,5 @@ const Instead = ({ doc }: { readonly doc: EditorDoc | undefined }) => {
   if (doc?.error) return <p className="ed-note ed-error">{doc.error}</p>
   if (doc?.file?.binary) return <p className="ed-note">Binary file. Nothing to edit here.</p>
   if (doc?.file?.tooLarge) return <p className="ed-note">Over 2 MB, too big for this editor.</p>
-  return <p className="ed-note">Loading…</p>
+  return LOADING
 }
