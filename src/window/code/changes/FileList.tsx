@@ -144,6 +144,7 @@ export const FileList = (props: FileListProps) => {
         if (!row) return null
         const { group, file } = row
         return (
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- they only look after the focus
           <li
             key={key}
             ref={virtual.measureElement}

@@ -78,7 +78,9 @@ export const SearchDialog = ({ projectId, onClose, onOpen }: SearchDialogProps) 
         <>
           {error !== undefined && <p className="find-note find-error">{error}</p>}
           {error === undefined && !answer && (
-            <p className="find-note">Type to search every file in the project.</p>
+            <p className="find-note">
+              {isBlank ? 'Type to search every file in the project.' : 'Searching…'}
+            </p>
           )}
           {error === undefined && answer?.length === 0 && <p className="find-note">No matches.</p>}
           {[...groups].map(([path, places]) => (
