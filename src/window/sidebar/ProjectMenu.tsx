@@ -25,13 +25,15 @@ export const ProjectMenu = ({ project, office, openDialog, onHome }: SidebarPart
           <MenuItem onClick={() => openDialog({ kind: 'project' })}>
             {focused ? 'Business settings…' : 'Project settings…'}
           </MenuItem>
-          {/* In the Focused view only the open business has a tab. */}
+          {/* In the Focused view only the open business has a tab, and nobody edits an agent's file. */}
           {!focused && (
-            <MenuItem onClick={() => void api.setPinned(id, !pinned)}>
-              {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}
-            </MenuItem>
+            <>
+              <MenuItem onClick={() => void api.setPinned(id, !pinned)}>
+                {pinned ? 'Unpin from tab bar' : 'Pin to tab bar'}
+              </MenuItem>
+              <MenuItem onClick={() => void api.openTeamFolder(id)}>Edit team files</MenuItem>
+            </>
           )}
-          <MenuItem onClick={() => void api.openTeamFolder(id)}>Edit team files</MenuItem>
           <MenuItem onClick={() => void api.reloadTeam(id)}>Reload team</MenuItem>
           <MenuItem onClick={() => void api.openPath(folder)}>Open folder in {SYSTEM.fileManager}</MenuItem>
           {office.folderTrust && (

@@ -88,6 +88,9 @@ test('what the owner writes in a row outlasts a look elsewhere, and something mo
   send(...(STUDIO.permissions ?? []).map(request => ({ type: 'permission', request }) as const))
   await page.locator(need('perm:pandoc')).wait()
   await page.keyboard.type('ter')
+  await page.locator('.sidebar ::-p-text(Ada)').click()
+  await page.locator('[data-tour=home]').click()
+  await page.locator(`${need('card:remind')} input`).wait()
   expect(await page.$eval(`${need('card:remind')} input` as 'input', ({ value }) => value)).toBe('Shorter')
 })
 

@@ -55,8 +55,6 @@ export type NeedsYouItem = {
   readonly step?: PermissionRequest
   /** Shown in place of the buttons. */
   readonly story?: Story
-  /** The prompt of a box for telling the hire what to do. */
-  readonly tell?: string
   readonly setup?: readonly ProposedArea[]
   /** What a suggested team would cover. */
   readonly covers?: string

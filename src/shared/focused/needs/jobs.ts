@@ -82,10 +82,7 @@ const reviewGaveUp = (card: BoardCard, task?: Task): NeedsYouItem => ({
 /** A question or a step that nobody answered in time. Parks of older versions didn't keep it. */
 const parkedAsk = (job: Job, { pending, reason, since }: CardInput): NeedsYouItem => {
   const { card, task, name } = job
-  if (!pending) {
-    const buttons = [{ label: 'Send', answer: true } as const, ...tryAgain(card, task), LOOK_FIRST]
-    return { ...stuck(job, stuckReason(reason), buttons), tell: `Tell ${name ?? 'them'} what to do` }
-  }
+  if (!pending) return stuck(job, stuckReason(reason), tryAgain(card, task))
   const [first, ...others] = (pending.toolName === ASK_USER_TOOL && readQuestions(pending.input)) || []
   if (first) {
     const options = others.length ? [] : first.options.map(({ label }) => label)

@@ -11,6 +11,7 @@ import { Leaving } from '../../ui/overlays/Leaving'
 import { usePresence } from '../../ui/overlays/usePresence'
 import { PlanCard } from '../cards/PlanCard'
 import { SetupCard } from '../cards/SetupCard'
+import { isBegun } from '../jobs/useReply'
 import type { NeedHost } from '../needs/NeedRow'
 import { NeedRow } from '../needs/NeedRow'
 import { officeNeeds } from '../needs/officeNeeds'
@@ -27,7 +28,7 @@ export const NeedsSection = ({ projectId, office, host }: NeedsSectionProps) => 
   const [wanted] = useState(() => needOnOpen.get(projectId))
   const [showsAll, setShowsAll] = useState(() => items.findIndex(({ id }) => id === wanted) >= FIRST_SHOWN)
   // The row that the owner writes in stays when something more pressing comes.
-  const [writtenIn, setWrittenIn] = useState<string>()
+  const [writtenIn, setWrittenIn] = useState(() => items.find(isBegun)?.id)
   const shown = items.filter(({ id }, at) => showsAll || at < FIRST_SHOWN || id === writtenIn)
   const rows = usePresence(shown, ({ id }) => id)
   const settings = useProjectSettings(projectId, office.settingsRev)

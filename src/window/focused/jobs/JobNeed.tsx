@@ -40,7 +40,10 @@ export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps
       <div className="job-answers">
         <Choices
           {...{ buttons, reply }}
-          main={isQuestion ? suggest : buttons.find(({ action }) => action)?.label}
+          // While the owner writes, Send leads.
+          main={
+            reply.isWriting ? undefined : isQuestion ? suggest : buttons.find(({ action }) => action)?.label
+          }
         />
         {!reply.isWriting && buttons.some(({ answer }) => answer) && (
           <Button kind="quiet-link" disabled={reply.isSent} onClick={() => reply.setWriting(true)}>

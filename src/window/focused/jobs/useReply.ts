@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { windowMap } from '../../app/state/windowMap'
 
 /** The owner's reply to one thing that needs them. */
@@ -19,6 +20,9 @@ const BLANK: Draft = { text: '', isWriting: false }
 
 /** What the owner has begun to write, by cause: they may look something up elsewhere before they send it. */
 const drafts = windowMap(BLANK)
+
+/** Whether the owner has typed a reply to one of the needs that isn't sent. */
+export const isBegun = ({ id, cause }: NeedsYouItem): boolean => drafts.get(`${id} ${cause}`).text !== ''
 
 /** A reply is sent once. Another `cause` is another thing that needs the owner, and its reply begins blank. */
 export const useReply = (cause: string, act: (action: OfficeAction) => void): Reply => {

@@ -88,7 +88,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
   )
   const { text, isWriting, isSent: done, setText, setWriting, send } = reply
   const places = usePlaces(item, facts.preview, host)
-  const { title, sentence, buttons, cardId, covers, story, step, ask, tell, question } = item
+  const { title, sentence, buttons, cardId, covers, story, step, ask, question } = item
   const { face, managerName, preview, approval } = facts
   const { act, onOpenDoc } = host
 
@@ -146,14 +146,6 @@ const Row = memo(({ item, facts, host }: RowProps) => {
             <SecondLine {...item} />
           )}
           {approval && <Preview {...{ item, preview, approval, hasDoc }} onOpen={places.read} />}
-          {tell && !story && (
-            <ReplyBox {...box} label={tell} placeholder={tell} onSend={answer}>
-              {draw(
-                buttons.filter(button => !button.answer),
-                'quiet',
-              )}
-            </ReplyBox>
-          )}
           {question !== undefined && (
             <Answers
               {...{ item, preview, hasDoc, managerName, done }}
@@ -184,9 +176,7 @@ const Row = memo(({ item, facts, host }: RowProps) => {
             ))}
           {ask && <AskCard compact request={ask} {...{ act, managerName }} />}
         </div>
-        {item.kind !== 'question' && !tell && !story && (
-          <div className="need-buttons">{draw(buttons, 'soft')}</div>
-        )}
+        {item.kind !== 'question' && !story && <div className="need-buttons">{draw(buttons, 'soft')}</div>}
       </div>
     </article>
   )
