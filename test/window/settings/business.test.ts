@@ -7,6 +7,7 @@ import { startApp } from '../../kit/app'
 import { MANAGER_FILE } from '../../kit/business'
 import { scriptedModel, tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
+import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 
 const suggestion = {
@@ -63,6 +64,7 @@ test('the answers wait for Save, and people come and go at once', async () => {
   await press('Add')
   await sees('Added Nora.')
   await press('Let go of Bookkeeper')
+  await answerQuestion(app.page, 'Let go')
   await sees('Bookkeeper has left the team. You can hire someone again any time.')
   expect(await problemsOf(app.page)).toEqual([])
   expect(await readdir(agents)).toEqual(expect.arrayContaining(['lead.md', 'nora.md']))

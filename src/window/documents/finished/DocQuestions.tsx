@@ -28,6 +28,12 @@ const unsent = new Map<string, Answers>()
 /** What a document asks the owner, each with a box for the answer. */
 export const DocQuestions = ({ docId, questions, name, blocked, sent, onSend }: DocQuestionsProps) => {
   const [answers, setAnswers] = useState<Answers>(() => unsent.get(docId) ?? new Map())
+  const [wasSent, setWasSent] = useState(false)
+  if (Boolean(sent) !== wasSent) {
+    setWasSent(!wasSent)
+    // A question that the writer has left in is asked anew.
+    if (wasSent) setAnswers(new Map())
+  }
   const write = (question: string, answer: string): void => {
     const next = new Map(answers).set(question, answer)
     unsent.set(docId, next)

@@ -37,17 +37,26 @@ export const letGo = async (
   hire: AgentInfo,
   beforeRemove?: () => void,
 ): Promise<boolean> => {
-  const question = `Let ${hire.name} go?`
-  if (!(await askFirst({ question, text: whatFollows(hire, office), deed: 'Let go', danger: true })))
-    return false
+  if (!(await meansToLetGo(hire, office))) return false
   beforeRemove?.()
   api.deleteAgent(projectId, hire.id).catch((error: unknown) => raise('app:refused', errorText(error)))
   return true
 }
 
-const whatFollows = (hire: AgentInfo, { agents, areas }: OfficeState): string => {
+type Hire = Pick<AgentInfo, 'id' | 'name'>
+
+export const meansToLetGo = (hire: Hire, office: OfficeState): Promise<boolean> =>
+  askFirst({
+    question: `Let ${hire.name} go?`,
+    text: whatFollows(hire, office),
+    deed: 'Let go',
+    danger: true,
+  })
+
+const whatFollows = (hire: Hire, { agents, areas }: OfficeState): string => {
   const reports = agents.filter(({ reportsTo }) => reportsTo === hire.id).length
-  const team = areas?.find(({ id }) => id === hire.area)
+  const areaId = agents.find(({ id }) => id === hire.id)?.area
+  const team = areas?.find(({ id }) => id === areaId)
   const [lead, next] = team ? teamInOrder(agents, team) : []
   const successor = next ? `${next.name} will lead` : `${managerName(agents)} will cover`
   return [

@@ -1,11 +1,13 @@
 import type { KeyboardEvent } from 'react'
 import { useContext, useEffect, useState } from 'react'
+import type { OfficeAction } from '../../../shared/channels/actions'
 import type { AgentFile } from '../../../shared/channels/agents'
 import { suggestedSpecialists } from '../../../shared/focused/plan'
 import { api } from '../../app/state/api'
-import type { OfficeState } from '../../app/state/officeState'
+import { emptyOffice, type OfficeState } from '../../app/state/officeState'
 import { OfficeContext } from '../../app/officeContext'
 import { useStable } from '../../app/state/stable'
+import { meansToLetGo } from '../../focused/people/hireMenu'
 import { Button } from '../../ui/buttons/Button'
 import { errorText } from '../../ui/format'
 import { takeLostFocus } from '../../ui/overlays/lostFocus'
@@ -27,7 +29,9 @@ export const hiresOf = (files: readonly AgentFile[]): readonly AgentFile[] =>
 /** The people of a business, as its owner hires them and lets them go. All of it acts at once. */
 export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenProps) => {
   const { running, note, attempt, clearNote } = useAttempt()
-  const suggested = useSuggestion(projectId, files.length)
+  const { projectId: openId, office: openOffice, act } = useContext(OfficeContext)
+  const office = openId === projectId ? openOffice : undefined
+  const suggested = useSuggestion(office, act, files.length)
   const line = note ?? suggested.note
   /** When that fails, those who are known already still show. */
   const readAgain = useStable(() => readFiles().catch(() => undefined))
@@ -46,12 +50,16 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
       return done
     })
   }
-  const letGo = ({ id, name }: AgentFile): void =>
-    void tryTo(
+  const letGo = async (hire: AgentFile): Promise<void> => {
+    // The dialog's Cancel doesn't bring them back.
+    if (!(await meansToLetGo(hire, office ?? emptyOffice))) return
+    const { id, name } = hire
+    await tryTo(
       () => api.deleteAgent(projectId, id),
       `${name} has left the team. You can hire someone again any time.`,
       `Couldn't let ${name} go`,
     )
+  }
   const manager = files.find(({ orchestrator }) => orchestrator)
 
   return (
@@ -73,7 +81,7 @@ export const TeamScreen = ({ projectId, files, readFiles, onBack }: TeamScreenPr
                 size="small"
                 label={`Let go of ${hire.name}`}
                 disabled={running !== undefined}
-                onClick={() => letGo(hire)}
+                onClick={() => void letGo(hire)}
               >
                 Let go
               </Button>
@@ -196,10 +204,12 @@ type Added = {
 }
 
 /** Whom a lead of the open project would add next, and what became of the last one that the owner said yes to. */
-const useSuggestion = (projectId: string, listed: number) => {
-  const open = useContext(OfficeContext)
+const useSuggestion = (
+  office: OfficeState | undefined,
+  act: ((action: OfficeAction) => void) | undefined,
+  listed: number,
+) => {
   const [added, setAdded] = useState<Added>()
-  const office = open.projectId === projectId ? open.office : undefined
   const [next] = suggestedSpecialists(office?.proposals ?? [])
   const note = office && added && outcomeOf(added, office, listed)
   return {
@@ -210,7 +220,7 @@ const useSuggestion = (projectId: string, listed: number) => {
     add: (): void => {
       if (!next) return
       setAdded({ proposalId: next.proposalId, name: next.member.name, at: Date.now(), listed })
-      open.act?.(next.add)
+      act?.(next.add)
     },
     forget: () => setAdded(undefined),
   }
