@@ -126,10 +126,10 @@ export type WindowEvent =
   | { readonly type: 'permission'; readonly request: PermissionRequest }
   | { readonly type: 'permission_resolved'; readonly id: string }
   | { readonly type: 'proposal'; readonly proposal: Proposal }
-  /** The whole board, since cards came, went or changed places. */
+  /** The whole board, as another one was found on disk. */
   | { readonly type: 'board'; readonly cards: readonly BoardCard[] }
-  /** Only the cards that changed. */
-  | { readonly type: 'cards'; readonly cards: readonly BoardCard[] }
+  /** Only the cards that are new or changed. Where some came or went, `ids` names all in their order. */
+  | { readonly type: 'cards'; readonly cards: readonly BoardCard[]; readonly ids?: readonly string[] }
   | {
       readonly type: 'sprints'
       readonly sprints: readonly Sprint[]

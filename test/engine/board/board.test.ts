@@ -71,11 +71,11 @@ test('the window hears of what changed and nothing more, and a burst is one writ
   office.saveBoard()
   office.saveCard({ id: 'new' })
   expect(eventsOf(opened, opening)).toEqual([
-    ['board', 'a', 'b', 'c'],
     ['cards', 'b'],
     ['cards', 'c'],
-    ['board', 'a', 'b', 'c', 'new'],
+    ['cards', 'new'],
   ])
+  expect(events.at(-1)).toMatchObject({ ids: ['a', 'b', 'c', 'new'] })
   expect(office.board.get('c')?.updatedAt).toBeGreaterThan(1)
   expect(office.board.get('a')?.updatedAt).toBe(1)
   expect(await onDisk()).toEqual(['a: a', 'b: b', 'c: c'])
@@ -89,7 +89,8 @@ describe('what others change in the file', () => {
     await project.write({ [BOARD]: boardOf(card('a'), card('b', { title: 'Theirs' }), card('pulled')) })
     await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: Mine', 'b: Theirs', 'pulled: pulled']))
     expect(opened.office.board.list.map(({ id }) => id)).toEqual(['a', 'b', 'pulled'])
-    expect(eventsOf(opened).at(-1)).toEqual(['board', 'a', 'b', 'pulled'])
+    expect(eventsOf(opened).at(-1)).toEqual(['cards', 'b', 'pulled'])
+    expect(opened.events.at(-1)).toMatchObject({ ids: ['a', 'b', 'pulled'] })
   })
 
   test('while the board is being written, is kept too', async () => {

@@ -59,11 +59,13 @@ test('a write is held only for another agent’s card, in the folder that they s
     true,
     false,
   ])
-  expect(listed(team)).toEqual({
-    a: expect.anything(),
-    next: expect.anything(),
-    b: { title: 'b', agent: 'ben', files: ['a.md', 'package.json', 'rider.md'] },
-  })
+  await expect
+    .poll(() => listed(team))
+    .toEqual({
+      a: expect.anything(),
+      next: expect.anything(),
+      b: { title: 'b', agent: 'ben', files: ['a.md', 'package.json', 'rider.md'] },
+    })
 
   team.set({ isolation: 'worktree' })
   expect(inFolder.some(held)).toBe(false)

@@ -76,7 +76,11 @@ test('a teammate’s change of a card leaves what never travels', async () => {
   office.applyRemote({
     cards: [fromServer(card, { title: 'Typo', doneWhen: 'x' }), fromServer(card, { id: 'new' })],
   })
-  expect(events.at(-1)).toMatchObject({ type: 'board', cards: [{ id }, { id: 'new', problem: 'Old' }] })
+  expect(events.at(-1)).toMatchObject({
+    type: 'cards',
+    cards: [{ id }, { id: 'new', problem: 'Old' }],
+    ids: [id, 'new'],
+  })
   expect(office.board.get(id)).toMatchObject({
     title: 'Typo',
     doneWhen: 'x',

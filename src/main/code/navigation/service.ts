@@ -2,7 +2,7 @@
 import { posix } from 'node:path'
 import { grouped } from '../../../shared/basics/lists'
 import { inBatches } from '../../basics/inBatches'
-import { textInFolderSoon } from '../../files/inFolder'
+import { plainFileReader, textInFolderSoon } from '../../files/inFolder'
 import { changesBetween } from '../servers/fileChanges'
 import type { ServerCommand } from '../servers/languageServers'
 import { LspClient } from '../servers/lspClient'
@@ -81,8 +81,11 @@ export class Service {
     const whole = `${name.replaceAll(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`)}(?![\\w$])`
     const holds = new RegExp(`(?<![\\w$])${whole}`)
     const declares = new RegExp(`^export (?:\\w+\\*? ){1,4}${whole}`, 'm')
+    const read = plainFileReader(this.root, MOST_BYTES)
     const found = await inBatches(this.#scripts?.own ?? [], async path => {
-      const text = (await this.#read(path)) ?? ''
+      const content = await read(path).catch(() => undefined) // Such as one that is gone since.
+      if (!content?.includes(name)) return []
+      const text = new TextDecoder().decode(content)
       return holds.test(text) ? [{ path, isDeclared: declares.test(text) }] : []
     })
     return [...grouped(found.flat(), ({ path }) => posix.dirname(path)).values()]

@@ -52,9 +52,9 @@ export const teamMethods = {
       this.pumpSoon()
       // A card may wait for a program that its agent doesn't run on any more.
       this.soonOnce('look at the limits', () => this.limitReset())
+      this.emitSnapshot()
     }
     this.persist()
-    this.emitSnapshot()
   },
 
   /** An agent isn't on the team any more. It starts nothing new, and is gone once its turn has ended. */

@@ -30,8 +30,8 @@ export const boardMethods = {
     this.refreshNewCards()
     const { cards, rearranged } = this.settleCards(received)
     if (cards.length || rearranged || !existsSync(boardPath(this.folder))) this.writeBoardSoon()
-    this.writeClaims()
-    if (rearranged) this.emit({ type: 'board', cards: this.board.list })
+    this.soonOnce('write the claims', () => this.writeClaims())
+    if (rearranged) this.emit({ type: 'cards', cards, ids: this.board.ids })
     else if (cards.length) this.emit({ type: 'cards', cards })
     this.notifyMyReviews(rearranged ? undefined : cards)
     // Where a card changed, its sprint gets the point. Each of a team's computers would send one of its own.
@@ -114,11 +114,10 @@ export const boardMethods = {
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
     this.board.replaceAll(merged)
-    this.settleCards()
+    this.emit({ type: 'cards', cards: this.settleCards().cards, ids: this.board.ids })
     this.landBrought(merged, before)
     if (hasConflict) this.settleConflict()
     this.keepGoodBoard()
-    this.emit({ type: 'board', cards: this.board.list })
     this.notifyMyReviews()
     this.flushSoon()
     this.refreshNewCards()

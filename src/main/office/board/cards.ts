@@ -4,7 +4,7 @@ import { Records } from '../state/records'
 type CardChanges = {
   /** Each card that was put since, with its version from before; a new card has none. */
   readonly cards: readonly { readonly card: BoardCard; readonly before?: BoardCard | undefined }[]
-  /** Cards came, went or changed places. Those of a new board have just come. */
+  /** Cards came or went. */
   readonly rearranged: boolean
 }
 
@@ -26,12 +26,11 @@ export class Cards extends Records<BoardCard> {
   private readonly goneIds = new Set<string>()
   /** The cards that changed since the last `settle`, as they were then; a new one has no such version. */
   private readonly before = new Map<string, BoardCard | undefined>()
-  private rearranged: boolean
+  private rearranged = false
 
   constructor(cards: Iterable<BoardCard> = []) {
     super(cards)
     for (const card of this) this.index(card.id, undefined, card)
-    this.rearranged = this.size > 0
   }
 
   /** The card that points at a task; of several, the first. */

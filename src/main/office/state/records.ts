@@ -34,6 +34,10 @@ export class Records<T extends { readonly id: string }> implements Iterable<T> {
     return this.byId.size
   }
 
+  get ids(): readonly string[] {
+    return [...this.byId.keys()]
+  }
+
   /** All records: the same list until one of them changes. */
   get list(): readonly T[] {
     return (this.listed ??= [...this.byId.values()])

@@ -96,6 +96,12 @@ test('changed cards stay where they are, and cards that are not on the board sta
   expect(board[0]).toBe(office.board[0])
 })
 
+test('cards come and go without those that stay', () => {
+  const { board } = reduce(office, { type: 'cards', cards: [card('c')], ids: ['b', 'c'] })
+  expect(board).toEqual([card('b'), card('c')])
+  expect(board[0]).toBe(office.board[1])
+})
+
 test('a proposal is added once and then replaced', () => {
   const hire = { name: 'Ada', role: 'Tester', instructions: '' }
   const proposal = {

@@ -146,18 +146,18 @@ export const reduce = (office: OfficeState, event: WindowEvent): OfficeState => 
     }
     case 'board':
       return { ...office, board: event.cards }
-    case 'cards':
-      return { ...office, board: replaceCards(office.board, event.cards) }
+    case 'cards': {
+      const { cards, ids } = event
+      return { ...office, board: ids ? listed(ids, office.board, cards) : replaceCards(office.board, cards) }
+    }
     case 'sprints':
       return { ...office, sprints: event.sprints, startedHere: event.startedHere ?? office.startedHere }
     case 'autopilot':
       return { ...office, autopilot: event.autopilot }
     case 'doc_opened':
       return { ...office, docOpened: { agentId: event.agentId, docId: event.docId, at: Date.now() } }
-    case 'notes_changed': {
-      const known = new Map([...office.notes, ...event.notes].map(note => [note.id, note]))
-      return { ...office, notes: event.ids.flatMap(id => known.get(id) ?? []) }
-    }
+    case 'notes_changed':
+      return { ...office, notes: listed(event.ids, office.notes, event.notes) }
     case 'changelog': {
       const { changelog = [], changelogCount = changelog.length } = office
       return { ...office, changelog: [...changelog, event.entry], changelogCount: changelogCount + 1 }
@@ -205,6 +205,16 @@ type WithId = { readonly id: string }
 const replace = <Item extends WithId>(list: readonly Item[], item: Item): readonly Item[] => {
   const place = list.findLastIndex(({ id }) => id === item.id)
   return place < 0 ? list : list.with(place, item)
+}
+
+/** The items with these ids in their order, each as it is among the newer ones, or else as it was before. */
+const listed = <Item extends WithId>(
+  ids: readonly string[],
+  before: readonly Item[],
+  newer: readonly Item[],
+): readonly Item[] => {
+  const known = new Map([...before, ...newer].map(item => [item.id, item]))
+  return ids.flatMap(id => known.get(id) ?? [])
 }
 
 const replaceCards = (board: readonly BoardCard[], changed: readonly BoardCard[]): readonly BoardCard[] => {
