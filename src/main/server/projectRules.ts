@@ -64,12 +64,18 @@ export const loadWorkspaceRules = async ({ id }: Project): Promise<void> => {
 
 /** Figures that can't be read leave the last ones standing. */
 export const refreshTeamSpend = async ({ id }: Pick<Project, 'id'>): Promise<void> => {
-  const project = followed.get(id)
-  if (!project) return
+  const teamId = followed.get(id)?.share.teamId
+  if (teamId === undefined) return
   const read = (reads += 1)
-  const spend = await monthSpend(project.share.teamId).catch(() => undefined)
-  if (!spend || followed.get(id) !== project || read < project.spend) return
-  project.spend = read
-  const { remoteId } = project.share
-  offices.get(id)?.setTeamSpend({ person: spend.me, project: spend.projects[remoteId] ?? 0 })
+  const spend = await monthSpend(teamId).catch(() => undefined)
+  if (!spend) return
+  // What the person spends on one of the team's projects counts toward their cap in all of them.
+  for (const [projectId, project] of followed) {
+    const { share } = project
+    const office = offices.get(projectId)
+    const isNews = projectId === id || office?.teamSpend?.person !== spend.me
+    if (share.teamId !== teamId || read < project.spend || !isNews) continue
+    project.spend = read
+    office?.setTeamSpend({ person: spend.me, project: spend.projects[share.remoteId] ?? 0 })
+  }
 }

@@ -71,8 +71,16 @@ it('goes by the newest rules, and by the last ones when they can’t be read', a
   await settled()
   expect(office.teamSpend).toEqual({ person: 3, project: 5 })
 
+  // What is spent on another of the team's projects counts toward the person's cap here.
+  void followRules({ ...SHARED, id: 'second', share: { ...SHARED.share, remoteId: 'cafe' } })
+  asked.rules[2]?.give(rules(1))
+  await settled()
+  asked.spend.at(-1)?.give({ me: 4, projects: { shop: 5, cafe: 1 } })
+  await settled()
+  expect(office.teamSpend).toEqual({ person: 4, project: 5 })
+
   asked.watches[0]?.()
-  asked.rules[2]?.refuse()
+  asked.rules[3]?.refuse()
   await settled()
   for (const { refuse } of asked.spend) refuse()
   await settled()
