@@ -86,15 +86,21 @@ const differs = (card: BoardCard, before: BoardCard, fields: readonly Travelling
 export const isEdited = (card: BoardCard, before: BoardCard): boolean =>
   PARTS.some(fields => fields[0] !== 'order' && differs(card, before, fields))
 
+/** Whether a run was stopped on one card that the other one has as finished. */
+const isStoppedTooLate = ({ stoppedRun }: BoardCard, { column, taskId }: BoardCard): boolean =>
+  stoppedRun !== undefined && stoppedRun === taskId && (column === 'review' || column === 'done')
+
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both
- * changed, the newer version's counts. It is their version itself when nothing is left of the changes here.
+ * changed, the newer version's counts, but nobody stops what is finished. It is their version itself when nothing is
+ * left of the changes here.
  */
 export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: BoardCard): BoardCard => {
   const isNewer = mine.updatedAt > theirs.updatedAt
-  const kept = PARTS.filter(
-    fields => differs(mine, before, fields) && (isNewer || !differs(theirs, before, fields)),
-  ).flat()
+  const counts = (fields: readonly Travelling[]): boolean =>
+    !differs(theirs, before, fields) ||
+    (isNewer && !(fields.includes('column') && isStoppedTooLate(mine, theirs)))
+  const kept = PARTS.filter(fields => differs(mine, before, fields) && counts(fields)).flat()
   const both: BoardCard = { ...theirs, ...Object.fromEntries(kept.map(field => [field, mine[field]])) }
   // A place counts in the column that it was given in.
   const card = both.column === mine.column ? both : { ...both, order: theirs.order }

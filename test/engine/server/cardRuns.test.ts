@@ -117,18 +117,26 @@ it.runIf(hasKeyring)('does each card once when two people run Autopilot on one b
   for (const { office } of [hers, his]) expect(office.board.inColumn('done')).toHaveLength(5)
 })
 
-it.runIf(hasKeyring)('leaves a card alone that a teammate has just finished', async () => {
+it.runIf(hasKeyring)('does nothing again that a teammate has just finished', async () => {
   const { hers, his, remoteId } = await twoComputers()
   await share(hers, his, 'menu', 'ada')
+  await share(hers, his, 'sign', 'ben')
+  await hers.act(startOf('sign'))
+  await runsOnlyAt(hers, his, 'sign')
   await his.deafen()
-  const stored = () => server.sql('select column_name from cards where project_id = $1', remoteId)
   await hers.act(startOf('menu'))
-  await expect.poll(stored).toEqual([{ column_name: 'doing' }])
-  await hers.end('menu')
-  await expect.poll(stored).toEqual([{ column_name: 'done' }])
+  const stored = () =>
+    server.sql('select column_name as column from cards where project_id = $1 order by id', remoteId)
+  await expect.poll(stored).toEqual([{ column: 'doing' }, { column: 'doing' }])
+  for (const id of ['menu', 'sign']) await hers.end(id)
+  await expect.poll(stored).toEqual([{ column: 'done' }, { column: 'done' }])
+
   await his.act(startOf('menu'))
-  expect(his.begun).toEqual([])
   expect(his.cardOf('menu')).toMatchObject({ column: 'done', taskId: hers.taskOf('menu').id })
+  await his.act({ type: 'card_move', id: 'sign', column: 'todo' })
+  await expect.poll(() => his.cardOf('sign').column).toBe('done')
+  expect(his.begun).toEqual([])
+  expect(await stored()).toEqual([{ column: 'done' }, { column: 'done' }])
 })
 
 it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it only for a person', async () => {

@@ -80,7 +80,9 @@ export const teamRunsMethods = {
   isOutdated(this: Office, before: BoardCard, { column, taskId, stoppedRun }: BoardCard): boolean {
     const task = this.taskById(before.taskId)
     const isOpen = isUnderWay(task)
-    if (!task || (!isOpen && task.status !== 'done') || stoppedRun === task.id) return false
+    if (!task || (!isOpen && task.status !== 'done')) return false
+    // They stopped it, perhaps when it was done already.
+    if (stoppedRun === task.id) return !isOpen
     const isPutOff = column === 'todo' || column === 'backlog'
     if (taskId === undefined) return true
     if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
