@@ -63,6 +63,9 @@ test(
     await press('Done')
     await press('Remove Website')
     await type('What do you want to get done first?', 'Ship the checkout')
+    await page.locator('.sidebar ::-p-text(Board)').click()
+    await page.waitForSelector('.board')
+    await page.locator('.sidebar ::-p-text(Lead)').click()
     await press('Plan a team and a first sprint')
 
     // What is picked while the lead still writes has to outlast its turn.

@@ -10,6 +10,7 @@ import { TEMPLATES } from '../../../shared/agents/templates'
 import { unique } from '../../../shared/basics/lists'
 import type { ProjectParts } from '../../../shared/channels/branches'
 import { api } from '../../app/state/api'
+import { windowMap } from '../../app/state/windowMap'
 import { Banner } from '../../ui/Banner'
 import { Button } from '../../ui/buttons/Button'
 import { Checkbox } from '../../ui/fields/Checkbox'
@@ -53,17 +54,20 @@ export const Kickoff = ({ projectId, ...ways }: KickoffProps) => {
   )
 }
 
+/** What the person has told of a project so far, which outlasts a look elsewhere. */
+const told = windowMap<{ readonly goal: string; readonly profile?: ProjectProfile }>({ goal: '' })
+
 const KickoffForm = ({
   look,
   onKickoff,
   onTemplate,
 }: Omit<KickoffProps, 'projectId'> & { readonly look: Look }) => {
-  const { parts: detected, error } = look
-  const [profile, setProfile] = useState<ProjectProfile>({
-    parts: unique(detected.map(({ id }) => id)),
-    extras: ['reviewer'],
-  })
-  const [goal, setGoal] = useState('')
+  const { projectId, parts: detected, error } = look
+  const found = { parts: unique(detected.map(({ id }) => id)), extras: ['reviewer'] } as const
+  const { goal, profile = found } = told.useValue(projectId)
+  const setGoal = (typed: string): void => told.change(projectId, now => ({ ...now, goal: typed }))
+  const setProfile = (changed: ProjectProfile): void =>
+    told.change(projectId, now => ({ ...now, profile: changed }))
   const [wantsAgentsMd, setWantsAgentsMd] = useState(true)
   const lacksInstructions = !look.agentsMd && !look.claudeMd
   const kickOff = (): void => onKickoff(goal, profile, wantsAgentsMd && lacksInstructions)
