@@ -4,7 +4,7 @@ import { useLive } from '../app/state/useLive'
 import { Button } from '../ui/buttons/Button'
 import { Dot } from '../ui/signs/Dot'
 import { errorText } from '../ui/format'
-import './panes/Row.css'
+import { RowToCome } from './panes/Row'
 import './DevServer.css'
 
 type DevServerProps = {
@@ -15,7 +15,7 @@ type DevServerProps = {
 
 /** The project's dev server: whether it runs, what it printed, and the way to its site. */
 export const DevServer = ({ projectId, onPreview }: DevServerProps) => {
-  const { value: status, refresh } = useLive(api.devStatus, projectId)
+  const { value: status, error: unread, refresh } = useLive(api.devStatus, projectId)
   const [showsLog, setShowsLog] = useState(false)
   const [error, setError] = useState<string>()
   useEffect(
@@ -25,7 +25,7 @@ export const DevServer = ({ projectId, onPreview }: DevServerProps) => {
       }),
     [projectId, refresh],
   )
-  if (!status) return null
+  if (!status) return unread === undefined ? <RowToCome /> : null
   const { running, log } = status
   const toggle = (): void =>
     void (running ? api.devStop(projectId) : api.devStart(projectId)).then(

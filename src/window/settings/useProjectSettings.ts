@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { sameValue } from '../../shared/basics/sameValue'
 import { api } from '../app/state/api'
 import { raise, useAppEvent } from '../app/appEvents'
+import { windowMap } from '../app/state/windowMap'
 
 /** What follows from its team is there only while a project is open. */
 export type KnownSettings = Awaited<ReturnType<typeof api.getProjectSettings>>
@@ -10,20 +11,21 @@ export type KnownSettings = Awaited<ReturnType<typeof api.getProjectSettings>>
 export const projectSettingsChanged = (projectId: string): void =>
   raise('app:project-settings-changed', projectId)
 
+/** As they were read last: a screen that comes back is whole at once, and doesn't change under the person's hand. */
+const lastRead = windowMap<KnownSettings | undefined>(undefined)
+
 /** A project's settings; nothing until they are here. They are read again whenever `revision` is another. */
 export const useProjectSettings = (
   projectId: string,
   revision: string | number | undefined,
 ): KnownSettings | undefined => {
-  const [read, setRead] = useState<{ readonly projectId: string; readonly settings: KnownSettings }>()
   const [saves, setSaves] = useState(0)
   useAppEvent('app:project-settings-changed', id => id === projectId && setSaves(count => count + 1))
   useEffect(() => {
     let isLatest = true
     api.getProjectSettings(projectId).then(
       settings => {
-        const next = { projectId, settings }
-        if (isLatest) setRead(before => (sameValue(before, next) ? before : next))
+        if (isLatest) lastRead.change(projectId, before => (sameValue(before, settings) ? before : settings))
       },
       // Screens have a default for every setting, and keep what they last knew.
       () => undefined,
@@ -33,5 +35,5 @@ export const useProjectSettings = (
     }
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the two only say when to read again
   }, [projectId, revision, saves])
-  return read?.projectId === projectId ? read.settings : undefined
+  return lastRead.useValue(projectId)
 }

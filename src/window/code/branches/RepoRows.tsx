@@ -7,9 +7,9 @@ import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { errorText } from '../../ui/format'
 import { Icon } from '../../ui/signs/Icon'
+import { RowToCome } from '../panes/Row'
 import { repoChanged, useRepoState } from '../useRepoState'
 import { DETACHED, syncText } from './branchWords'
-import '../panes/Row.css'
 import './RepoRows.css'
 
 const BranchSwitcher = atFirstUse(async () => (await import('./BranchSwitcher')).BranchSwitcher)
@@ -19,7 +19,12 @@ const PromoteDialog = atFirstUse(async () => (await import('./PromoteDialog')).P
 export const RepoRows = ({ projectId }: { readonly projectId: string }) => {
   const { state, error, refresh } = useRepoState(projectId)
   if (!state)
-    return error === undefined ? null : (
+    return error === undefined ? (
+      <>
+        <RowToCome />
+        <RowToCome />
+      </>
+    ) : (
       <p className="repo-error" role="alert">
         {`Couldn't read the repo: ${error} `}
         <Button kind="link" onClick={() => void refresh()}>

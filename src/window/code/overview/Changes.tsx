@@ -5,11 +5,10 @@ import type { ProjectEnv } from '../../../shared/channels/agents'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
 import { focusOn } from '../../ui/focusOn'
-import { Skeleton } from '../../ui/signs/Loading'
 import { Section } from '../../ui/Section'
 import { TextField } from '../../ui/fields/TextField'
 import { LineCounts } from '../changes/FileMarks'
-import { Row } from '../panes/Row'
+import { Row, RowToCome } from '../panes/Row'
 import { StatusLine } from '../StatusLine'
 import { useDeed } from '../useDeed'
 import { repoChanged } from '../useRepoState'
@@ -44,7 +43,7 @@ export const Changes = ({ projectId, git, onOpen }: ChangesProps) => {
   }
   return (
     <Section title="Changes">
-      {git === undefined && <Skeleton width="60%" />}
+      {git === undefined && <RowToCome />}
       {git === null && <p className="overview-none">Initialize Git above to track changes.</p>}
       {git && (
         <Row

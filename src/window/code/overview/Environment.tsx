@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { shortModel } from '../../../shared/accounts/modelNames'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import { dollars } from '../../../shared/basics/dollars'
+import type { ProjectEnv } from '../../../shared/channels/agents'
 import type { TeamBudget } from '../../../shared/channels/officeEvents'
 import { api } from '../../app/state/api'
 import { raise } from '../../app/appEvents'
@@ -12,16 +13,17 @@ import { Section } from '../../ui/Section'
 import { RepoRows } from '../branches/RepoRows'
 import { DevServer } from '../DevServer'
 import type { PaneProps } from '../panes/bodies'
-import { Row } from '../panes/Row'
+import { Row, RowToCome } from '../panes/Row'
 
 const CommandLog = atFirstUse(async () => (await import('../CommandLog')).CommandLog)
 
 type EnvironmentProps = Pick<PaneProps, 'project' | 'office' | 'agent' | 'onShowPane'> & {
-  readonly lastCommit: string | undefined
+  /** Null without a repository, and undefined until that is known. */
+  readonly git: ProjectEnv['git'] | undefined
 }
 
 /** Where the project lives, what runs in it and what it costs. */
-export const Environment = ({ project, office, agent, onShowPane, lastCommit }: EnvironmentProps) => {
+export const Environment = ({ project, office, agent, onShowPane, git }: EnvironmentProps) => {
   const [showsLog, setShowsLog] = useState(false)
   const { spendToday, dailyBudget, teamBudget, commands } = office
   const preview = (url: string): void => {
@@ -39,8 +41,9 @@ export const Environment = ({ project, office, agent, onShowPane, lastCommit }: 
         onClick={() => void api.openPath(project.folder).catch(() => undefined)}
       />
       <RepoRows projectId={project.id} />
-      {lastCommit && (
-        <Row icon="check" label={lastCommit} hint="Last commit" tip={`Last commit: ${lastCommit}`} />
+      {git === undefined && <RowToCome />}
+      {git?.lastCommit && (
+        <Row icon="check" label={git.lastCommit} hint="Last commit" tip={`Last commit: ${git.lastCommit}`} />
       )}
       {agent?.context && <Row icon="model" label={shortModel(agent.context.model)} hint={agent.name} />}
       {(spendToday > 0 || Boolean(dailyBudget)) && (

@@ -35,7 +35,7 @@ export const Overview = (props: PaneProps) => {
   const git = error === undefined ? value?.git : null
   return (
     <div className="overview">
-      <Environment {...props} lastCommit={git?.lastCommit} />
+      <Environment {...props} git={git} />
       <Section title="Context" right={agent && <span className="clip">{agent.name}</span>}>
         {agent?.context ? (
           <ContextView key={agent.id} context={agent.context} />

@@ -1,6 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
 import type { IconName } from '../../ui/signs/Icon'
 import { Icon } from '../../ui/signs/Icon'
+import { Skeleton } from '../../ui/signs/Loading'
 import './Row.css'
 
 type RowProps = {
@@ -42,3 +43,6 @@ export const Row = ({ icon, mark, label, hint, action, tip, onClick }: RowProps)
     </div>
   )
 }
+
+/** Holds the place of a row that is on its way, so that those below it don't move. */
+export const RowToCome = () => <Row label={<Skeleton width="120px" />} />
