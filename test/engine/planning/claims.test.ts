@@ -28,10 +28,12 @@ test('two cards that need each other’s files take turns, and both finish', asy
   expect(model.requests.map(({ text }) => text).join()).toContain(
     'a.md is being edited by “a”, another running card.',
   )
-  expect(listed(team)).toEqual({
-    a: { title: 'a', agent: 'ada', files: ['a.md'], since: expect.any(Number) },
-    b: { title: 'b', agent: 'ben', files: ['b.md'], since: expect.any(Number) },
-  })
+  await expect
+    .poll(() => listed(team))
+    .toEqual({
+      a: { title: 'a', agent: 'ada', files: ['a.md'], since: expect.any(Number) },
+      b: { title: 'b', agent: 'ben', files: ['b.md'], since: expect.any(Number) },
+    })
 
   ada.release()
   await team.taskIs('a', 'waiting')
@@ -40,7 +42,7 @@ test('two cards that need each other’s files take turns, and both finish', asy
   expect(readFileSync(file, 'utf8')).toBe('by Ben')
   team.office.userMoveCard('b', 'done')
   await team.taskIs('a', 'done')
-  expect(listed(team)).toEqual({})
+  await expect.poll(() => listed(team)).toEqual({})
 })
 
 test('a write is held only for another agent’s card, in the folder that they share', async () => {

@@ -15,28 +15,36 @@ Every source file by folder: file — its purpose → what it exports (\`name()\
 /** Makes the map coarser, one step at a time, until it is within the cap or no step is left. */
 export const renderMap = (entries: ReadonlyMap<string, FileFacts>, cap = WORD_CAP): string => {
   const folders = foldersOf(entries)
-  const sections = new Map<Folder, { readonly text: string; readonly words: number }>()
+  const sections = new Map<Folder, Section>()
   let total = wordCount(HEAD)
   for (const step of steps(folders)) {
-    for (const [folder, text] of step) {
-      const words = wordCount(text)
-      total += words - (sections.get(folder)?.words ?? 0)
-      sections.set(folder, { text, words })
+    for (const [folder, section] of step) {
+      total += section.words - (sections.get(folder)?.words ?? 0)
+      sections.set(folder, section)
     }
     if (total <= cap) break
   }
-  return `${[HEAD, ...folders.flatMap(folder => sections.get(folder)?.text || [])].join('\n\n')}\n`
+  return `${[HEAD, ...folders.flatMap(folder => sections.get(folder)?.text() || [])].join('\n\n')}\n`
+}
+
+/** Most sections of a large project's map give way to a coarser one, so a text is only written once it stays. */
+type Section = { readonly words: number; readonly text: () => string }
+
+type File = FileFacts & {
+  readonly name: string
+  /** How many words its name has, and its exports. */
+  readonly words: { readonly name: number; readonly exports: number }
 }
 
 type Folder = {
   readonly path: string
-  readonly files: readonly (FileFacts & { readonly name: string })[]
+  readonly files: readonly File[]
   /** Of a folder of tests: its path up to the name that says so. */
   readonly testTree: string | undefined
 }
 
-/** The folders whose section changes, each with its new text. */
-type Step = readonly (readonly [Folder, string])[]
+/** The folders whose section changes, each with its new one. */
+type Step = readonly (readonly [Folder, Section])[]
 
 function* steps(folders: readonly Folder[]): Generator<Step> {
   const [longest, ...shorter] = PURPOSE_STEPS
@@ -57,24 +65,40 @@ function* reduced(folders: readonly Folder[]): Generator<Step> {
   }
 }
 
-const full = (folder: Folder, words: number): string => {
-  const lines = folder.files.map(
-    ({ name, purpose, exports }) =>
-      `- ${name}${purpose && ` — ${shortened(purpose, words)}`}${exports.length ? ` → ${exports.join(', ')}` : ''}`,
-  )
-  return `${heading(folder)}\n\n${lines.join('\n')}`
+const full = (folder: Folder, most: number): Section => ({
+  words:
+    wordCount(heading(folder)) +
+    sum(
+      folder.files.map(
+        ({ purpose, words }) => words.name + wordCount(shortened(purpose, most)) + words.exports,
+      ),
+    ),
+  text: () => {
+    const lines = folder.files.map(
+      ({ name, purpose, exports }) =>
+        `- ${name}${purpose && ` — ${shortened(purpose, most)}`}${exports.length ? ` → ${exports.join(', ')}` : ''}`,
+    )
+    return `${heading(folder)}\n\n${lines.join('\n')}`
+  },
+})
+
+const filesOnly = (folder: Folder): Section => {
+  const head = `${heading(folder)} (files only)`
+  return {
+    words: wordCount(head) + sum(folder.files.map(({ words }) => words.name)),
+    text: () => `${head}\n\n${folder.files.map(({ name }) => name).join(', ')}`,
+  }
 }
 
-const filesOnly = (folder: Folder): string =>
-  `${heading(folder)} (files only)\n\n${folder.files.map(({ name }) => name).join(', ')}`
+const count = (folder: Folder): Section =>
+  line(`${heading(folder)} (${folder.files.length} ${folder.files.length === 1 ? 'file' : 'files'})`)
 
-const count = (folder: Folder): string =>
-  `${heading(folder)} (${folder.files.length} ${folder.files.length === 1 ? 'file' : 'files'})`
+const line = (text: string): Section => ({ words: wordCount(text), text: () => text })
 
 const rolledUp = (tree: string, folders: readonly Folder[]): Step => {
   if (folders.length < 2) return []
-  const line = `## ${tree}/** (${sum(folders.map(({ files }) => files.length))} files)`
-  return folders.map((folder, at) => [folder, at ? '' : line])
+  const whole = `## ${tree}/** (${sum(folders.map(({ files }) => files.length))} files)`
+  return folders.map((folder, at) => [folder, line(at ? '' : whole)])
 }
 
 const heading = ({ path }: Folder): string => `## ${path === '.' ? '(root)' : path}`
@@ -92,7 +116,11 @@ const foldersOf = (entries: ReadonlyMap<string, FileFacts>): readonly Folder[] =
     .toSorted(byKey)
     .map(([path, files]) => ({
       path,
-      files: files.map(([file, facts]) => ({ ...facts, name: posix.basename(file) })),
+      files: files.map(([file, facts]) => {
+        const name = posix.basename(file)
+        const words = { name: wordCount(name), exports: wordCount(facts.exports.join(' ')) }
+        return { ...facts, name, words }
+      }),
       testTree: TEST_TREE.exec(path)?.[0],
     }))
 

@@ -7,7 +7,7 @@ import { isAre } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
 import { holderOf } from '../../../shared/board/touches'
 import { isActiveTask } from '../../../shared/tasks/tasks'
-import { writeInFolder } from '../../files/inFolder'
+import { writeInFolderSoon } from '../../files/inFolder'
 import { isWithin } from '../../files/isWithin'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -26,8 +26,8 @@ export const claimsMethods = {
     return task !== undefined && isActiveTask(task.status)
   },
 
-  /** Writes down which files the running cards hold, when that has changed. */
-  writeClaims(this: Office): void {
+  /** Writes down which files the running cards hold, when that has changed. Nobody waits for it. */
+  async writeClaims(this: Office): Promise<void> {
     const holding = this.board.inColumn('doing').filter(card => this.holdsFiles(card))
     const claims = holding
       .filter(({ bundledWith }) => !bundledWith)
@@ -38,11 +38,8 @@ export const claimsMethods = {
     const text = `${JSON.stringify(Object.fromEntries(claims), undefined, 2)}\n`
     if (text === this.claimsWritten || !existsSync(this.folder)) return
     this.claimsWritten = text
-    try {
-      writeInFolder(this.folder, CLAIMS_FILE, text)
-    } catch {
-      // Files are held whether or not the agents can read about it.
-    }
+    // Files are held whether or not the agents can read about it.
+    await writeInFolderSoon(this.folder, CLAIMS_FILE, text).catch(() => undefined)
   },
 
   /** Where a card's agent finds that file. A checkout has no current one of its own. */
