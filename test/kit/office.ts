@@ -64,6 +64,7 @@ function open(folder: string, userData: string, options: Partial<OfficeOptions>)
 /** The plans of someone who is signed in to those that `list` gives. */
 export const plansOf = (list: () => readonly PlanState[] = () => [{ runtime: 'claude' }]): Plans => ({
   list,
+  isRead: () => true,
   refresh: async () => undefined,
   markOut: () => undefined,
   forgetOut: () => undefined,

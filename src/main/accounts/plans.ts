@@ -163,12 +163,14 @@ const HOUR_MS = 3_600_000
 const FRESH_MS = 600_000
 
 let reading: Promise<void> | undefined
+let isRead = false
 
 /** Reads again what is old, or everything. Whoever asks during a read gets that one. */
 export const refreshPlans = (force = false): Promise<void> => {
   const isDue = force || !seen.has(CLAUDE) || [...seen.keys()].some(isOld)
   if (!isDue) return Promise.resolve()
   reading ??= readPlans(force).finally(() => {
+    isRead = true
     reading = undefined
   })
   return reading
@@ -230,6 +232,8 @@ const testHot = (): ReadonlyMap<string, TestMode> => {
 /** The plans that a project's turns are spread over. */
 export type Plans = {
   readonly list: () => readonly PlanState[]
+  /** Whether all were looked at since the app started. Until then, some of them may be missing. */
+  readonly isRead: () => boolean
   readonly refresh: () => Promise<void>
   readonly markOut: (runtime: string, until: Timestamp) => void
   readonly forgetOut: () => void
@@ -239,6 +243,7 @@ export type Plans = {
 
 export const plans: Plans = {
   list: workingPlans,
+  isRead: () => isRead,
   refresh: () => Promise.race([refreshPlans(), longestWait()]),
   markOut,
   forgetOut,

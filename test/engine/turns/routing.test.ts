@@ -105,6 +105,20 @@ test('a card that git brought says nothing of the person’s own plans', async (
   expect(office.allPlansOut()).toBe(false)
 })
 
+test('after a start, a task waits until its plan was looked at', async () => {
+  const office = await open()
+  addTask(office, { plan: 'codex' })
+  const isRead = vi.spyOn(office.plans ?? expect.unreachable(), 'isRead').mockReturnValue(false)
+  for (plans of [[], [{ runtime: 'claude' }]]) expect(routeNext(office)).toBe(NOW + 5000)
+  plans = [{ runtime: 'claude' }, { runtime: 'codex' }]
+  expect(routeNext(office)).toBeUndefined()
+  expect(office.mustGet('writer').routed?.runtime).toBe('codex')
+  plans = [{ runtime: 'claude' }]
+  isRead.mockReturnValue(true)
+  expect(routeNext(office)).toBeUndefined()
+  expect(office.taskById('t')?.plan).toBe('claude')
+})
+
 test('a task leaves a plan that the person disconnected, and may return to it', async () => {
   const office = await open()
   addTask(office, { plan: 'claude' })

@@ -20,6 +20,9 @@ import { addedText } from './briefing'
 /** How long a plan is left out that refused every model, and a task waits that left every plan. */
 export const HOUR = 3_600_000
 
+/** After a start it can take a minute until it is known which plans there are. */
+const LOOK_AGAIN_MS = 5000
+
 export const routingMethods = {
   // The plans
 
@@ -103,14 +106,17 @@ export const routingMethods = {
   routeTurn(this: Office, agent: LiveAgent, item: QueueItem): Timestamp | undefined {
     const now = Date.now()
     const plans = this.planStatesNow(now)
+    const task = this.taskById(item.taskId)
     agent.routed = undefined
+    // Once moved to another plan, a task wouldn't return.
+    const isMissing = task?.plan !== undefined && !plans.some(({ runtime }) => runtime === task.plan)
+    if (isMissing && this.plans?.isRead() === false) return now + LOOK_AGAIN_MS
     if (item.reviewCardId && plans.length && this.reviewRoutable(agent)) {
       return this.routeReview(agent, item.reviewCardId, plans)
     }
     if (!plans.length || item.quiet || item.reviewCardId || !this.routable(agent)) {
       return this.planOutUntil(this.runtimeOf(agent), now) || undefined
     }
-    const task = this.taskById(item.taskId)
     const job = this.jobOf(agent, task)
     const before = plans.find(plan => plan.runtime === task?.plan)
     const stays = before && !planOut(before, now) && !job.exclude?.includes(before.runtime)
