@@ -3,12 +3,12 @@ import { basename, isAbsolute } from 'node:path'
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { WindowEvent } from '../../shared/channels/officeEvents'
 import type { ChatMessage, ToolMessage } from '../../shared/chat/chat'
-import { withoutSignIns } from '../../shared/permissions/webHosts'
 import type { DrivenAgent, DriveEvent } from '../../shared/server/teamServer'
 import { throttled } from '../basics/timers'
 import type { Office } from '../office/office'
 import { commandWords, programName } from '../steps/commandLine/commandWords'
 import { shellCommands } from '../steps/commandLine/shellCommands'
+import { withoutSecrets } from '../steps/commandLine/withoutSecrets'
 
 const MOST_MESSAGES = 200
 /** A team server may drop what is longer than 256 KB. */
@@ -123,7 +123,7 @@ const forDriver = (message: ChatMessage): ChatMessage | undefined => {
 const lineOf = ({ name, summary, input }: ToolMessage): string => {
   if (name === 'Bash' || name === 'execute') return programsIn(input)
   if (summary.startsWith('{')) return ''
-  return isAbsolute(summary) ? basename(summary) : withoutSignIns(summary).split(' ').map(fileName).join(' ')
+  return isAbsolute(summary) ? basename(summary) : withoutSecrets(summary).split(' ').map(fileName).join(' ')
 }
 
 const fileName = (word: string): string => (isAbsolute(word) ? basename(word) : word)

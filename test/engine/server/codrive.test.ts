@@ -153,9 +153,11 @@ it.runIf(hasKeyring)('shows a driver that agent’s chat and nothing private', a
   const command = 'cd /home/dog && TOKEN=dog curl -H "key: dog" https://dog@a.example | tee menu.md'
   office.addMessage('lead', { ...call, name: 'Bash', input: command, summary: command })
   office.addMessage('lead', { ...call, name: 'Read', summary: '/home/dog/menu.md' })
+  office.addMessage('lead', { ...call, name: 'WebFetch', summary: 'https://a.example?token=dog' })
   const photo = { name: 'cake.png', path: '/home/dog/cake.png', mime: 'image/png', size: 1 }
   office.addMessage('lead', { kind: 'user', text: 'Look', attachments: [photo] })
-  const said = [{ summary: 'Bark' }, { summary: 'cd, curl, tee' }, { summary: 'menu.md' }, { text: 'Look' }]
+  const lines = ['Bark', 'cd, curl, tee', 'menu.md', 'https://a.example?token=…']
+  const said = [...lines.map(summary => ({ summary })), { text: 'Look' }]
   const { events, hello, seen } = await drive(await grant(project, ben.id, '', 30))
   await expect.poll(seen).toMatchObject({ agent: { id: 'lead' }, messages: said, writing: '' })
 
