@@ -5,11 +5,20 @@
  *     --install --pid ID [--relaunch-arg WORD]...      waits until that app has ended, and becomes the new one
  */
 import { spawnSync } from 'node:child_process'
-import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { NEXT, NEXT_PACKAGES, OUT, PACKAGES, PROJECT, putNextInPlace } from './build/parts.js'
+import {
+  COPY,
+  NEXT,
+  NEXT_PACKAGES,
+  OUT,
+  PACKAGES,
+  PROJECT,
+  putNextInPlace,
+  removeNext,
+} from './build/parts.js'
 import { hasPackages } from './installed.js'
 import { oneAtATime } from './oneAtATime.js'
 import { isRunning } from './running.js'
@@ -22,8 +31,6 @@ const buildNext = async () => {
   const built = await buildChanged(undefined, NEXT)
   if (built.includes('engine')) tryEngine(join(PROJECT, NEXT))
 }
-
-const COPY = join(PROJECT, OUT, 'copy')
 
 /** All that an installation and a build read. */
 const COPIED = ['src', 'scripts', 'package.json', 'package-lock.json', 'tsconfig.json', '.npmrc']
@@ -40,7 +47,6 @@ const buildInCopy = () => {
   tryEngine(join(COPY, OUT))
   renameSync(join(COPY, OUT), join(PROJECT, NEXT))
   renameSync(join(COPY, PACKAGES), NEXT_PACKAGES)
-  removeCopy()
 }
 
 /** The bundler doesn't see that code throws as soon as it is loaded. */
@@ -52,12 +58,6 @@ const tryEngine = (/** @type {string} */ build) => {
 
 const runs = (/** @type {string[]} */ ...words) =>
   spawnSync(process.execPath, words, { stdio: 'inherit' }).status === 0
-
-const removeNext = () => {
-  removeCopy()
-  rmSync(join(PROJECT, NEXT), { recursive: true, force: true })
-}
-const removeCopy = () => rmSync(COPY, { recursive: true, force: true })
 
 const LOOK_MS = 100
 

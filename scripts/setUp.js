@@ -5,6 +5,7 @@
  */
 import { spawnSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
+import { removeNext } from './build/parts.js'
 import { canInstall, installOnDebian } from './debian.js'
 import { hasChromium, hasPackages } from './installed.js'
 import { installLargePrograms } from './largePrograms.js'
@@ -13,6 +14,7 @@ import { stop } from './stop.js'
 import { wantedPackages } from './testPrograms.js'
 
 const installPackages = () => {
+  removeNext()
   console.log('Installing the packages. This takes a moment.')
   // Npm leaves packages out when its settings or NODE_ENV say so; the build needs all of them.
   const all = '--include=dev --include=optional'

@@ -56,6 +56,14 @@ export const PACKAGES = 'node_modules'
 /** The packages that the next build was made with, when the app's own were others. */
 export const NEXT_PACKAGES = join(PROJECT, NEXT, PACKAGES)
 
+/** Where the project is copied to, to install other packages and build with them. */
+export const COPY = join(PROJECT, OUT, 'copy')
+
+/** Removes what was built beside the app's own build, or was to be when that was cut off. */
+export const removeNext = () => {
+  for (const folder of [COPY, join(PROJECT, NEXT)]) rmSync(folder, { recursive: true, force: true })
+}
+
 /** Puts what was built beside the app's own build in its place. Until all of it is there, it counts as not built. */
 export const putNextInPlace = () => {
   if (existsSync(NEXT_PACKAGES)) {
@@ -69,7 +77,7 @@ export const putNextInPlace = () => {
     cpSync(join(PROJECT, NEXT), join(PROJECT, OUT), { recursive: true, filter })
   }
   for (const part of built) cpSync(stampFile(part, NEXT), stampFile(part))
-  rmSync(join(PROJECT, NEXT), { recursive: true, force: true })
+  removeNext()
 }
 
 const STAMP = '.built'
