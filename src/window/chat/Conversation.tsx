@@ -4,6 +4,7 @@ import { ASK_USER_TOOL, readQuestions } from '../../shared/chat/askUser'
 import type { ChatMessage } from '../../shared/chat/chat'
 import type { PermissionRequest } from '../../shared/permissions/permissions'
 import { atFirstUse } from '../app/atFirstUse'
+import { useComposerAfterwards } from '../app/places/useOpeners'
 import { useView } from '../app/view'
 import { DevViewContext } from '../code/terminal/CodeBlock'
 import { useSettings } from '../settings/useSettings'
@@ -119,6 +120,7 @@ type AskProps = Pick<ConversationProps, 'agent' | 'office' | 'act'> & { readonly
 
 /** What the agent needs to know, or leave for a step. */
 const Ask = ({ request, agent, office, act }: AskProps) => {
+  useComposerAfterwards()
   if (request.toolName === ASK_USER_TOOL && readQuestions(request.input)) {
     const lead = office.agents.find(({ orchestrator }) => orchestrator)
     return <AskCard request={request} act={act} managerName={lead?.name} />

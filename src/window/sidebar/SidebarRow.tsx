@@ -4,6 +4,7 @@ import type { AgentInfo } from '../../shared/agents/agents'
 import { api } from '../app/state/api'
 import { classes } from '../ui/classes'
 import { errorText } from '../ui/format'
+import { takeLostFocus } from '../ui/overlays/lostFocus'
 import { MenuItem } from '../ui/overlays/Menu'
 import { MenuButton } from '../ui/buttons/MenuButton'
 import { Avatar } from '../agents/Avatar'
@@ -41,7 +42,8 @@ export const RenameItem = () => <MenuItem onClick={useContext(BeginRename)}>Rena
 export const SidebarRow = (props: SidebarRowProps) => {
   const { agent, project, size, current, line, menu, say } = props
   const [menuOpen, setMenuOpen] = useState(false)
-  const [renaming, setRenaming] = useState(false)
+  /** Unset until it is renamed. */
+  const [renaming, setRenaming] = useState<boolean>()
   const rename = async (name: string): Promise<void> => {
     setRenaming(false)
     if (!name || name === agent.name) return
@@ -71,6 +73,8 @@ export const SidebarRow = (props: SidebarRowProps) => {
         </div>
       ) : (
         <button
+          // It takes the place of the name's box.
+          ref={renaming === false ? takeLostFocus : undefined}
           type="button"
           className="sidebar-row-open"
           aria-current={current ? 'page' : undefined}

@@ -50,7 +50,9 @@ test(
     expect(await hasEditor()).toBe(false)
     await open('New')
     await expect.poll(hasEditor).toBe(true)
-    await started.page.locator('.note-title').fill('Plan')
+    // The new one is named first: another press of a key would have made the next.
+    await started.page.waitForSelector('.note-title:focus')
+    await keyboard.type('Plan')
     await started.page.locator('.prose').click()
     await keyboard.type('# Plan')
     await press('Enter')

@@ -1,5 +1,5 @@
 /** How the App shows what a screen asks for. Every function keeps its identity for the window's life. */
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { hasTeammates } from '../../../shared/board/people'
@@ -124,3 +124,12 @@ export const useOpeners = (frame: OpenersOf): Openers => {
 /** Puts the keyboard into the message box of the chat on screen. */
 export const focusComposer = (): void =>
   document.querySelector<HTMLElement>('.composer textarea')?.focus({ preventScroll: true })
+
+/** For what may go while it has the focus: whoever used it by the keyboard goes on in the message box. */
+export const useComposerAfterwards = (): void =>
+  useEffect(
+    () => () => {
+      if (document.activeElement === document.body) focusComposer()
+    },
+    [],
+  )

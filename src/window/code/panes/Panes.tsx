@@ -3,6 +3,7 @@ import type { ReactNode, RefObject } from 'react'
 import { useRef } from 'react'
 import type { PaneId } from '../../app/places/panes'
 import { PANES } from '../../app/places/panes'
+import { useComposerAfterwards } from '../../app/places/useOpeners'
 import { memoOnOffice } from '../../app/state/stable'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
@@ -105,6 +106,7 @@ type OnePaneProps = PaneProps & {
 }
 
 const Pane = ({ id, share, edge, onClose, ...shown }: OnePaneProps) => {
+  useComposerAfterwards()
   const isFocused = useView() === 'simple'
   const name = PANES.find(pane => pane.id === id)?.label ?? id
   const title = isFocused && id === 'browser' ? 'Your site' : name

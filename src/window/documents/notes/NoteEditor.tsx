@@ -30,6 +30,8 @@ type NoteEditorProps = {
   readonly actions?: ReactNode
   /** A document: in the Focused view it opens as a page to read. */
   readonly readFirst?: boolean
+  /** The person has just made it, and names it first. */
+  readonly isNew?: boolean
 }
 
 const RichText = atFirstUse(async () => (await import('../editor/RichText')).RichText)
@@ -42,6 +44,7 @@ export const NoteEditor = ({
   onOpenCard,
   actions,
   readFirst = false,
+  isNew = false,
 }: NoteEditorProps) => {
   const { projectId } = useContext(OfficeContext)
   const view = useView()
@@ -77,6 +80,7 @@ export const NoteEditor = ({
     <article className={isPage ? 'note-editor note-page' : 'note-editor'}>
       <header className="note-top">
         <input
+          ref={isNew ? takeOver : undefined}
           className="note-title"
           aria-label="Title"
           placeholder="Title"
@@ -135,6 +139,12 @@ export const NoteEditor = ({
       )}
     </article>
   )
+}
+
+/** What is typed next replaces the usual title. */
+const takeOver = (title: HTMLInputElement | null): void => {
+  title?.focus()
+  title?.select()
 }
 
 const VIEWS = [

@@ -8,6 +8,7 @@ import { isScratchpad } from '../../../shared/documents/notes'
 import { Avatar } from '../../agents/Avatar'
 import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
+import { useStable } from '../../app/state/stable'
 import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
 import { Empty } from '../../ui/Empty'
@@ -53,11 +54,17 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
   }
   /** The scratchpads there were when a new one was asked for. */
   const [before, setBefore] = useState<ReadonlySet<string>>()
+  const [newId, setNewId] = useState<string>()
   const added = before && notes.find(({ id }) => !before.has(id))
   if (added) {
     setBefore(undefined)
+    setNewId(added.id)
     setOpenId(added.id)
   }
+  const pick = useStable((id: string) => {
+    setNewId(undefined)
+    setOpenId(id)
+  })
   const open = office.notes.find(({ id }) => id === openId)
   useEffect(() => {
     if (openId) lastOpen.set(projectId, openId)
@@ -95,7 +102,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
               agent={office.agents.find(({ id }) => id === note.updatedBy)}
               isOpen={note.id === openId}
               isUnread={unread.has(note.id)}
-              onOpen={setOpenId}
+              onOpen={pick}
             />
           ))}
           {!found.length && (
@@ -110,6 +117,7 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
           <NoteEditor
             key={open.id}
             note={open}
+            isNew={open.id === newId}
             {...{ office, act, onOpenCard }}
             actions={<ShareButton note={open} act={act} />}
           />
