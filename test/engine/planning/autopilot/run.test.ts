@@ -231,6 +231,15 @@ test('a usage limit pauses the run until it resets, also across a restart', asyn
   await vi.waitFor(() => expect(team.working()).toEqual(['b']))
 })
 
+test('a run waits for a card that was taken from its agent, until somebody has it', async () => {
+  await team.run([{ a: {}, b: {}, c: { after: ['b'] } }])
+  await team.act({ type: 'card_save', card: { id: 'b', assignee: undefined } })
+  await team.end('a')
+  expect(team.status()).toBe('waiting')
+  await team.act({ type: 'card_save', card: { id: 'b', assignee: 'ben' } })
+  expect([team.status(), team.working()]).toEqual(['running', ['b']])
+})
+
 test('a switch to a branch with an older board takes no cards from a live run, nor what it gave them', async () => {
   const file = join(team.office.dataDir, 'board.json')
   team.add({ a: {}, b: { column: 'backlog' } })

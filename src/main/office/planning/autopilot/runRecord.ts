@@ -49,18 +49,19 @@ export const runRecordMethods = {
     this.changeEntries(entry => (entry.cardId === cardId ? patch : undefined))
   },
 
-  /** Somebody gave a card of the plan to another agent, or to a person, and the plan goes by that. */
+  /** Somebody gave a card of the plan to another agent, to a person or, in a live run, to nobody. The plan goes by that. */
   replanAssignee(this: Office, { id, assignee = '' }: BoardCard): void {
     const { autopilot: run } = this.state
     const entry = run.status === 'awaiting' || runLive(run) ? entriesOf(run.plan).get(id) : undefined
     if (!entry || entry.agentId === assignee) return
-    if (isPerson(assignee)) {
+    const lackedAgent = entry.reason === PERSONS || entry.reason === NO_AGENT
+    const lacksAgent = isPerson(assignee) ? PERSONS : !assignee && runLive(run) ? NO_AGENT : undefined
+    if (lacksAgent) {
       // What the planner found that a card needs, it needs again once an agent has it back.
-      const isPlanners = entry.tag === 'needs-you' && entry.reason !== NO_AGENT
-      const theirs = { tag: 'needs-you', need: 'manual', reason: PERSONS } as const
-      this.changeEntry(id, { agentId: undefined, ...(!isPlanners && theirs) })
+      const isPlanners = entry.tag === 'needs-you' && !lackedAgent
+      const manual = { tag: 'needs-you', need: 'manual', reason: lacksAgent } as const
+      this.changeEntry(id, { agentId: undefined, ...(!isPlanners && manual) })
     } else if (this.agents.has(assignee)) {
-      const lackedAgent = entry.reason === PERSONS || entry.reason === NO_AGENT
       const auto = { tag: 'auto', need: undefined, reason: undefined } as const
       this.changeEntry(id, { agentId: assignee, ...(lackedAgent && auto) })
     } else return
