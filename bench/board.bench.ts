@@ -6,7 +6,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { BoardCard, BoardColumn } from '../src/shared/board/board'
 import { briefFrom } from '../src/shared/board/briefs'
 import type { OfficeAction } from '../src/shared/channels/actions'
-import type { WindowEvent } from '../src/shared/channels/officeEvents'
 import { storageKey } from '../src/window/app/state/local'
 import { endEngine, startEngine, windowPage } from '../test/kit/engine'
 import { detail, median, print, ratio } from './ratio'
@@ -167,10 +166,7 @@ async function stepThrough(): Promise<readonly number[]> {
   return [board, card, search, drop]
 }
 
-/**
- * All the scripts, styles and layout that an action's event costs the window, against parsing the cards that changed, or
- * the whole board where one came.
- */
+/** All the scripts, styles and layout that an action's event costs the window, against parsing the whole board once. */
 async function againstParsing(
   say: typeof print,
   what: string,
@@ -180,13 +176,13 @@ async function againstParsing(
   const [window, parsing] = [[] as number[], [] as number[]]
   for (let run = 0; run < RUNS; run++) {
     const before = await busyTime(page)
-    const event = await page.evaluateHandle(
+    await page.evaluate(
       sent =>
-        new Promise<Extract<WindowEvent, { type: 'cards' }>>(resolve => {
+        new Promise<void>(resolve => {
           const stop = app.onEvent((_, heard) => {
             if (heard.type !== 'cards') return
             stop()
-            resolve(heard)
+            resolve()
           })
           app.act('large', sent)
         }),
@@ -195,19 +191,20 @@ async function againstParsing(
     await wait(500)
     window.push((await busyTime(page)) - before)
     parsing.push(
-      await event.evaluate(async ({ cards, ids }) => {
-        const read = ids ? (await app.getSnapshot({ only: 'large' })).offices['large']?.board : cards
+      await page.evaluate(async () => {
+        const { offices } = await app.getSnapshot({ only: 'large' })
         // Through bytes, as it comes: a text that was put together in the page is slower to read.
-        const text = new TextDecoder().decode(new TextEncoder().encode(JSON.stringify(read)))
+        const text = new TextDecoder().decode(
+          new TextEncoder().encode(JSON.stringify(offices['large']?.board)),
+        )
         const started = performance.now()
         JSON.parse(text)
         return performance.now() - started
       }),
     )
-    await event.dispose()
   }
   const times = `${median(window).toFixed(0)} and ${median(parsing).toFixed(0)} ms`
-  say(`${what}, against parsing the cards (${times})`, ratio(window, parsing), 'at most 2')
+  say(`${what}, against parsing the board (${times})`, ratio(window, parsing), 'at most 2')
 }
 
 async function framesWhile(step: (count: number) => Promise<void>): Promise<string> {

@@ -88,6 +88,28 @@ test('a moved card takes its place, and leaves behind what only counted in its o
   expect(order('todo')).toEqual(['r', 'b', 'a'])
 })
 
+test('only the cards in its way give way to a moved card', async () => {
+  const { office, events } = await openOffice(await temporaryProject())
+  // Two with one number, as two people may have put them there.
+  for (const [id, order] of Object.entries({ a: 0, b: 1, c: 1, d: 2, e: 3, f: 9, g: 10 })) {
+    office.board.put({ ...office.saveCard({ id }), order })
+  }
+  office.saveCard({ id: 'x', column: 'doing' })
+  const moveBefore = (beforeId?: string): unknown => {
+    office.moveCard('x', 'todo', beforeId)
+    const event = events.findLast(({ type }) => type === 'cards')
+    return [office.board.idsIn('todo').join(''), event && 'cards' in event && event.cards.length]
+  }
+  expect(['a', 'b', 'c', 'f', 'g', undefined].map(moveBefore)).toEqual([
+    ['xabcdefg', 1],
+    ['axbcdefg', 2],
+    ['abxcdefg', 3],
+    ['abcdexfg', 1],
+    ['abcdefxg', 2],
+    ['abcdefgx', 1],
+  ])
+})
+
 test('a finished task says where its card is', async () => {
   const office = await emptyOffice()
   const task: Task = {

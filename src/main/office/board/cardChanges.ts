@@ -46,10 +46,7 @@ export const cardMethods = {
     const others = this.board.inColumn(column).filter(({ id }) => id !== cardId)
     const at = others.findIndex(({ id }) => id === beforeId)
     const moved = { ...inColumn(card, column), updatedAt: Date.now() }
-    const inOrder = others.toSpliced(at < 0 ? others.length : at, 0, moved)
-    const changed = inOrder.flatMap((each, order) =>
-      each === moved || each.order !== order ? { ...each, order } : [],
-    )
+    const changed = withRoom(others, at < 0 ? others.length : at, moved)
     for (const each of changed) this.board.put(each)
     this.settleCleared(card, moved)
     this.saveBoard()
@@ -137,4 +134,22 @@ export const cardMethods = {
     const task = this.state.tasks.get(card.taskId)
     if (task?.status === 'done') this.resolveNeeds(task.id, 'No longer needed')
   },
+}
+
+/**
+ * A card at its place among the others of its column, and those of them that give way to it: on the shorter side, up to
+ * the first free number. So nearly all of a long column stays as it is, here, in the window and on the team server.
+ */
+const withRoom = (others: readonly BoardCard[], at: number, moved: BoardCard): readonly BoardCard[] => {
+  const [above, below] = [others.slice(0, at).toReversed(), others.slice(at)]
+  const [step, side, neighbour] =
+    above.length < below.length ? ([-1, above, below[0]] as const) : ([1, below, above[0]] as const)
+  let order = (neighbour?.order ?? -1) + step
+  const changed = [{ ...moved, order }]
+  for (const each of side) {
+    if ((each.order - order) * step > 0) break
+    order += step
+    changed.push({ ...each, order })
+  }
+  return changed
 }
