@@ -92,7 +92,7 @@ const NextStep = ({
     <Button
       // The focus goes to what the person does next, which is never signing out.
       ref={inHand === row.id && !isConnected ? takeLostFocus : undefined}
-      kind={onPage ? 'soft' : services.rows?.some(isReady) || isConnected ? 'secondary' : 'primary'}
+      kind={!onPage && (services.rows?.some(isReady) || isConnected) ? 'secondary' : 'soft'}
       className="num"
       busy={mine !== undefined}
       disabled={!mine && (doing !== undefined || signingIn !== undefined)}

@@ -56,7 +56,7 @@ export const ProjectSettingsDialog = ({
 
   const save = async (): Promise<void> => {
     if (!settings) return
-    if (!name.trim()) throw new Error('A project needs a name.')
+    if (!name.trim()) throw new Error(`A ${isFocused ? 'business' : 'project'} needs a name.`)
     if (isRenamed) await api.renameProject(project.id, name)
     await settings.save()
     const { workBranch } = settings.draft
