@@ -35,23 +35,28 @@ export const ToolsView = ({ projectId, office, onConnect, onPlans }: ToolsViewPr
         <h1>Tools</h1>
         <p className="muted">Apps your team can use for you, like your email, calendar or client list.</p>
       </header>
-      <section aria-label="Apps your team can use">
-        <h2>Apps your team can use</h2>
-        {tools && (tools.length ? <Connected tools={tools} /> : <Nothing />)}
-      </section>
-      <section aria-label="Connect something">
-        <Button kind="primary" onClick={onConnect}>
-          Connect something
-        </Button>
-        <p className="muted">IT walks you through it in a short chat.</p>
-      </section>
-      {onPlans && (
-        <p className="muted">
-          The AI plans your team runs on are under your name, bottom left.{' '}
-          <Button kind="link" onClick={onPlans}>
-            Your AI plans
-          </Button>
-        </p>
+      {/* Until they are known, what stands under them would move. */}
+      {tools && (
+        <>
+          <section aria-label="Apps your team can use">
+            <h2>Apps your team can use</h2>
+            {tools.length ? <Connected tools={tools} /> : <Nothing />}
+          </section>
+          <section aria-label="Connect something">
+            <Button kind="primary" onClick={onConnect}>
+              Connect something
+            </Button>
+            <p className="muted">IT walks you through it in a short chat.</p>
+          </section>
+          {onPlans && (
+            <p className="muted">
+              The AI plans your team runs on are under your name, bottom left.{' '}
+              <Button kind="link" onClick={onPlans}>
+                Your AI plans
+              </Button>
+            </p>
+          )}
+        </>
       )}
     </FocusedPage>
   )

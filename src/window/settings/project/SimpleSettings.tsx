@@ -38,6 +38,8 @@ export const SimpleSettings = ({
     return <TeamScreen {...{ files, readFiles }} projectId={project.id} onBack={() => setShowsTeam(false)} />
   }
   const hires = hiresOf(files).length
+  // Without the manager's file among them, they aren't read yet.
+  const alone = files.length ? 'Only your manager so far' : 'Your manager'
   return (
     <>
       {asksForLimit && (
@@ -64,7 +66,7 @@ export const SimpleSettings = ({
       />
       <PrefGroup
         title="Team"
-        hint={hires ? `Your manager and ${plural(hires, 'hire')}` : 'Only your manager so far'}
+        hint={hires ? `Your manager and ${plural(hires, 'hire')}` : alone}
         aside={
           <Button ref={takeLostFocus} onClick={() => setShowsTeam(true)}>
             Open
