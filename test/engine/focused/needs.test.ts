@@ -85,7 +85,7 @@ const ITEMS: Readonly<
   destructive: [
     [
       'Wants to write outside.',
-      { 'Allow once': 'turn', 'Back to To do': 'todo', 'Stop, unfinished': 'done' },
+      { 'Allow once': 'turn', 'Back to Planned': 'todo', 'Stop, unfinished': 'done' },
     ],
   ],
   review: [
@@ -132,7 +132,7 @@ test.each(CASES)('%s, %s', async (name, where, [sentence, after]) => {
     await press(scene, label)
     const whereNow = () => (scene.working().includes('Menu') ? 'turn' : scene.cardOf('Menu').column)
     // A run keeps a job that the owner took back, until they try it again or skip it.
-    const left = label === 'Back to To do' && scene.inRun ? ['You stopped it'] : []
+    const left = label === 'Back to Planned' && scene.inRun ? ['You stopped it'] : []
     await vi.waitFor(
       () => expect([label, whereNow(), scene.needs().items.map(reads)]).toEqual([label, after[label], left]),
       TURNS,

@@ -40,7 +40,9 @@ test('a job is answered on its page, once for each thing that it needs', async (
   await page.locator('.job-page').wait()
   expect(await textsOf(page, '.job-page .button-primary')).toEqual(['Two hours before'])
   expect(await textsOf(page, '.job-page-document')).toEqual(['Final', 'Draft'])
-  expect(await textsOf(page, '.job-page .md')).toEqual([expect.stringMatching(/^Say it kindly.\s*Tone$/)])
+  expect(await textsOf(page, '.job-page-section .md')).toEqual([
+    expect.stringMatching(/^Say it kindly.\s*Tone$/),
+  ])
   await press(page, '.job-page', 'What was added later (follow-ups and changes)')
   expect(await textsOf(page, '.job-page .md')).toContainEqual(expect.stringContaining('Too long.'))
   expect(await problemsOf(page)).toEqual([])

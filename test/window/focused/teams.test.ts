@@ -23,7 +23,7 @@ const openHome = async (office: Partial<Snapshot>, answers = {}) => {
 
 test('the week starts as the owner left it, and a tile leads to all about its team', SLOW, async () => {
   const messages = { lead: [message({ kind: 'assistant', text: 'Shall I go on?' })] }
-  const { page, press, shows, sent } = await openHome({ ...TEAMS, messages, week: WEEK })
+  const { page, press, shows, sent, actions } = await openHome({ ...TEAMS, messages, week: WEEK })
   await shows('.week li').toMatch(
     /Retreat page— A hireQuick first job\|.*Starts after 3 questions · Every Monday$/,
   )
@@ -71,6 +71,13 @@ test('the week starts as the owner left it, and a tile leads to all about its te
     text: 'About Website: Tell me why?',
     newTopic: true,
   })
+
+  // The second half of a double click asks nothing more.
+  await page.locator('.tile ::-p-text(Hire a lead)').click({ count: 2 })
+  await page.locator('textarea').fill('Thanks.')
+  await page.keyboard.press('Enter')
+  await sent().toContainEqual(expect.objectContaining({ text: 'Thanks.' }))
+  expect(actions.filter(action => action.type === 'send')).toHaveLength(3)
 })
 
 test('an answer is followed on the home until the owner has seen it', SLOW, async () => {

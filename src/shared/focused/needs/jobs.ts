@@ -1,4 +1,5 @@
 /** What a job needs of the owner: it asks something, it stopped, or it is finished. */
+import { term } from '../../app/view'
 import { quoted } from '../../basics/words'
 import type { BoardCard, CardInput, LandError } from '../../board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../board/board'
@@ -116,7 +117,10 @@ const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardIn
     question,
     ...(!question.includes(exact) && { exact }),
     impartial: true,
-    buttons: answers(job.card, options),
+    buttons: options.map(label => ({
+      label: label === 'Back to To do' ? `Back to ${term('simple', 'todo')}` : label,
+      action: cardAnswer(job.card.id, label),
+    })),
   }
 }
 

@@ -1,5 +1,6 @@
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { StepWhy } from '../../chat/asks/StepWhy'
+import { Markdown } from '../../markdown/Markdown'
 import { visibleText } from '../../markdown/visibleText'
 import './JobQuestion.css'
 
@@ -17,10 +18,27 @@ export const JobAsk = ({ need, worker = 'your hire' }: JobAskProps) => {
   return sentence && <p className="muted">{visibleText(sentence)}</p>
 }
 
-/** What a job asks, as it was asked. A step that it names only in part stands whole under it. */
-export const JobQuestion = ({ question = '', exact }: Pick<NeedsYouItem, 'question' | 'exact'>) => (
+type JobQuestionProps = Pick<NeedsYouItem, 'question' | 'exact' | 'impartial'>
+
+/** What a job asks. A risky step stands there to the letter, and one that is named only in part whole under it. */
+export const JobQuestion = ({ question = '', exact, impartial }: JobQuestionProps) => (
   <>
-    <p className="job-question read">{visibleText(question)}</p>
+    <div className="job-question read">
+      {impartial ? <WithStep text={visibleText(question)} /> : <Markdown text={question} />}
+    </div>
     {exact && <pre className="printed job-step">{visibleText(exact)}</pre>}
   </>
 )
+
+/** A command has marks of its own, so only the first and the last can be those around it. */
+const WithStep = ({ text }: { readonly text: string }) => {
+  const [, before, step, after] = /^([^`]*)`([^]*)`([^`]*)$/.exec(text) ?? []
+  if (step === undefined) return text
+  return (
+    <>
+      {before}
+      <code>{step}</code>
+      {after}
+    </>
+  )
+}

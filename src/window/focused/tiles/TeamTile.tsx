@@ -17,6 +17,7 @@ import { useStable } from '../../app/state/stable'
 import { openCard } from '../../board/cardOpen'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
+import { onePress } from '../../ui/buttons/onePress'
 import { Chip } from '../../ui/signs/Chip'
 import { classes } from '../../ui/classes'
 import { Dot } from '../../ui/signs/Dot'
@@ -102,6 +103,7 @@ const Tile = memo((props: TileProps) => {
       className={classes('card tile', compact && 'tile-folded')}
       aria-label={name}
       tabIndex={-1}
+      onClickCapture={onePress}
       onClick={toggleBeside}
     >
       <button
