@@ -86,9 +86,12 @@ const differs = (card: BoardCard, before: BoardCard, fields: readonly Travelling
 export const isEdited = (card: BoardCard, before: BoardCard): boolean =>
   PARTS.some(fields => fields[0] !== 'order' && differs(card, before, fields))
 
-/** Whether a run was stopped on one card that the other one has as finished. */
-const isStoppedTooLate = ({ stoppedRun }: BoardCard, { column, taskId }: BoardCard): boolean =>
-  stoppedRun !== undefined && stoppedRun === taskId && (column === 'review' || column === 'done')
+/** Whether one card had its run stopped, and nothing else begun, that the other one has as finished. */
+const isStoppedTooLate = (stopped: BoardCard, { column, taskId }: BoardCard): boolean =>
+  taskId !== undefined &&
+  stopped.stoppedRun === taskId &&
+  stopped.taskId === taskId &&
+  (column === 'review' || column === 'done')
 
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both

@@ -153,6 +153,17 @@ it.runIf(hasKeyring)('stops a card that a teammate takes back, and starts it onl
   for (const { office, cardOf } of [hers, his]) expect(office.mayStart(cardOf('menu'))).toBe(false)
   await his.act(startOf('menu'))
   await runsOnlyAt(his, hers, 'menu')
+
+  // Whoever was away meanwhile has lost it, though it is done there.
+  await share(hers, his, 'sign', 'ben')
+  await hers.act(startOf('sign'))
+  await runsOnlyAt(hers, his, 'sign')
+  hers.wire.set('cut')
+  await hers.end('sign')
+  await his.act({ type: 'card_move', id: 'sign', column: 'todo' })
+  await his.act(startOf('sign'))
+  hers.wire.set('up')
+  await runsOnlyAt(his, hers, 'sign')
 })
 
 it.runIf(hasKeyring)('lets whoever was away give way, and keeps their work', async () => {
