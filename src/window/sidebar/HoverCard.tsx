@@ -35,6 +35,14 @@ export const HoverCard = ({ children, card, side = 'left', off = false }: HoverC
     setPlace(undefined)
   }
   useEffect(() => () => clearTimeout(timer.current), [])
+  // Whoever types has left the row, though the pointer still rests there.
+  const isShown = place !== undefined
+  useEffect(() => {
+    if (!isShown) return
+    const typed = (): void => setPlace(undefined)
+    window.addEventListener('keydown', typed, true)
+    return () => window.removeEventListener('keydown', typed, true)
+  }, [isShown])
 
   return (
     <div

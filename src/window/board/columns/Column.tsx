@@ -6,6 +6,7 @@ import { unique } from '../../../shared/basics/lists'
 import type { BoardCard, BoardColumn } from '../../../shared/board/board'
 import { Button } from '../../ui/buttons/Button'
 import { classes } from '../../ui/classes'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { Count } from '../../ui/signs/Count'
 import type { BoardScene } from './CardFace'
 import { CardFace } from './CardFace'
@@ -81,6 +82,12 @@ export const Column = ({ lane: { id, title, cards }, scene, held, focusedId, fla
   useLayoutEffect(() => {
     if (followed) follow()
   }, [followed])
+  // An answer that was pressed on the card goes away with its question.
+  const focusedCard = cards[focusedAt]
+  useLayoutEffect(() => {
+    const row = focusedCard && `[data-row="${CSS.escape(focusedCard.id)}"]`
+    if (row) takeLostFocus(scroller.current?.querySelector<HTMLElement>(`${row} .board-card-title`) ?? null)
+  }, [focusedCard])
 
   return (
     <section className="board-column" aria-label={title} data-column={id}>
