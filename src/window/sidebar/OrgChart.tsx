@@ -11,6 +11,7 @@ import { orgTeams } from '../agents/orgTeams'
 import { openKnows } from '../focused/knows/KnowsSheet'
 import { OrgTeamView } from './OrgTeamView'
 import { PersonRow } from './PersonRow'
+import { FOCUSED_PLACES } from './projectPlaces'
 import type { SidebarParts } from './Sidebar'
 import { RenameItem, SidebarRow } from './SidebarRow'
 
@@ -118,8 +119,3 @@ export const OrgFoot = ({ office, lead, view, onTalk, onView, onSelectAgent, act
 
 const ONE_HIRE =
   "Please suggest one hire for this business: the one person who would help most right now, and why. I'll say yes or no."
-
-const FOCUSED_PLACES = [
-  { id: 'docs', label: 'Finished work', icon: 'documents' },
-  { id: 'tools', label: 'Tools', icon: 'plug' },
-] as const

@@ -1,13 +1,14 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
-import { useTerm } from '../app/view'
+import type { Place } from '../app/places/places'
+import { useTerm, useView } from '../app/view'
 import { ProjectBadge } from '../projects/ProjectBadge'
 import { withCombo } from '../settings/keys'
 import { Button } from '../ui/buttons/Button'
 import { Dot } from '../ui/signs/Dot'
 import { Icon } from '../ui/signs/Icon'
 import { Avatar } from '../agents/Avatar'
-import { countsOf, placesOf, useUrgentMarks } from './projectPlaces'
+import { countsOf, FOCUSED_PLACES, placesOf, useUrgentMarks } from './projectPlaces'
 import type { SidebarParts } from './Sidebar'
 import { RAIL_WIDTH } from './sidebarWidth'
 import { StatusDot } from '../agents/StatusBadge'
@@ -17,17 +18,20 @@ import './Rail.css'
 export const Rail = (parts: SidebarParts) => {
   const { project, office, view, onView, openDialog } = parts
   const term = useTerm()
+  const focused = useView() === 'simple'
   const marks = useUrgentMarks(parts)
   const working = countsOf(parts).agents ? <Dot tone="ready" label="Working" /> : null
   const openSettings = (): void => openDialog({ kind: 'project' })
   return (
     <nav className="rail" aria-label={project.name} style={{ width: RAIL_WIDTH }}>
-      <Button
-        icon="home"
-        label={term('allProjects')}
-        tip={withCombo(term('allProjects'), 'Mod+0')}
-        onClick={parts.onHome}
-      />
+      {!focused && (
+        <Button
+          icon="home"
+          label={term('allProjects')}
+          tip={withCombo(term('allProjects'), 'Mod+0')}
+          onClick={parts.onHome}
+        />
+      )}
       <Button
         icon="sidebar"
         label="Expand sidebar"
@@ -44,7 +48,7 @@ export const Rail = (parts: SidebarParts) => {
         <ProjectBadge name={project.name} size={28} />
       </button>
       <hr />
-      {placesOf(parts).map(({ id, label, icon }) => (
+      {(focused ? FOCUSED_PLACES : placesOf(parts)).map(({ id, label, icon }) => (
         <button
           key={id}
           type="button"
@@ -63,7 +67,9 @@ export const Rail = (parts: SidebarParts) => {
         {childrenOf(office.agents, undefined).map(agent => (
           <Branch key={agent.id} parts={parts} agent={agent} depth={0} />
         ))}
-        <Button icon="plus" label="Add specialist" onClick={() => openDialog({ kind: 'add' })} />
+        {!focused && (
+          <Button icon="plus" label="Add specialist" onClick={() => openDialog({ kind: 'add' })} />
+        )}
       </div>
       {parts.profile({ compact: true, onProjectSettings: openSettings })}
     </nav>
@@ -76,8 +82,9 @@ const SIZES: readonly number[] = [30, 22, 18]
 type BranchProps = { readonly parts: SidebarParts; readonly agent: AgentInfo; readonly depth: number }
 
 const Branch = ({ parts, agent, depth }: BranchProps) => {
-  const { office, current, view, onSelectAgent } = parts
+  const { office, current, view, onView, onSelectAgent } = parts
   const size = SIZES[depth]
+  const page = useView() === 'simple' ? pageOf(agent) : undefined
   if (size === undefined) return null
   const tip = [agent.name, roleOf(agent)].filter(Boolean).join(' · ')
   return (
@@ -86,9 +93,9 @@ const Branch = ({ parts, agent, depth }: BranchProps) => {
         type="button"
         className="rail-button"
         aria-label={agent.name}
-        aria-current={view === 'chat' && agent.id === current ? 'page' : undefined}
+        aria-current={view === page || (view === 'chat' && agent.id === current) ? 'page' : undefined}
         data-tip={tip}
-        onClick={() => onSelectAgent(agent.id)}
+        onClick={() => (page ? onView(page) : onSelectAgent(agent.id))}
       >
         <Avatar agent={agent} size={size} />
         {agent.status !== 'idle' && (
@@ -103,6 +110,10 @@ const Branch = ({ parts, agent, depth }: BranchProps) => {
     </>
   )
 }
+
+/** Where the manager and the checker lead in the Focused view, as in the whole sidebar. */
+const pageOf = ({ id, orchestrator, builtIn }: AgentInfo): Place | undefined =>
+  orchestrator ? 'home' : id === 'reviewer' && builtIn ? 'checker' : undefined
 
 /** Who stands under an agent. Whoever reports to nobody that is there, or in the end to itself, stands under the lead. */
 const childrenOf = (agents: readonly AgentInfo[], parentId: string | undefined): readonly AgentInfo[] => {

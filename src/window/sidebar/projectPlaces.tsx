@@ -29,6 +29,12 @@ const PLACES: readonly ProjectPlace[] = [
   { id: 'team', label: 'Chat', icon: 'chat', key: 'viewTeam' },
 ]
 
+/** What a business has in the Focused view beside its people. */
+export const FOCUSED_PLACES = [
+  { id: 'docs', label: 'Finished work', icon: 'documents' },
+  { id: 'tools', label: 'Tools', icon: 'plug' },
+] as const
+
 /** Those of a project. There is a team's chat only where there is a team. */
 export const placesOf = ({ hasTeamChat }: Pick<SidebarParts, 'hasTeamChat'>): readonly ProjectPlace[] =>
   PLACES.filter(({ id }) => id !== 'team' || hasTeamChat)

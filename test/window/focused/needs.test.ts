@@ -123,4 +123,13 @@ test("the chat's side panel, its job cards, the sidebar and the banner tell the 
   await page.locator('::-p-text(7 things need you)').wait()
   await page.locator('::-p-text(7 things need you)').click()
   await page.locator(need('card:refund')).wait()
+
+  // Folded, the sidebar leads to the same places.
+  await press(page, 'nav', 'Collapse sidebar')
+  await page.locator('.rail [aria-label=Ada]').click()
+  await page.locator('.chat').wait()
+  const places = await page.$$eval('.rail [aria-label]', all => all.map(({ ariaLabel }) => ariaLabel))
+  expect(places).toEqual(['Expand sidebar', 'Stillpoint', 'Finished work', 'Tools', 'Juno', 'Ada'])
+  await page.locator('.rail [aria-label=Juno]').click()
+  await page.locator(need('card:refund')).wait()
 })
