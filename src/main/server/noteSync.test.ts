@@ -36,11 +36,12 @@ it('keeps a note deleted though a teammate’s last words in it arrive meanwhile
   setUserDataFolder(await temporaryFolder())
   const taken: RemoteChange[] = []
   const later = { ...ROW, body: 'Soup and bread', updated_at: new Date(2000).toISOString() }
+  const stored = new Set(['menu'])
   const copy: Partial<ServerCopy> = {
     remoteId: 'project',
-    remove: async () => {
+    remove: async (_, id) => {
       sync.hear(later)
-      return true
+      return stored.delete(id)
     },
   }
   const target: Partial<SyncTarget> = {
@@ -54,6 +55,8 @@ it('keeps a note deleted though a teammate’s last words in it arrive meanwhile
     mergeSoon: () => expect.unreachable(),
   })
   sync.hear(ROW)
+  await sync.remove('menu')
+  // As each change of a private note does.
   await sync.remove('menu')
   sync.hear(later)
   sync.takeArrived()

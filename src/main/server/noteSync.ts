@@ -108,10 +108,12 @@ export class NoteSync {
 
   /** Takes a note off the server: it was deleted here, or is nobody else's any more. */
   async remove(id: string): Promise<void> {
+    const isAwaited = this.removed.has(id)
     this.removed.add(id)
     if (this.arrived.has(id)) this.arrived.set(id, undefined)
     const wasThere = await this.sides.copy.remove('notes', id)
-    if (!wasThere) this.removed.delete(id)
+    // A private note is taken off at each change, and the server may yet tell of the first time.
+    if (!wasThere && !isAwaited) this.removed.delete(id)
     this.agreed.forget(id)
   }
 

@@ -2,11 +2,12 @@ import { withoutSignIns } from '../../../shared/permissions/webHosts'
 
 /** What a password or a key is called, however its name goes on. */
 const NAME = String.raw`(?:passw(?:or)?d|passphrase|secret|token|credential|(?:api|access|private)[-_]?key)[\w-]{0,40}`
-const VALUE = String.raw`(?:"[^"]*"|'[^']*'|[^\s"'&;|)]+)`
+/** What begins after a quote that closes is none: `echo "Token:"; rm -rf "build"`. */
+const VALUE = String.raw`(?:"(?![\s&;|)])[^"]*"|'(?![\s&;|)])[^']*'|[^\s"'&;|)]+)`
 
 const SECRETS = [
-  // A header, to the end of its quotes.
-  /(authorization["']?\s{0,9}:\s{0,9})[^"'\n]+/gi,
+  // A header, to the end of its quotes, or where the next command begins.
+  /(authorization["']?\s{0,9}:\s{0,9})(?:(?!;\s|\s[&;|])[^"'\n])+/gi,
   new RegExp(String.raw`(${NAME}["']?\s{0,9}[=:]\s{0,9})${VALUE}`, 'gi'),
   new RegExp(String.raw`(\s--?[\w-]{0,40}${NAME}\s{1,9})${VALUE}`, 'gi'),
   /(\s(?:-u|--user)[\s=]{0,9}["']?[^\s:"']{1,99}:)[^\s"']+/g,
