@@ -68,8 +68,8 @@ export const revoke = async (id: string): Promise<void> => {
   takeGrants(grants.filter(grant => grant.id !== id))
 }
 
-/** For a project that isn't shared any more. Were it shared again, its agents would still be lent. */
-export const revokeAll = async (projectRemoteId: string | undefined): Promise<void> => {
+/** For a copy that no project here follows any more. Were it followed again, its agents would still be lent. */
+export const revokeAll = async (projectRemoteId: string): Promise<void> => {
   const lent = grants.filter(grant => grant.mine && grant.projectRemoteId === projectRemoteId)
   await Promise.all(lent.map(({ id }) => revoke(id)))
 }

@@ -96,13 +96,13 @@ export const unshareProject = (id: string): Promise<void> =>
     office?.setSync(undefined)
     office?.setTeamMembers([])
     forgetCopy(share?.remoteId)
-    void revokeAll(share?.remoteId).catch((error: unknown) => console.error("Couldn't end a loan", error))
     await followCopy(id)
   })
 
-/** What was kept to merge with a copy is of no use once the project follows another one. */
+/** For when a project follows another copy: what was kept to merge with this one, and who drives its agents, ends. */
 const forgetCopy = (remoteId: string | undefined): void => {
   if (remoteId === undefined) return
+  void revokeAll(remoteId).catch((error: unknown) => console.error("Couldn't end a loan", error))
   forgetAgreedCards(remoteId)
   forgetAgreedNotes(remoteId)
 }
