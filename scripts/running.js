@@ -1,5 +1,6 @@
 /** Whether an app that was started from this folder runs: to install packages would take them from under its agents. */
 import { connect, createServer } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { removeLeft, socketOf } from './oneAtATime.js'
 
 const SOCKET = socketOf('-running')
@@ -16,6 +17,12 @@ export const isRunning = () =>
   })
 
 const TRY_AGAIN_MS = 1000
+
+/** The same just after one has ended, whose place another app of this folder takes a moment later. */
+export const isAnotherRunning = async () => {
+  await wait(2 * TRY_AGAIN_MS)
+  return isRunning()
+}
 
 /** Says so of this process, until it ends. */
 export const markRunning = async () => {

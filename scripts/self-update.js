@@ -21,7 +21,7 @@ import {
 } from './build/parts.js'
 import { hasPackages } from './installed.js'
 import { oneAtATime } from './oneAtATime.js'
-import { isRunning } from './running.js'
+import { isAnotherRunning } from './running.js'
 import { stop } from './stop.js'
 
 const buildNext = async () => {
@@ -86,7 +86,7 @@ if (words.includes('--build')) {
 if (words.includes('--install')) {
   await ended(Number(valuesOf('--pid')[0]))
   // Another app of this folder, which keeps its data elsewhere, needs the packages that are there.
-  const isHeld = existsSync(NEXT_PACKAGES) && (await isRunning())
+  const isHeld = existsSync(NEXT_PACKAGES) && (await isAnotherRunning())
   await oneAtATime(isHeld ? removeNext : putNextInPlace)
   const start = new URL('start.js', import.meta.url)
   process.argv = [process.execPath, fileURLToPath(start), ...valuesOf('--relaunch-arg')]
