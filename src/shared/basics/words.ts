@@ -48,8 +48,7 @@ export const dotted = (...texts: readonly (string | false | undefined)[]): strin
   texts.filter(Boolean).join(' · ')
 
 /** Dashes, arrows and Markdown's marks are no words. */
-export const wordCount = (text: string): number =>
-  text.split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).length
+export const wordCount = (text: string): number => text.match(/[\p{L}\p{N}]\S*/gu)?.length ?? 0
 
 /** "a Designer", "an Editor". */
 export const withArticle = (noun: string): string => `${/^[aeiou]/i.test(noun) ? 'an' : 'a'} ${noun}`
