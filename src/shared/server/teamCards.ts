@@ -86,12 +86,18 @@ const differs = (card: BoardCard, before: BoardCard, fields: readonly Travelling
 export const isEdited = (card: BoardCard, before: BoardCard): boolean =>
   PARTS.some(fields => fields[0] !== 'order' && differs(card, before, fields))
 
-/** Whether one card had its run stopped, and nothing else begun, that the other one has as finished. */
-const isStoppedTooLate = (stopped: BoardCard, { column, taskId }: BoardCard): boolean =>
-  taskId !== undefined &&
-  stopped.stoppedRun === taskId &&
-  stopped.taskId === taskId &&
-  (column === 'review' || column === 'done')
+const showsFinished = ({ column }: BoardCard): boolean => column === 'review' || column === 'done'
+
+/**
+ * Whether one card had its run stopped, and nothing else begun, that the other one has as finished. Whoever knew
+ * `before` that it was finished didn't stop it, but undid it.
+ */
+const isStoppedTooLate = (before: BoardCard, stopped: BoardCard, other: BoardCard): boolean =>
+  other.taskId !== undefined &&
+  stopped.stoppedRun === other.taskId &&
+  stopped.taskId === other.taskId &&
+  showsFinished(other) &&
+  !showsFinished(before)
 
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both
@@ -102,7 +108,7 @@ export const withOwnChanges = (before: BoardCard, mine: BoardCard, theirs: Board
   const isNewer = mine.updatedAt > theirs.updatedAt
   const counts = (fields: readonly Travelling[]): boolean =>
     !differs(theirs, before, fields) ||
-    (isNewer && !(fields.includes('column') && isStoppedTooLate(mine, theirs)))
+    (isNewer && !(fields.includes('column') && isStoppedTooLate(before, mine, theirs)))
   const kept = PARTS.filter(fields => differs(mine, before, fields) && counts(fields)).flat()
   const both: BoardCard = { ...theirs, ...Object.fromEntries(kept.map(field => [field, mine[field]])) }
   // A place counts in the column that it was given in.

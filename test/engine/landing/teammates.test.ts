@@ -70,13 +70,18 @@ test('a reviewer decides on their own computer, and the one that did the work fo
   })
 })
 
-test('work that was stopped here doesn’t land when a teammate’s agent has done the card', async () => {
+test('work that was stopped or undone here is a teammate’s to go on with', async () => {
   const shop = await openShop()
   await shop.finish('menu', { 'menu.md': 'Half a soup\n' }, BY_ROBIN)
   receive(shop, 'menu', { column: 'doing', taskId: 'theirs' })
   receive(shop, 'menu', { column: 'done' })
   expect(shop.cardOf('menu')).toMatchObject({ column: 'done', taskId: 'theirs' })
   expect(shop.cardOf('menu').merging).toBeUndefined()
+
+  await shop.finish('sign', { 'sign.md': 'Open\n' }, BY_ROBIN)
+  await shop.office.revertCard('sign')
+  receive(shop, 'sign', { column: 'backlog', assignee: 'robin' })
+  expect(shop.cardOf('sign')).toMatchObject({ column: 'backlog', assignee: 'robin' })
 })
 
 test('work on a branch lands when git brings a board on which its card is done', async () => {

@@ -81,8 +81,9 @@ export const teamRunsMethods = {
     const task = this.taskById(before.taskId)
     const isOpen = isUnderWay(task)
     if (!task || (!isOpen && task.status !== 'done')) return false
-    // They stopped it, perhaps when it was done already, and may have started another one since.
-    if (stoppedRun === task.id) return !isOpen && taskId === task.id
+    // They stopped it, perhaps when it was done already, and may have started another one since. What was undone here
+    // is theirs to change.
+    if (stoppedRun === task.id) return !isOpen && taskId === task.id && before.stoppedRun !== task.id
     const isPutOff = column === 'todo' || column === 'backlog'
     if (taskId === undefined) return true
     if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'

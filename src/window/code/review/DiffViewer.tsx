@@ -120,6 +120,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
             onAdd={() => {
               setComments(written)
               setDraft(undefined)
+              setWasSent(false)
             }}
             onRemove={comment => setComments(comments.filter(other => other !== comment))}
             onSent={() => {

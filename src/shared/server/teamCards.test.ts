@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { card } from '../../../test/kit/card'
+import type { BoardCard } from '../board/board'
+import { withOwnChanges } from './teamCards'
+
+test('a run that was finished meanwhile can’t be stopped any more, but finished work can be undone', () => {
+  const mine = card('a', { taskId: 't', stoppedRun: 't', updatedAt: 3 })
+  const theirs = card('a', { taskId: 't', column: 'done', updatedAt: 2 })
+  const columnAfter = (before: Partial<BoardCard>): string =>
+    withOwnChanges(card('a', { taskId: 't', ...before }), mine, theirs).column
+  expect([columnAfter({ column: 'doing' }), columnAfter({ column: 'review' })]).toEqual(['done', 'todo'])
+})
