@@ -113,11 +113,11 @@ const emptyPage = ({ title, background, appearance }: WindowLook): string => {
   return `<!doctype html><title>${title}</title><style>${styles[appearance]}</style>`
 }
 
-type Page = { readonly session: Session; readonly targetId: string }
+export type Page = { readonly session: Session; readonly targetId: string }
 
 const PAGES = [{ type: 'page' }]
 
-const firstPage = async (browser: Session): Promise<Page> => {
+export const firstPage = async (browser: Session): Promise<Page> => {
   const attached = new Promise<Page>(resolve => {
     browser.once('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) =>
       resolve({ session: browser.attached(sessionId), targetId }),

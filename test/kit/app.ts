@@ -7,9 +7,7 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
-import { cp, rename, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import type { ProjectShare } from '../../src/shared/app/projects'
@@ -17,6 +15,7 @@ import { storageKey } from '../../src/window/app/state/local'
 import { atEnd } from './cleanup'
 import { endEngine, startEngine, windowPage } from './engine'
 import { tellAtFailure } from './failure'
+import { keptWindow } from './keptWindow'
 import { temporaryFolder } from './project'
 
 export type App = {
@@ -38,15 +37,29 @@ type Options = {
   /** It shows the Focused view's home, in place of its lead's chat. */
   readonly home?: boolean
   readonly env?: Readonly<Record<string, string | undefined>>
-  readonly args?: readonly string[]
+  /** It starts a browser for itself, for what is about the browser's own start and end. */
+  readonly ownBrowser?: boolean
 }
 
 /** Starts the app with data of its own, until the test ends. */
-export async function startApp({ project, home = false, env, args = [] }: Options = {}): Promise<App> {
+export async function startApp({
+  project,
+  home = false,
+  env,
+  ownBrowser = false,
+}: Options = {}): Promise<App> {
   const userData = await temporaryFolder()
-  const start = (): ChildProcess => startEngine([`--user-data-dir=${userData}`, ...args], env)
+  const kept = ownBrowser
+    ? undefined
+    : await keptWindow(project ? shown('project', home ? 'home' : 'chat') : {})
+  const start = async (): Promise<ChildProcess> => {
+    await kept?.leave()
+    return startEngine([`--user-data-dir=${userData}`], { ...kept?.env, ...env })
+  }
   const connect = async (): Promise<Page> => {
     const page = await windowPage(userData, engine)
+    // A kept browser would go on telling what happens in it.
+    engine.once('exit', () => void page.browser().disconnect())
     await introOver(page)
     return page
   }
@@ -54,13 +67,12 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   if (project) {
     const listed = { id: 'project', name: 'Project', folder: project.folder, share: project.share }
     await writeFile(join(userData, 'projects.json'), JSON.stringify([listed]))
-    await cp(await chatShownLast(), join(userData, 'window'), { recursive: true })
   }
-  let engine = start()
+  let engine = await start()
   atEnd(() => endEngine(engine))
   let page = await connect()
   tellAtFailure(() => page)
-  if (home) await showAtStart(page, 'project', 'home')
+  if (ownBrowser && project) await showAtStart(page, 'project', 'chat')
 
   return {
     userData,
@@ -72,7 +84,7 @@ export async function startApp({ project, home = false, env, args = [] }: Option
     },
     restart: async () => {
       await endEngine(engine)
-      engine = start()
+      engine = await start()
       page = await connect()
     },
     kill: async meanwhile => {
@@ -80,7 +92,7 @@ export async function startApp({ project, home = false, env, args = [] }: Option
       engine.kill('SIGKILL')
       await exit
       meanwhile?.()
-      engine = start()
+      engine = await start()
       page = await connect()
     },
     reconnect: async () => {
@@ -89,41 +101,16 @@ export async function startApp({ project, home = false, env, args = [] }: Option
   }
 }
 
-/** What the window's browser keeps of a page: what it remembers, and its scripts, ready to run. */
-const OF_THE_PAGE = ['Local Storage', 'Cache', 'Code Cache'].map(name => join('Default', name))
-
-let made: Promise<string> | undefined
-
-/**
- * What a window leaves that showed the project's chat last. With it the next begins there, and with its scripts compiled.
- * The first tests of a run make it for all others.
- */
-const chatShownLast = (): Promise<string> =>
-  (made ??= (async () => {
-    const profile = join(tmpdir(), 'chat-shown-last')
-    if (existsSync(profile)) return profile
-    const userData = await temporaryFolder()
-    const engine = startEngine([`--user-data-dir=${userData}`])
-    atEnd(() => endEngine(engine))
-    await showAtStart(await windowPage(userData, engine), 'project', 'chat')
-    await endEngine(engine)
-    const parts = join(userData, 'parts')
-    for (const part of OF_THE_PAGE) {
-      await cp(join(userData, 'window', part), join(parts, part), { recursive: true })
-    }
-    // Another test may have been faster.
-    await rename(parts, profile).catch(() => undefined)
-    return profile
-  })())
+/** What a window remembers that showed this place of a project last. */
+const shown = (project: string, place: string): Readonly<Record<string, string>> => ({
+  [storageKey('lastProject')]: project,
+  [storageKey('views')]: JSON.stringify({ [project]: place }),
+})
 
 /** Has the window begin with a place of a project, now and from now on. */
 export const showAtStart = async (page: Page, project: string, place: string): Promise<void> => {
   await introOver(page)
-  const kept = {
-    [storageKey('lastProject')]: project,
-    [storageKey('views')]: JSON.stringify({ [project]: place }),
-  }
-  await page.evaluate(kept => void Object.assign(localStorage, kept), kept)
+  await page.evaluate(shown => void Object.assign(localStorage, shown), shown(project, place))
   await page.reload()
   await introOver(page)
 }

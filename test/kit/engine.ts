@@ -40,7 +40,7 @@ type Running = Pick<ChildProcess, 'exitCode'>
 /** The page of the window that an engine opens. */
 export async function windowPage(userData: string, engine: Running): Promise<Page> {
   const browser = await attach(userData, engine)
-  const target = await browser.waitForTarget(target => isApp(target.url()))
+  const target = await browser.waitForTarget(target => isApp(target.url()), { timeout: PATIENCE_MS })
   const page = await target.page()
   if (!page) throw new Error('The window has no page.')
   page.setDefaultTimeout(PATIENCE_MS)

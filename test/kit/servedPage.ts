@@ -2,9 +2,6 @@
  * A page of the window in a hidden browser, without an engine. A browser takes far longer to start than the page to load,
  * so all tests that run in one process use theirs one after another, and each finds it as new.
  */
-import { once } from 'node:events'
-import { connect, createServer } from 'node:net'
-import type { AddressInfo } from 'node:net'
 import { launch } from 'puppeteer-core'
 import type { Browser, Page } from 'puppeteer-core'
 import { UNSEEN, WITHOUT } from '../../src/shell/chromium'
@@ -12,6 +9,7 @@ import { findChromium } from '../../src/shell/findChromium'
 import { WINDOW_HOST, WINDOW_ORIGIN } from '../../src/shell/windowServer'
 import type { WindowServer } from '../../src/shell/windowServer'
 import { atEnd } from './cleanup'
+import { openDoor } from './door'
 
 type HiddenBrowser = {
   readonly browser: Browser
@@ -44,18 +42,7 @@ export const servedPage = async ({ port, cookie }: WindowServer): Promise<Page> 
 
 const startBrowser = async (): Promise<HiddenBrowser> => {
   let port = 0
-  const door = createServer(caller => {
-    const server = connect(port, '127.0.0.1')
-    caller.pipe(server).pipe(caller)
-    for (const [one, other] of [
-      [caller, server],
-      [server, caller],
-    ] as const) {
-      one.on('error', () => other.destroy())
-      one.on('close', () => other.destroy())
-    }
-  }).listen(0, '127.0.0.1')
-  await once(door, 'listening')
+  const door = await openDoor(() => port)
   const browser = await launch({
     executablePath: findChromium(),
     // Through this it ends with the process of the tests, which a signal must end at once.
@@ -65,7 +52,7 @@ const startBrowser = async (): Promise<HiddenBrowser> => {
     args: [
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...UNSEEN,
-      `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${(door.address() as AddressInfo).port}`,
+      `--host-resolver-rules=MAP ${WINDOW_HOST}:80 127.0.0.1:${door}`,
       '--window-size=1200,800',
       `--disable-features=${WITHOUT.join()}`,
     ],

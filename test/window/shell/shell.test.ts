@@ -29,7 +29,7 @@ beforeAll(async () => {
     await chmod(join(folder, name), 0o755)
   }
   project = await temporaryProject({ files: { 'a picture.svg': PICTURE } })
-  app = await startApp({ project, env: { PATH: `${folder}:${process.env.PATH}` } })
+  app = await startApp({ project, env: { PATH: `${folder}:${process.env.PATH}` }, ownBrowser: true })
 }, SLOW)
 
 /** The window is one page that reaches the engine and the project's files. */
