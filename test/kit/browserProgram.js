@@ -21,7 +21,10 @@ const [port, path] = note.split('\n')
 const browser = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false })
 const [fromApp, toApp] = [new Socket({ fd: 3 }), new Socket({ fd: 4 })]
 
-browser.on('message', data => toApp.write(`${data}\0`))
+browser.on('message', data => {
+  toApp.write(/** @type {Buffer} */ (data))
+  toApp.write('\0')
+})
 browser.on('close', () => process.exit(1))
 browser.on('open', () => {
   let begun = ''
