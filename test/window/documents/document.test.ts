@@ -223,6 +223,9 @@ test(
     running.release()
     const canSend = () => app.page.$eval('.doc-strip .reply-box button', ({ disabled }) => !disabled)
     await expect.poll(canSend, SLOW).toBe(true)
+    // Ada has left the question in, so it is asked anew.
+    const day = 'textarea[aria-label="Your answer to: Which day?"]' as 'textarea'
+    expect(await app.page.$eval(day, ({ value }) => value)).toBe('')
     const checking = hold()
     model.on(/Add a pie/, finish, 'With a pie.')
     reviews(checking, 'VERDICT: PASS')
