@@ -27,8 +27,10 @@ it.runIf(hasKeyring)('makes a team and joins one with a code', async () => {
   await signOut()
 
   await as(ben)
-  expect((await acceptInvite(` ${code}\n`)).teams).toEqual([{ ...teams[0], role: 'member' }])
-  await expect(acceptInvite(code)).rejects.toThrow('That invite code was used already. Ask for a new one.')
+  // The answer to the first try may have been lost.
+  for (const typed of [` ${code}\n`, code])
+    expect((await acceptInvite(typed)).teams).toEqual([{ ...teams[0], role: 'member' }])
+  await expect(acceptInvite('x')).rejects.toThrow('There is no invite with that code.')
   await expect(createInvite(id)).rejects.toThrow()
   expect(await teamMembers(id)).toEqual([
     { userId: ana.id, name: 'Ana', role: 'owner' },

@@ -10,7 +10,7 @@ import { temporaryProject } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 import { WALK_MS } from '../../kit/teamApp'
 import { teammates } from '../../kit/teammates'
-import { done, newPerson, teamServer } from '../../kit/teamServer'
+import { teamServer } from '../../kit/teamServer'
 import { wireTo } from '../../kit/wire'
 
 const stateIn = (page: Page): Promise<TeamState> => page.evaluate(() => globalThis.app.teamState())
@@ -77,11 +77,9 @@ it.runIf(hasKeyring)(
     await sees('Invite code created.')
     expect(await problemsOf(halvo.page)).toEqual([])
     const code = await halvo.page.$eval('.account-code', ({ textContent }) => textContent)
-    const { db } = await newPerson('Ben')
-    done(await db.rpc('accept_invite', { invite_token: code }))
-    await type('Invite code from a teammate', code)
+    await type('Invite code from a teammate', `${code}x`)
     await press('Join team')
-    await sees('That invite code was used already.')
+    await sees('There is no invite with that code.')
 
     wire.set('silent')
     await halvo.restart()
