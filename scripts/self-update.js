@@ -87,7 +87,8 @@ if (words.includes('--install')) {
   await ended(Number(valuesOf('--pid')[0]))
   // Another app of this folder, which keeps its data elsewhere, needs the packages that are there.
   const isHeld = existsSync(NEXT_PACKAGES) && (await isAnotherRunning())
-  await oneAtATime(isHeld ? removeNext : putNextInPlace)
+  // The start installs and builds what is missing then.
+  await oneAtATime(isHeld ? removeNext : putNextInPlace).catch(console.error)
   const start = new URL('start.js', import.meta.url)
   process.argv = [process.execPath, fileURLToPath(start), ...valuesOf('--relaunch-arg')]
   await import(start.href)

@@ -67,7 +67,8 @@ export const removeNext = () => {
 /** Puts what was built beside the app's own build in its place. Until all of it is there, it counts as not built. */
 export const putNextInPlace = () => {
   if (existsSync(NEXT_PACKAGES)) {
-    rmSync(join(PROJECT, PACKAGES), { recursive: true, force: true })
+    // Windows removes no program while it runs, and an agent's may end a moment after the app.
+    rmSync(join(PROJECT, PACKAGES), { recursive: true, force: true, maxRetries: 10 })
     renameSync(NEXT_PACKAGES, join(PROJECT, PACKAGES))
   }
   const built = ALL.filter(part => existsSync(stampFile(part, NEXT)))
