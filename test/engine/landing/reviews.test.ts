@@ -159,6 +159,10 @@ test("a checker's pass doesn't land what the owner always wants to see, nor does
   const shop = await openShop({ focused: true })
   const { office } = shop
   office.setTrustMode('ada', 'always')
+  // A job is done also when its checker's file can't be written at once.
+  vi.spyOn(office, 'hireChecker').mockImplementationOnce(() => {
+    throw new Error('No space left')
+  })
   await shop.finish('menu', MENU)
   await shop.review('menu', 'VERDICT: PASS')
   expect(shop.cardOf('menu')).toMatchObject({ column: 'review', firstJobs: true })

@@ -113,7 +113,13 @@ export const reviewsMethods = {
   /** The first checker comes before its job shows as finished: until they have it, the owner could approve it. */
   readyChecker(this: Office, task: Task): void {
     const card = this.agents.has(REVIEWER_ID) ? undefined : this.cardForTask(task.id)
-    if (card && this.focusedReview(card, task) === 'review') this.hireChecker()
+    if (!card || this.focusedReview(card, task) !== 'review') return
+    try {
+      this.hireChecker()
+    } catch (error) {
+      // The job is done all the same, and its review tries again.
+      console.error(`Couldn't add a checker to ${this.projectName}`, error)
+    }
   },
 
   /** A business gets its checker with the first job that needs one. */
