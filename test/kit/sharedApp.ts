@@ -41,7 +41,7 @@ export const sharedApp = (env: Readonly<Record<string, string | undefined>> = {}
 
   beforeAll(async () => {
     model = await scriptedModel()
-    // Of a project's page the window has the scripts ready to run.
+    // Then the page has a project's scripts ready to run for every test.
     started = await startApp({ project: await temporaryProject(), env })
     settings = await started.page.evaluate(() => app.getSettings())
     await started.page.evaluate(removeProjects)
