@@ -83,6 +83,13 @@ test('what the person stopped stays stopped until they try it again', async () =
   ])
   await team.fix('a', 'try-again')
   expect([team.working(), team.blockers()]).toEqual([['a'], []])
+
+  // Or until they put it in a plan again, as with what they undid.
+  await team.end('a')
+  await team.act({ type: 'card_undo', id: 'a' })
+  expect([team.status(), team.working()]).toEqual(['finished', []])
+  await team.run([{ a: {} }])
+  expect([team.working(), team.blockers()]).toEqual([['a'], []])
 })
 
 test('a card doesn’t hold back the one it waits for, and what a parked card holds back waits on the person', async () => {
