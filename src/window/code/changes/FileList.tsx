@@ -1,7 +1,7 @@
 import type { Range } from '@tanstack/react-virtual'
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import type { MouseEvent, ReactNode } from 'react'
-import { useCallback, useContext, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { useCallback, useContext, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { unique } from '../../../shared/basics/lists'
 import type { FileChange, GitStatus } from '../../../shared/channels/git'
 import { api } from '../../app/state/api'
@@ -44,6 +44,8 @@ export const FileList = (props: FileListProps) => {
   const links = useContext(FileLinkContext)
   const [folded, setFolded] = useState<readonly Group[]>([])
   const [focusedKey, setFocusedKey] = useState<string>()
+  /** It stays set when a row goes that has the focus: no event tells of that. */
+  const hasFocus = useRef(false)
   const { shown, toggle } = useInlineDiff(projectId)
   const rows = useMemo(
     () => (['staged', 'changes'] as const).flatMap(group => rowsOf(group, status[group], folded)),
@@ -76,7 +78,7 @@ export const FileList = (props: FileListProps) => {
     takeLostFocus(scroller?.querySelector<HTMLElement>(`[data-index="${focusedAt}"] button`) ?? null),
   )
   useLayoutEffect(() => {
-    if (focusedKey) takeFocus()
+    if (focusedKey && hasFocus.current) takeFocus()
   }, [focusedKey])
 
   const stage = (paths: readonly string[]): void => run('Staging…', () => api.gitStage(projectId, paths))
@@ -150,7 +152,13 @@ export const FileList = (props: FileListProps) => {
             ref={virtual.measureElement}
             data-index={index}
             style={{ top: start - top }}
-            onFocus={() => setFocusedKey(row.key)}
+            onFocus={() => {
+              hasFocus.current = true
+              setFocusedKey(row.key)
+            }}
+            onBlur={() => {
+              hasFocus.current = false
+            }}
             onClickCapture={focusRow}
           >
             {file ? (
