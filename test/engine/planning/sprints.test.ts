@@ -71,6 +71,14 @@ test('what the person undid runs again only by their word, and whoever waits for
   expect([team.working(), blocked()]).toEqual([[], 'stopped'])
   await team.act({ type: 'card_move', id: 'a', column: 'doing' })
   expect([team.working(), blocked()]).toEqual([['a'], undefined])
+
+  // A sprint that they start with it is their word, too.
+  await team.end('a')
+  await team.act({ type: 'card_undo', id: 'a' }, { type: 'sprint_close', id: 's' })
+  planSprint('again', { a: {} })
+  expect(team.working()).not.toContain('a')
+  await team.act({ type: 'sprint_start', id: 'again' })
+  expect(team.working()).toContain('a')
 })
 
 test('a budget warns once, pauses once whatever the switch says, and does both again when it is raised', async () => {

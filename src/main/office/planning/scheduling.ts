@@ -64,6 +64,12 @@ export const schedulingMethods = {
     return task?.status === 'failed' ? wasStopped(task) : !!taskId && stoppedRun === taskId
   },
 
+  /** The person starts a plan with a card in it: had they undone its work, it may run again. */
+  allowUndone(this: Office, card: BoardCard): void {
+    const isDone = this.taskById(card.taskId)?.status === 'done'
+    if (isDone && this.isStopped(card)) this.saveCard({ id: card.id, stoppedRun: undefined })
+  },
+
   /** Whether a card's task is the lead's draft, which the person hasn't approved. */
   isProposedDraft(this: Office, { taskId }: BoardCard): boolean {
     return this.taskById(taskId)?.status === 'proposed'

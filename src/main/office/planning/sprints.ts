@@ -55,6 +55,7 @@ export const sprintsMethods = {
     const sprint = this.sprintById(sprintId)
     if (sprint?.status !== 'planning') return
     const { goal, days } = sprint
+    for (const card of this.board.inSprint(sprintId)) this.allowUndone(card)
     const startsAt = Date.now()
     const endsAt = startsAt + (days || USUAL_DAYS) * DAY
     this.sampleBurndown(this.changeSprint(sprint, { status: 'active', startsAt, endsAt }), true)

@@ -161,9 +161,7 @@ export const planningMethods = {
       const isYetToStart = task?.status === 'waiting' && card.waiting?.kind === 'after'
       if (task && STALE.has(task.status) && !isYetToStart)
         this.supersede(card, task, 'put in an Autopilot plan')
-      // Or what the person undid would count as stopped in their new run.
-      else if (task?.status === 'done' && this.isStopped(card))
-        this.saveCard({ id: card.id, stoppedRun: undefined })
+      else this.allowUndone(card)
     }
     return this.board.withIds(cardIds)
   },
