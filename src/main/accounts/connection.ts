@@ -49,9 +49,7 @@ export const keyLoaded = (): Promise<void> => keyRead
 
 /** Puts a connection in force, as it is. */
 export const saveConfig = (next: ConnectionConfig): void => {
-  if (requiresApiKey() && (next.method ?? 'claude') === 'claude') {
-    throw new Error('This build uses your own Anthropic API key.')
-  }
+  if ((next.method ?? 'claude') === 'claude') needPlanAllowed()
   // More variables may hold the key of a cloud account.
   writeJson(configFile(), next, 0o600)
   config = next
@@ -86,6 +84,11 @@ export const usesPlanRoute = (): boolean => connectionMethod() === 'claude'
 /** Whether this build may be used with an API key or a cloud account only. */
 export const requiresApiKey = (): boolean => process.env.FORCE_API_KEY === '1'
 
+/** Fails in a build that takes no plan. */
+const needPlanAllowed = (): void => {
+  if (requiresApiKey()) throw new Error('This build uses your own Anthropic API key.')
+}
+
 /** Whether what Claude reports of plan limits can matter. */
 export const hasPlanLimits = (): boolean => usesPlanRoute() || !requiresApiKey()
 
@@ -96,6 +99,12 @@ export const turnBudget = (): number | undefined =>
 /** The environment of every Claude Code that the app starts. */
 export const sdkEnv = (): Environment =>
   claudeEnvironment({ config, apiKey: apiKey(), keyRequired: requiresApiKey() })
+
+/** For signing in to the person's plan, while agents still work by another connection. */
+export const signInEnv = (): Environment => {
+  needPlanAllowed()
+  return claudeEnvironment({ config: { ...config, method: 'claude' }, apiKey: undefined, keyRequired: false })
+}
 
 /** A Claude account's own connectors, which a short call has no use for but would send along with each request. */
 const NO_CONNECTORS = { ENABLE_CLAUDEAI_MCP_SERVERS: 'false' }

@@ -180,24 +180,20 @@ describe('signing in', () => {
     expect(signInFolders()).toEqual([])
   })
 
-  test('that comes to nothing leaves a connection that worked', async () => {
-    await standInClaude()
+  test('leaves a connection that works alone until it is confirmed', async () => {
+    const claude = await standInClaude()
     const connection = { method: 'bedrock', region: 'r' } as const
     saveConfig(connection)
     const [first, second] = [vi.fn(), vi.fn()]
     await startClaudeSignIn(first)
     await startClaudeSignIn(second)
-    await vi.waitFor(() => expect(first).toHaveBeenCalled(), 10_000)
-    expect(getConfig().method).toBe('claude')
+    // Agents work on by it, and so they do when the app is killed now.
+    expect(getConfig()).toEqual(connection)
     await cancelClaudeSignIn()
     await vi.waitFor(() => expect(second).toHaveBeenCalled(), 10_000)
-    expect(getConfig()).toEqual(connection)
-  })
-
-  test('counts only when Claude Code confirms it afterwards', async () => {
-    const { behave } = await standInClaude()
-    vi.mocked(openAddress).mockImplementationOnce(() => behave({ signedInByBrowser: true, version: '2.1.0' }))
+    claude.behave({ signedInByBrowser: true, version: '2.1.0' })
     await expect(claudeLogin('claudeai')).rejects.toThrow('Your Claude Code (2.1.0) is too old')
+    expect(getConfig()).toEqual(connection)
   })
 
   test('fails when Claude Code ends before it shows a link, or isn’t there', async () => {

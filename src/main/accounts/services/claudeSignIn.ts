@@ -1,6 +1,5 @@
-/** Signing in to Claude. It makes the person's plan the connection, and at most one sign-in runs. */
-import type { ConnectionMethod } from '../../../shared/accounts/connection'
-import type { SignInLink } from '../../../shared/channels/connection'
+/** Signing in to Claude. In the end it makes the person's plan the connection, and at most one sign-in runs. */
+import type { ServiceRow, SignInLink } from '../../../shared/channels/connection'
 import { openAddress } from '../../../shell/open'
 import { installedClaude } from '../../runtimes/claudeCode'
 import { startClaudeLogin } from '../../runtimes/claudeLogin'
@@ -8,53 +7,55 @@ import { withInstallDirs } from '../../runtimes/installFolders'
 import { openInTerminal, quoteArg } from '../../runtimes/platform'
 import type { SignInSession } from '../../runtimes/signIn'
 import { planBinary } from '../claudeProgram'
-import { connectionMethod, getConfig, saveConfig, sdkEnv } from '../connection'
+import { connectionMethod, getConfig, saveConfig, signInEnv } from '../connection'
 import { claudeRow, forgetClaudeCheck } from './claudeRow'
 import { endOf, type SignInEnd } from './signInEnd'
 
-type ClaudeSignIn = {
-  readonly session: SignInSession
-  /** How Claude was reached before. A sign-in that comes to nothing goes back to it. */
-  readonly before: ConnectionMethod
-}
-
-let running: ClaudeSignIn | undefined
+let running: SignInSession | undefined
 
 /** Gives the link to open as soon as there is one. The sign-in goes on, and `onEnd` hears how it ended. */
 export const startClaudeSignIn = async (onEnd: (end: SignInEnd) => void): Promise<SignInLink> => {
-  const program = installedClaude(sdkEnv())
+  const env = signInEnv()
+  const program = installedClaude(env)
   if (!program) throw new Error("Claude Code isn't installed yet.")
-  const before = running?.before ?? connectionMethod()
   void cancelClaudeSignIn()
-  saveConfig({ ...getConfig(), method: 'claude' })
-  const session = startClaudeLogin(program, withInstallDirs(sdkEnv()))
-  const mine: ClaudeSignIn = { session, before }
-  running = mine
+  const session = startClaudeLogin(program, withInstallDirs(env))
+  running = session
   void endOf(session, {
     name: 'Claude Code',
     onOver: () => {
-      if (running === mine) running = undefined // A newer one may have taken its place.
+      if (running === session) running = undefined // A newer one may have taken its place.
       forgetClaudeCheck()
     },
-    check: () => claudeRow(true),
-  }).then(end => {
-    if (!end.ok && !running && connectionMethod() === 'claude') saveConfig({ ...getConfig(), method: before })
-    onEnd(end)
-  })
+    check: connectByPlan,
+  }).then(onEnd)
   return session.link
+}
+
+/**
+ * Makes the plan the connection, unless Claude Code doesn't confirm the sign-in. Until the person has signed in, agents
+ * work on by the connection that they have, and that is the one after a restart.
+ */
+const connectByPlan = async (): Promise<ServiceRow> => {
+  const before = connectionMethod()
+  saveConfig({ ...getConfig(), method: 'claude' })
+  const row = await claudeRow(true)
+  const isOver = before === 'claude' || connectionMethod() !== 'claude'
+  if (row.state !== 'connected' && !isOver) saveConfig({ ...getConfig(), method: before })
+  return row
 }
 
 /** Passes a pasted code on to the sign-in that runs. */
 export const submitClaudeCode = (pasted: string): void => {
   if (!running) throw new Error("Sign-in isn't running. Start it again.")
-  running.session.submitCode(pasted)
+  running.submitCode(pasted)
 }
 
 /** Ends the sign-in that runs, if any; its end is told as a failure. */
 export const cancelClaudeSignIn = async (): Promise<void> => {
   const cancelled = running
   running = undefined
-  await cancelled?.session.cancel()
+  await cancelled?.cancel()
 }
 
 /** Signs in by the person's browser, from its start to its end. */
