@@ -51,8 +51,8 @@ test.each([
   ],
   // Half a rule is better than none when somebody edits the file by hand.
   [
-    { denyRules: 'Bash(rm *)', maxTurns: '9', people: 'Ana' },
-    { denyRules: ['Bash(rm *)'], maxTurns: 60, people: [] },
+    { denyRules: 'Bash(rm *)', budget: { dailyUsd: '3' }, maxTurns: 0, people: 'Ana' },
+    { denyRules: ['Bash(rm *)'], budget: { perTaskUsd: 5, dailyUsd: 3 }, maxTurns: 60, people: [] },
   ],
 ])('%j reads as %j', (saved, settings) => {
   expect(settingsFrom(saved)).toMatchObject(settings)

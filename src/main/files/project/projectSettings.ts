@@ -95,6 +95,8 @@ export const settingsFrom = (saved: Saved): ProjectSettings => {
   const budget = recordOf(saved.budget)
   const escalation = recordOf(saved.escalation)
   const defaults = recordOf(saved.defaults)
+  // With blocks of no turns, no card would ever get on.
+  const maxTurns = numberOf(saved.maxTurns) ?? 0
   return {
     autoApproveTasks: saved.autoApproveTasks === true,
     instructions: textOf(saved.instructions),
@@ -126,7 +128,7 @@ export const settingsFrom = (saved: Saved): ProjectSettings => {
       perTaskUsd: numberOf(budget.perTaskUsd) ?? DEFAULT_TASK_CAP,
       dailyUsd: numberOf(budget.dailyUsd),
     },
-    maxTurns: numberOf(saved.maxTurns) ?? 60,
+    maxTurns: maxTurns > 0 ? maxTurns : 60,
     escalation: {
       enabled: escalation.enabled !== false,
       top: oneOf(STEP_IDS, escalation.top) ?? 'opus-medium',
@@ -158,7 +160,11 @@ const recordOf = (value: unknown): Saved => (isRecord(value) ? value : {})
 
 const textOf = (value: unknown): string => (isText(value) ? value : '')
 
-const numberOf = (value: unknown): number | undefined => (typeof value === 'number' ? value : undefined)
+/** Somebody who edits the file may put a number in quotes, and a budget has to hold all the same. */
+const numberOf = (value: unknown): number | undefined => {
+  const number = isText(value) && value.trim() ? Number(value) : value
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined
+}
 
 const textsOf = (value: unknown): readonly string[] => [value].flat().filter(isText)
 
