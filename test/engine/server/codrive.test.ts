@@ -98,7 +98,8 @@ it.runIf(hasKeyring)('streams a hire to the teammate who drives it, until access
   await expect.poll(() => seen().messages, SLOW).toMatchObject(chat)
   expect(model.requests).toHaveLength(1)
 
-  // A line that waits for its turn doesn't run any more.
+  // A line that waits for its turn doesn't run any more. Before the first turn has ended, it would go into that.
+  await expect.poll(() => here.office.idle(), SLOW).toBe(true)
   here.office.held = true
   await say('And a wine list')
   await expect.poll(() => here.office.mustGet('ada').queue.length, SLOW).toBe(1)

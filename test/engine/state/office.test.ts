@@ -162,7 +162,7 @@ test('what a pull or an editor changes shows up, and the appâ€™s own writes donâ
     '.halvo/sprints.json': JSON.stringify({ sprints: [{ id: 's', goal: 'Launch' }] }),
     '.halvo/notes/plan.md': '---\ntitle: 007\n---\n\nThe plan.\n',
   })
-  await vi.waitFor(() => expect(events()).toEqual(['board', 'sprints', 'notes']))
+  await vi.waitFor(() => expect(events()).toEqual(['cards', 'sprints', 'notes']))
   expect(office.board.list).toMatchObject([{ id: 'pulled', column: 'todo', noteIds: [] }])
   expect(office.sprints).toMatchObject([{ goal: 'Launch', cardIds: [], burndown: [] }])
   expect(office.notes).toMatchObject([{ id: 'plan', title: '007', body: 'The plan.\n' }])
@@ -334,12 +334,7 @@ test('what an agent does is shown once for each change', async () => {
   const { id } = office.addMessage('lead', { kind: 'user', text: 'Hi', whileWorking: 'waiting' })
   office.sent('lead', id)
   office.sent('lead', id)
-  expect(opened.events.slice(1).map(({ type }) => type)).toEqual([
-    'agent',
-    'task',
-    'message',
-    'message_update',
-  ])
+  expect(opened.events.map(({ type }) => type)).toEqual(['agent', 'task', 'message', 'message_update'])
   expect((await opened.reopen()).office.chatOf('lead').get(id)).toMatchObject({ text: 'Hi' })
 })
 
