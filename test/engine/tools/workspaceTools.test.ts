@@ -155,6 +155,14 @@ test('no agent approves its own work, or moves a card from under its task', asyn
   expect(await lead.call('board_update_card', { id: 'sent back', column: 'done' })).toMatch(
     /^✗ .* only they can move it/,
   )
+  // With nobody else to do them, the owner has the manager do these in their conversation.
+  team.put('open')
+  team.start('left', { assignee: 'ben' })
+  office.updateTask(team.taskOf('left'), { status: 'failed' })
+  const close = (id: string): Promise<string> => lead.call('board_update_card', { id, column: 'done' })
+  expect([await close('open'), await close('left')]).toEqual(['Updated.', expect.stringMatching(/^✗ Only/)])
+  office.saveCard({ id: 'left', assignee: 'gone' })
+  expect(await close('left')).toBe('Updated.')
 })
 
 test('notes go to the card at hand or to the team, and scratchpads stay the person’s', async () => {

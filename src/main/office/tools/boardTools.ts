@@ -9,6 +9,7 @@ import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
 import { cardView, findCards } from '../../tools/workspaceQueries'
+import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { column, maybeText, texts } from './inputs'
 import { type Caller, defineTool } from './tool'
@@ -192,6 +193,7 @@ const moveProblem = (
   if (task && isUnderWay(task)) {
     return `“${title}” is ${isActiveTask(task.status) ? 'running' : 'waiting'}; it moves by itself when its task finishes.`
   }
+  if (to === 'done' && isLeftToManager(office, agent, card)) return undefined
   const isOwn = assignee === agent.info.id
   if (to === 'doing' && !isOwn) return `Only its own agent can move “${title}” to Doing.`
   if (to !== 'done') return undefined
@@ -206,6 +208,12 @@ const moveProblem = (
   return hasRun(office, card)
     ? `“${title}” has been worked on, so it goes to Done when that work is approved. You can't approve your own.`
     : undefined
+}
+
+/** Whether nobody but the manager can do a planned job. The owner has it done in their conversation, and sees it there. */
+const isLeftToManager = (office: Office, { info }: LiveAgent, { column, assignee }: BoardCard): boolean => {
+  const hasNobody = !assignee || (!isPerson(assignee) && !office.agents.has(assignee) && !office.isShared())
+  return office.reviewsFocused() && info.id === office.leadId && column === 'todo' && hasNobody
 }
 
 const hasRun = (office: Office, { id, taskId, earlierRun, review }: BoardCard): boolean => {
