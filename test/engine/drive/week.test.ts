@@ -123,6 +123,11 @@ test('the manager does what was agreed with a hire who has left a team empty', a
   expect(office.state.tasks.list.map(({ title, agentId }) => [title, agentId])).toEqual(
     ['Post', 'List', 'Books'].map(title => [title, 'lead']),
   )
+
+  // It needs no turn to read its own report.
+  office.endTask(office.state.tasks.list[0]?.id ?? '', { ok: true, text: 'Posted.' })
+  expect(shop.queueOf('lead').join()).not.toContain('[Task update]')
+  expect(office.state.inbox.get('lead')?.at(-1)).toMatch(/^\[Task update\] Sam finished the task "Post"/)
 })
 
 test('the tick comes after 15 seconds and every five minutes, and follows a change of the view', async () => {

@@ -92,7 +92,8 @@ export const taskReportsMethods = {
     if (!lead) return
     const update = this.updateText(task, { ok, text })
     const held = ok && card ? this.holdForReplan(card, text) : ''
-    if (card && !held && this.isInRun(card.id)) {
+    // Whoever did it themselves needs no turn to read their own report.
+    if (!held && (lead.info.id === agentId || (card && this.isInRun(card.id)))) {
       const isLong = update.length > LONGEST_NOTE
       return this.note(lead.info.id, isLong ? `${cutText(update, LONGEST_NOTE)}…` : update)
     }
