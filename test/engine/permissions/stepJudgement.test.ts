@@ -134,14 +134,19 @@ test('a turn that was stopped asks nothing', async () => {
   expect(await answer).toBe(false)
 })
 
-test('a command is the same call under any title, and as a list', () => {
+test('a command is the same call under any title, in any words, and as a list', () => {
   const list = { command: ['git', 'push'] }
   const keys = [
     callKey('Push the work', { ...PUSH, cwd: '.' }),
     callKey('Push it', list),
     callKey('Bash', list),
+    callKey('Bash', { description: 'Publish the work', ...PUSH, timeout: 60_000 }),
   ]
   expect(new Set(keys)).toEqual(new Set([callKey('Bash', PUSH)]))
+  const visit = (path: string, prompt: string) =>
+    callKey('WebFetch', { url: `https://a.example/${path}`, prompt })
+  expect(visit('a', 'What is it?')).toBe(visit('a', 'And now?'))
+  expect(visit('a', 'What is it?')).not.toBe(visit('b', 'What is it?'))
 })
 
 test('the person sees where a file outside lies, however the step names it', async () => {

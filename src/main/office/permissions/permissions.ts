@@ -256,15 +256,22 @@ export const permissionsMethods = {
 }
 
 /**
- * What names a call in a task's lists of allowed and refused ones. Programs other than Claude Code give a command a
- * title of their own, never the same twice.
+ * What names a call in a task's lists of allowed and refused ones. Agents word the rest of it anew each time, and
+ * programs other than Claude Code give a command a title of their own.
  */
 export const callKey = (toolName: string, input: Input): string => {
   const line = toolName === 'Bash' && isText(input.command) ? undefined : commandText(input.command)
-  return line === undefined
-    ? `${toolName} ${JSON.stringify(input)}`
-    : `Bash ${JSON.stringify({ command: line })}`
+  if (line !== undefined) return `Bash ${JSON.stringify({ command: line })}`
+  const worded = WORDED.get(toolName)
+  const does = Object.entries(input).filter(([name]) => !worded?.includes(name))
+  return `${toolName} ${JSON.stringify(Object.fromEntries(does))}`
 }
+
+/** What a step of these tools says besides what it does. */
+const WORDED: ReadonlyMap<string, readonly string[]> = new Map([
+  ['Bash', ['description', 'timeout']],
+  ['WebFetch', ['prompt']],
+])
 
 /** Leave to read a folder is no leave for whatever else the call does, so it goes by a key of its own. */
 const readKey = (folder = '') => callKey('Read', { path: folder })
