@@ -1,7 +1,7 @@
 /** The sites that agents may open, and those they may send something to, without asking. */
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
-import { webAddress } from '../../../shared/permissions/webHosts'
+import { urlHost, webAddress } from '../../../shared/permissions/webHosts'
 import type { PageStep } from '../../browser/agentBrowser'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -40,11 +40,16 @@ export const sitesMethods = {
     return [...this.browser.userHosts, ...allowed].some(site => registrableDomain(site) === domain)
   },
 
-  /** Allows a site for all agents from now on. */
+  /** Allows a site for all agents from now on, and for those that wait to open it. */
   allowDomain(this: Office, host: string): void {
     const domain = registrableDomain(host)
     const { browserAllowedDomains } = this.settings
     if (browserAllowedDomains.includes(domain)) return
     this.keepAllowed({ browserAllowedDomains: [...browserAllowedDomains, domain] })
+    for (const { request } of this.permissions.values()) {
+      const waitsFor = urlHost(request.toolName, request.input)
+      if (waitsFor && registrableDomain(waitsFor) === domain)
+        this.decidePermission(request.id, { allow: true })
+    }
   },
 }
