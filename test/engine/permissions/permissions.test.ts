@@ -160,8 +160,17 @@ test('questions wait for their answers; those that the person skips are named so
     answer(opened, request, given)
     await idle(opened)
   }
+  // Or the agent would wait for the answer, and the person for what they have to know first.
+  model.replies(tool('AskUserQuestion', { questions }), 'Never mind.')
+  model.on(/What does this mean/, 'Paint is wet.')
+  say(opened, 'Paint it')
+  await asked(opened)
+  opened.office.act({ type: 'send', agentId: 'lead', text: 'What does this mean?', clarify: true })
+  await expect.poll(() => opened.office.lastReply('lead'), { timeout: 15_000 }).toContain('Paint is wet.')
+  await idle(opened)
   expect(outputs(opened)).toEqual([
     expect.stringContaining('"Which colour?"="Blue"'),
+    expect.stringContaining('The person skipped these questions.'),
     expect.stringContaining('The person skipped these questions.'),
   ])
 })
@@ -377,10 +386,14 @@ test('private stores stay closed, and a site is asked about once it is allowed f
   const lead = office.mustGet('lead')
   lead.info = { ...lead.info, permissionMode: 'default' }
   const url = 'http://docs.example.invalid/'
-  model.replies(tool('WebFetch', { url, prompt: 'What is it?' }), 'Nothing.')
+  const more = 'http://www.example.invalid/'
+  model.replies(
+    [tool('WebFetch', { url, prompt: 'What is it?' }), tool('WebFetch', { url: more, prompt: 'And this?' })],
+    'Nothing.',
+  )
   model.replies(tool('WebFetch', { url, prompt: 'And now?' }), 'Nothing.')
-  say(opened, 'Read it')
-  answer(opened, (await asked(opened))[0], { allow: true, always: true })
+  say(opened, 'Read them')
+  answer(opened, (await asked(opened, 2))[0], { allow: true, always: true })
   await idle(opened)
   say(opened, 'Once more')
   await idle(opened)

@@ -95,6 +95,8 @@ export const userMessagesMethods = {
     const { attachments } = sent
     const { id } = this.addMessage(agent.info.id, { kind: 'user', text, attachments, whileWorking })
     this.enqueue(agent, { prompt, ...sent, source: 'user', waitingMessageId: whileWorking && id })
+    // The turn under way would wait for its answer, and the message for that turn.
+    if (agent.turn?.driver === sent.driver) this.skipQuestions(agent.info.id)
   },
 
   /**
