@@ -219,6 +219,8 @@ export const claudeTurnMethods = {
       this.endOpenSteps(agent, turn)
       if (turn.run) this.tellAbandoned(agent, turn.run)
       if (input) {
+        // It is open still when Claude Code never started, and nobody would read what is added now.
+        input.close()
         this.queueUnread(agent, input)
         this.keepAdded(agent, turn, input)
       }
