@@ -98,7 +98,11 @@ export const mergePr = async (
     await deleteRemoteBranch(top, head, pr.headRefOid).catch(() => undefined)
   if ((await currentBranch(top)) === head) {
     if ((await statusEntries(folder, { paths: ALL_BUT_APP_DATA })).length) return
-    await switchBranch(top, base)
+    try {
+      await switchBranch(folder, base)
+    } catch {
+      return // Something here is in the way, such as a board that isn't committed. The merge has happened.
+    }
   }
   await pullBase(top, base)
   if (isSpent) await tryGit(top, ['branch', '-D', plainName(head)])

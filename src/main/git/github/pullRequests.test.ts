@@ -118,12 +118,18 @@ describe.runIf(hasPrograms('gh'))('with GitHub', () => {
   test.each([
     { why: 'has a commit that was never pushed', unpushed: true, local: true, onOrigin: true },
     { why: 'is the work branch', workBranch: 'feature', local: true, onOrigin: true },
-    { why: 'has an edit', edited: true, local: true, onOrigin: false },
+    { why: 'has an edit', edited: 'footer.txt', local: true, onOrigin: false },
+    { why: 'has a board that changed', edited: '.halvo/board.json', local: true, onOrigin: false },
   ])('a merged branch stays when it $why', async ({ unpushed, workBranch, edited, local, onOrigin }) => {
-    const { folder, github, open, commit, write } = await onFeature()
+    const { folder, github, open, commit, write, git } = await onFeature()
+    if (edited) {
+      await write({ [edited]: 'first\n' })
+      await git('add', edited)
+      await git('commit', '--quiet', '--message', 'First')
+    }
     await open()
     if (unpushed) await commit('later.txt')
-    if (edited) await write({ 'footer.txt': 'mine\n' })
+    if (edited) await write({ [edited]: 'mine\n' })
     await mergePr(folder, 'merge', 1, workBranch)
     expect(github.pulls[0]?.state).toBe('MERGED')
     expect([(await localBranches(folder)).includes('feature'), github.tipOf('feature') !== '']).toEqual([
