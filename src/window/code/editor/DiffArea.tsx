@@ -97,7 +97,11 @@ export const DiffArea = (props: DiffAreaProps) => {
   }
   return (
     <div className="diff-area">
-      <Troubles doc={doc} onReload={() => void reload()} onKeep={() => void saveDoc(projectId, key)} />
+      <Troubles
+        doc={doc}
+        onReload={() => void reload()}
+        onKeep={() => void saveDoc(projectId, key, 'keep mine')}
+      />
       {oneSided && (
         <p className={`diff-one-sided diff-one-sided-${oneSided.kind}`}>
           <strong>{`${oneSided.kind === 'added' ? 'New file' : 'Removed'} · ${plural(oneSided.lines, 'line')}`}</strong>

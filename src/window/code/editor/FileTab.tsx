@@ -53,7 +53,11 @@ export const FileTab = ({ projectId, tab, share }: FileTabProps) => {
           Save
         </Button>
       </header>
-      <Troubles doc={doc} onReload={() => void reloadDoc(projectId, path)} onKeep={save} />
+      <Troubles
+        doc={doc}
+        onReload={() => void reloadDoc(projectId, path)}
+        onKeep={() => void saveDoc(projectId, path, 'keep mine')}
+      />
       {canEdit ? (
         <CodeArea
           {...{ projectId, path, wrap, share }}

@@ -76,11 +76,13 @@ test('saves go one after the other, and typing goes on meanwhile', async () => {
   expect([doc()?.conflict, isUnsaved(doc()), disk.text]).toEqual([undefined, false, 'second\r\n'])
 })
 
-test('after a refusal the next save goes over the file, and a failure keeps the text', async () => {
+test('a second press of the same keys is no yes to losing what others wrote, and a failure keeps the text', async () => {
   others('theirs')
   editDoc('p', 'a', 'mine\n')
   await saveDoc('p', 'a')
   await saveDoc('p', 'a')
+  expect([doc()?.conflict, disk.text]).toEqual([true, 'theirs'])
+  await saveDoc('p', 'a', 'keep mine')
   expect([doc()?.conflict, disk.text]).toEqual([undefined, 'mine\r\n'])
 
   editDoc('p', 'a', 'full\n')

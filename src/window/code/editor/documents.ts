@@ -109,21 +109,29 @@ export const editDoc = (projectId: string, tab: string, text: string): void => {
   put(key, { ...doc, text })
 }
 
-/** Saves a tab's edits, and gives what became of it. After a refusal the next save goes over whatever is on disk. */
-export const saveDoc = (projectId: string, tab: string): Promise<EditorDoc | undefined> => {
+/** Saves a tab's edits, and gives what became of it. Only "Keep mine" goes over what others have written since. */
+export const saveDoc = (
+  projectId: string,
+  tab: string,
+  choice?: 'keep mine',
+): Promise<EditorDoc | undefined> => {
   const key = keyOf(projectId, tab)
-  const saved = (saves.get(key) ?? Promise.resolve()).then(() => save(key, projectId))
+  const saved = (saves.get(key) ?? Promise.resolve()).then(() => save(key, projectId, choice))
   saves.set(key, saved)
   return saved
 }
 
-const save = async (key: string, projectId: string): Promise<EditorDoc | undefined> => {
+const save = async (
+  key: string,
+  projectId: string,
+  choice: 'keep mine' | undefined,
+): Promise<EditorDoc | undefined> => {
   const doc = docs.get(key)
   if (!doc?.file || !isUnsaved(doc)) return doc
-  const { file, text, conflict } = doc
+  const { file, text } = doc
   const content = written(text, file.content)
   const result = await api
-    .writeFile(projectId, file.path, content, conflict ? undefined : file.mtime)
+    .writeFile(projectId, file.path, content, choice ? undefined : file.mtime)
     .then(mtime => ({ file: { ...file, content, mtime }, saved: text }), errorText)
   const latest = docs.get(key)
   const isRefused = typeof result === 'string'
