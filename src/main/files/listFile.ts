@@ -68,6 +68,11 @@ export class ListFile<T extends Entry> {
     return mark !== this.known.get(file)?.mark && mark !== ownMark(file)
   }
 
+  /** Whether the file was missing or had nothing in it when it was last read or written here. */
+  wasEmpty(folder: string): boolean {
+    return !this.held(this.path(folder)).length
+  }
+
   /**
    * Whether another program is in the middle of writing the file: what it holds makes no sense yet, and it changed
    * a moment ago. Replaced now, the rest would go into a file that nobody finds.

@@ -5,6 +5,7 @@ import { workBranchPlan } from '../../shared/git/workBranch'
 import { lockIndex } from './checkouts/lock'
 import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit } from './git'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
+import { NEW_FILES, pastOwnFiles } from './ownFilesAside'
 import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches } from './repository'
 import { changedTrackedFiles, trackedWithoutConflict } from './status'
 
@@ -17,7 +18,10 @@ const switchTo = async (folder: string, name: string, { create = false } = {}): 
   if (!before && !create && (await hasLooseCommits(folder)))
     throw new Error("You aren't on a branch, so your commits here would be left behind. Make a branch first.")
   try {
-    await git(folder, ['switch', '--no-overwrite-ignore', ...target], A_MINUTE)
+    const [first = '', remote = localRef(first)] = target
+    await pastOwnFiles(folder, remote, () =>
+      git(folder, ['switch', '--no-overwrite-ignore', ...target], A_MINUTE),
+    )
   } catch (error) {
     // A hook that fails afterwards makes git fail too, but the switch has happened.
     const now = await currentBranch(folder)
@@ -95,7 +99,7 @@ const blockedReason = (said: string, name: string): string | undefined => {
     .filter(line => /^\s+\S/.test(line))
     .map(line => line.trim())
   const more = files.length > NAMED_FILES ? ` and ${files.length - NAMED_FILES} more` : ''
-  const [what, advice] = said.includes('untracked working tree files')
+  const [what, advice] = said.includes(NEW_FILES)
     ? ['untracked files here', 'Move or commit them']
     : ['uncommitted changes', 'Commit them']
   const named = `${files.slice(0, NAMED_FILES).join(', ')}${more}`

@@ -31,5 +31,5 @@ export const switchToBranch = async (folder: string, branch: string): Promise<vo
     throw new Error(`“${branch}” isn't a valid branch name.`)
   }
   await gitFetch(top)
-  await switchBranch(top, branch)
+  await switchBranch(folder, branch)
 }

@@ -3,6 +3,7 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { lockIndex } from './checkouts/lock'
 import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
 import { localRef } from './names'
+import { pastOwnFiles } from './ownFilesAside'
 import { currentBranch, originUrl, root } from './repository'
 
 /** A branch without an upstream goes to origin, which becomes its upstream. */
@@ -27,11 +28,13 @@ export const gitPush = async (folder: string): Promise<string> => {
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
   const pull = () => git(folder, ['pull', '--ff-only'], TWO_MINUTES)
-  const pulled = await lockIndex(folder, pull).catch((error: unknown) => {
-    throw /not possible to fast-forward/i.test(messageOf(error))
-      ? new Error(BOTH_WENT_ON, { cause: error })
-      : error
-  })
+  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, '@{upstream}', pull)).catch(
+    (error: unknown) => {
+      throw /not possible to fast-forward/i.test(messageOf(error))
+        ? new Error(BOTH_WENT_ON, { cause: error })
+        : error
+    },
+  )
   return `${pulled}\n${await gitPush(folder)}`.trim()
 }
 

@@ -221,7 +221,7 @@ test('a renamed file and one in conflict are held against what they were, also f
 })
 
 test("a branch is pushed to origin and held against origin's base", async () => {
-  const { folder, commit, git } = await temporaryProject({ files: { 'src/old.txt': lines(9) } })
+  const { folder, commit, git, write } = await temporaryProject({ files: { 'src/old.txt': lines(9) } })
   await expect(gitPush(folder)).rejects.toThrow('There is no remote to push to yet.')
   const origin = await temporaryFolder()
   await git('init', '--bare', origin)
@@ -269,14 +269,24 @@ test("a branch is pushed to origin and held against origin's base", async () => 
   await gitSync(folder)
   expect(await gitStatus(folder)).toMatchObject({ ahead: 0 })
 
-  // Somebody else pushes first.
+  // Somebody else shares the team, which this computer has new files of its own for.
   const other = await temporaryProject()
   await other.git('pull', '--rebase', origin, 'main')
+  await other.commit('Our team', { '.halvo/agents/lead.md': 'theirs', 'plan.txt': 'theirs' })
+  await other.git('push', origin, 'main')
+  await write({ '.halvo/agents/lead.md': 'mine', 'plan.txt': 'mine' })
+  await expect(gitSync(folder)).rejects.toThrow('plan.txt')
+  expect(await git('status', '--short', '-uall')).toBe('?? .halvo/agents/lead.md\n?? plan.txt')
+  await rm(join(folder, 'plan.txt'))
+  await gitSync(folder)
+  expect(await git('grep', '--untracked', '-h', '-E', 'mine|theirs', '--', '.halvo')).toBe('theirs\nmine')
+
+  // Somebody else pushes first.
   await other.commit('Theirs', { theirs: '' })
   await other.git('push', origin, 'main')
   await commit('Mine', { mine: '' })
   await expect(gitPush(folder)).rejects.toThrow('rejected')
-  expect(await gitStatus(folder)).toMatchObject({ ahead: 1, behind: 2 })
+  expect(await gitStatus(folder)).toMatchObject({ ahead: 1, behind: 1 })
   await expect(gitSync(folder)).rejects.toThrow('both have new commits')
 })
 

@@ -7,6 +7,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { boardPath } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
 import { isLost } from '../../../src/main/office/board/board'
+import { switchBranch } from '../../../src/main/git/branches'
 import type { BoardCard } from '../../../src/shared/board/board'
 import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
 import type { Sprint } from '../../../src/shared/planning/sprints'
@@ -206,6 +207,43 @@ test('sprints are not written over a file that somebody is still writing', async
     expect(saved).toMatchObject({ sprints: [{ id: 'pulled' }, { id: 'mine' }] })
   }, 5000)
   expect(office.sprints).toHaveLength(2)
+})
+
+test("a look at a branch without the team's files holds up no way back, and takes nothing along", async () => {
+  const opened = await openWith(...someCards(6))
+  await project.git('branch', 'old')
+  await project.git('add', '--force', '.halvo')
+  await project.git('commit', '--quiet', '--message', 'The team')
+
+  await project.git('switch', '--quiet', 'old')
+  opened.office.readChangedFiles(new Set())
+  opened.office.saveBoard()
+  flushSaves()
+  await project.git('switch', '--quiet', 'main')
+  opened.office.readChangedFiles(new Set())
+  expect(leadNotes(opened)).toEqual([])
+
+  // What is done there is written there, and comes along when the app goes back.
+  await project.git('switch', '--quiet', 'old')
+  opened.office.readChangedFiles(new Set())
+  opened.office.saveCard({ id: 'c0', title: 'Done on old' })
+  const { office } = await opened.reopen()
+  office.board.put(card('new'))
+  office.saveBoard()
+  office.logEntry({ kind: 'note', agentId: 'lead', summary: 'Done on old' })
+  flushSaves()
+  await expect(project.git('switch', 'main')).rejects.toThrow('overwritten')
+  await switchBranch(project.folder, 'main')
+  await vi.waitFor(async () =>
+    expect(await onDisk()).toEqual([
+      'c0: Done on old',
+      ...someCards(6)
+        .slice(1)
+        .map(({ id }) => `${id}: ${id}`),
+      'new: new',
+    ]),
+  )
+  expect(await project.read('.halvo/changelog.jsonl')).toContain('Done on old')
 })
 
 describe('a board that its folder lost', () => {

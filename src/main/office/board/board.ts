@@ -29,7 +29,8 @@ export const boardMethods = {
     if (this.disposed) return
     this.refreshNewCards()
     const { cards, rearranged } = this.settleCards(received)
-    if (cards.length || rearranged || !existsSync(boardPath(this.folder))) this.writeBoardSoon()
+    const isMissing = !existsSync(boardPath(this.folder)) && !this.isTeamElsewhere()
+    if (cards.length || rearranged || isMissing) this.writeBoardSoon()
     this.soonOnce('write the claims', () => this.writeClaims())
     if (rearranged) this.emit({ type: 'cards', cards, ids: this.board.ids })
     else if (cards.length) this.emit({ type: 'cards', cards })
@@ -106,10 +107,18 @@ export const boardMethods = {
    */
   takeInBoard(this: Office): boolean {
     if (!existsSync(this.folder) || !boardFile.changedOutside(this.folder)) return false
+    if (!existsSync(boardPath(this.folder)) && this.isTeamElsewhere()) {
+      // Git would refuse to go back to the team's branch over a new file. The copy outside has the board.
+      boardFile.read(this.folder)
+      return false
+    }
+    const isBack = this.board.size > 0 && boardFile.wasEmpty(this.folder)
     if (this.guardBoard()) return true
     const before = this.board.list
     const hasConflict = boardFile.hasConflict(this.folder)
-    const found = broughtBy(boardFile.merge(this.folder, before), before, this.isShared())
+    const onDisk = isBack ? boardFile.read(this.folder) : boardFile.merge(this.folder, before)
+    const found = broughtBy(onDisk ?? before, before, isBack || this.isShared())
+    if (isBack) this.writeBoardSoon()
     const merged = this.withRunsHere(this.withoutDeleted(found, before), before)
     const isSame = merged.length === before.length && merged.every((card, at) => card === before[at])
     if (isSame && !hasConflict) return false
@@ -214,7 +223,9 @@ export const boardMethods = {
     const file = boardPath(this.folder)
     if (!kept.length || !existsSync(this.folder)) return false
     const found = boardFile.listIn(file)?.length
-    if (!isLost(kept.length, found)) return false
+    // Beside a file that comes back, nothing is lost: the cards of both are kept.
+    const isBack = !given && found !== undefined && boardFile.wasEmpty(this.folder)
+    if (isBack || !isLost(kept.length, found)) return false
     this.board.replaceAll(kept)
     this.board.settle()
     this.addMessage(this.leadId, { kind: 'note', tone: 'error', text: this.bringBackBoard(found) })

@@ -11,9 +11,12 @@ const TRY_AFTER_MS = 100
 export const sprintSavingMethods = {
   /** Takes in what a pull, an editor or a sync changed. A file that is gone or can't be read takes no sprint away. */
   takeInSprints(this: Office): void {
+    const isBack = this.sprints.length > 0 && sprintList.wasEmpty(this.folder)
     const found = sprintList.read(this.folder)
-    if (!found) return this.sprints.length ? this.writeSprintsSoon() : undefined
-    this.sprints = this.withClosed(broughtBy(found, this.sprints, this.isShared()))
+    // Like the board, they aren't written to a branch that has nothing of the team.
+    if (!found) return this.sprints.length && !this.isTeamElsewhere() ? this.writeSprintsSoon() : undefined
+    this.sprints = this.withClosed(broughtBy(found, this.sprints, isBack || this.isShared()))
+    if (isBack) this.writeSprintsSoon()
     this.emit({ type: 'sprints', sprints: this.sprints })
   },
 
