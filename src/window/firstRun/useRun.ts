@@ -45,8 +45,10 @@ export const useRun = ({ settings, state, act, onDone, onLeave }: FirstRunProps)
   const makeBusiness = async (name: string): Promise<Project> => {
     // A second try after a failure goes on with what the first one made.
     if (made && made.name === name) return made
+    // Whoever has no other business yet made this one just before the app was ended.
+    const before = saved.another ? undefined : state.projects.find(project => project.name === name)
     const createIn = await api.defaultWorkspaceRoot()
-    const created = await api.createProject({ name, createIn })
+    const created = before ?? (await api.createProject({ name, createIn }))
     if (!created) throw new Error("The business couldn't be made.")
     setMade(created)
     const manager = { name: managerNameOf(saved.managerName), role: MANAGER.role }

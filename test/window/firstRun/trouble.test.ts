@@ -53,6 +53,8 @@ test(
     await running.kill(() => rmSync(root, { recursive: true }))
     await now().sees('What takes most of your time right now?')
     model.replies(failure(401, 'invalid x-api-key'))
+    // As if the app had been ended before it noted that the business is made.
+    await running.page.evaluate(createIn => app.createProject({ name: 'Rye', createIn }), root)
     await founded(running.page)
     await now().press('Meet your manager')
     await now().sees('Your manager ran into a problem.')
