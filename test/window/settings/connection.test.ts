@@ -22,6 +22,7 @@ const withKey: ConnectionStatus = {
 
 test('a key is checked, saved, used and tried out', async () => {
   const saved: (ConnectionConfig | string | null)[] = []
+  let refusal = ''
   const { page } = await openWindow(undefined, {
     answers: {
       'connection:get': () => ({
@@ -37,7 +38,10 @@ test('a key is checked, saved, used and tried out', async () => {
         saved.push(key)
         return { ...signedOut, apiKeyHint: withKey.apiKeyHint }
       },
-      'connection:test': () => `Hello. ${'How are you? '.repeat(9)}`,
+      'connection:test': () => {
+        if (refusal) throw new Error(refusal)
+        return `Hello. ${'How are you? '.repeat(9)}`
+      },
     },
   })
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
@@ -69,6 +73,13 @@ test('a key is checked, saved, used and tried out', async () => {
   await page.locator('::-p-text(Connected. Claude replied: “Hello. How are you?)').wait()
   const limited = { method: 'apiKey', maxTurnUsd: 10 }
   expect(saved).toEqual(['sk-ant-1', { method: 'apiKey' }, limited, limited])
+
+  // Agents keep the way that works while another one is tried out.
+  refusal = 'The request failed: no credentials'
+  await page.locator('::-p-text(Amazon Bedrock)').click()
+  await press('Test connection')
+  await sees(refusal)
+  expect(saved.slice(-2)).toEqual([{ ...limited, method: 'bedrock' }, limited])
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('dialog'))
 })

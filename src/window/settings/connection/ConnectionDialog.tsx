@@ -77,9 +77,9 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
       return changed && done
     })
   // What agents run on may have changed since the dialog opened.
-  const store = async () => {
-    const stored = await api.setConnection({ ...config, defaultRuntime: status.subscription })
-    setSaved(config)
+  const store = async (next: ConnectionConfig) => {
+    const stored = await api.setConnection({ ...next, defaultRuntime: status.subscription })
+    setSaved(next)
     return stored
   }
   /** A field that says what is wrong with its value has to be put right first. */
@@ -88,12 +88,17 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
     wrong?.focus()
     return !wrong
   }
-  const save = (): void => void (isRight() && change('Saving…', store, 'Saved.'))
+  const save = (): void => void (isRight() && change('Saving…', () => store(config), 'Saved.'))
   const test = (): void => {
     if (!isRight()) return
+    const before = { ...saved, method: status.method }
     void attempt('Sending a test request…', async () => {
-      await store()
-      const reply = await api.testConnection()
+      await store(config)
+      const reply = await api.testConnection().catch(async (error: unknown) => {
+        // Every agent would stop, while the one that they had works.
+        if (status.connected && method !== status.method) setStatus(await store(before))
+        throw error
+      })
       setStatus((await api.getConnection()).status)
       return `Connected. Claude replied: “${cutText(reply, SHOWN_REPLY)}”`
     })
