@@ -113,5 +113,7 @@ const turnsQuestion = (end: 'ceiling' | 'stuck', turns: number): string => {
 const noteText = (reason: CardInput['reason'], name: string, title: string, question: string): string => {
   if (reason === 'asked') return `${name} asks about “${title}”: ${question}`
   if (reason === 'unfinished') return `${name} stopped on “${title}” to ask: ${question}`
+  // A "yes" may be meant for something else in the chat, so it allows nothing, and the card would ask again.
+  if (reason === 'destructive') return `“${title}”: ${question} To let it run, answer “Allow once”.`
   return `“${title}”: ${question}`
 }
