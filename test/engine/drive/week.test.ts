@@ -66,6 +66,19 @@ test('a plan waits for Start, which starts the rows left on and keeps their rhyt
   expect(office.state.week?.rows[0]?.quick).toBeUndefined()
 })
 
+test('a job comes back only where a team keeps it', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  office.state.areas = office.state.areas.filter(({ id }) => id !== 'sales')
+  await shop.beginTurn('lead')
+  const { call } = await shop.toolsOf('lead', 'office')
+  const books = row('maya', 'Books', { rhythm: { every: 'week' } })
+  expect(await call('propose_week', { rows: [books] })).toMatch(/^✗ “Books” can't come back: .*\(Finance\)/)
+  await call('propose_week', { rows: [{ ...books, team: 'Finance team' }] })
+  office.act({ type: 'week_start', rows: ['r1'], choices: {} })
+  expect(office.areaById('finance')?.routines).toMatchObject([{ title: 'Books', hireId: 'maya' }])
+})
+
 test('the plan for a setup is asked for again only when its turn failed', async () => {
   const shop = await openBusiness({ held: true, isNew: true })
   const { office } = shop

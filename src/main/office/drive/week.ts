@@ -6,7 +6,7 @@ import { newId } from '../../../shared/basics/newId'
 import { own } from '../../../shared/basics/shapes'
 import { paragraphs, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
-import type { Area, WeekPlan } from '../../../shared/focused/business'
+import type { Area, WeekPlan, WeekRow } from '../../../shared/focused/business'
 import { rhythmLine } from '../../../shared/focused/rhythms'
 import { pickQuickRow, type SentPlan, tidyPlan, withQuickRow } from '../../../shared/focused/weekPlan'
 import { connectedTools } from '../../files/connectedTools'
@@ -113,10 +113,19 @@ export const weekMethods = {
     )
     const { rows, choices, leftOut } = tidyPlan(sent, ({ hire, team }) => {
       const who = able.find(({ id }) => id === hire.trim()) ?? able.find(({ name }) => sameName(name, hire))
-      return who && { hireId: who.id, areaId: who.orchestrator ? this.resolveArea(team) : who.area }
+      return who && { hireId: who.id, areaId: this.areaById(who.area)?.id ?? this.resolveArea(team) }
     })
     const unknown = leftOut.join(', ')
     if (!rows.length) return refusal(`No hire with id ${unknown}. Use the team leads' ids.`)
+    const comesBack = ({ id, rhythm }: WeekRow): boolean =>
+      !!rhythm || choices.some(({ rowId, options }) => rowId === id && options.some(each => each.rhythm))
+    const lost = rows.find(row => !row.areaId && comesBack(row))
+    if (lost) {
+      const teams = this.state.areas.map(({ name }) => name).join(', ') || 'there is none yet'
+      return refusal(
+        `“${lost.title}” can't come back: only a team keeps standing jobs, and this one is for none. Give its \`team\` (${teams}), or leave out how often.`,
+      )
+    }
     const quick = this.firstPlan() ? pickQuickRow(rows, id => this.startWaiting(id)) : undefined
     const week: WeekPlan = {
       id: newId(),
