@@ -219,6 +219,26 @@ test('a setup without hires has the manager welcome the owner and plan for itsel
   expect(office.state.week?.rows).toMatchObject([{ hireId: 'lead', areaId: 'bar', quick: true }])
 })
 
+test('a later setup moves whom it names, and hires nobody a second time', async () => {
+  const { office, call, decide } = await open()
+  const maya = { ...hire('Maya'), role: 'Writer' }
+  const areas = [
+    { name: 'Sales', covers: '' },
+    { name: 'Events', covers: '', hire: maya },
+  ]
+  await call('propose_setup', { areas, reasoning: '' })
+  decide()
+  const member = person('Omar', { area: 'the Events team' })
+  await call('recommend_team', { members: [member], reasoning: '' })
+  decide()
+  expect(office.hiresNow().map(({ info }) => [info.name, info.area])).toEqual([
+    ['Maya', 'events'],
+    ['Theo', 'sales'],
+    ['Omar', 'events'],
+  ])
+  expect(office.mustGet('maya').config.prompt).toContain('Write well.')
+})
+
 test('a suggested team is put off by Not now, and takes nothing from the others when it is set up', async () => {
   const shop = await open()
   const { office, call, decide } = shop

@@ -1,5 +1,6 @@
 /** What the person's yes to a proposal does: the agents' files are written, and everybody concerned is told. */
 import { REVIEWER_ID } from '../../../shared/agents/reviewer'
+import { isHire } from '../../../shared/agents/teamOrder'
 import type { Proposal, ProposedArea, ProposedHire } from '../../../shared/agents/proposals'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { andList, sameName } from '../../../shared/basics/words'
@@ -9,6 +10,7 @@ import { areasOf, withNewTeam } from '../../../shared/focused/areas'
 import type { Area } from '../../../shared/focused/business'
 import { welcomeLine } from '../../../shared/focused/welcome'
 import { PERMISSION_MODES, type PermissionMode } from '../../../shared/permissions/permissions'
+import { moveAgent } from '../../agents/agentFiles'
 import { type Position, removeAgent, writeAgent } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
 import type { Office } from '../office'
@@ -89,7 +91,7 @@ export const hiringMethods = {
 
   tellProposer(this: Office, proposal: Proposal, hired: readonly Hired[]): void {
     const { fromId, areas = [] } = proposal
-    const { shown, update } = approvalNotes(proposal, hired)
+    const { shown, update } = approvalNotes(proposal, hired, this.hiresNow().length === 0)
     if (shown) this.addMessage(fromId, { kind: 'note', tone: 'info', text: shown })
     this.note(fromId, `[Team update] ${update}`)
     if (!isWholeSetup(proposal) || appView() !== 'simple' || this.state.welcome) return
@@ -111,10 +113,13 @@ export const hiringMethods = {
     this.enqueue(subLead, { prompt, source: 'update' })
   },
 
-  /** The id of the team that an agent names, by its id or its name. */
+  /** The id of the team that an agent names, by its id or its name: "Sales", or "the Sales team" as it hears of it. */
   resolveArea(this: Office, reference: string | undefined): string | undefined {
     if (!reference?.trim()) return undefined
-    return this.state.areas.find(({ id, name }) => sameName(id, reference) || sameName(name, reference))?.id
+    const short = reference.trim().replace(/^the\s+|\s+team$/gi, '')
+    const named = (called: string) =>
+      this.state.areas.find(({ id, name }) => sameName(id, called) || sameName(name, called))
+    return (named(reference) ?? named(short))?.id
   },
 }
 
@@ -134,17 +139,23 @@ const hireFor = (office: Office, proposal: Proposal, decision: Decision, hire: H
 
 const hireForSetup = (office: Office, proposal: Proposal, { option }: Decision, hire: Hire): Outcome => {
   const current = office.state.areas
-  const team = [...office.agents.values()].map(({ config }) => config)
+  const agents = [...office.agents.values()].filter(({ hasLeft }) => !hasLeft)
   const suggested = proposal.newTeam ? withNewTeam(current, proposal.newTeam) : (proposal.areas ?? [])
   const chosen: readonly ProposedArea[] =
     option === WITHOUT_HIRES
       ? suggested.map(area => ({ ...area, hire: undefined }))
       : (proposal.options?.find((_, at) => at === option)?.areas ?? suggested)
-  const hiredInto = team.flatMap(({ area }) => area ?? [])
+  const hiredInto = agents.flatMap(({ config }) => config.area ?? [])
   const areas = areasOf(chosen, current, hiredInto)
+  const moves: (() => void)[] = []
   for (const [at, { hire: wanted }] of chosen.entries()) {
-    if (wanted && !team.some(({ name }) => sameName(name, wanted.name))) hire(wanted, { area: areas[at]?.id })
+    const area = areas[at]?.id
+    const known = wanted && agents.find(({ config }) => sameName(config.name, wanted.name))
+    if (wanted && !known) hire(wanted, { area })
+    if (!known || known.isAway || !isHire(known.config) || known.config.area === area) continue
+    moves.push(() => moveAgent(known.config.file, area))
   }
+  for (const move of moves) move()
   return { areas, decided: { areas: chosen } }
 }
 
@@ -177,6 +188,7 @@ const nameOf = ({ name }: { readonly name: string }): string => name
 const approvalNotes = (
   { id, kind, newTeam, areas = [] }: Proposal,
   hired: readonly Hired[],
+  isAlone: boolean,
 ): { readonly shown?: string; readonly update: string } => {
   const added = andList(hired.map(nameOf))
   const names = hired.map(hire => `${hire.name} (id \`${hire.id}\`)`).join(', ')
@@ -189,7 +201,8 @@ const approvalNotes = (
     }
   }
   if (kind === 'setup') {
-    const who = names ? `added ${names}` : 'no hires, you handle the work yourself for now'
+    const alone = isAlone ? 'no hires, you handle the work yourself for now' : 'nobody new was hired'
+    const who = names ? `added ${names}` : alone
     return {
       shown: `Set up ${andList(areas.map(nameOf))}${andAdded}.`,
       update: `The owner approved the setup (proposal ${id}): areas ${namesOf(areas)}; ${who}.`,
