@@ -11,7 +11,9 @@ const DRAFT = { title: 'Menu', problem: 'No menu.', solution: 'Write it.', doneW
 
 test('what waited on a merged card waits on the kept one, and the closed card’s own task never runs', async () => {
   const { office } = team
-  team.add({ first: {}, keep: {}, drop: { blockedBy: ['first'] }, next: { blockedBy: ['drop'] } })
+  const care = { sensitive: true, reviewer: 'person:Anna' } as const
+  team.add({ first: {}, keep: {}, drop: { ...care, blockedBy: ['first'] }, next: { blockedBy: ['drop'] } })
+  const prices = office.saveNote({ title: 'Prices', body: 'Soup: 5', cardIds: ['drop'] })
   office.addToCard(team.cardOf('keep'), 'Context', 'Guests are vegan.')
   office.delegateCard('drop', 'ada')
   office.delegateCard('next', 'ben')
@@ -22,6 +24,9 @@ test('what waited on a merged card waits on the kept one, and the closed card’
   )
   expect(team.cardOf('keep')).toMatchObject({
     ...DRAFT,
+    ...care,
+    blockedBy: ['first'],
+    noteIds: [prices.id],
     description: expect.stringMatching(/^## Problem\n\nNo menu\.[^]*Guests are vegan\.$/),
     files: ['keep.md', 'drop.md'],
     mergedFrom: ['drop'],
@@ -43,7 +48,9 @@ test('cards with another between them aren’t merged', async () => {
 })
 
 test('a split has to keep every requirement and file, and hands the card’s waits on', async () => {
-  team.add({ big: { doneWhen: '1. x\n2. y', blockedBy: ['first'] }, next: { blockedBy: ['big'] } })
+  const care = { sensitive: true, stakes: 'high', reviewer: 'person:Anna' } as const
+  team.add({ big: { ...care, doneWhen: '1. x\n2. y', blockedBy: ['first'] }, next: { blockedBy: ['big'] } })
+  team.office.addToCard(team.cardOf('big'), 'Context', 'Guests are vegan.')
   const x = { ...DRAFT, doneWhen: '- x', files: ['big.md'] }
   const y = { ...DRAFT, doneWhen: '- y', files: [], after: [0, 1] }
   for (const children of [[x], [x, x], [{ ...x, files: [] }, y]]) {
@@ -53,6 +60,11 @@ test('a split has to keep every requirement and file, and hands the card’s wai
   await team.act({ type: 'cards_split', cardId: 'big', children: [x, y] })
   const ids = team.cardOf('big').splitInto ?? []
   expect([...ids, 'next'].map(id => team.cardOf(id).blockedBy)).toEqual([['first'], ['first', ids[0]], ids])
+  for (const id of ids)
+    expect(team.cardOf(id)).toMatchObject({
+      ...care,
+      description: expect.stringContaining('Guests are vegan.'),
+    })
 })
 
 test('only cards of one agent that haven’t started are bundled', async () => {

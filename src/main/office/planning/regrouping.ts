@@ -1,7 +1,7 @@
 /** Merging, splitting and bundling cards that haven't started. No requirement is lost, and no wait ends early. */
 import { unique } from '../../../shared/basics/lists'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
-import { briefFrom, contextOf, doneWhenItems } from '../../../shared/board/briefs'
+import { briefFrom, contextOf, doneWhenItems, partsFromBrief } from '../../../shared/board/briefs'
 import type { PlanEntry } from '../../../shared/planning/autopilot'
 import { isConsolidatable, type MergeDraft, type SplitChild } from '../../../shared/planning/consolidation'
 import { depsOf, entriesOf, runLive } from '../../../shared/planning/run/runRules'
@@ -57,8 +57,21 @@ export const regroupingMethods = {
 
   closeAsMerged(this: Office, closed: BoardCard, { id: keepId, title }: BoardCard): void {
     const { id } = closed
-    const { mergedFrom = [] } = this.board.get(keepId) ?? {}
-    this.saveCard({ id: keepId, mergedFrom: unique([...mergedFrom, id]) }, this.leadId)
+    const keep = this.board.get(keepId)
+    const { mergedFrom = [], blockedBy = [] } = keep ?? {}
+    const waits = unique([
+      ...blockedBy,
+      ...openWaits(this, id).filter(other => !isAfter(this, other, keepId)),
+    ])
+    this.saveCard(
+      {
+        id: keepId,
+        mergedFrom: unique([...mergedFrom, id]),
+        ...(waits.length > 0 && { blockedBy: waits }),
+        ...(keep && careOf(keep, closed)),
+      },
+      this.leadId,
+    )
     this.replaceCard(id, [keepId], { doneNote: `Merged into “${title}”`, mergedInto: keepId })
     const entries = planOf(this)
     const entry = entries.get(id)
@@ -69,9 +82,7 @@ export const regroupingMethods = {
   /** A card from outside the plan does the work of one that is in it, and stands in To do if that one did. */
   takeOverEntry(this: Office, entry: PlanEntry, closed: BoardCard, keepId: string): void {
     const { assignee, column, blockedBy = [] } = this.board.get(keepId) ?? {}
-    const isAfterIt = (other: string): boolean =>
-      findLoop([keepId], id => (id === keepId ? [other] : openWaits(this, id))) !== undefined
-    const after = (entry.after ?? []).filter(other => !isAfterIt(other))
+    const after = (entry.after ?? []).filter(other => !isAfter(this, other, keepId))
     const card = this.saveCard(
       {
         id: keepId,
@@ -90,6 +101,7 @@ export const regroupingMethods = {
     const card = this.board.get(cardId)
     if (!card || !isConsolidatable(card) || card.taskId) return undefined
     const { title, column, assignee, scope, sprintId, blockedBy: before = [] } = card
+    const context = partsFromBrief(card.description)?.context
     if (!keepsAll(card, children)) {
       this.tell(
         `Didn't split “${title}”: the smaller cards have to keep every Done when item and file.`,
@@ -105,13 +117,15 @@ export const regroupingMethods = {
       const made = {
         title: child.title,
         ...sections,
-        description: briefFrom(sections),
+        description: briefFrom({ ...sections, context }),
+        ...careOf(card),
+        kind: card.kind,
         column,
         assignee,
         sprintId,
       }
       const { id } = this.saveCard({ ...made, ...(blockedBy.length > 0 && { blockedBy }) }, this.leadId)
-      this.saveCard({ id, splitFrom: cardId })
+      this.saveCard({ id, splitFrom: cardId, ownerAnswers: card.ownerAnswers })
       ids.push(id)
     }
     this.replaceCard(cardId, ids, { doneNote: `Split into ${ids.length} cards`, splitInto: ids })
@@ -134,6 +148,8 @@ export const regroupingMethods = {
       this.updateTask(task, { status: 'superseded', result: `${closing.doneNote}.`, runOf: id })
     } else if (card && task && isUnderWay(task)) this.supersede(card, task, `merged into ${this.titles(by)}`)
     this.relinkDep(id, ...by)
+    for (const note of this.notes)
+      if (note.cardIds.includes(id)) this.saveNote({ id: note.id, cardIds: unique([...note.cardIds, ...by]) })
     this.moveCard(id, 'done')
     this.saveCard({ id, ...closing, runsWith: undefined }, this.leadId)
     if (!hasPlan(this)) return
@@ -168,6 +184,20 @@ const planOf = (office: Office): ReadonlyMap<string, PlanEntry> =>
 /** The open cards that one waits on, by the plan and by the board. */
 const openWaits = (office: Office, id: string): readonly string[] =>
   office.unfinished(depsOf(planOf(office).get(id), office.board.get(id)))
+
+/** Whether one card comes after another, or is it. */
+const isAfter = (office: Office, id: string, firstId: string): boolean =>
+  findLoop([firstId], each => (each === firstId ? [id] : openWaits(office, each))) !== undefined
+
+/** How closely work is looked at that several cards ask for: as closely as any of them wants it. */
+const careOf = (...cards: readonly BoardCard[]): Pick<CardPatch, 'sensitive' | 'stakes' | 'reviewer'> => {
+  const isLow = cards.every(({ stakes }) => stakes === 'low')
+  return {
+    sensitive: cards.some(({ sensitive }) => sensitive) || undefined,
+    stakes: cards.some(({ stakes }) => stakes === 'high') ? 'high' : isLow ? 'low' : undefined,
+    reviewer: cards.find(({ reviewer }) => reviewer)?.reviewer,
+  }
+}
 
 const keepsAll = ({ doneWhen, files = [] }: BoardCard, children: readonly SplitChild[]): boolean => {
   const items = doneWhenItems(doneWhen)
