@@ -125,6 +125,7 @@ export const boardMethods = {
     this.board.replaceAll(merged)
     this.emit({ type: 'cards', cards: this.settleCards().cards, ids: this.board.ids })
     this.landBrought(merged, before)
+    this.replanBrought(before)
     if (hasConflict) this.settleConflict()
     this.keepGoodBoard()
     this.notifyMyReviews()
@@ -162,7 +163,10 @@ export const boardMethods = {
       this.board.settle()
       this.writeBoardSoon()
     }
-    this.soon(() => this.landBrought(brought, before))
+    this.soon(() => {
+      this.landBrought(brought, before)
+      this.replanBrought(before)
+    })
     if (boardFile.hasConflict(this.folder)) this.settleConflict()
     else this.keepGoodBoard(isOlder ? undefined : onDisk)
   },

@@ -50,6 +50,7 @@ export const cardMethods = {
     for (const each of changed) this.board.put(each)
     this.settleCleared(card, moved)
     this.saveBoard()
+    this.replanMove(card, moved)
     this.push({ cards: changed.flatMap(({ id }) => this.board.get(id) ?? []) })
     if (column === 'done') {
       this.freeWaiting()

@@ -36,15 +36,11 @@ export const startingMethods = {
     this.pumpSprints()
   },
 
-  /** What it means for a card's work, and for the plans with it, that the person has put it in another column. */
+  /** What it means for a card's work that the person has put it in another column. */
   followMove(this: Office, before: BoardCard, column: BoardColumn, task: Task | undefined): void {
     const { id } = before
     const card = this.board.get(id) ?? before
     if (column !== 'doing') this.mayAssign(id, false)
-    // A plan that waits for its start leaves out what is put off, and takes it back.
-    if (column === 'backlog' || before.column === 'backlog')
-      this.selectInDraft({ cardId: id, selected: column !== 'backlog' })
-
     if (column === 'doing') this.startMoved(before, task)
     else if (column === 'review' && awaitingPerson(card, this.settings)) this.messageReviewer(id)
     else if (task && isPutOff(column)) this.putOff(before, card, task)

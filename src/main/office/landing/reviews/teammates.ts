@@ -65,6 +65,7 @@ export const teammatesMethods = {
 
   /** Does what a teammate's change of a card means for the work that was done here. */
   followTeammate(this: Office, before: BoardCard, card: BoardCard): void {
+    this.replanMove(before, card)
     if (card.assignee !== before.assignee) this.replanAssignee(card)
     const mine = this.taskById(before.taskId)
     if (mine && mine.id !== card.taskId) return this.followRun(card, mine)

@@ -68,6 +68,24 @@ export const runRecordMethods = {
     if (run.status === 'awaiting') this.reselect()
   },
 
+  /** A plan that waits for its start leaves out what is put off, and takes it back. */
+  replanMove(this: Office, before: BoardCard, { id, column }: BoardCard): void {
+    const isPutOff = column === 'backlog'
+    if (isPutOff === (before.column === 'backlog') || column === 'done') return
+    this.selectInDraft({ cardId: id, selected: !isPutOff })
+  },
+
+  /** Git or another program changed the board. Its cards were as in `before`. */
+  replanBrought(this: Office, before: readonly BoardCard[]): void {
+    const known = new Map(before.map(card => [card.id, card]))
+    for (const { card } of this.openRunCards()) {
+      const old = known.get(card.id)
+      if (!old || old === card) continue
+      this.replanMove(old, card)
+      if (old.assignee !== card.assignee) this.replanAssignee(card)
+    }
+  },
+
   /** A card's place on the plan of a run that is under way. */
   autopilotEntry(this: Office, cardId: string): PlanEntry | undefined {
     const { autopilot } = this.state
