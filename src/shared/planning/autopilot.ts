@@ -180,6 +180,8 @@ export type PlanBundle = {
 
 /** A large card that the run would split. */
 export type PlanSplit = SplitSuggestion & {
+  /** Stands for what the card said when the split was made. */
+  readonly read?: string
   /** False once the person unticked it. */
   readonly selected?: boolean
 }

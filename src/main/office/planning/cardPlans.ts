@@ -239,7 +239,8 @@ const giveWay = (office: Office, card: BoardCard, target: BoardCard): void => {
   office.deleteCard(card.id)
 }
 
-const digestOf = (cards: readonly (BoardCard | undefined)[]): string => {
+/** Stands for what some cards say. */
+export const digestOf = (cards: readonly (BoardCard | undefined)[]): string => {
   const texts = cards.map(
     card => card && [card.title, card.description, card.problem, card.solution, card.doneWhen],
   )

@@ -14,6 +14,7 @@ import { applySelection } from '../../../../shared/planning/run/selection'
 import { unlimitedUsage } from '../../../accounts/devFlags'
 import type { Office } from '../../office'
 import { withDraft } from '../../tasks/startButton'
+import { digestOf } from '../cardPlans'
 
 export const runStartMethods = {
   runAutopilot(this: Office): void {
@@ -84,9 +85,13 @@ export const runStartMethods = {
 
   /** Carries out the ticked splits. */
   applySplits(this: Office): void {
-    for (const { cardId, children, selected } of this.state.autopilot.splits ?? []) {
+    for (const { cardId, children, selected, read } of this.state.autopilot.splits ?? []) {
       const entry = entriesOf(this.state.autopilot.plan).get(cardId)
-      if (selected !== false && entry && !entry.skipped) this.splitCard(cardId, children)
+      if (selected === false || !entry || entry.skipped) continue
+      // The smaller cards know nothing of what it was given since.
+      if (read === undefined || read === digestOf([this.board.get(cardId)])) this.splitCard(cardId, children)
+      else
+        this.tell(`Didn't split “${this.titleOf(cardId)}”: it has been changed since the split was planned.`)
     }
   },
 
@@ -144,6 +149,7 @@ export const runStartMethods = {
       const dropped = mergedAway(this.state.autopilot)
       return this.openRunCards().flatMap(({ card }) => (dropped.has(card.id) ? [] : withDraft(card)))
     }
+    const read = new Map(cards().map(card => [card.id, digestOf([card])]))
     // Without an answer the cards run whole.
     const found = await suggestSplits(cards, this.onSide(this.splitAsk), this.settings.hotFiles).catch(
       () => undefined,
@@ -154,7 +160,10 @@ export const runStartMethods = {
       splits.some(split => split.id === id && split.selected === false)
     this.saveRun({
       splits: found.map((split): PlanSplit =>
-        wasUnticked(split.id) ? { ...split, selected: false } : split,
+        withFields<PlanSplit>(split, {
+          read: read.get(split.cardId),
+          selected: wasUnticked(split.id) ? false : undefined,
+        }),
       ),
     })
   },
