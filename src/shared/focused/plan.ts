@@ -109,7 +109,8 @@ export const goActions = (office: PlanSource, mode: CheckpointMode = 'none'): re
   const checkpoints: OfficeAction = { type: 'autopilot_checkpoints', mode }
   if (plan.source === 'autopilot') return [checkpoints, { type: 'autopilot_run' }]
   if (plan.source === 'goal') {
-    return [{ type: 'autopilot_start', run: true }, checkpoints, { type: 'sprint_start', id: plan.sprintId }]
+    const { sprintId: id } = plan
+    return [{ type: 'autopilot_start', run: true, goalId: id }, checkpoints, { type: 'sprint_start', id }]
   }
   return plan.steps.map(({ id }) => ({ type: 'task_decision', taskId: id, approve: true }))
 }

@@ -14,7 +14,7 @@ export const sprintPumpMethods = {
     this.pumpAutopilot()
     this.retryLandings()
     const { status, runWhenPlanned } = this.state.autopilot
-    // All of To do is about to be that run's, under its cap.
+    // What Go was said to is about to be that run's, under its cap.
     if (!this.sprintAutoRuns() || (status === 'planning' && runWhenPlanned)) return
     for (const sprint of this.sprints) if (this.worksSprint(sprint)) this.pumpSprint(sprint)
     this.fillIdleFromSprints()

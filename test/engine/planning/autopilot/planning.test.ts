@@ -1,5 +1,9 @@
 /** From the board to a draft, and from the draft to the cards that run. */
+import { writeFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { boardPath } from '../../../../src/main/files/project/boardFile'
+import { goActions, planSteps } from '../../../../src/shared/focused/plan'
+import type { Sprint } from '../../../../src/shared/planning/sprints'
 import { type HeldTeam, openHeldTeam, planOf, restart } from '../../../kit/heldTurns'
 
 let team: HeldTeam
@@ -74,12 +78,22 @@ test('what the person changes on the board while a plan is made, or before its s
   team.put('thin', { description: 'The soup is cold' })
   await team.act({ type: 'autopilot_start' })
   await vi.waitFor(() => expect(team.planners).toHaveLength(1))
-  team.add({ a: {}, b: {}, later: {}, last: {} })
+  team.add({ a: {}, b: {}, later: {}, last: {}, theirs: {}, pulled: {} })
   await team.act({ type: 'card_move', id: 'last', column: 'backlog' })
   const ben = { agent: 'ben' }
   office.takePlan(
     office.planner,
-    planOf([{ thin: { agent: 'cy' }, a: {}, b: { ...ben, after: ['a'] }, later: ben, last: ben }]),
+    planOf([
+      {
+        thin: { agent: 'cy' },
+        a: {},
+        b: { ...ben, after: ['a'] },
+        later: ben,
+        last: ben,
+        theirs: ben,
+        pulled: ben,
+      },
+    ]),
   )
   await team.act(
     { type: 'card_save', card: { id: 'thin', problem: 'No heat.' } },
@@ -87,19 +101,27 @@ test('what the person changes on the board while a plan is made, or before its s
     { type: 'card_save', card: { id: 'b', blockedBy: [] } },
     { type: 'card_move', id: 'later', column: 'backlog' },
   )
-  // So does what a teammate changes.
-  const [thin, b] = [team.cardOf('thin'), team.cardOf('b')]
+  // So does what a teammate changes, or a pull.
+  const [thin, b, theirs] = [team.cardOf('thin'), team.cardOf('b'), team.cardOf('theirs')]
   const description = `${thin.description}\n\n## Done when\n\nIt steams`
   office.applyRemote({
     cards: [
       { ...thin, description },
       { ...b, assignee: 'ada' },
+      { ...theirs, column: 'backlog' },
     ],
   })
+  office.flushBoard()
+  const pulled = office.board.list.map(each => (each.id === 'pulled' ? { ...each, column: 'backlog' } : each))
+  writeFileSync(boardPath(office.folder), JSON.stringify({ cards: pulled }))
+  office.takeInBoard()
   expect(run()).toMatchObject({ estimateUsd: 3 })
   await team.act({ type: 'autopilot_run' })
   expect(team.taskOf('thin').brief).toMatch(/No heat\.[^]*Mend it\.[^]*It steams/)
-  expect([team.cardOf('a').assignee, office.board.idsIn('backlog')]).toEqual(['me', ['last', 'later']])
+  expect([team.cardOf('a').assignee, office.board.idsIn('backlog')]).toEqual([
+    'me',
+    expect.toSatisfy((ids: string[]) => ids.toSorted().join() === 'last,later,pulled,theirs'),
+  ])
   await team.end('thin')
   expect([team.working(), team.status()]).toEqual([[], 'waiting'])
   await team.act({ type: 'card_move', id: 'a', column: 'done' })
@@ -205,20 +227,64 @@ test('a split card’s parts take its place in the plan, and its share of the co
     after,
   })
   const children = [child('one', [1]), child('two', [2]), child('three', [3], [0])]
-  team.office.splitAsk = async () => JSON.stringify({ splits: [{ cardId: 'big', children }] })
-  await team.run([{ big: { doneWhen: '- x\n- y\n- z' }, last: { after: ['big'] } }])
+  const others = [{ ...child('x', [1]), files: ['edited.md'] }, child('y', [2])]
+  const splits = [
+    { cardId: 'big', children },
+    { cardId: 'edited', children: others },
+  ]
+  team.office.splitAsk = async () => JSON.stringify({ splits })
+  const big = { doneWhen: '- x\n- y\n- z' }
+  await team.plan([{ big, last: { after: ['big'] }, edited: { doneWhen: '- x\n- y', after: ['last'] } }])
+  expect(run().splits).toHaveLength(2)
+  // The parts of one that the person has changed since wouldn't know of that.
+  await team.act(
+    { type: 'card_save', card: { id: 'edited', solution: 'In blue.' } },
+    { type: 'autopilot_run' },
+  )
   const ids = team.cardOf('big').splitInto ?? []
   expect(run().plan).toMatchObject([
     { cardId: ids[0], estimateUsd: 0.33, startUsd: 0 },
     { cardId: ids[1] },
     { cardId: ids[2], after: [ids[0]] },
     { cardId: 'last', after: ids },
+    { cardId: 'edited' },
   ])
   expect([run().newCards, run().sprints?.[0]?.cardIds, team.working()]).toEqual([
     [],
-    [...ids, 'last'],
+    [...ids, 'last', 'edited'],
     [ids[0]],
   ])
+})
+
+test('Go runs its goal alone, in the place of a plan with nothing left, and the goal goes on when it can’t be planned', async () => {
+  const { office } = team
+  team.set({ autoApproveTasks: true, fillIdle: undefined })
+  await team.plan([{ gone: {} }])
+  await team.act({ type: 'card_delete', id: 'gone' })
+  const goal = (id: string, createdAt: number): Sprint => ({
+    id,
+    goal: id,
+    createdAt,
+    status: 'planning',
+    cardIds: [],
+    burndown: [],
+  })
+  office.sprints = [goal('other', 1), goal('mine', 2)]
+  const of = (sprintId: string, assignee: string) => ({ sprintId, assignee })
+  team.add({ a: of('mine', 'ada'), b: of('other', 'ben') })
+  await team.act(...goActions(office.snapshot()))
+  const planner = team.planners.at(-1)
+  expect(planner?.prompt.match(/^- \w: \w/gm)).toEqual(['- a: a'])
+  planner?.end()
+  await team.settle()
+  expect([team.status(), team.working()]).toEqual(['idle', ['a']])
+
+  // Nor does a run take what was planned for a sprint that hasn't started.
+  team.add({ c: { assignee: 'cy' } })
+  await team.act({ type: 'autopilot_start' })
+  office.takePlan(office.planner, planOf([{ c: { agent: 'cy' } }]))
+  await team.act({ type: 'autopilot_run' })
+  expect([team.working(), planSteps(office.snapshot()).steps]).toMatchObject([['a', 'c'], [{ id: 'b' }]])
 })
 
 test('cards that the person splits or merges during a run keep their place in it', async () => {

@@ -74,7 +74,8 @@ export const planAnswersMethods = {
     this.refreshNewCards()
     if (!isLive) this.soon(() => this.planSplits())
     this.announcePlan(planning.kind)
-    if (planning.goesOn) this.soon(() => this.updateAutopilot())
+    const { goesOn } = planning
+    if (goesOn) this.soon(() => this.updateAutopilot(goesOn.goalId))
 
     const auto = entries.filter(({ tag }) => tag === 'auto').length
     return {

@@ -23,9 +23,11 @@ import { withDraft } from '../../tasks/startButton'
 type Kind = PlanningProgress['kind']
 
 /** One planning, update or re-check. One that `goesOn` is followed by an update, which was asked for meanwhile. */
-export type Planning = { readonly stop: AbortController; answered?: true; goesOn?: true } & (
-  { readonly kind: Kind } | { readonly kind: 'recheck'; readonly cardId: string }
-)
+export type Planning = {
+  readonly stop: AbortController
+  answered?: true
+  goesOn?: { readonly goalId: string | undefined }
+} & ({ readonly kind: Kind } | { readonly kind: 'recheck'; readonly cardId: string })
 
 const STEPS = ['gather', 'check', 'duplicates', 'flesh', 'plan'] as const
 /** Each drafting call is a process of its own, and not a small one. */
@@ -35,18 +37,22 @@ const USUAL_CARD_USD = 5
 const FAKE_ERROR_MS = 300
 
 export const planningMethods = {
-  /** Plans the cards in To do, and the given ones of the Backlog. */
-  startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean): void {
+  /** Plans the cards in To do, and the given ones of the Backlog. Go on a goal names that. */
+  startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean, goalId?: string): void {
     const { status, history } = this.state.autopilot
     const isLive = runLive({ status })
     // Go on another goal meanwhile: the run takes its cards along where its sprint doesn't start them.
     if (runWhenPlanned && (isLive || status === 'planning') && !this.sprintAutoRuns()) {
       if (isLive) this.saveRun({ runWhenPlanned })
-      return this.updateAutopilot()
+      return this.updateAutopilot(goalId)
     }
-    if (status !== 'idle' && status !== 'finished') return
+    // Nobody is offered a plan of which nothing is left, so it gives way to what they said Go to.
+    const isSpent =
+      status === 'awaiting' && runWhenPlanned && this.openRunCards().every(({ entry }) => entry.excluded)
+    if (isSpent) this.stopPlanner()
+    else if (status !== 'idle' && status !== 'finished') return
     const cardIds = [
-      ...this.board.idsIn('todo'),
+      ...this.meantBy(goalId, this.board.idsIn('todo')),
       ...this.board.idsIn('backlog').filter(id => include.includes(id)),
     ]
     if (!cardIds.length) return this.tell('Autopilot has nothing to run: To do is empty.')
@@ -62,11 +68,16 @@ export const planningMethods = {
     void this.planAutopilot('plan', cardIds)
   },
 
+  /** Those of some cards that Go on a goal starts: what was planned for another one waits for that one's. */
+  meantBy(this: Office, goalId: string | undefined, cardIds: readonly string[]): readonly string[] {
+    return goalId === undefined ? cardIds : cardIds.filter(id => !this.awaitsStart(id, goalId))
+  },
+
   /** Has the cards placed that came to To do after the plan was made. */
-  updateAutopilot(this: Office): void {
+  updateAutopilot(this: Office, goalId?: string): void {
     const { autopilot: run } = this.state
-    if (this.planner) this.planner.goesOn = true
-    const cardIds = run.newCards?.filter(id => this.board.get(id)) ?? []
+    if (this.planner) this.planner.goesOn = { goalId }
+    const cardIds = this.meantBy(goalId, run.newCards ?? []).filter(id => this.board.get(id))
     if (!cardIds.length || run.updating || (run.status !== 'awaiting' && !runLive(run))) return
     void this.planAutopilot('update', cardIds)
   },
@@ -248,7 +259,8 @@ export const planningMethods = {
     })
     const where = failed ? ` at “${failed.label.replace(/…$/, '')}”` : ''
     this.tell(`Autopilot ${kind === 'update' ? 'update' : 'planning'} failed${where}: ${error}`, 'error')
-    this.soon(() => this.pumpAutopilot())
+    // A sprint that has started too doesn't wait for the run any more.
+    this.soon(() => this.pumpSprints())
   },
 
   /** At opening: no planner outlasts the app. */

@@ -25,7 +25,7 @@ export const runPullMethods = {
 
     const { newCards = [], updating } = this.state.autopilot
     // While the lead places the new cards, they are its to place.
-    const others = this.board.withIds(updating ? [] : newCards)
+    const others = this.board.withIds(updating ? [] : newCards.filter(id => !this.awaitsStart(id)))
     const picks = pickPullForward({
       idle,
       sources: [
