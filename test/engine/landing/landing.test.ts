@@ -402,4 +402,16 @@ test('in a shared folder a card asks before the switch to the work branch, and a
     shop.begin('sign', {}, { assignee: 'ben' }),
   ])
   expect(shop.notesOf('ben')).toEqual(['Switched the project to dev (from main) for “poster”.'])
+
+  // Others may be at work there by the time of the answer, and what changed is half of theirs.
+  await shop.git('switch', '-q', 'main')
+  await shop.write({ 'a.md': 'Half a poster\n' })
+  shop.start('flyer')
+  await shop.taskIs('flyer', 'input')
+  shop.office.answerCard('flyer', 'Stash them and switch to dev')
+  await vi.waitFor(
+    () => expect(shop.cardOf('flyer').needsInput?.question).toContain('“poster” is being worked on here'),
+    TURNS,
+  )
+  expect(await shop.read('a.md')).toBe('Half a poster\n')
 })

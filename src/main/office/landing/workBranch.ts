@@ -61,7 +61,14 @@ export const workBranchMethods = {
     this.updateTask(task, { status: 'queued' })
     if (work && choice !== 'here') {
       try {
-        await lockWorktree(this.folder, () => switchToWork(this.folder, work, choice))
+        await lockWorktree(this.folder, () => {
+          const { title } = this.atWorkInFolder() ?? {}
+          if (title)
+            throw new Error(
+              `“${title}” is being worked on here, and its changes would go too. Wait for its end.`,
+            )
+          return switchToWork(this.folder, work, choice)
+        })
       } catch (error) {
         const options = branchParkOptions((await currentBranch(this.folder)) ?? 'this branch', work)
         const question = `Couldn't switch to ${work}: ${messageOf(error)}`
@@ -73,6 +80,13 @@ export const workBranchMethods = {
       this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
     }
     if (goesOn()) await this.prepareAndEnqueue(task, { here: true })
+  },
+
+  /** A task whose agent writes in the project's own folder now. */
+  atWorkInFolder(this: Office): Task | undefined {
+    return this.state.tasks.list.find(
+      ({ id, status }) => status === 'running' && !this.state.worktrees.has(this.worktreeCardFor(id) ?? ''),
+    )
   },
 }
 
