@@ -185,7 +185,14 @@ test("a temporary checkout goes whatever happens, and one left behind goes later
 
 test('a step on a branch follows it when the folder leaves it before the step’s turn', async () => {
   const { folder, git } = await withDev({ b: '' })
-  const commit = lockIndex(folder, () => git('switch', 'dev'))
+  let commit: Promise<unknown> | undefined
+  // It has the lock before anybody else asks for it.
+  await new Promise<void>(begun => {
+    commit = lockIndex(folder, () => {
+      begun()
+      return git('switch', 'dev')
+    })
+  })
   const places: string[] = []
   await onBranch(folder, 'main', async checkout => void places.push(checkout))
   await commit

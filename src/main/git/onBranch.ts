@@ -1,5 +1,6 @@
 /** Working on a branch while the project's folder stays where the person has it. */
 import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -7,6 +8,7 @@ import { PRODUCT_ID } from '../../shared/app/brand'
 import { lockIndexOn } from './checkouts/lock'
 import { git, tryGit, TWO_MINUTES } from './git'
 import { plainName } from './names'
+import { ownGitFolders } from './plainHead'
 
 type Step<Result> = (checkout: string) => Promise<Result>
 
@@ -50,6 +52,9 @@ const TEMPORARY_NAME = new RegExp(`^${PRODUCT_ID}-[\\w.-]+-[\\da-f]{16}$`)
 
 /** Removes the temporary checkouts that a quit or a crash left behind: each keeps its branch from everyone else. */
 export const removeTemporaryCheckouts = async (folder: string): Promise<void> => {
+  // Most projects have never had a second checkout, and this is asked at every opening.
+  const top = await ownGitFolders(folder)
+  if (top && !existsSync(join(top.shared, 'worktrees'))) return
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...checkouts] = Array.from(listing.matchAll(/^worktree (.+)$/gm), ([, path = '']) => path)

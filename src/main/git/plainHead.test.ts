@@ -3,15 +3,21 @@ import { expect, test } from 'vitest'
 import { temporaryFolder, temporaryProject } from '../../../test/kit/project'
 import { gitCommitting } from './git'
 import { headOf } from './headOf'
-import { plainHead } from './plainHead'
-import { currentBranch } from './repository'
+import { plainCommit, plainHead } from './plainHead'
+import { commitOf, currentBranch } from './repository'
 
 test('branch and commit are those that git names, however the repository keeps them', async () => {
   const { folder, git } = await temporaryProject()
   const checkout = join(await temporaryFolder(), 'checkout')
   const first = await git('rev-parse', 'HEAD')
   const isOn = async (place: string, branch: string | undefined, commit: string | undefined) =>
-    expect([await currentBranch(place), await headOf(place)]).toEqual([branch, commit])
+    expect([await currentBranch(place), await headOf(place), await commitOf(place, 'HEAD')]).toEqual([
+      branch,
+      commit,
+      commit,
+    ])
+  const leadsTo = async (branch: string, commit: string | undefined) =>
+    expect(await commitOf(checkout, `refs/heads/${branch}`)).toBe(commit)
 
   await git('worktree', 'add', '-b', 'card/menu', checkout)
   await git('commit', '--allow-empty', '-m', 'Second')
@@ -21,12 +27,17 @@ test('branch and commit are those that git names, however the repository keeps t
   // For these git needn't be asked.
   expect(await plainHead(folder)).toEqual({ branch: 'main', commit: second })
   expect(await plainHead(checkout)).toEqual({ branch: 'card/menu', commit: first })
+  expect(await plainCommit(checkout, 'refs/heads/main')).toBe(second)
+  await leadsTo('main', second)
+  await leadsTo('mai', undefined)
 
   await git('pack-refs', '--all')
+  await leadsTo('main', second)
   await isOn(folder, 'main', second)
   await isOn(checkout, 'card/menu', first)
   await git('symbolic-ref', 'refs/heads/master', 'refs/heads/main')
   await git('symbolic-ref', 'HEAD', 'refs/heads/master')
+  await leadsTo('master', second)
   await isOn(folder, 'main', second)
   await git('switch', '--create', 'v1.2')
   await isOn(folder, 'v1.2', second)

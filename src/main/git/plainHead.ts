@@ -28,16 +28,32 @@ export const gitFolders = async (folder: string): Promise<GitFolders> => {
   return { own: linked, shared: resolve(linked, (await textOf(join(linked, 'commondir'))) ?? '') }
 }
 
+/** The same; nothing unless the folder surely is the top of a checkout. */
+export const ownGitFolders = async (folder: string): Promise<GitFolders | undefined> => {
+  const folders = await gitFolders(folder)
+  return (await textOf(join(folders.own, 'HEAD'))) === undefined ? undefined : folders
+}
+
 export const plainHead = async (folder: string): Promise<Head> => {
   const { own, shared } = await gitFolders(folder)
   const head = await textOf(join(own, 'HEAD'))
   // A repository that keeps its branches elsewhere has a name here that no branch can have.
   const branch = /^ref: refs\/heads\/([\w/-]+)$/.exec(head ?? '')?.[1]
   if (!branch) return { commit: commitIn(head) }
-  const tip = await textOf(join(shared, 'refs', 'heads', branch))
+  const tip = await tipOf(shared, branch)
   // A branch may only be another name of a second one.
   return tip?.startsWith('ref:') ? {} : { branch, commit: commitIn(tip) }
 }
+
+/** The commit that "HEAD" or a branch's full name stands for. */
+export const plainCommit = async (folder: string, ref: string): Promise<string | undefined> => {
+  if (ref === 'HEAD') return (await plainHead(folder)).commit
+  const branch = /^refs\/heads\/([\w-]+(?:\/[\w-]+)*)$/.exec(ref)?.[1]
+  return branch && commitIn(await tipOf((await gitFolders(folder)).shared, branch))
+}
+
+const tipOf = (shared: string, branch: string): Promise<string | undefined> =>
+  textOf(join(shared, 'refs', 'heads', branch))
 
 const commitIn = (text: string | undefined): string | undefined => /^[\da-f]{40,64}$/.exec(text ?? '')?.[0]
 

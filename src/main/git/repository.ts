@@ -2,17 +2,28 @@
 import { unique } from '../../shared/basics/lists'
 import { git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
-import { plainHead } from './plainHead'
+import { plainCommit, plainHead } from './plainHead'
 
-/** It fails for a repository that git won't touch because somebody else owns the folder: the message says what helps. */
-export const isRepo = async (folder: string): Promise<boolean> => {
+/**
+ * The top of the repository that a folder is in, and the way down to it, as `root` and `pathFromRoot` give them; nothing
+ * outside a repository. It fails for one that git won't touch because somebody else owns the folder: the message says
+ * what helps.
+ */
+export const placeInRepo = async (
+  folder: string,
+): Promise<{ readonly top: string; readonly below: string } | undefined> => {
   try {
-    return (await git(folder, ['rev-parse', '--is-inside-work-tree'])).trim() === 'true'
+    const said = await git(folder, ['rev-parse', '--show-prefix', '--show-toplevel'])
+    // A folder's name may have line ends, too. The way down ends in a slash.
+    const [, below = '', top = ''] = /^(|.*?\/)\r?\n(.*)$/s.exec(withoutLineEnd(said)) ?? []
+    return { top, below }
   } catch (error) {
     if (/dubious ownership|unsafe repository/.test(String(error))) throw error
-    return false
+    return undefined
   }
 }
+
+export const isRepo = async (folder: string): Promise<boolean> => Boolean(await placeInRepo(folder))
 
 /** The repository's top. It fails outside a repository. */
 export const root = async (folder: string): Promise<string> =>
@@ -48,7 +59,8 @@ export const ignoredIn = (folder: string): Promise<readonly string[]> =>
 
 /** The commit that a ref names, if there is such a ref. */
 export const commitOf = async (folder: string, ref: string): Promise<string | undefined> =>
-  (await tryGit(folder, ['rev-parse', '--verify', '-q', plainName(ref)])).trim() || undefined
+  (await plainCommit(folder, ref)) ??
+  ((await tryGit(folder, ['rev-parse', '--verify', '-q', plainName(ref)])).trim() || undefined)
 
 export const hasHead = async (folder: string): Promise<boolean> => Boolean(await commitOf(folder, 'HEAD'))
 

@@ -1,4 +1,5 @@
 /** What has changed in a working tree. */
+import { sum } from '../../shared/basics/lists'
 import type { ProjectEnv } from '../../shared/channels/agents'
 import type { FileChange, GitStatus } from '../../shared/channels/git'
 import { parseTrack } from '../../shared/git/branches'
@@ -6,7 +7,7 @@ import { CONFLICTS_FIRST } from '../../shared/git/conflicts'
 import { git, tryGit } from './git'
 import { countLines, linesByFile, numstat, parseShortstat, type LineCount } from './lineCounts'
 import { ALL_BUT_APP_DATA } from './names'
-import { currentBranch, hasHead, isRepo, pathFromRoot, root } from './repository'
+import { currentBranch, hasHead, isRepo, placeInRepo } from './repository'
 
 /** One file as git's status lists it. */
 type StatusEntry = {
@@ -61,21 +62,27 @@ const NO_REPOSITORY: GitStatus = {
 
 /** What the changes pane shows. */
 export const gitStatus = async (folder: string): Promise<GitStatus> => {
-  if (!(await isRepo(folder))) return NO_REPOSITORY
-  const top = await root(folder)
-  const [below, out, unstagedLines, stagedLines, hasCommits] = await Promise.all([
-    pathFromRoot(folder),
-    git(top, ['status', '--porcelain=v1', '-b', '-z', '-uall']),
-    countedDiff(top, '--numstat', '-z').then(numstat),
-    countedDiff(top, '--cached', '--numstat', '-z').then(numstat),
-    hasHead(top),
-  ])
+  const place = await placeInRepo(folder)
+  if (!place) return NO_REPOSITORY
+  const { top, below } = place
+  const out = await git(top, ['status', '--porcelain=v1', '-b', '-z', '-uall'])
   const headerEnd = out.indexOf('\0')
   const entries = parseEntries(out.slice(headerEnd + 1))
-  const newLines = await linesByFile(
-    top,
-    entries.filter(isUntracked).map(entry => entry.path),
-  )
+  // Git is started only for lines that there are: the pane asks every few seconds, and mostly nothing has changed.
+  const linesOf = (
+    isChanged: (entry: StatusEntry) => boolean,
+    ...args: readonly string[]
+  ): Promise<string> =>
+    entries.some(isChanged) ? countedDiff(top, ...args, '--numstat', '-z') : Promise.resolve('')
+  const [unstagedLines, stagedLines, newLines, hasCommits] = await Promise.all([
+    linesOf(entry => entry.tree !== ' ' && !isUntracked(entry)).then(numstat),
+    linesOf(isStaged, '--cached').then(numstat),
+    linesByFile(
+      top,
+      entries.filter(isUntracked).map(entry => entry.path),
+    ),
+    hasHead(top),
+  ])
   const unstaged = (entry: StatusEntry): FileChange => {
     const { path } = entry
     if (isUntracked(entry)) return { path, status: 'U', insertions: newLines.get(path) ?? 0, deletions: 0 }
@@ -101,11 +108,9 @@ export const gitStatus = async (folder: string): Promise<GitStatus> => {
 /** What the project's overview shows. */
 export const projectEnv = async (folder: string): Promise<ProjectEnv> => {
   if (!(await isRepo(folder))) return { folder, git: null }
-  const [branch, status, unstaged, staged, others, subject] = await Promise.all([
+  const [branch, tracked, others, subject] = await Promise.all([
     currentBranch(folder),
-    tryGit(folder, ['status', '--porcelain', '--untracked-files=no']),
-    countedDiff(folder, '--shortstat').then(parseShortstat),
-    countedDiff(folder, '--cached', '--shortstat').then(parseShortstat),
+    trackedChanges(folder),
     tryGit(folder, ['ls-files', '-z', '--others', '--exclude-standard']),
     tryGit(folder, ['log', '-1', '--no-show-signature', '--format=%s']),
   ])
@@ -114,12 +119,26 @@ export const projectEnv = async (folder: string): Promise<ProjectEnv> => {
     folder,
     git: {
       branch: branch ?? 'detached',
-      changedFiles: status.split('\n').filter(Boolean).length + untracked.length,
+      changedFiles: tracked.files + untracked.length,
       untracked: untracked.length,
-      insertions: unstaged.insertions + staged.insertions + (await countLines(folder, untracked)),
-      deletions: unstaged.deletions + staged.deletions,
+      insertions: tracked.insertions + (await countLines(folder, untracked)),
+      deletions: tracked.deletions,
       ...(subject.trim() && { lastCommit: subject.trim() }),
     },
+  }
+}
+
+const trackedChanges = async (folder: string) => {
+  const status = await tryGit(folder, ['status', '--porcelain', '--untracked-files=no'])
+  const files = status.split('\n').filter(Boolean).length
+  const diffs = files
+    ? await Promise.all([countedDiff(folder, '--shortstat'), countedDiff(folder, '--cached', '--shortstat')])
+    : []
+  const counts = diffs.map(parseShortstat)
+  return {
+    files,
+    insertions: sum(counts.map(({ insertions }) => insertions)),
+    deletions: sum(counts.map(({ deletions }) => deletions)),
   }
 }
 
