@@ -65,6 +65,8 @@ export const nodeBundle = (input, folder) => ({
         chunkFileNames: 'chunks/[name]-[hash].js',
         // Less text to read at every start; names stay, for readable stacks.
         minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
+        // Node reads the map at every start, too. The sources lie in the project.
+        sourcemapExcludeSources: true,
       },
     },
   },
