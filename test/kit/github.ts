@@ -13,12 +13,22 @@ import { atEnd, setEnvironment } from './cleanup'
 import { type GitHub, GITHUB_REMOTE, startGitHub } from './githubServer'
 import { temporaryFolder, type TemporaryProject } from './project'
 
-/** Origin gets the branch that the project is on. */
 export async function standInGitHub(project: TemporaryProject): Promise<GitHub> {
+  const github = await openGitHub()
+  await putOnGitHub(project)
+  return github
+}
+
+/** The same before there is a project, for an app that several tests share. */
+export async function openGitHub(): Promise<GitHub> {
   const { github, env, stop } = await startGitHub(await temporaryFolder())
   atEnd(stop)
   setEnvironment(env)
+  return github
+}
+
+/** Origin gets the branch that the project is on. */
+export async function putOnGitHub(project: TemporaryProject): Promise<void> {
   await project.git('remote', 'add', 'origin', GITHUB_REMOTE)
   await project.git('push', '--quiet', '-u', 'origin', 'HEAD')
-  return github
 }

@@ -6,6 +6,7 @@
  *     test('a menu is written', async () => {
  *       const { app, id, model, act, cardOf } = await openTeam([card('menu', { assignee: 'ada' })])
  */
+import { join } from 'node:path'
 import { beforeAll } from 'vitest'
 import type { Settings } from '../../src/shared/app/settings'
 import type { View } from '../../src/shared/app/view'
@@ -14,7 +15,7 @@ import { type App, showAtStart, startApp } from './app'
 import { atEnd } from './cleanup'
 import { tellAtFailure } from './failure'
 import { type ScriptedModel, scriptedModel } from './model'
-import { temporaryProject } from './project'
+import { type TemporaryProject, temporaryProject } from './project'
 import { TEAM_FILES } from './team'
 import { officeIn } from './teamApp'
 
@@ -26,9 +27,11 @@ type Options = {
   readonly files?: Files
   /** Unless this is false, the folder is a repository. */
   readonly git?: boolean
+  /** The project is this folder of the repository, such as "shop/". Files are named from the top all the same. */
+  readonly below?: string
+  /** Does more there before the app opens it. */
+  readonly prepare?: (project: TemporaryProject) => Promise<unknown>
 }
-
-const SETTINGS = '.halvo/settings.json'
 
 /** What counts in a folder that says nothing. Without it the app gives a project that is added settings to start with. */
 const PLAIN = { isolation: 'shared', docSharing: 'private', workBranch: '', budget: { dailyUsd: null } }
@@ -52,15 +55,19 @@ export const sharedApp = (env: Readonly<Record<string, string | undefined>> = {}
     home = false,
     files = {},
     git = true,
+    below = '',
+    prepare,
     script,
   }: Options & { readonly script?: (model: ScriptedModel) => void } = {}) => {
     model.forget()
     script?.(model)
-    const own = JSON.parse(String(files[SETTINGS] ?? '{}')) as object
+    const file = `${below}.halvo/settings.json`
+    const own = JSON.parse(String(files[file] ?? '{}')) as object
     const project = await temporaryProject({
-      files: { ...files, [SETTINGS]: `${JSON.stringify({ ...PLAIN, ...own }, null, 2)}\n` },
+      files: { ...files, [file]: `${JSON.stringify({ ...PLAIN, ...own }, null, 2)}\n` },
       git,
     })
+    await prepare?.(project)
     atEnd(() => started.page.evaluate(removeProjects))
     tellAtFailure(() => started.page)
     const id = await started.page.evaluate(
@@ -69,7 +76,7 @@ export const sharedApp = (env: Readonly<Record<string, string | undefined>> = {}
         await app.setSettings(settings)
         return (await app.createProject({ name: 'Project', folder }))?.id ?? ''
       },
-      project.folder,
+      join(project.folder, below),
       { ...settings, view: { ...settings.view, mode: view } },
     )
     await showAtStart(started.page, id, home ? 'home' : 'chat')

@@ -1,36 +1,41 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
-import { startApp } from '../../kit/app'
 import { problemsOf } from '../../kit/accessibility'
 import { ON_BRANCHES, writeHook } from '../../kit/branches'
 import { editorOf } from '../../kit/editor'
-import { standInGitHub } from '../../kit/github'
+import { openGitHub, putOnGitHub } from '../../kit/github'
+import type { GitHub } from '../../kit/githubServer'
 import type { ModelRequest } from '../../kit/model'
-import { scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { tool } from '../../kit/model'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 import { WALK_MS } from '../../kit/teamApp'
 
 const WALK = { timeout: WALK_MS }
 const SLOW = { timeout: 90_000 }
 
-type Start = { readonly files?: Readonly<Record<string, string>>; readonly below?: string }
+let github: GitHub
+beforeAll(async () => {
+  github = await openGitHub()
+})
+const openProject = sharedApp()
 
 /** The app on a project on GitHub, with the Changes pane open. */
-const openChanges = async ({ files = {} }: Start = {}) => {
-  const model = await scriptedModel()
-  model.on(() => true, 'Noted.')
-  model.on(({ system }: ModelRequest) => system.includes('commit message'), 'Rename the soup')
-  model.on(/TITLE:/, 'TITLE: A better menu\n\nIt has fish.')
-  const project = await temporaryProject({ files: { ...TEAM_FILES, ...files } })
-  const github = await standInGitHub(project)
-  const app = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
+const openChanges = async (files: Readonly<Record<string, string>>) => {
+  const { app, model, project } = await openProject({
+    files: { ...TEAM_FILES, ...files },
+    prepare: putOnGitHub,
+    script: model => {
+      model.on(() => true, 'Noted.')
+      model.on(({ system }: ModelRequest) => system.includes('commit message'), 'Rename the soup')
+      model.on(/TITLE:/, 'TITLE: A better menu\n\nIt has fish.')
+    },
+  })
   const { page } = app
-  await page.setViewport({ width: 1400, height: 900 })
   const screen = screenOf(page)
   await screen.press('Show Changes')
   await screen.sees('Start a branch to open a pull request')
@@ -40,7 +45,6 @@ const openChanges = async ({ files = {} }: Start = {}) => {
     page,
     model,
     project,
-    github,
     /** The rows of the pane: each file's name and letter, and each group's head. */
     rows: () => screen.textsOf('.changed-group > :first-child, .changed-file'),
     /** Presses a button in a file's row. */
@@ -56,9 +60,10 @@ test.runIf(hasPrograms('gh'))(
   WALK,
   async () => {
     const walk = await openChanges({
-      files: { 'src/soup.ts': 'export const soup = 1\n'.repeat(9), 'fish.ts': 'fish\n' },
+      'src/soup.ts': 'export const soup = 1\n'.repeat(9),
+      'fish.ts': 'fish\n',
     })
-    const { app, page, model, project, github, press, pressIn, type, sees, rows, textsOf } = walk
+    const { app, page, model, project, press, pressIn, type, sees, rows, textsOf } = walk
     const { lines } = editorOf(page)
     await type('New branch name', ' better  menu ')
     await press('Create branch')
@@ -196,22 +201,22 @@ test(
   'in a folder of a larger repository, and during a conflict, nothing is committed by accident',
   WALK,
   async () => {
-    const model = await scriptedModel()
-    model.on(/count/, tool('Bash', { command: 'ls', description: 'Counts the files' }), 'Two.')
     const team = Object.fromEntries(Object.entries(TEAM_FILES).map(([name, text]) => [`shop/${name}`, text]))
-    const repository = await temporaryProject({
+    const { app, project } = await openProject({
       files: { ...team, 'top.md': 'top\n', 'shop/menu.md': 'soup\n' },
+      below: 'shop/',
+      prepare: async ({ git, commit, write }) => {
+        await git('switch', '--quiet', '--create', 'dev')
+        await commit('Fish', { 'shop/menu.md': 'fish\n' })
+        await git('switch', '--quiet', 'main')
+        await commit('Stew', { 'shop/menu.md': 'stew\n' })
+        await write({ 'top.md': 'changed\n' })
+      },
+      script: model =>
+        model.on(/count/, tool('Bash', { command: 'ls', description: 'Counts the files' }), 'Two.'),
     })
-    const { git, write, read } = repository
-    await git('switch', '--quiet', '--create', 'dev')
-    await repository.commit('Fish', { 'shop/menu.md': 'fish\n' })
-    await git('switch', '--quiet', 'main')
-    await repository.commit('Stew', { 'shop/menu.md': 'stew\n' })
-    await write({ 'top.md': 'changed\n' })
-
-    const project = { ...repository, folder: join(repository.folder, 'shop') }
-    const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
-    await page.setViewport({ width: 1400, height: 900 })
+    const { page } = app
+    const { git, write, read } = project
     const { press, sees, textsOf, named } = screenOf(page)
     const { lines, keys } = editorOf(page)
     await press('Show Changes')
@@ -254,23 +259,22 @@ test(
 )
 
 test('the work branch is promoted from the overview once its checks pass', WALK, async () => {
-  await scriptedModel()
   const settings = { ...ON_BRANCHES, checks: { command: 'test ! -f broken' } }
-  const project = await temporaryProject({
+  const { app, project } = await openProject({
     files: { ...TEAM_FILES, '.halvo/settings.json': JSON.stringify(settings) },
+    prepare: async ({ git, commit }) => {
+      await git('switch', '--quiet', '--create', 'dev')
+      await commit('Write the menu', { 'menu.md': 'soup\n', broken: '' })
+    },
   })
-  await project.git('switch', '--quiet', '--create', 'dev')
-  await project.commit('Write the menu', { 'menu.md': 'soup\n', broken: '' })
-  const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer' } })
-  const { press, sees, textsOf } = screenOf(page)
-  await page.setViewport({ width: 1400, height: 900 })
+  const { press, sees, textsOf } = screenOf(app.page)
   await press('Trust this folder')
   await expect.poll(() => textsOf('.branch-badge')).toEqual(['dev · 1 ahead of main'])
   await press('Promote to main')
   await sees('Run the checks on dev first.')
   await press('Run checks')
   await sees('The checks failed on dev. Fix them before promoting.')
-  await page.keyboard.press('Escape')
+  await app.page.keyboard.press('Escape')
 
   await project.git('rm', '--quiet', 'broken')
   await project.git('commit', '--quiet', '--message', 'Mend it')
