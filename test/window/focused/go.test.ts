@@ -1,15 +1,16 @@
 /** Go on the home, on drafts and on the goal behind them, under each answer to how often the team checks in. */
 import { expect, test, vi } from 'vitest'
 import { checkInSettings } from '../../../src/shared/focused/checkIns'
-import { startApp } from '../../kit/app'
 import { card } from '../../kit/card'
 import { fullCard, planOf } from '../../kit/heldTurns'
-import { scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { propose, TEAM_FILES } from '../../kit/team'
 
 const SLOW = { timeout: 90_000 }
+
+const openProject = sharedApp()
 
 const GOAL = { id: 'goal', goal: 'Open', status: 'planning', createdAt: 1, cardIds: [], burndown: [] }
 const STEPS = ['first', 'second'].map(id => card(id, fullCard(id, { sprintId: 'goal', stakes: 'low' })))
@@ -22,31 +23,44 @@ test.each([
   '$checkIn: the owner is asked for $inRun',
   { timeout: 400_000 },
   async ({ checkIn, capUsd, ...asked }) => {
-    const model = await scriptedModel()
-    model.on(/./, 'Fine.')
-    model.on(
-      /New task from/,
-      tool('mcp__workspace__finish_card', { status: 'done', sure: true }),
-      'It is made.',
-    )
-    model.on(/Review this finished job/, 'VERDICT: PASS')
-    model.on(/I need a menu/, propose('ben', 'Menu', 'menu.md'), 'Proposed.')
     const plan = planOf([{ first: {} }, { second: {} }], capUsd)
-    model.on(/\[Autopilot\] The user wants/, tool('mcp__autopilot__autopilot_plan', plan))
-    const files = {
-      ...TEAM_FILES,
-      '.halvo/board.json': JSON.stringify({ cards: STEPS }),
-      '.halvo/sprints.json': JSON.stringify({ sprints: [GOAL] }),
-    }
-    const { page } = await startApp({ project: await temporaryProject({ files, git: false }), home: true })
-    page.setDefaultTimeout(SLOW.timeout)
+    const {
+      app: opened,
+      id,
+      act,
+      office,
+    } = await openProject({
+      view: 'simple',
+      home: true,
+      git: false,
+      files: {
+        ...TEAM_FILES,
+        '.halvo/board.json': JSON.stringify({ cards: STEPS }),
+        '.halvo/sprints.json': JSON.stringify({ sprints: [GOAL] }),
+      },
+      script: model => {
+        model.on(/./, 'Fine.')
+        model.on(
+          /New task from/,
+          tool('mcp__workspace__finish_card', { status: 'done', sure: true }),
+          'It is made.',
+        )
+        model.on(/Review this finished job/, 'VERDICT: PASS')
+        model.on(/I need a menu/, propose('ben', 'Menu', 'menu.md'), 'Proposed.')
+        model.on(/\[Autopilot\] The user wants/, tool('mcp__autopilot__autopilot_plan', plan))
+      },
+    })
+    const { page } = opened
     const { named, press, textsOf } = screenOf(page)
     const change = (settings: object) =>
-      page.evaluate(async changed => {
-        await app.setProjectSettings('project', { ...(await app.getProjectSettings('project')), ...changed })
-      }, settings)
-    const office = async () => (await page.evaluate(() => app.getSnapshot())).offices.project
-    const done = async () => (await office())?.board.filter(({ column }) => column === 'done').length
+      page.evaluate(
+        async (id, changed) => {
+          await app.setProjectSettings(id, { ...(await app.getProjectSettings(id)), ...changed })
+        },
+        id,
+        settings,
+      )
+    const done = async () => (await office()).board.filter(({ column }) => column === 'done').length
     let approved = 0
     const answer = async (labels: readonly string[]): Promise<void> => {
       for (const label of labels) {
@@ -69,10 +83,8 @@ test.each([
           () => true,
           () => false,
         )
-    await page.evaluate(async () => {
-      await app.setDevFlags({ unlimitedUsage: false })
-      for (const agentId of ['ada', 'ben']) app.act('project', { type: 'trust_set', agentId, mode: 'trust' })
-    })
+    await page.evaluate(() => app.setDevFlags({ unlimitedUsage: false }))
+    for (const agentId of ['ada', 'ben']) await act({ type: 'trust_set', agentId, mode: 'trust' })
 
     await change({ autoApproveTasks: false })
     await page.locator('textarea').fill('I need a menu.')

@@ -4,10 +4,9 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Bridge } from '../../../src/bridge'
-import { startApp } from '../../kit/app'
-import { failure, scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { failure, type ScriptedModel, tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { TEAM_FILES } from '../../kit/team'
 
 declare const app: Bridge
@@ -16,42 +15,38 @@ const SLOW = { timeout: 90_000 }
 const WALK = { timeout: 300_000 }
 const FINISH = tool('mcp__workspace__finish_card', { status: 'done', sure: true })
 
-const openHome = async () => {
-  const project = await temporaryProject({ files: TEAM_FILES })
-  const started = await startApp({ project, home: true })
-  const textsOf = (selector: string): Promise<readonly string[]> =>
-    started.page.$$eval(selector, all => all.map(({ textContent }) => textContent))
+const openProject = sharedApp()
+
+const openHome = async (script: (model: ScriptedModel) => void) => {
+  const home = await openProject({ view: 'simple', home: true, files: TEAM_FILES, script })
+  const { app: started, act, textsOf } = home
   return {
-    project,
+    ...home,
     started,
-    textsOf,
     rows: () => textsOf('[data-need]'),
     press: (label: string) =>
       started.page.locator(`main ::-p-aria([name="${label}"][role="button"])`).click(),
     /** A job that nobody checks, whose brief is "Make the <id>." */
-    start: (id: string, assignee = 'ada') =>
-      started.page.evaluate(
-        card => {
-          app.act('project', { type: 'card_save', card })
-          app.act('project', { type: 'card_delegate', id: card.id, agentId: card.assignee })
-        },
-        { id, assignee, title: id, description: `Make the ${id}.`, stakes: 'low' as const },
-      ),
+    start: async (id: string, assignee = 'ada'): Promise<void> => {
+      const card = { id, assignee, title: id, description: `Make the ${id}.`, stakes: 'low' as const }
+      await act({ type: 'card_save', card })
+      await act({ type: 'card_delegate', id, agentId: assignee })
+    },
   }
 }
 
 test('five needs come back after a kill, and each can be answered', WALK, async () => {
-  const model = await scriptedModel()
-  model.on(/./, 'Fine.')
-  model.on(
-    /Make the menu/,
-    tool('mcp__workspace__ask_user', { question: 'Which price?', options: ['$4', '$5'] }),
-  )
-  model.on(/Make the poster/, FINISH, 'The poster is blue.')
-  model.on(/Make the flyer/, failure(401, 'OAuth token has expired'))
-  model.on(/Make the list/, tool('Bash', { command: 'git push --force origin main' }))
-  model.on(/Make the sign/, failure(400, 'Credit balance is too low'))
-  const { project, started, textsOf, rows, press, start } = await openHome()
+  const { model, project, id, started, textsOf, rows, press, start } = await openHome(model => {
+    model.on(/./, 'Fine.')
+    model.on(
+      /Make the menu/,
+      tool('mcp__workspace__ask_user', { question: 'Which price?', options: ['$4', '$5'] }),
+    )
+    model.on(/Make the poster/, FINISH, 'The poster is blue.')
+    model.on(/Make the flyer/, failure(401, 'OAuth token has expired'))
+    model.on(/Make the list/, tool('Bash', { command: 'git push --force origin main' }))
+    model.on(/Make the sign/, failure(400, 'Credit balance is too low'))
+  })
   const readTrue = [
     'Which price?',
     'git push --force',
@@ -60,8 +55,8 @@ test('five needs come back after a kill, and each can be answered', WALK, async 
     'Your AI plan has no credit left.',
   ].map(words => expect.stringContaining(words))
 
-  for (const [at, id] of ['menu', 'poster', 'flyer', 'list', 'sign'].entries())
-    await start(id, at % 2 ? 'ben' : 'ada')
+  for (const [at, job] of ['menu', 'poster', 'flyer', 'list', 'sign'].entries())
+    await start(job, at % 2 ? 'ben' : 'ada')
   await expect.poll(() => textsOf('.business-more'), SLOW).toEqual(['Show 2 more'])
   await press('Show 2 more')
   await expect.poll(rows).toEqual(expect.arrayContaining(readTrue))
@@ -69,7 +64,7 @@ test('five needs come back after a kill, and each can be answered', WALK, async 
   // A burst of changes is saved a moment after its first.
   const saved = async () => {
     const { tasks, taskInbox } = JSON.parse(
-      await readFile(join(started.userData, 'projects/project/state.json'), 'utf8'),
+      await readFile(join(started.userData, 'projects', id, 'state.json'), 'utf8'),
     )
     const board = await project.read('.halvo/board.json')
     return [
@@ -101,17 +96,17 @@ test('five needs come back after a kill, and each can be answered', WALK, async 
 })
 
 test("the day's limit is a need only while it stops the team", WALK, async () => {
-  const model = await scriptedModel()
-  model.on(/./, 'Fine.')
-  model.on(/Make the/, FINISH, 'It is made.')
-  const { started, rows, start } = await openHome()
+  const { id, started, rows, start } = await openHome(model => {
+    model.on(/./, 'Fine.')
+    model.on(/Make the/, FINISH, 'It is made.')
+  })
   const made = expect.stringContaining('It is made.')
-  await started.page.evaluate(async () => {
+  await started.page.evaluate(async id => {
     // A plan has no limit in dollars.
     await app.setConnection({ method: 'apiKey' })
-    const settings = await app.getProjectSettings('project')
-    await app.setProjectSettings('project', { ...settings, budget: { perTaskUsd: 5, dailyUsd: 0.001 } })
-  })
+    const settings = await app.getProjectSettings(id)
+    await app.setProjectSettings(id, { ...settings, budget: { perTaskUsd: 5, dailyUsd: 0.001 } })
+  }, id)
   await start('menu')
   await expect.poll(rows, SLOW).toEqual([made])
   await started.page.evaluate(() => app.setDevFlags({ unlimitedUsage: false }))
