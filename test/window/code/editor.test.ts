@@ -1,22 +1,20 @@
 import { resolve } from 'node:path'
 import { expect, test } from 'vitest'
-import { startApp } from '../../kit/app'
 import { editorOf } from '../../kit/editor'
-import { scriptedModel } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { WALK_MS } from '../../kit/teamApp'
 
 const SLOW = { timeout: 90_000 }
 
+const openProject = sharedApp({ LSP_BIN_DIRS: resolve(import.meta.dirname, '../../../node_modules/.bin') })
+
 /** The app on a project, with a reply that names its files. */
-const open = async (files: Record<string, string>, reply: string, env = {}) => {
-  const model = await scriptedModel()
+const open = async (files: Record<string, string>, reply: string) => {
+  const { app, model, project } = await openProject({ files })
+  const { page } = app
   model.replies(reply)
-  const project = await temporaryProject({ files })
-  const { page } = await startApp({ project, env: { APP_VIEW_DEFAULT: 'developer', ...env } })
-  await page.setViewport({ width: 1400, height: 900 })
   const loaded = (): Promise<boolean> =>
     page.evaluate(() =>
       performance.getEntriesByType('resource').some(({ name }) => name.includes('CodeArea')),
@@ -101,7 +99,6 @@ test('a language server answers for Python, also on what isn’t saved', { timeo
   const { page, keys, lines, tabs, sees } = await open(
     { 'cart.py': 'def total():\n    """Adds up."""\n', 'till.py': 'from cart import total\n' },
     'See `till.py:1`.',
-    { LSP_BIN_DIRS: resolve(import.meta.dirname, '../../../node_modules/.bin') },
   )
   await page.locator('.file-link').click()
   await expect.poll(lines, SLOW).toContain('from cart')
