@@ -23,18 +23,6 @@ const openAccount = async (page: Page) => {
   return screen
 }
 
-it('uses no team server unless one is set up', async () => {
-  const { page } = await startApp({
-    project: await temporaryProject(),
-    env: { APP_VIEW_DEFAULT: 'developer' },
-  })
-  expect(await stateIn(page)).toEqual({ server: '', signedIn: false, teams: [] })
-  const refused = page.evaluate(() => globalThis.app.teamSignIn('ana@halvo.test', 'password'))
-  await expect(refused).rejects.toThrow('No team server is set up.')
-  const { sees } = await openAccount(page)
-  await sees('No team server is set up. The README says how to add one, under Teams.')
-})
-
 it.runIf(hasKeyring)(
   'makes an account and a team, and keeps the person signed in until they sign out',
   {

@@ -57,6 +57,15 @@ test('looks, shortcuts and what agents know of the person hold after a restart',
   await sees('Swapped with “Board”.')
   await press('Board: Ctrl Shift C')
   await page.keyboard.press('Escape')
+  await press('Account')
+  await sees('No team server is set up. The README says how to add one, under Teams.')
+  expect(await page.evaluate(() => globalThis.app.teamState())).toEqual({
+    server: '',
+    signedIn: false,
+    teams: [],
+  })
+  const refused = page.evaluate(() => globalThis.app.teamSignIn('ana@halvo.test', 'password'))
+  await expect(refused).rejects.toThrow('No team server is set up.')
   await press('About me')
   await type('Role', 'Keeper of bees')
   await page.keyboard.press('Escape')
