@@ -36,6 +36,7 @@ import { openOffice } from './projects/openOffice'
 import { loadProjects } from './projects/projects'
 import { startDailyStandups } from './projects/standup'
 import { prepareQuit } from './quit'
+import { saveAccount } from './saveAccount'
 import { send } from './send'
 import { beginFirstRunIfNew } from './settings'
 import { app, offices, unopened } from './state'
@@ -106,6 +107,7 @@ const loadAccount = (): void => {
       plans,
       limits: limits && windows && at ? { ...limits, windows, at } : limits,
     }
+    if (isStale) saveAccount()
     send('account:changed', app.account)
     for (const office of offices.values()) office.noticePlans(change)
   })

@@ -3,8 +3,7 @@ import type { Project } from '../../../shared/app/projects'
 import type { EngineEvent, OfficeEvent } from '../../../shared/channels/officeEvents'
 import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
 import type { Note } from '../../../shared/documents/notes'
-import { accountFile, stateFile } from '../../files/dataDir'
-import { writeJson } from '../../files/store'
+import { stateFile } from '../../files/dataDir'
 import { Office } from '../../office/office'
 import { postMessage } from '../../server/chat'
 import { forwardOfficeEvent } from '../../server/codrive'
@@ -13,6 +12,7 @@ import { requestReview } from '../../server/teamSync'
 import { recordUsage } from '../../server/usage'
 import { attentionGate, handleAttention } from '../attention/attention'
 import { migrateDataFolder } from '../formerNames'
+import { saveAccount } from '../saveAccount'
 import { send } from '../send'
 import { app, mcpHost, offices } from '../state'
 import { browserFor } from './browsers'
@@ -114,8 +114,7 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
 const noteAccount = (account: Extract<EngineEvent, { type: 'account' }>['account']): void => {
   app.account = { ...app.account, ...account }
   if (account.limits) noteClaudeLimits(account.limits)
-  const { plans: _, ...saved } = app.account
-  writeJson(accountFile(), saved)
+  saveAccount()
   send('account:changed', app.account)
 }
 
