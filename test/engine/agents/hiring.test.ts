@@ -175,6 +175,19 @@ test('a setup ends the drafts before it, and a team that it brings isn’t set u
   expect(office.state.areas).toMatchObject([{ id: 'kitchen' }, { id: 'bar', leadId: 'omar' }])
 })
 
+test('whoever joins by one proposal isn’t offered by another any more', async () => {
+  const shop = await open()
+  const { office, call, decide } = shop
+  await call('recommend_team', { members: [person('Omar')], reasoning: '' })
+  const areas = [
+    { name: 'Sales', covers: '' },
+    { name: 'Bar', covers: '', hire: hire('Omar') },
+  ]
+  await call('propose_setup', { areas, reasoning: '' })
+  decide()
+  expect([office.openProposals(), shop.openNotices()]).toEqual([[], []])
+})
+
 test('an approval that fails halfway changes nothing, and can be tried again', async () => {
   const shop = await open()
   const { office, call, latest, decide } = shop

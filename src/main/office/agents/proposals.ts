@@ -4,7 +4,7 @@ import { withFirstName } from '../../../shared/agents/names'
 import type { Proposal, ProposedHire } from '../../../shared/agents/proposals'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { newId } from '../../../shared/basics/newId'
-import { plural } from '../../../shared/basics/words'
+import { plural, sameName } from '../../../shared/basics/words'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { NewMessage } from '../../../shared/chat/chat'
 import type { Office } from '../office'
@@ -47,6 +47,20 @@ export const proposalsMethods = {
       if (earlier.id === id) return
       if (earlier.status === 'proposed' && isWholeSetup(earlier)) this.supersedeProposal(earlier)
     }
+  },
+
+  /** Whoever has joined by one proposal isn't offered by another any more. */
+  supersedeHired(this: Office): void {
+    for (const proposal of this.openProposals()) {
+      const { kind, plan, agent, members } = proposal
+      const offered = kind === 'specialist' ? [agent] : kind === 'roster' && !plan ? members : []
+      if (offered.length && offered.every(hire => this.isHere(hire))) this.supersedeProposal(proposal)
+    }
+  },
+
+  /** Whether a proposed hire is on the team already. */
+  isHere(this: Office, { name, role }: ProposedHire): boolean {
+    return this.hiresNow().some(({ info }) => sameName(info.name, name) && sameName(info.role, role))
   },
 
   withdrawProposalNotice(this: Office, { id }: Proposal): void {

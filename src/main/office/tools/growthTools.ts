@@ -165,11 +165,9 @@ const proposeSetup = defineTool({
 const tidyAreas = (office: Office, areas: z.output<typeof areaList>): readonly ProposedArea[] => {
   const given = areas.flatMap(({ hire }) => (hire ? { ...hire, instructions: '' } : []))
   // The full list names those who are there already. Under another name they would be hired a second time.
-  const isHere = ({ name, role }: ProposedHire): boolean =>
-    office.hiresNow().some(({ info }) => sameName(info.name, name) && sameName(info.role, role))
   const hires = office
     .allFirstNamed(given)
-    .map((named, at) => (given[at] && isHere(given[at]) ? given[at] : named))
+    .map((named, at) => (given[at] && office.isHere(given[at]) ? given[at] : named))
   return areas.map(area => {
     const items = area.items?.map(item => item.trim()).filter(Boolean)
     const knows = area.knows?.trim()

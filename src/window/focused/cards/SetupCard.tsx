@@ -2,15 +2,19 @@ import { useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { ProposedArea } from '../../../shared/agents/proposals'
 import { nameWithRole } from '../../../shared/agents/roleOf'
+import { teamInOrder } from '../../../shared/agents/teamOrder'
+import { andList, sameName } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { Avatar } from '../../agents/Avatar'
+import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { OfferHead } from './OfferHead'
 
 type SetupCardProps = {
   readonly item: NeedsYouItem
+  readonly office: Pick<OfficeState, 'agents' | 'areas'>
   readonly lead: AgentInfo | undefined
   readonly act: (action: OfficeAction) => void
   readonly onChange: () => void
@@ -19,6 +23,7 @@ type SetupCardProps = {
 /** The teams that the manager would set up, and whom it would hire for them. */
 export const SetupCard = ({
   item: { title, sentence, buttons, setup },
+  office,
   lead,
   act,
   onChange,
@@ -41,7 +46,12 @@ export const SetupCard = ({
       </OfferHead>
       <ul className="offer-rows">
         {setup?.map((area, at) => (
-          <Team key={at} area={area} managerName={lead?.name ?? 'Your manager'} />
+          <Team
+            key={at}
+            area={area}
+            staff={staffOf(area, office)}
+            managerName={lead?.name ?? 'Your manager'}
+          />
         ))}
       </ul>
     </article>
@@ -51,14 +61,35 @@ export const SetupCard = ({
 /** A longer role is a sentence, which the lines below say better. */
 const LONGEST_ROLE = 40
 
-const Team = ({ area, managerName }: { readonly area: ProposedArea; readonly managerName: string }) => {
+/** Those of today's people who would be on the team. */
+const staffOf = (
+  { name, hire }: ProposedArea,
+  { agents, areas = [] }: SetupCardProps['office'],
+): readonly string[] => {
+  const area = areas.find(known => sameName(known.name, name))
+  const here = area ? teamInOrder(agents, area) : []
+  const named = agents.filter(
+    agent => hire && sameName(agent.name, hire.name) && sameName(agent.role, hire.role),
+  )
+  return [...new Set([...here, ...named])].map(agent => agent.name)
+}
+
+type TeamProps = {
+  readonly area: ProposedArea
+  readonly staff: readonly string[]
+  readonly managerName: string
+}
+
+const Team = ({ area, staff, managerName }: TeamProps) => {
   const { name, covers, items = [], hire } = area
   const tracked = items.length > 0 && `Keeps track of: ${items.join(', ')}`
-  if (!hire) {
+  if (!hire || staff.some(known => sameName(known, hire.name))) {
     return (
       <li data-tip={visibleText([covers, tracked].filter(Boolean).join('\n'))}>
         <strong className="clip">{visibleText(name)}</strong>
-        <span className="offer-who muted clip">{managerName} covers this for now</span>
+        <span className="offer-who muted clip">
+          {staff.length ? andList(staff) : `${managerName} covers this for now`}
+        </span>
       </li>
     )
   }

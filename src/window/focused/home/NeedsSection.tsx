@@ -49,7 +49,12 @@ export const NeedsSection = ({ projectId, office, host }: NeedsSectionProps) => 
       )
     }
     if (item.setup) {
-      return <SetupCard {...{ item, lead, act }} onChange={() => onTalk("I'd like to change the setup: ")} />
+      return (
+        <SetupCard
+          {...{ item, office, lead, act }}
+          onChange={() => onTalk("I'd like to change the setup: ")}
+        />
+      )
     }
     return <NeedRow {...{ item, office, host }} />
   }
