@@ -11,6 +11,7 @@ import { PlanDialog } from '../board/screen/PlanDialog'
 import { GettingStarted } from '../focused/start/GettingStarted'
 import { useAccount } from '../settings/useAccount'
 import { Button } from '../ui/buttons/Button'
+import { useUnsentAnswer } from './asks/AskCard'
 import { SideButton, SidePanel, useOpenedDocument, useSideContent } from './BesideChat'
 import { chatStart, shownMessages } from './chatFacts'
 import { ChatHead } from './ChatHead'
@@ -78,6 +79,7 @@ const ChatView = (props: ChatProps) => {
     onLoadOlder: () => act({ type: 'load_older', agentId: agent.id }),
   })
   const drop = useFileDrop(files => composer.current?.addFiles(files))
+  useUnsentAnswer(agent.id, office.permissions, words => drafts.add(chatKey, words))
 
   const [docId, closeDoc] = useOpenedDocument(agent, office)
   const content = useSideContent(agent, office)

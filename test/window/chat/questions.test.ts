@@ -62,6 +62,16 @@ test('one question is answered by one press, or in words', async () => {
     ])
   send({ type: 'permission_resolved', id: 'late' })
   await page.waitForFunction(() => !document.querySelector('.asked'))
+
+  // One that waits no longer leaves the person's words in the message box, where they go on.
+  send({ type: 'permission', request: asks('later', [{ question: LATE, options }]) })
+  await page.locator(named('Something else', 'radio')).click()
+  await page.locator(named(`Your answer: ${LATE}`, 'textbox')).wait()
+  await page.keyboard.type('Until noon on ')
+  send({ type: 'permission_resolved', id: 'later' })
+  await page.waitForFunction(() => document.activeElement?.matches('.composer textarea'))
+  await page.keyboard.type('Sundays')
+  expect(await page.$eval('.composer textarea', box => box.value)).toBe('Until noon on Sundays')
 })
 
 test('several questions are sent once all have an answer', async () => {

@@ -1,3 +1,4 @@
+import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { AskedQuestion, AskPick } from '../../../shared/chat/askUser'
 import { answersFor, readQuestions } from '../../../shared/chat/askUser'
@@ -32,6 +33,30 @@ type Picks = ReadonlyMap<string, AskPick>
 
 /** By request: the person may look something up elsewhere before they answer the last question. */
 const picksOf = windowMap<Picks>(new Map())
+/** The requests that the person has answered or skipped. */
+const settled = new Set<string>()
+
+/**
+ * Hands over what the person was writing when an agent's question no longer waits for it: the agent takes it from the
+ * message box as well, where the rest of their sentence goes.
+ */
+export const useUnsentAnswer = (
+  agentId: string,
+  requests: readonly PermissionRequest[],
+  onLeft: (words: string) => void,
+): void => {
+  const before = useRef(requests)
+  const handOver = useEffectEvent(onLeft)
+  useLayoutEffect(() => {
+    const waiting = new Set(requests.map(({ id }) => id))
+    const gone = before.current.filter(asked => asked.agentId === agentId && !waiting.has(asked.id))
+    before.current = requests
+    for (const { id } of gone) {
+      const written = settled.has(id) ? [] : [...picksOf.get(id).values()].flatMap(({ other }) => other || [])
+      if (written.length) handOver(written.join('\n'))
+    }
+  }, [agentId, requests])
+}
 
 const Questions = ({
   questions,
@@ -48,7 +73,13 @@ const Questions = ({
 
   const send = (chosen: Picks): void => {
     const answers = answersFor(questions, chosen)
-    if (answers) act({ type: 'permission_decision', id, allow: true, answers })
+    if (!answers) return
+    settled.add(id)
+    act({ type: 'permission_decision', id, allow: true, answers })
+  }
+  const skip = (): void => {
+    settled.add(id)
+    act({ type: 'permission_decision', id, allow: false })
   }
   const choose = (question: string, pick: AskPick): void => {
     const chosen = new Map(picks).set(question, pick)
@@ -81,11 +112,7 @@ const Questions = ({
             {several ? 'Send answers' : 'Send answer'}
           </Button>
         )}
-        <Button
-          kind="quiet"
-          tip="The agent asks in the chat instead"
-          onClick={() => act({ type: 'permission_decision', id, allow: false })}
-        >
+        <Button kind="quiet" tip="The agent asks in the chat instead" onClick={skip}>
           Skip
         </Button>
       </div>
