@@ -122,4 +122,6 @@ export type ReplannedCard = {
   readonly brief: string
   readonly doneWhen: string
   readonly why: string
+  /** Stands for what the card said when this was suggested. */
+  readonly read?: string
 }

@@ -3,11 +3,13 @@ import { isAcp } from '../../../../shared/accounts/plans'
 import type { Proposal, ReplannedCard } from '../../../../shared/agents/proposals'
 import { cutText } from '../../../../shared/basics/cutText'
 import type { BoardCard } from '../../../../shared/board/board'
+import { appendSection } from '../../../../shared/board/briefs'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { recheckRequest } from '../../../../shared/planning/run/plannerPrompts'
 import { approachChanged, depsOf, runLive } from '../../../../shared/planning/run/runRules'
 import { refusal, type ToolReply } from '../../../tools/toolReply'
 import type { Office } from '../../office'
+import { digestOf } from '../cardPlans'
 import type { Planning } from './planning'
 
 type RecheckAnswer = {
@@ -67,6 +69,7 @@ export const replansMethods = {
         ...change,
         brief: change.brief?.trim() ?? '',
         doneWhen: change.doneWhen?.trim() ?? '',
+        read: digestOf([this.board.get(change.cardId)]),
       }))
       .filter(
         change => (change.brief || change.doneWhen) && entries.some(entry => entry.cardId === change.cardId),
@@ -107,9 +110,15 @@ export const replansMethods = {
     this.pumpAutopilot()
   },
 
-  replanCard(this: Office, { cardId: id, brief, doneWhen }: ReplannedCard): void {
+  replanCard(this: Office, { cardId: id, brief, doneWhen, read }: ReplannedCard): void {
     const before = this.board.get(id)
     if (!before) return
+    if (read !== undefined && read !== digestOf([before])) {
+      // It was edited since, and keeps that beside the new plan.
+      const text = [brief, doneWhen && `## Done when\n\n${doneWhen}`].filter(Boolean).join('\n\n')
+      const description = appendSection(before.description, 'Updated plan', text)
+      return void this.saveCard({ id, description }, this.leadId)
+    }
     // A brief without sections clears the card's own, so its Done when comes after it.
     const card = brief ? this.saveCard({ id, description: brief }, this.leadId) : before
     const criteria = doneWhen || card.doneWhen || before.doneWhen
