@@ -55,6 +55,7 @@ export const revisionsMethods = {
   editFinished(this: Office, patch: CardPatch): void {
     const before = this.board.get(patch.id)
     const card = this.saveCard(patch)
+    if (before) this.replanWaits(before, card)
     if (!before || !isFinished(before, this.state.tasks)) return
     const changed = changedText(before, { description: card.description, doneWhen: card.doneWhen ?? '' })
     const key = changed.find(each => EDITED_BY[each].some(field => field in patch))

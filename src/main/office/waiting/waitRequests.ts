@@ -101,11 +101,12 @@ export const waitRequestsMethods = {
     const rest = (before: readonly string[] = []): string[] => before.filter(id => !gone.has(id))
     const { waiting } = card
     const blockedBy = rest(card.blockedBy)
-    this.saveCard({
+    const freed = this.saveCard({
       id: cardId,
       blockedBy: blockedBy.length ? blockedBy : undefined,
       ...(waiting && { waiting: this.waitOn(waiting, rest(waiting.on)) }),
     })
+    this.replanWaits(card, freed)
     const task = this.taskById(card.taskId)
     if (task?.after) this.updateTask(task, { after: rest(task.after) })
     this.freeWaiting()

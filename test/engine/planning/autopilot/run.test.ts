@@ -103,6 +103,14 @@ test('a card doesn’t hold back the one it waits for, and what a parked card ho
   expect([team.status(), team.blockers()]).toEqual(['waiting', ['a question']])
 })
 
+test('a card goes on without the one that the person has it wait for no longer', async () => {
+  await team.run([{ a: {}, b: { agent: 'ben', after: ['a'] } }])
+  await team.park('a')
+  expect(team.working()).toEqual([])
+  await team.act({ type: 'card_save', card: { id: 'b', blockedBy: [] } })
+  expect(team.working()).toEqual(['b'])
+})
+
 test('a card behind a parked one outside the run shows as stuck, and can be started all the same', async () => {
   team.start('other', { assignee: 'ben' })
   await team.settle()

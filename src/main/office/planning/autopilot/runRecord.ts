@@ -68,6 +68,17 @@ export const runRecordMethods = {
     if (run.status === 'awaiting') this.reselect()
   },
 
+  /** Somebody took waits off a card. Those that the plan has too would hold it all the same. */
+  replanWaits(this: Office, { blockedBy: before = [] }: BoardCard, { id, blockedBy = [] }: BoardCard): void {
+    const { autopilot: run } = this.state
+    const isPlanned = run.status === 'awaiting' || runLive(run)
+    const { after = [] } = (isPlanned && entriesOf(run.plan).get(id)) || {}
+    const left = after.filter(other => blockedBy.includes(other) || !before.includes(other))
+    if (left.length === after.length) return
+    this.changeEntry(id, { after: left })
+    if (run.status === 'awaiting') this.reselect()
+  },
+
   /** A plan that waits for its start leaves out what is put off, and takes it back. */
   replanMove(this: Office, before: BoardCard, { id, column }: BoardCard): void {
     const isPutOff = column === 'backlog'
