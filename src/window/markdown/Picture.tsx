@@ -1,5 +1,6 @@
 import { createContext, useContext, useState } from 'react'
 import { OfficeContext } from '../app/officeContext'
+import { shorten } from '../../shared/basics/cutText'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import { Button } from '../ui/buttons/Button'
 import { addressAsOf, openImageFrom } from '../ui/images'
@@ -10,6 +11,9 @@ export const WrittenAt = createContext<Timestamp | undefined>(undefined)
 
 /** The web addresses that the person asked for. They stay in sight until the window closes. */
 const askedFor = new Set<string>()
+
+/** Of the address of a picture that can't be shown. */
+const LONGEST_SHOWN = 300
 
 type PictureProps = {
   /** As it stands in the text. */
@@ -27,7 +31,8 @@ export const Picture = ({ src: written, alt }: PictureProps) => {
   const source = pictureSource(written, folder)
   const [, setAsked] = useState(false)
   const [missing, setMissing] = useState<string>()
-  if (!source || missing === source.src) return alt || written
+  // An address may hold a whole picture. Millions of letters in one word would stop the window.
+  if (!source || missing === source.src) return alt || shorten(written, LONGEST_SHOWN)
   const path = source.from === 'here' ? source.path : undefined
   const src = path && writtenAt !== undefined ? addressAsOf(source.src, writtenAt) : source.src
 
