@@ -192,7 +192,7 @@ test('blocks that would run into each other are kept apart', () => {
   expect(written(words, heading)).toBe('text\n\n# H')
 })
 
-test('a cell with several paragraphs, or one wider than a column, stays one line of a table', () => {
+test('cells with several paragraphs, columns or rows leave the others in their columns', () => {
   const paragraph = (words: string): EditorNode => ({ type: 'paragraph', content: [text(words)] })
   const cell = (type: string, ...content: readonly EditorNode[]): EditorNode => ({ type, content })
   const table = schema.nodeFromJSON({
@@ -201,9 +201,13 @@ test('a cell with several paragraphs, or one wider than a column, stays one line
       { type: 'tableRow', content: [{ ...cell('tableHeader', paragraph('A')), attrs: { colspan: 2 } }] },
       {
         type: 'tableRow',
-        content: [cell('tableCell', paragraph('b'), paragraph('c')), cell('tableCell', paragraph('d'))],
+        content: [
+          { ...cell('tableCell', paragraph('b'), paragraph('c')), attrs: { rowspan: 2 } },
+          cell('tableCell', paragraph('d')),
+        ],
       },
+      { type: 'tableRow', content: [cell('tableCell', paragraph('e'))] },
     ],
   })
-  expect(read('').write(schema.node('doc', null, table))).toBe('| A | |\n| - | - |\n| b<br>c | d |')
+  expect(read('').write(schema.node('doc', null, table))).toBe('| A | |\n| - | - |\n| b<br>c | d |\n| | e |')
 })

@@ -8,6 +8,7 @@ import type {
   Nodes,
   Parents,
   RootContent,
+  TableCell,
   TableRow,
 } from 'mdast'
 import { gfmToMarkdown } from 'mdast-util-gfm'
@@ -172,7 +173,7 @@ const blockNode = (node: EditorNode): RootContent & BlockContent => {
       return {
         type: 'table',
         align: (content[0]?.content ?? []).flatMap(cellAligns),
-        children: content.map(rowNode),
+        children: rowNodes(content),
       }
     case 'sourceBlock':
       return { type: 'source', value: textOf(node) }
@@ -198,27 +199,43 @@ const itemNode = ({ attrs = {}, content = [] }: EditorNode): ListItem => ({
 const depthOf = (level: unknown): 1 | 2 | 3 | 4 | 5 | 6 =>
   ([1, 2, 3, 4, 5, 6] as const).find(depth => depth === level) ?? 1
 
-/** A pasted cell may be several columns wide. */
-const widthOf = ({ attrs = {} }: EditorNode): number =>
-  typeof attrs.colspan === 'number' ? Math.max(attrs.colspan, 1) : 1
+/** A pasted cell may be several columns wide, or several rows high. */
+const spanOf = ({ attrs = {} }: EditorNode, side: 'colspan' | 'rowspan'): number => {
+  const span = attrs[side]
+  return typeof span === 'number' ? Math.max(span, 1) : 1
+}
 
 const cellAligns = (cell: EditorNode): AlignType[] => {
   const align = (['left', 'right', 'center'] as const).find(side => side === cell.attrs?.align) ?? null
-  return Array.from({ length: widthOf(cell) }, () => align)
+  return Array.from({ length: spanOf(cell, 'colspan') }, () => align)
 }
 
 /** A cell stands on one line, so its paragraphs are parted by breaks. */
 const cellContent = ({ content = [] }: EditorNode): readonly EditorNode[] =>
   content.flatMap(({ content = [] }, at) => (at ? [{ type: 'hardBreak' }, ...content] : content))
 
-const rowNode = ({ content = [] }: EditorNode): TableRow => ({
-  type: 'tableRow',
-  children: content.flatMap(cell =>
-    Array.from({ length: widthOf(cell) }, (_, at) => ({
-      type: 'tableCell' as const,
-      children: at ? [] : inlineTree(cellContent(cell), 'cell'),
-    })),
-  ),
-})
+/** Markdown has a cell for each place. Those that a larger cell covers are empty, so that the rest keep their columns. */
+const rowNodes = (rows: readonly EditorNode[]): TableRow[] => {
+  /** For how many more rows a cell from above covers each column. */
+  const covered: number[] = []
+  return rows.map(({ content = [] }) => {
+    const children: TableCell[] = []
+    const passCovered = (): void => {
+      for (let left = covered[children.length]; left; left = covered[children.length]) {
+        covered[children.length] = left - 1
+        children.push({ type: 'tableCell', children: [] })
+      }
+    }
+    for (const cell of content) {
+      passCovered()
+      for (let at = 0; at < spanOf(cell, 'colspan'); at++) {
+        covered[children.length] = spanOf(cell, 'rowspan') - 1
+        children.push({ type: 'tableCell', children: at ? [] : inlineTree(cellContent(cell), 'cell') })
+      }
+    }
+    passCovered()
+    return { type: 'tableRow', children }
+  })
+}
 
 export const textOf = ({ text, content = [] }: EditorNode): string => text ?? content.map(textOf).join('')
