@@ -217,6 +217,9 @@ test(
     // A job that runs would lose what is sent to it.
     await press('Ask Ada to change something')
     await type('What should Ada change?', 'Add a pie')
+    await press('Finished work')
+    await app.page.locator('.finished-doc > button').click()
+    await app.page.focus('.doc-strip .reply-box input')
     await app.page.keyboard.press('Enter')
     await app.page.hover('.doc-strip .reply-box button')
     await sees("This job isn't finished yet")

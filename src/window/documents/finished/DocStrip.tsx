@@ -11,6 +11,7 @@ import { isFinished } from '../../../shared/tasks/taskStates'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
+import { windowMap } from '../../app/state/windowMap'
 import { openCard } from '../../board/cardOpen'
 import { ReplyBox } from '../../focused/jobs/ReplyBox'
 import { visibleText } from '../../markdown/visibleText'
@@ -34,11 +35,15 @@ type Sent = {
   readonly questions: readonly string[]
 }
 
+/** What is to be changed in each document, while that isn't sent: the owner may look something up in another one. */
+const changes = windowMap<string | undefined>(undefined)
+
 /** Says above a document what it is and for which job, and takes answers to its questions. */
 export const DocStrip = ({ note, office, act }: DocStripProps) => {
   const { agents, board, tasks } = office
   const [sent, setSent] = useState<Sent>()
-  const [change, setChange] = useState<string>()
+  const change = changes.useValue(note.id)
+  const setChange = (text?: string): void => changes.change(note.id, () => text)
   const author = authorOf(note, agents)
   const name = author ? visibleText(author.name) : 'the writer'
   const [card] = cardsOf(note.cardIds, board)
