@@ -91,7 +91,8 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
               value={search}
               onChange={setSearch}
             />
-            <Button kind="primary" onClick={add}>
+            {/* A double click asks for one. */}
+            <Button kind="primary" onClick={({ detail }) => detail < 2 && add()}>
               New
             </Button>
           </div>
