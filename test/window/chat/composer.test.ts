@@ -146,6 +146,14 @@ test('a command typed in front of a message leaves the message', async () => {
   expect([await typed(), sent()]).toEqual(['Fix the header', []])
 })
 
+test('a message that only begins like a command stays', async () => {
+  const { page } = window
+  await page.keyboard.type('/clear shows an error')
+  await page.keyboard.press('Enter')
+  await page.locator('::-p-text(/clear takes no words after it)').wait()
+  expect([await typed(), sent()]).toEqual(['/clear shows an error', []])
+})
+
 test('commands run in the window, or are completed for the agent', async () => {
   const { page } = window
   await page.keyboard.type('/cl')
@@ -194,7 +202,16 @@ test('a draft waits in its chat, through other chats and a page that loads again
   await open('Mika')
   await page.locator('::-p-aria(Message Mika)').wait()
   expect(await typed()).toBe('')
-  await page.locator('.composer textarea').fill('For Mika')
+  // Of two suggestions the last one counts, and what is typed stays above it.
+  await page.focus('.composer textarea')
+  await page.keyboard.type('For Mika')
+  const lines = await page.$$eval('.start-line', all => all.map(({ textContent }) => textContent))
+  for (const line of lines.slice(0, 2)) await page.locator(`.start-line ::-p-text(${line})`).click()
+  expect([lines.length > 1, await typed()]).toEqual([true, `For Mika\n${lines[1]}`])
+  await page.keyboard.down('Control')
+  await page.keyboard.press('a')
+  await page.keyboard.up('Control')
+  await page.keyboard.type('For Mika')
   await page.focus('.composer textarea')
   await page.keyboard.press('Enter')
   await expect.poll(() => actions.length).toBe(1)

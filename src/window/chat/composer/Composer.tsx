@@ -15,6 +15,7 @@ import type { Completion } from './completions'
 import { Notice, TeamOffer } from './ComposerNotices'
 import { useDraft } from './drafts'
 import { takeFocusWish } from './focusWish'
+import { commandInMessage } from './localCommands'
 import { ReplyChip } from '../Reply'
 import type { ReplyRef } from '../../../shared/chat/reply'
 import { withReply } from '../../../shared/chat/reply'
@@ -63,12 +64,20 @@ export const Composer = (props: ComposerProps) => {
   const [hint, setHint] = useState<ReactNode>()
   const [offerDismissed, setOfferDismissed] = useState(false)
   const [reading, setReading] = useState(false)
+  const [suggested, setSuggested] = useState({ typed: '', whole: '' })
   const empty = !text.trim() && !files.length
 
   const write = (next: string, at?: number): void => box.write(() => drafts.set(chatKey, next), at)
+  /** Below what the person has typed. Another suggestion takes the place of the last. */
+  const suggest = (line: string): void => {
+    const typed = text === suggested.whole ? suggested.typed : text.trimEnd()
+    const whole = typed ? `${typed}\n${line}` : line
+    setSuggested({ typed, whole })
+    write(whole)
+  }
   useImperativeHandle(ref, () => ({
     focus: box.focus,
-    suggest: line => write(line),
+    suggest,
     reply: to => {
       setReplyTo(to)
       box.focus()
@@ -114,6 +123,9 @@ export const Composer = (props: ComposerProps) => {
     if (empty || reading) return
     setError(undefined)
     const line = text.trim()
+    const command = files.length ? undefined : commandInMessage(line)
+    if (command)
+      return setHint(`/${command} takes no words after it. Send it alone, or begin with another word.`)
     if (line.startsWith('/') && !files.length && run(line)) return drafts.set(chatKey, '')
     setHint(undefined)
     props.onSend()

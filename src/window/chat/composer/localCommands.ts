@@ -31,6 +31,17 @@ export const ADVANCED_ONLY_COMMANDS: ReadonlySet<string> = new Set(['model', 'co
 export const localCommands = (view: View): readonly LocalCommand[] =>
   LOCAL_COMMANDS.filter(({ name }) => view === 'developer' || !ADVANCED_ONLY_COMMANDS.has(name))
 
+/**
+ * The command that a line begins with, when words follow that it has no use for. The line is rather a message, such as
+ * "/settings shows an error".
+ */
+export const commandInMessage = (line: string): string | undefined => {
+  const [, name] = /^\/(\S+)\s+\S/.exec(line) ?? []
+  const command: LocalCommand | undefined = LOCAL_COMMANDS.find(known => known.name === name)
+  // The agent summarizes with an eye to what follows.
+  return command && !command.args && name !== 'compact' ? name : undefined
+}
+
 /** The agent's own commands that are never offered: the window has its own, or no use for them. */
 export const SKIP_AGENT_COMMANDS: ReadonlySet<string> = new Set([
   ...LOCAL_COMMANDS.map(({ name }) => name),
