@@ -234,13 +234,17 @@ test('a setup without hires has the manager welcome the owner and plan for itsel
 
 test('a later setup moves whom it names, and hires nobody a second time', async () => {
   const { office, call, decide } = await open()
+  office.addRoutine('sales', { title: 'Post', brief: '', hireId: 'maya', every: 'day' })
   const maya = { ...hire('Maya'), role: 'Writer' }
   const areas = [
-    { name: 'Sales', covers: '' },
+    { name: 'Finance', covers: '' },
     { name: 'Events', covers: '', hire: maya },
   ]
-  await call('propose_setup', { areas, reasoning: '' })
+  expect(await call('propose_setup', { areas, reasoning: '' })).toMatch(
+    /: Sales, and leave Theo without one\./,
+  )
   decide()
+  expect(office.areaById('events')?.routines).toMatchObject([{ title: 'Post' }])
   const member = person('Omar', { area: 'the Events team' })
   await call('recommend_team', { members: [member], reasoning: '' })
   decide()

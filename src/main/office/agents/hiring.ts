@@ -1,5 +1,6 @@
 /** What the person's yes to a proposal does: the agents' files are written, and everybody concerned is told. */
 import { REVIEWER_ID } from '../../../shared/agents/reviewer'
+import type { AgentConfig } from '../../../shared/agents/agents'
 import { isHire } from '../../../shared/agents/teamOrder'
 import type { Proposal, ProposedArea, ProposedHire } from '../../../shared/agents/proposals'
 import { messageOf } from '../../../shared/basics/messageOf'
@@ -13,6 +14,7 @@ import { PERMISSION_MODES, type PermissionMode } from '../../../shared/permissio
 import { moveAgent } from '../../agents/agentFiles'
 import { type Position, removeAgent, writeAgent } from '../../agents/newAgents'
 import { appView } from '../../basics/appView'
+import { MOST_ROUTINES } from '../drive/routines'
 import type { Office } from '../office'
 import { isWholeSetup, namesOf } from './proposals'
 
@@ -148,16 +150,32 @@ const hireForSetup = (office: Office, proposal: Proposal, { option }: Decision, 
       : (proposal.options?.find((_, at) => at === option)?.areas ?? suggested)
   const hiredInto = agents.flatMap(({ config }) => config.area ?? [])
   const areas = areasOf(chosen, current, hiredInto)
-  const moves: (() => void)[] = []
+  const moves = new Map<AgentConfig, Area>()
   for (const [at, { hire: wanted }] of chosen.entries()) {
-    const area = areas[at]?.id
+    const area = areas[at]
     const known = wanted && agents.find(({ config }) => sameName(config.name, wanted.name))
-    if (wanted && !known) hire(wanted, { area })
-    if (!known || known.isAway || !isHire(known.config) || known.config.area === area) continue
-    moves.push(() => moveAgent(known.config.file, area))
+    if (wanted && !known) hire(wanted, { area: area?.id })
+    if (!area || !known || known.isAway || !isHire(known.config) || known.config.area === area.id) continue
+    moves.set(known.config, area)
   }
-  for (const move of moves) move()
-  return { areas, decided: { areas: chosen } }
+  for (const [{ file }, { id }] of moves) moveAgent(file, id)
+  return { areas: withMovedJobs(areas, current, moves), decided: { areas: chosen } }
+}
+
+/** The new teams, where a standing job whose team ends goes along with whoever does it. */
+const withMovedJobs = (
+  areas: readonly Area[],
+  current: readonly Area[],
+  moves: ReadonlyMap<AgentConfig, Area>,
+): readonly Area[] => {
+  const ended = current.filter(({ id }) => !areas.some(area => area.id === id))
+  const jobs = ended.flatMap(({ routines = [] }) => routines)
+  return areas.map(area => {
+    const newcomers = [...moves].flatMap(([{ id }, to]) => (to === area ? id : []))
+    const along = jobs.filter(({ hireId }) => newcomers.includes(hireId))
+    if (!along.length) return area
+    return { ...area, routines: [...(area.routines ?? []), ...along].slice(-MOST_ROUTINES) }
+  })
 }
 
 /** The option that takes the suggested teams and hires nobody. */

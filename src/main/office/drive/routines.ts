@@ -13,7 +13,8 @@ import { OPEN } from '../state/projectState'
 type AgreedJob = Pick<Task, 'agentId' | 'title' | 'brief' | 'size' | 'stakes' | 'routineId'> &
   Required<Pick<Task, 'startedBy'>>
 
-const MOST_ROUTINES = 4
+/** A team's. */
+export const MOST_ROUTINES = 4
 const MOST_RUNS = 5
 
 export const routinesMethods = {

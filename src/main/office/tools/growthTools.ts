@@ -2,7 +2,8 @@
 import { z } from 'zod'
 import { instructed } from '../../../shared/agents/hireInstructions'
 import type { ProposedArea, ProposedHire, SetupOption } from '../../../shared/agents/proposals'
-import { sameName } from '../../../shared/basics/words'
+import { andList, sameName } from '../../../shared/basics/words'
+import { areasOf } from '../../../shared/focused/areas'
 import { appView } from '../../basics/appView'
 import { namesOf } from '../agents/proposals'
 import type { Office } from '../office'
@@ -157,10 +158,29 @@ const proposeSetup = defineTool({
     const offered = others.length ? `Offered ${options.length} setups to pick from. ` : ''
     const alone = hires.length ? '' : `, and say "I'll handle the rest myself for now"`
     return {
-      text: `Proposed the setup (proposal ${id}): ${namesOf(areas)}, ${toHire}. ${offered}The owner picks it on screen or in Needs you. Tell them in one line that it's waiting for them${alone}.`,
+      text: `Proposed the setup (proposal ${id}): ${namesOf(areas)}, ${toHire}. ${offered}The owner picks it on screen or in Needs you. Tell them in one line that it's waiting for them${alone}.${endedText(office, areas)}`,
     }
   },
 })
+
+/** What a later setup would take away. The owner sees only the teams that it lists. */
+const endedText = (office: Office, areas: readonly ProposedArea[]): string => {
+  const current = office.state.areas
+  const kept = new Set(areasOf(areas, current, []).map(({ id }) => id))
+  const ended = current.filter(({ id }) => !kept.has(id))
+  const moving = new Set(
+    office.hiresNow().flatMap(({ info }) => {
+      return areas.some(({ hire }) => hire && sameName(hire.name, info.name)) ? info.id : []
+    }),
+  )
+  const left = office
+    .hiresNow()
+    .filter(({ info }) => !moving.has(info.id) && ended.some(({ id }) => id === info.area))
+  const jobs = ended.flatMap(({ routines = [] }) => routines).filter(({ hireId }) => !moving.has(hireId))
+  if (!left.length && !jobs.length) return ''
+  const people = left.length ? `, and leave ${andList(left.map(({ info }) => info.name))} without one` : ''
+  return ` It would end a team that has people or standing jobs: ${namesOf(ended)}${people}. Unless the owner wants that, call this again with that team, or name whoever changes teams as their new area's \`hire\`.`
+}
 
 const tidyAreas = (office: Office, areas: z.output<typeof areaList>): readonly ProposedArea[] => {
   const given = areas.flatMap(({ hire }) => (hire ? { ...hire, instructions: '' } : []))
