@@ -9,6 +9,7 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { appendLines } from '../files/jsonLines'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
+import { keepOutOfCommits } from './excludeList'
 import { gitEntries } from './git'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
@@ -39,7 +40,8 @@ const setAside = async (folder: string, ref: string): Promise<(() => void) | und
   const paths = untracked.filter(path => known.has(path)).map(path => path.slice(DATA_FOLDER.length + 1))
   if (!paths.length) return undefined
   const dataDir = join(folder, DATA_FOLDER)
-  const backup = join(dataDir, `backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}`)
+  const backup = join(dataDir, BACKUPS, new Date().toISOString().replaceAll(/[:.]/g, '-'))
+  await keepOutOfCommits(folder, [`${DATA_FOLDER}/${BACKUPS}`])
   for (const path of paths) move(join(dataDir, path), join(backup, path))
   // Known to be gone, they are no older state of what comes in their place.
   boardFile.read(folder)
@@ -52,6 +54,7 @@ const setAside = async (folder: string, ref: string): Promise<(() => void) | und
   }
 }
 
+const BACKUPS = 'backups'
 const CHANGELOG = 'changelog.jsonl'
 
 const move = (from: string, to: string): void => {

@@ -279,7 +279,9 @@ test("a branch is pushed to origin and held against origin's base", async () => 
   expect(await git('status', '--short', '-uall')).toBe('?? .halvo/agents/lead.md\n?? plan.txt')
   await rm(join(folder, 'plan.txt'))
   await gitSync(folder)
-  expect(await git('grep', '--untracked', '-h', '-E', 'mine|theirs', '--', '.halvo')).toBe('theirs\nmine')
+  expect(
+    await git('grep', '--untracked', '--no-exclude-standard', '-h', '-E', 'mine|theirs', '--', '.halvo'),
+  ).toBe('theirs\nmine')
 
   // Somebody else pushes first.
   await other.commit('Theirs', { theirs: '' })
