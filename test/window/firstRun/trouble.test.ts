@@ -3,21 +3,12 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import type { Settings } from '../../../src/shared/app/settings'
 import { startApp } from '../../kit/app'
 import { failure, scriptedModel } from '../../kit/model'
-import { temporaryFolder, temporaryProject } from '../../kit/project'
+import { temporaryFolder } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
 
 const LONG = { timeout: 240_000 }
-
-/** The screen that asks for the name, of a person whose agents run on a key. */
-const ASKED_FOR_NAME = { step: 'name' } as const
-
-const goTo = (page: Page, firstRun: Settings['firstRun']): Promise<void> =>
-  page.evaluate(async run => {
-    await app.setSettings({ ...(await app.getSettings()), firstRun: run })
-  }, firstRun)
 
 const founded = async (page: Page): Promise<void> => {
   const { press, type, sees } = screenOf(page)
@@ -29,7 +20,7 @@ const founded = async (page: Page): Promise<void> => {
 }
 
 test(
-  'a key alone is enough, and a folder that can’t be made or is gone costs nothing but a step',
+  'a key alone is enough, a folder that can’t be made or is gone costs a step, and endless questions end',
   LONG,
   async () => {
     const model = await scriptedModel()
@@ -62,64 +53,23 @@ test(
     await running.page.waitForSelector('.composer textarea')
     expect(model.requests).toHaveLength(1)
     expect(readdirSync(root)).toEqual(['Rye'])
-  },
-)
 
-test('a manager who never stops asking is stopped once', LONG, async () => {
-  const model = await scriptedModel()
-  const root = await temporaryFolder()
-  const running = await startApp({ env: { FIRST_RUN_ANSWERED: undefined, WORKSPACE_ROOT: root } })
-  const { press, type, sees } = screenOf(running.page)
-  await sees('Get started')
-  await goTo(running.page, ASKED_FOR_NAME)
-  for (const question of ['One?', 'Two?', 'Three?', 'Four?', 'Sound good?']) model.replies(question)
-  await founded(running.page)
-  await press('Meet your manager')
-  for (const question of ['One?', 'Two?', 'Three?']) {
-    await sees(question)
-    await type('Your answer', 'Yes.')
-    await press('Continue')
-  }
-  await sees('Your manager has more to say.')
-  expect(model.requests.map(({ text }) => text).at(-1)).toContain("That's enough questions for now.")
-  expect(model.requests).toHaveLength(5)
-})
-
-test(
-  'someone who has projects is led through no first run that nobody could see, and begins another business',
-  LONG,
-  async () => {
-    const model = await scriptedModel()
-    const root = await temporaryFolder()
-    const running = await startApp({ project: await temporaryProject(), env: { WORKSPACE_ROOT: root } })
-    const now = () => screenOf(running.page)
-    await goTo(running.page, { step: 'welcome' })
-    await now().sees('Get started')
-    await running.restart()
-    await running.page.waitForSelector('.composer textarea')
-
-    const killedOn = async (text: string): Promise<void> => {
-      await now().sees(text)
-      await running.kill()
-      await now().sees(text)
-    }
-    // Killed at each step, it ends up with one folder and one brief.
-    await now().press('Your businesses')
-    await now().press('Client work or an agency')
-    await killedOn('A new client business')
-    await now().type('Business name', 'Rye')
-    await now().type('What the business does', 'Bread.')
-    await now().press('Continue')
-    await killedOn('Where do you most need help?')
-    expect(readdirSync(root)).toEqual([])
-
-    model.replies('Who buys?')
-    await now().type('What you want help with first', 'More customers.')
+    // From the name on once more, with a manager who never stops asking. It is stopped once.
+    model.forget()
+    for (const question of ['One?', 'Two?', 'Three?', 'Four?', 'Sound good?']) model.replies(question)
+    await running.page.evaluate(async () => {
+      for (const { id } of (await app.getSnapshot()).projects) await app.removeProject(id)
+      await app.setSettings({ ...(await app.getSettings()), firstRun: { step: 'name' } })
+    })
+    await founded(running.page)
     await now().press('Meet your manager')
-    await killedOn('Who buys?')
-    expect(readdirSync(root)).toEqual(['Rye'])
-    expect(model.requests).toHaveLength(1)
-    await now().press('Your businesses')
-    await running.page.waitForSelector('main.home')
+    for (const question of ['One?', 'Two?', 'Three?']) {
+      await now().sees(question)
+      await now().type('Your answer', 'Yes.')
+      await now().press('Continue')
+    }
+    await now().sees('Your manager has more to say.')
+    expect(model.requests.map(({ text }) => text).at(-1)).toContain("That's enough questions for now.")
+    expect(model.requests).toHaveLength(5)
   },
 )

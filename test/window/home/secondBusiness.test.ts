@@ -1,18 +1,28 @@
+/** Someone who has a business begins another one. */
+import { readdirSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { startApp } from '../../kit/app'
-import { scriptedModel } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder } from '../../kit/project'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
 import { WALK_MS } from '../../kit/teamApp'
 
 vi.setConfig({ testTimeout: WALK_MS })
 
+const root = await temporaryFolder()
+const openProject = sharedApp({ WORKSPACE_ROOT: root })
+
 test('an owner begins a second business from its kind, leaves, and begins again', async () => {
-  const model = await scriptedModel()
-  model.on(() => true, 'Noted.')
-  model.on(/Night meals/, 'Who would buy the first box?')
-  const { page } = await startApp({ project: await temporaryProject(), home: true })
-  const { press, sees, type, textsOf } = screenOf(page)
+  const { app, id, model } = await openProject({
+    view: 'simple',
+    home: true,
+    script: model => {
+      model.on(() => true, 'Noted.')
+      model.on(/Night meals/, 'Who would buy the first box?')
+    },
+  })
+  const { press, sees, type, textsOf } = screenOf(app.page)
+  // It has been there for a while.
+  await app.page.evaluate(id => globalThis.app.setPinned(id, false), id)
   const businesses = () => textsOf('.business-card h2')
 
   await press('Your businesses')
@@ -35,4 +45,40 @@ test('an owner begins a second business from its kind, leaves, and begins again'
   await expect
     .poll(() => textsOf('.business-card .business-name p'))
     .toEqual(['Avery, no hires yet', 'Lead, no hires yet'])
+})
+
+test('nobody is led through a first run that they can’t see, and a kill costs a new business nothing', async () => {
+  const { app: running, model } = await openProject({ view: 'simple' })
+  const now = () => screenOf(running.page)
+  const made = () => readdirSync(root).filter(name => name.startsWith('Rye'))
+  await running.page.evaluate(async () => {
+    await app.setSettings({ ...(await app.getSettings()), firstRun: { step: 'welcome' } })
+  })
+  await now().sees('Get started')
+  await running.restart()
+  await running.page.waitForSelector('.composer textarea')
+
+  const killedOn = async (text: string): Promise<void> => {
+    await now().sees(text)
+    await running.kill()
+    await now().sees(text)
+  }
+  // Killed at each step, it ends up with one folder and one brief.
+  await now().press('Your businesses')
+  await now().press('Client work or an agency')
+  await killedOn('A new client business')
+  await now().type('Business name', 'Rye')
+  await now().type('What the business does', 'Bread.')
+  await now().press('Continue')
+  await killedOn('Where do you most need help?')
+  expect(made()).toEqual([])
+
+  model.replies('Who buys?')
+  await now().type('What you want help with first', 'More customers.')
+  await now().press('Meet your manager')
+  await killedOn('Who buys?')
+  expect(made()).toEqual(['Rye'])
+  expect(model.requests).toHaveLength(1)
+  await now().press('Your businesses')
+  await running.page.waitForSelector('main.home')
 })

@@ -1,19 +1,26 @@
-/** A project's settings from the dialog to the next turn, in the whole app. */
+/** A project's settings from the dialog to the next turn, as a developer and as an owner, in the whole app. */
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { problemsOf } from '../../kit/accessibility'
-import { startApp } from '../../kit/app'
-import { scriptedModel, tool } from '../../kit/model'
+import { MANAGER_FILE } from '../../kit/business'
+import { tool } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
+import { sharedApp } from '../../kit/sharedApp'
+import { TEAM_FILES } from '../../kit/team'
 
 const LONG = { timeout: 180_000 }
 
+const openProject = sharedApp()
+
 test('what is typed into a project’s settings is asked about, saved and in force', LONG, async () => {
-  const model = await scriptedModel()
-  const project = await temporaryProject()
+  const { app, model, project, id, write } = await openProject({
+    files: { ...TEAM_FILES, '.halvo/settings.json': JSON.stringify({ budget: { perTaskUsd: 5 } }) },
+  })
   const other = await temporaryProject()
-  const { page } = await startApp({ project, env: { ...model.env, APP_VIEW_DEFAULT: 'developer' } })
+  const { page } = app
   const { press, type, choose, sees, named } = screenOf(page)
   const isGone = () => page.waitForFunction(() => !document.querySelector('dialog'))
   const openSettings = async (): Promise<void> => {
@@ -49,18 +56,21 @@ test('what is typed into a project’s settings is asked about, saved and in for
   expect(await project.git('branch', '--list', 'dev')).toContain('dev')
 
   model.replies(tool('Bash', { command: 'touch made.txt' }), 'It was refused.')
-  await type('Message Lead', 'Make a file')
-  await page.keyboard.press('Enter')
+  await write('Make a file')
   await sees('It was refused.')
   expect(model.requests[0]?.body.output_config?.effort).toBe('high')
   expect(model.requests[1]?.text).toMatch(/denied|permission/i)
   expect(await project.git('status', '--short')).not.toContain('made.txt')
 
   // Another project's tab waits for the answer, and the edits stay with their project.
-  await page.evaluate(async folder => {
-    const made = await globalThis.app.createProject({ name: 'Other', folder })
-    for (const id of ['project', made?.id ?? '']) await globalThis.app.setPinned(id, true)
-  }, other.folder)
+  await page.evaluate(
+    async (first, folder) => {
+      const made = await globalThis.app.createProject({ name: 'Other', folder })
+      for (const id of [first, made?.id ?? '']) await globalThis.app.setPinned(id, true)
+    },
+    id,
+    other.folder,
+  )
   await openSettings()
   await type('Project name', 'Renamed')
   await page.keyboard.down('Control')
@@ -89,16 +99,17 @@ test(
   'what a folder brings shows once it is trusted, and what acts at once leaves the edits waiting',
   LONG,
   async () => {
-    const model = await scriptedModel()
-    const project = await temporaryProject({
+    const { app, project } = await openProject({
       files: {
         '.claude/agents/tester.md': '---\nname: Tester\ndescription: Runs the tests\n---\nRun the tests.\n',
         '.halvo/settings.json': JSON.stringify({ checks: { command: 'make check' }, reviewMode: 'agent' }),
         '.halvo/agents/lead.md': '---\nname: Lead\norchestrator: true\n---\nYou lead.\n',
       },
     })
-    const { page } = await startApp({ project, env: { ...model.env, APP_VIEW_DEFAULT: 'developer' } })
+    const { page } = app
     const { press, type, sees, textsOf } = screenOf(page)
+    const saved = async (): Promise<object> => JSON.parse(await project.read('.halvo/settings.json'))
+    const before = await saved()
     const command = () =>
       page.$eval('[data-section=checks] input', field => (field as { value?: string }).value)
     await press('Go on without them')
@@ -120,10 +131,89 @@ test(
     await press('Edit Tester')
     await answerQuestion(page, 'Save')
     await sees('Tester settings')
-    expect(JSON.parse(await project.read('.halvo/settings.json'))).toEqual({
-      checks: { command: 'make check' },
-      reviewMode: 'agent',
-      instructions: 'Be brief.',
-    })
+    expect(await saved()).toEqual({ ...before, instructions: 'Be brief.' })
   },
 )
+
+const suggestion = {
+  name: 'Nora',
+  role: 'Answers the mail',
+  instructions: 'Be kind.',
+}
+
+test('an owner’s answers wait for Save, and people come and go at once', LONG, async () => {
+  const { app, project, act } = await openProject({
+    view: 'simple',
+    home: true,
+    files: MANAGER_FILE,
+    git: false,
+    script: model => {
+      model.on(() => true, 'Noted.')
+      model.on(/Who could help\?/, tool('mcp__office__propose_specialist', suggestion), 'Nora could.')
+    },
+  })
+  const agents = join(project.folder, '.halvo/agents')
+  const open = async () => {
+    await app.page.evaluate(() => dispatchEvent(new CustomEvent('app:project-settings')))
+    return screenOf(app.page)
+  }
+  const chosen = () =>
+    app.page.$$eval('dialog input:checked', all =>
+      all.map(({ parentElement }) => parentElement?.querySelector('.clip')?.textContent),
+    )
+
+  let { press, type, sees } = await open()
+  await sees('Only your manager so far')
+  expect(await chosen()).toEqual(['After each part of the plan', 'Ask me first'])
+  await app.page.locator('::-p-text(Only when stuck)').click()
+  await app.page.locator('::-p-text(Do whatever it takes)').click()
+  expect(await problemsOf(app.page)).toEqual([])
+
+  await press('Open')
+  await type('Name', 'Bookkeeper')
+  const blocked = join(agents, 'bookkeeper.md.tmp')
+  await mkdir(blocked)
+  await press('Add hire')
+  await sees("Couldn't add Bookkeeper: ")
+  await rm(blocked, { recursive: true })
+  await type('What do they do?', 'Keeps the books.')
+  await app.page.keyboard.press('Enter')
+  await sees('Added Bookkeeper.')
+  expect(await project.read('.halvo/agents/bookkeeper.md')).toContain(
+    "You are the team's Bookkeeper. Your job: Keeps the books. Do the work",
+  )
+
+  await act({ type: 'send', agentId: 'lead', text: 'Who could help?' })
+  await sees('Suggested next: Nora')
+  await mkdir(join(agents, 'nora.md.tmp'))
+  await press('Add')
+  await sees("Couldn't add them: ")
+  await rm(join(agents, 'nora.md.tmp'), { recursive: true })
+  await press('Add')
+  await sees('Added Nora.')
+  await press('Let go of Bookkeeper')
+  await answerQuestion(app.page, 'Let go')
+  await sees('Bookkeeper has left the team. You can hire someone again any time.')
+  expect(await problemsOf(app.page)).toEqual([])
+  expect(await readdir(agents)).toEqual(expect.arrayContaining(['lead.md', 'nora.md']))
+  expect(await readdir(agents)).not.toContain('bookkeeper.md')
+
+  await press('Back to settings')
+  await sees('Your manager and 1 hire')
+  await press('Save')
+  await app.page.waitForSelector('dialog', { hidden: true })
+  const saved: unknown = JSON.parse(await project.read('.halvo/settings.json'))
+  expect(saved).toMatchObject({
+    checkIn: 'stuck',
+    reviewMode: 'agent',
+    autoApproveTasks: true,
+    defaults: { permissionMode: 'bypassPermissions' },
+    browserUnrestricted: true,
+  })
+  expect(saved).not.toHaveProperty('checkpointMode')
+
+  await app.restart()
+  ;({ press, sees } = await open())
+  await sees('Your manager and 1 hire')
+  expect(await chosen()).toEqual(['Only when stuck', 'Do whatever it takes'])
+})
