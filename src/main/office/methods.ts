@@ -11,16 +11,21 @@ export type Rooms<List extends readonly Room[]> = Together<
 /** A group of an Office's methods: a table of functions that run on the Office. */
 type Methods<Group> = { [Name in keyof Group]: OmitThisParameter<Group[Name]> }
 
-/** Installs the rooms' methods on a class, as if they had been written in it. No two may have the same name. */
+/** Has a class inherit the rooms' methods. No two may have the same name. */
 export const install = (type: { readonly prototype: object }, rooms: readonly Room[]): void => {
   const built = new Map<string, unknown>()
   for (const [name, method] of rooms.flatMap(room => room.methods).flatMap(Object.entries)) {
     if (built.has(name)) throw new Error(`Two groups have a method named ${name}.`)
     built.set(name, method)
   }
+  // A class is copied for each member that it gets, which takes a fifth of a second at every start. What is made without a
+  // prototype is a table, and takes them at once.
+  const members = Object.create(null) as object
   for (const [name, value] of built) {
-    Object.defineProperty(type.prototype, name, { value, writable: true, configurable: true })
+    Object.defineProperty(members, name, { value, writable: true, configurable: true })
   }
+  Object.setPrototypeOf(members, Object.prototype)
+  Object.setPrototypeOf(type.prototype, members)
 }
 
 /** Gives a new office the fields of its rooms. */
