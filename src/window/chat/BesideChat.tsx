@@ -1,4 +1,5 @@
 /** What stands beside the messages: a document being written, or in the Focused view what needs the owner. */
+import type { ComponentProps } from 'react'
 import { useRef, useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { OfficeState } from '../app/state/officeState'
@@ -14,24 +15,46 @@ import './BesideChat.css'
 const JUST_OPENED = 60_000
 
 /** The document that the agent opened for this chat, until it is closed or deleted. */
-export const useOpenedDocument = (
-  { id }: AgentInfo,
-  { docOpened, notes }: OfficeState,
-): readonly [docId: string | undefined, close: () => void] => {
+export const useOpenedDocument = ({ id }: AgentInfo, { docOpened, notes }: OfficeState): OpenedDocument => {
   const [chatOpenedAt] = useState(Date.now)
   const [seen, setSeen] = useState<OfficeState['docOpened']>()
   const [docId, setDocId] = useState<string>()
+  const [nextId, setNextId] = useState<string>()
+  const [isWriting, setWriting] = useState(false)
   const isThere = notes.some(note => note.id === docId)
   const [wasThere, setWasThere] = useState(false)
+  const show = (shown: string | undefined): void => {
+    setDocId(shown)
+    setWasThere(false)
+    setNextId(undefined)
+    setWriting(false)
+  }
   if (docOpened !== seen) {
     setSeen(docOpened)
-    setWasThere(false)
-    if (docOpened?.agentId === id && chatOpenedAt - docOpened.at < JUST_OPENED) setDocId(docOpened.docId)
+    if (docOpened?.agentId === id && chatOpenedAt - docOpened.at < JUST_OPENED) setNextId(docOpened.docId)
+  } else if (nextId !== undefined && !isWriting) {
+    show(nextId)
   } else if (isThere !== wasThere) {
     setWasThere(isThere)
-    if (!isThere) setDocId(undefined)
+    if (!isThere) show(nextId)
   }
-  return [docId, () => setDocId(undefined)]
+  return {
+    docId,
+    close: () => show(nextId),
+    writing: {
+      onInput: () => setWriting(true),
+      onBlur: ({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) setWriting(false)
+      },
+    },
+  }
+}
+
+type OpenedDocument = {
+  readonly docId: string | undefined
+  readonly close: () => void
+  /** For what is around the document: the next one waits until the person has left the text that they write. */
+  readonly writing: Pick<ComponentProps<'div'>, 'onInput' | 'onBlur'>
 }
 
 type SideProps = Pick<ChatProps, 'office' | 'act' | 'onOpenDoc' | 'onOpenCard'> & {

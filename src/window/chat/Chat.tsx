@@ -81,7 +81,7 @@ const ChatView = (props: ChatProps) => {
   const drop = useFileDrop(files => composer.current?.addFiles(files))
   useUnsentAnswer(agent.id, office.permissions, words => drafts.add(chatKey, words))
 
-  const [docId, closeDoc] = useOpenedDocument(agent, office)
+  const { docId, close: closeDoc, writing } = useOpenedDocument(agent, office)
   const content = useSideContent(agent, office)
   const side = content && !docId && onOpenHome && { content, office, act, onOpenDoc, onOpenCard, onOpenHome }
 
@@ -161,7 +161,7 @@ const ChatView = (props: ChatProps) => {
           </div>
         </div>
         {docId && (
-          <div className="chat-doc">
+          <div className="chat-doc" {...writing}>
             <DocBeside
               {...{ office, act, projectId, docId, onOpenCard }}
               onClose={closeDoc}
