@@ -3,7 +3,7 @@
  * and has it written. The board's file lies in the project's folder, where a checkout or a sync can replace it at
  * any moment, so a copy is kept outside.
  */
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { BoardCard } from '../../../shared/board/board'
@@ -107,7 +107,9 @@ export const boardMethods = {
    */
   takeInBoard(this: Office): boolean {
     if (!existsSync(this.folder) || !boardFile.changedOutside(this.folder)) return false
-    if (!existsSync(boardPath(this.folder)) && this.isTeamElsewhere()) {
+    // A file in the data folder's place comes from no such branch, and the person has to hear of it.
+    const hasFolder = lstatSync(this.dataDir, { throwIfNoEntry: false })?.isDirectory() !== false
+    if (hasFolder && !existsSync(boardPath(this.folder)) && this.isTeamElsewhere()) {
       // Git would refuse to go back to the team's branch over a new file. The copy outside has the board.
       boardFile.read(this.folder)
       return false
