@@ -1,5 +1,7 @@
 /** How a setup that the owner approved becomes the business's teams. */
+import type { AgentInfo } from '../agents/agents'
 import type { NewTeam, ProposedArea } from '../agents/proposals'
+import { isHire, teamInOrder } from '../agents/teamOrder'
 import { freeId, sameName, slug } from '../basics/words'
 import type { Area } from './business'
 
@@ -43,6 +45,24 @@ export const areasOf = (
       ...(lessons?.length && { lessons }),
     }
   })
+}
+
+type Person = Pick<AgentInfo, 'id' | 'name' | 'area' | 'orchestrator' | 'lead' | 'builtIn' | 'hiredAt'>
+
+/** For each team of a setup, the names of today's people who would be on it. Whom it names for a team would go there. */
+export const staffOfSetup = (
+  proposed: readonly ProposedArea[],
+  current: readonly Area[],
+  agents: readonly Person[],
+): readonly (readonly string[])[] => {
+  const hiredInto = agents.flatMap(({ area }) => area ?? [])
+  const teams = areasOf(proposed, current, hiredInto)
+  const moved = agents.map(agent => {
+    const named = proposed.findIndex(({ hire }) => hire && sameName(hire.name, agent.name))
+    const team = isHire(agent) && teams[named]
+    return team ? { ...agent, area: team.id } : agent
+  })
+  return teams.map(team => teamInOrder(moved, team).map(({ name }) => name))
 }
 
 /** The business's teams as they stand, and one more. One that was set up since it was suggested only gets its hire. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DAY } from '../basics/durations'
-import { areasOf } from './areas'
+import { areasOf, staffOfSetup } from './areas'
 import { friendlyToolName, toolsFromMcpJson } from './connectedTools'
 import { countJob, putOff, teamHint, type TeamIdeas } from './teamIdeas'
 import { welcomeLine } from './welcome'
@@ -23,6 +23,23 @@ test('a team that gets another name stays the same team', () => {
   ]
   const renamed = { name: 'Outreach', covers: sales.covers }
   expect(areasOf([renamed, shop], [shop, sales], ['sales'])).toEqual([{ ...sales, ...renamed }, shop])
+})
+
+test('a setup names whom each team would have, also those who would come from another', () => {
+  const [shop, sales] = [
+    { id: 'shop', name: 'Shop', covers: 'The counter.' },
+    { id: 'sales', name: 'Sales', covers: 'Finding customers.' },
+  ]
+  const hires = Object.entries({ Maya: 'sales', Theo: 'sales', Ines: 'shop' }).map(([name, area]) => {
+    return { id: name.toLowerCase(), name, area, orchestrator: false, lead: false }
+  })
+  const omar = { name: 'Omar', role: '', instructions: '' }
+  const proposed = [
+    { name: 'Outreach', covers: sales.covers },
+    { name: 'Bar', covers: 'Drinks.', hire: { ...omar, name: 'Theo' } },
+    { name: 'Kitchen', covers: 'Food.', hire: omar },
+  ]
+  expect(staffOfSetup(proposed, [shop, sales], hires)).toEqual([['Maya'], ['Theo'], []])
 })
 
 test.each([

@@ -2,9 +2,9 @@ import { useState } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
 import type { ProposedArea } from '../../../shared/agents/proposals'
 import { nameWithRole } from '../../../shared/agents/roleOf'
-import { teamInOrder } from '../../../shared/agents/teamOrder'
 import { andList, sameName } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
+import { staffOfSetup } from '../../../shared/focused/areas'
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { Avatar } from '../../agents/Avatar'
 import type { OfficeState } from '../../app/state/officeState'
@@ -22,7 +22,7 @@ type SetupCardProps = {
 
 /** The teams that the manager would set up, and whom it would hire for them. */
 export const SetupCard = ({
-  item: { title, sentence, buttons, setup },
+  item: { title, sentence, buttons, setup = [] },
   office,
   lead,
   act,
@@ -30,6 +30,7 @@ export const SetupCard = ({
 }: SetupCardProps) => {
   const [done, setDone] = useState(false)
   const [approve, change] = buttons
+  const staff = staffOfSetup(setup, office.areas ?? [], office.agents)
   const setUp = (): void => {
     setDone(true)
     if (approve?.action) act(approve.action)
@@ -45,13 +46,8 @@ export const SetupCard = ({
         </Button>
       </OfferHead>
       <ul className="offer-rows">
-        {setup?.map((area, at) => (
-          <Team
-            key={at}
-            area={area}
-            staff={staffOf(area, office)}
-            managerName={lead?.name ?? 'Your manager'}
-          />
+        {setup.map((area, at) => (
+          <Team key={at} area={area} staff={staff[at] ?? []} managerName={lead?.name ?? 'Your manager'} />
         ))}
       </ul>
     </article>
@@ -61,21 +57,9 @@ export const SetupCard = ({
 /** A longer role is a sentence, which the lines below say better. */
 const LONGEST_ROLE = 40
 
-/** Those of today's people who would be on the team. */
-const staffOf = (
-  { name, hire }: ProposedArea,
-  { agents, areas = [] }: SetupCardProps['office'],
-): readonly string[] => {
-  const area = areas.find(known => sameName(known.name, name))
-  const here = area ? teamInOrder(agents, area) : []
-  const named = agents.filter(
-    agent => hire && sameName(agent.name, hire.name) && sameName(agent.role, hire.role),
-  )
-  return [...new Set([...here, ...named])].map(agent => agent.name)
-}
-
 type TeamProps = {
   readonly area: ProposedArea
+  /** The names of today's people who would be on it. */
   readonly staff: readonly string[]
   readonly managerName: string
 }
@@ -88,7 +72,7 @@ const Team = ({ area, staff, managerName }: TeamProps) => {
       <li data-tip={visibleText([covers, tracked].filter(Boolean).join('\n'))}>
         <strong className="clip">{visibleText(name)}</strong>
         <span className="offer-who muted clip">
-          {staff.length ? andList(staff) : `${managerName} covers this for now`}
+          {staff.length ? visibleText(andList(staff)) : `${managerName} covers this for now`}
         </span>
       </li>
     )
