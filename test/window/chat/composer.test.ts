@@ -146,13 +146,16 @@ test('a command typed in front of a message leaves the message', async () => {
   expect([await typed(), sent()]).toEqual(['Fix the header', []])
 })
 
-test('a message that only begins like a command stays', async () => {
-  const { page } = window
-  await page.keyboard.type('/clear shows an error')
-  await page.keyboard.press('Enter')
-  await page.locator('::-p-text(/clear takes no words after it)').wait()
-  expect([await typed(), sent()]).toEqual(['/clear shows an error', []])
-})
+test.each(['/clear shows an error', '/model shows the wrong name'])(
+  'the message “%s”, which only begins like a command, stays',
+  async message => {
+    const { page } = window
+    await page.keyboard.type(message)
+    await page.keyboard.press('Enter')
+    await page.locator(`::-p-text(${message.split(' ', 1)[0]} has no use for the words after it)`).wait()
+    expect([await typed(), sent()]).toEqual([message, []])
+  },
+)
 
 test('commands run in the window, or are completed for the agent', async () => {
   const { page } = window

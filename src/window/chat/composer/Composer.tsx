@@ -125,7 +125,9 @@ export const Composer = (props: ComposerProps) => {
     const line = text.trim()
     const command = files.length ? undefined : commandInMessage(line)
     if (command)
-      return setHint(`/${command} takes no words after it. Send it alone, or begin with another word.`)
+      return setHint(
+        `/${command} has no use for the words after it. Send it without them, or begin with another word.`,
+      )
     if (line.startsWith('/') && !files.length && run(line)) return drafts.set(chatKey, '')
     setHint(undefined)
     props.onSend()

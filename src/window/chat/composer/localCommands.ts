@@ -33,13 +33,13 @@ export const localCommands = (view: View): readonly LocalCommand[] =>
 
 /**
  * The command that a line begins with, when words follow that it has no use for. The line is rather a message, such as
- * "/settings shows an error".
+ * "/settings shows an error" or "/model shows the wrong name".
  */
 export const commandInMessage = (line: string): string | undefined => {
-  const [, name] = /^\/(\S+)\s+\S/.exec(line) ?? []
+  const [, name, several] = /^\/(\S+)\s+\S+(\s+\S)?/.exec(line) ?? []
   const command: LocalCommand | undefined = LOCAL_COMMANDS.find(known => known.name === name)
   // The agent summarizes with an eye to what follows.
-  return command && !command.args && name !== 'compact' ? name : undefined
+  return command && (several || !command.args) && name !== 'compact' ? name : undefined
 }
 
 /** The agent's own commands that are never offered: the window has its own, or no use for them. */
