@@ -44,7 +44,8 @@ export const useOpenedDocument = ({ id }: AgentInfo, { docOpened, notes }: Offic
     writing: {
       onInput: () => setWriting(true),
       onBlur: ({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget)) setWriting(false)
+        // A text keeps its caret while the person is in another program, and they come back to go on.
+        if (!currentTarget.contains(relatedTarget ?? document.activeElement)) setWriting(false)
       },
     },
   }
