@@ -79,7 +79,7 @@ const ChatView = (props: ChatProps) => {
     onLoadOlder: () => act({ type: 'load_older', agentId: agent.id }),
   })
   const drop = useFileDrop(files => composer.current?.addFiles(files))
-  useUnsentAnswer(agent.id, office.permissions, words => drafts.add(chatKey, words))
+  useUnsentAnswer({ projectId, agentId: agent.id }, office.permissions, words => drafts.add(chatKey, words))
 
   const { docId, close: closeDoc, writing } = useOpenedDocument(agent, office)
   const content = useSideContent(agent, office)

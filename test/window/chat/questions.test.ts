@@ -81,7 +81,10 @@ test('several questions are sent once all have an answer', async () => {
     multiSelect: true,
     options: [{ label: 'Mon' }, { label: 'Tue' }],
   }
-  const { page, actions } = await openWith(asks('two', [{ question: LATE, options }, many]), asks('odd', []))
+  const { page, actions, send } = await openWith(
+    asks('two', [{ question: LATE, options }, many]),
+    asks('odd', []),
+  )
   await page.locator('::-p-text(2 questions for you)').wait()
   // What can't be read as questions is asked like any other step.
   await page.locator('.ask:not(.asked)').wait()
@@ -108,6 +111,21 @@ test('several questions are sent once all have an answer', async () => {
         answers: { [LATE]: 'Never', 'Which days?': 'Mon, Tue, a holiday' },
       },
     ])
+
+  // When a question waits no longer by then, their words are in the message box.
+  send(
+    { type: 'permission_resolved', id: 'two' },
+    { type: 'permission', request: asks('later', [{ question: 'Since when?', options }]) },
+  )
+  await page.locator(named('Something else', 'radio')).click()
+  await page.locator(named('Your answer: Since when?', 'textbox')).wait()
+  await page.keyboard.type('Since May')
+  await page.locator('[data-tour=home]').click()
+  await page.locator('main.business').wait()
+  send({ type: 'permission_resolved', id: 'later' })
+  await page.waitForFunction(() => !document.querySelector('.asked'))
+  await page.locator(named('Open conversation', 'button')).click()
+  await expect.poll(() => page.$eval('.composer textarea', box => box.value)).toBe('Since May')
 })
 
 test('a step is explained to those who ask', async () => {

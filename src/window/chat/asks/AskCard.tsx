@@ -1,8 +1,9 @@
-import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useContext, useEffectEvent, useLayoutEffect } from 'react'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { AskedQuestion, AskPick } from '../../../shared/chat/askUser'
 import { answersFor, readQuestions } from '../../../shared/chat/askUser'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
+import { OfficeContext } from '../../app/officeContext'
 import { windowMap } from '../../app/state/windowMap'
 import { Button } from '../../ui/buttons/Button'
 import { onePress } from '../../ui/buttons/onePress'
@@ -33,29 +34,30 @@ type Picks = ReadonlyMap<string, AskPick>
 
 /** By request: the person may look something up elsewhere before they answer the last question. */
 const picksOf = windowMap<Picks>(new Map())
-/** The requests that the person has answered or skipped. */
-const settled = new Set<string>()
+/** Who waits for an answer that the person has begun, by request: an agent's id counts in its project. */
+const begun = new Map<string, Asker>()
+
+type Asker = { readonly projectId: string | undefined; readonly agentId: string }
 
 /**
- * Hands over what the person was writing when an agent's question no longer waits for it: the agent takes it from the
- * message box as well, where the rest of their sentence goes.
+ * Hands over what the person was writing when an agent's question no longer waits for it, wherever they were then: the
+ * agent takes it from the message box as well, where the rest of their sentence goes.
  */
 export const useUnsentAnswer = (
-  agentId: string,
+  { projectId, agentId }: Asker,
   requests: readonly PermissionRequest[],
   onLeft: (words: string) => void,
 ): void => {
-  const before = useRef(requests)
   const handOver = useEffectEvent(onLeft)
   useLayoutEffect(() => {
-    const waiting = new Set(requests.map(({ id }) => id))
-    const gone = before.current.filter(asked => asked.agentId === agentId && !waiting.has(asked.id))
-    before.current = requests
-    for (const { id } of gone) {
-      const written = settled.has(id) ? [] : [...picksOf.get(id).values()].flatMap(({ other }) => other || [])
+    for (const [id, asker] of begun) {
+      if (asker.projectId !== projectId || asker.agentId !== agentId) continue
+      if (requests.some(request => request.id === id)) continue
+      begun.delete(id)
+      const written = [...picksOf.get(id).values()].flatMap(({ other }) => other || [])
       if (written.length) handOver(written.join('\n'))
     }
-  }, [agentId, requests])
+  }, [projectId, agentId, requests])
 }
 
 const Questions = ({
@@ -65,7 +67,8 @@ const Questions = ({
   compact = false,
   managerName = 'Your manager',
 }: AskCardProps & { readonly questions: readonly AskedQuestion[] }) => {
-  const { id, suggest } = request
+  const { id, agentId, suggest } = request
+  const { projectId } = useContext(OfficeContext)
   const picks = picksOf.useValue(id)
   const several = questions.length > 1
   const oneClick = !several && !questions[0]?.multiSelect
@@ -74,15 +77,16 @@ const Questions = ({
   const send = (chosen: Picks): void => {
     const answers = answersFor(questions, chosen)
     if (!answers) return
-    settled.add(id)
+    begun.delete(id)
     act({ type: 'permission_decision', id, allow: true, answers })
   }
   const skip = (): void => {
-    settled.add(id)
+    begun.delete(id)
     act({ type: 'permission_decision', id, allow: false })
   }
   const choose = (question: string, pick: AskPick): void => {
     const chosen = new Map(picks).set(question, pick)
+    begun.set(id, { projectId, agentId })
     picksOf.change(id, () => chosen)
     if (oneClick && pick.picked.length) send(chosen)
   }
