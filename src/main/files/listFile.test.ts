@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { card } from '../../../test/kit/card'
 import { temporaryFolder } from '../../../test/kit/project'
 import { boardFile, boardPath, readBoard, writeBoard } from './project/boardFile'
-import { readSprints, writeSprints } from './project/sprintsFile'
+import { sprintList, writeSprints } from './project/sprintsFile'
 
 let folder: string
 
@@ -115,7 +115,7 @@ test('sprints that came with a pull survive a save from memory', () => {
   const file = join(folder, '.halvo', 'sprints.json')
   writeFileSync(file, JSON.stringify({ sprints: [mine, { id: 'b', goal: 'Pulled' }] }))
   writeSprints(folder, mine ? [{ ...mine, goal: 'Launch well' }] : [])
-  expect(readSprints(folder).map(({ goal }) => goal)).toEqual(['Launch well', 'Pulled'])
+  expect(sprintList.read(folder)?.map(({ goal }) => goal)).toEqual(['Launch well', 'Pulled'])
 })
 
 test('a project whose folder is gone stays gone', () => {

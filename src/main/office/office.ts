@@ -23,7 +23,6 @@ import { readChangelog } from '../files/project/changelog'
 import { readHandoffs } from '../files/project/handoffFiles'
 import { MessageLog } from '../files/project/messageLog'
 import { readNotes } from '../files/project/noteFiles'
-import { readSprints } from '../files/project/sprintsFile'
 import { flushSave, liveFile } from '../files/store'
 import { watchWorkspace } from '../files/watchWorkspace'
 import type { McpHost } from '../tools/mcpHost'
@@ -198,7 +197,7 @@ export class Office {
     this.moveOldChats(oldChats)
     this.settings = this.loadSettings()
     this.board = new Cards(this.readRepairedBoard())
-    this.sprints = this.withClosed(readSprints(folder))
+    this.sprints = this.openSprints()
     for (const sprint of this.sprints) this.sprintSeen.set(sprint.id, sprint)
     this.notes = readNotes(folder)
     this.handoffs = readHandoffs(folder)

@@ -185,16 +185,17 @@ test('what can’t be saved is told once, and is saved when that works again', a
   expect(leadNotes(opened)).toEqual([expect.stringContaining("The board can't be saved (ENOSPC)")])
 })
 
+const sprint = (id: string): Sprint => ({
+  id,
+  goal: id,
+  status: 'planning',
+  createdAt: 1,
+  cardIds: [],
+  burndown: [],
+})
+
 test('sprints are not written over a file that somebody is still writing', async () => {
   const { office } = await openWith()
-  const sprint = (id: string): Sprint => ({
-    id,
-    goal: id,
-    status: 'planning',
-    createdAt: 1,
-    cardIds: [],
-    burndown: [],
-  })
   const text = JSON.stringify({ sprints: [sprint('pulled')] })
   const file = openSync(join(office.dataDir, 'sprints.json'), 'w')
   writeSync(file, text.slice(0, 20))
@@ -211,6 +212,9 @@ test('sprints are not written over a file that somebody is still writing', async
 
 test("a look at a branch without the team's files holds up no way back, and takes nothing along", async () => {
   const opened = await openWith(...someCards(6))
+  opened.office.sprints = [sprint('mine')]
+  opened.office.saveSprints()
+  flushSaves()
   await project.git('branch', 'old')
   await project.git('add', '--force', '.halvo')
   await project.git('commit', '--quiet', '--message', 'The team')
@@ -228,6 +232,7 @@ test("a look at a branch without the team's files holds up no way back, and take
   opened.office.readChangedFiles(new Set())
   opened.office.saveCard({ id: 'c0', title: 'Done on old' })
   const { office } = await opened.reopen()
+  expect(office.sprints).toMatchObject([{ id: 'mine' }])
   office.board.put(card('new'))
   office.saveBoard()
   office.logEntry({ kind: 'note', agentId: 'lead', summary: 'Done on old' })

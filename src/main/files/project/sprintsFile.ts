@@ -22,8 +22,6 @@ export const sprintList = new ListFile<Sprint>('sprints.json', 'sprints', sprint
 
 export const sprintsFile = (folder: string): string => sprintList.path(folder)
 
-export const readSprints = (folder: string): readonly Sprint[] => sprintList.read(folder) ?? []
-
 /** Whether the file holds something that this app neither read nor wrote. */
 export const sprintsChanged = (folder: string): boolean => sprintList.changedOutside(folder)
 

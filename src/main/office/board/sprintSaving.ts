@@ -2,7 +2,8 @@
 import { existsSync } from 'node:fs'
 import { type Sprint, stillClosed } from '../../../shared/planning/sprints'
 import { sprintList, writeSprints } from '../../files/project/sprintsFile'
-import { saveTextSoon, saving } from '../../files/store'
+import { listFileContent } from '../../files/recordJson'
+import { saveTextSoon, saving, writeTextSoon } from '../../files/store'
 import { broughtBy } from '../../files/versions'
 import type { Office } from '../office'
 
@@ -13,11 +14,24 @@ export const sprintSavingMethods = {
   takeInSprints(this: Office): void {
     const isBack = this.sprints.length > 0 && sprintList.wasEmpty(this.folder)
     const found = sprintList.read(this.folder)
-    // Like the board, they aren't written to a branch that has nothing of the team.
-    if (!found) return this.sprints.length && !this.isTeamElsewhere() ? this.writeSprintsSoon() : undefined
+    if (!found) {
+      if (!this.sprints.length) return
+      // Like the board, they aren't written to a branch that has nothing of the team. A copy outside outlasts a quit there.
+      if (!this.isTeamElsewhere()) return this.writeSprintsSoon()
+      return void writeTextSoon(this.sprintsCopy(), listFileContent('sprints', this.sprints))
+    }
     this.sprints = this.withClosed(broughtBy(found, this.sprints, isBack || this.isShared()))
     if (isBack) this.writeSprintsSoon()
     this.emit({ type: 'sprints', sprints: this.sprints })
+  },
+
+  /** The sprints at opening. */
+  openSprints(this: Office): readonly Sprint[] {
+    return this.withClosed(sprintList.read(this.folder) ?? sprintList.listIn(this.sprintsCopy()) ?? [])
+  },
+
+  sprintsCopy(this: Office): string {
+    return `${this.stateFile.replace(/\.json$/, '')}.sprints.json`
   },
 
   /**
