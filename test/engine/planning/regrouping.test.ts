@@ -11,8 +11,14 @@ const DRAFT = { title: 'Menu', problem: 'No menu.', solution: 'Write it.', doneW
 
 test('what waited on a merged card waits on the kept one, and the closed card’s own task never runs', async () => {
   const { office } = team
-  const care = { sensitive: true, reviewer: 'person:Anna' } as const
-  team.add({ first: {}, keep: {}, drop: { ...care, blockedBy: ['first'] }, next: { blockedBy: ['drop'] } })
+  const ownerAnswers = [{ question: 'For whom?', answer: 'Everybody' }]
+  const care = { sensitive: true, reviewer: 'person:Anna', ownerAnswers } as const
+  team.add({
+    first: {},
+    keep: { reviewer: 'agent' },
+    drop: { ...care, blockedBy: ['first'] },
+    next: { blockedBy: ['drop'] },
+  })
   const prices = office.saveNote({ title: 'Prices', body: 'Soup: 5', cardIds: ['drop'] })
   office.addToCard(team.cardOf('keep'), 'Context', 'Guests are vegan.')
   office.delegateCard('drop', 'ada')

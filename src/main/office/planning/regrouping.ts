@@ -2,6 +2,7 @@
 import { unique } from '../../../shared/basics/lists'
 import type { BoardCard, CardPatch } from '../../../shared/board/board'
 import { briefFrom, contextOf, doneWhenItems, partsFromBrief } from '../../../shared/board/briefs'
+import { isPerson, reviewerOf } from '../../../shared/board/people'
 import type { PlanEntry } from '../../../shared/planning/autopilot'
 import { isConsolidatable, type MergeDraft, type SplitChild } from '../../../shared/planning/consolidation'
 import { depsOf, entriesOf, runLive } from '../../../shared/planning/run/runRules'
@@ -58,7 +59,8 @@ export const regroupingMethods = {
   closeAsMerged(this: Office, closed: BoardCard, { id: keepId, title }: BoardCard): void {
     const { id } = closed
     const keep = this.board.get(keepId)
-    const { mergedFrom = [], blockedBy = [] } = keep ?? {}
+    const { mergedFrom = [], blockedBy = [], ownerAnswers = [] } = keep ?? {}
+    const answers = [...ownerAnswers, ...(closed.ownerAnswers ?? [])]
     const waits = unique([
       ...blockedBy,
       ...openWaits(this, id).filter(other => !isAfter(this, other, keepId)),
@@ -68,7 +70,8 @@ export const regroupingMethods = {
         id: keepId,
         mergedFrom: unique([...mergedFrom, id]),
         ...(waits.length > 0 && { blockedBy: waits }),
-        ...(keep && careOf(keep, closed)),
+        ...(answers.length > 0 && { ownerAnswers: answers }),
+        ...(keep && careOf(this, keep, closed)),
       },
       this.leadId,
     )
@@ -81,14 +84,13 @@ export const regroupingMethods = {
 
   /** A card from outside the plan does the work of one that is in it, and stands in To do if that one did. */
   takeOverEntry(this: Office, entry: PlanEntry, closed: BoardCard, keepId: string): void {
-    const { assignee, column, blockedBy = [] } = this.board.get(keepId) ?? {}
+    const { assignee, column } = this.board.get(keepId) ?? {}
     const after = (entry.after ?? []).filter(other => !isAfter(this, other, keepId))
     const card = this.saveCard(
       {
         id: keepId,
         assignee: assignee || entry.agentId,
         ...(column === 'backlog' && closed.column === 'todo' && { column: 'todo', order: this.nextOrder() }),
-        ...(after.length > 0 && { blockedBy: unique([...blockedBy, ...after]) }),
       },
       this.leadId,
     )
@@ -118,7 +120,7 @@ export const regroupingMethods = {
         title: child.title,
         ...sections,
         description: briefFrom({ ...sections, context }),
-        ...careOf(card),
+        ...careOf(this, card),
         kind: card.kind,
         column,
         assignee,
@@ -190,12 +192,17 @@ const isAfter = (office: Office, id: string, firstId: string): boolean =>
   findLoop([firstId], each => (each === firstId ? [id] : openWaits(office, each))) !== undefined
 
 /** How closely work is looked at that several cards ask for: as closely as any of them wants it. */
-const careOf = (...cards: readonly BoardCard[]): Pick<CardPatch, 'sensitive' | 'stakes' | 'reviewer'> => {
+const careOf = (
+  { settings }: Office,
+  ...cards: readonly BoardCard[]
+): Pick<CardPatch, 'sensitive' | 'stakes' | 'reviewer'> => {
   const isLow = cards.every(({ stakes }) => stakes === 'low')
+  // A person who is to see one of them, by the project's settings too, isn't replaced by an agent.
+  const seen = cards.find(card => isPerson(reviewerOf(card, settings))) ?? cards.find(card => card.reviewer)
   return {
     sensitive: cards.some(({ sensitive }) => sensitive) || undefined,
     stakes: cards.some(({ stakes }) => stakes === 'high') ? 'high' : isLow ? 'low' : undefined,
-    reviewer: cards.find(({ reviewer }) => reviewer)?.reviewer,
+    reviewer: seen?.reviewer,
   }
 }
 
