@@ -123,16 +123,17 @@ test.each([true, false, undefined])('a re-plan waits for the person’s word: %s
   if (approve) expect(team.taskOf('c').brief).toMatch(/^Sort the list\.\n\n## Done when\n\n- c stands/)
 })
 
-test('what the person has written on a card since stays beside its re-plan', async () => {
+test('what the person writes on a card meanwhile stays beside its re-plan', async () => {
   await changeApproach()
+  await team.act({ type: 'card_save', card: { id: 'c', solution: 'In blue.' } })
   team.office.takeRecheck(recheckOf('a')?.planning, NEW_BRIEF)
   recheckOf('a')?.end()
   await team.settle()
   await team.act(
-    { type: 'card_save', card: { id: 'c', solution: 'In blue.' } },
+    { type: 'card_save', card: { id: 'c', problem: 'Too long.' } },
     { type: 'proposal_decision', proposalId: run().proposalId ?? '', approve: true },
   )
-  expect(team.taskOf('c').brief).toMatch(/In blue\.[^]*Sort the list\./)
+  expect(team.taskOf('c').brief).toMatch(/Too long\.[^]*In blue\.[^]*Sort the list\./)
 })
 
 // Decide for me

@@ -27,7 +27,14 @@ export type Planning = {
   readonly stop: AbortController
   answered?: true
   goesOn?: { readonly goalId: string | undefined }
-} & ({ readonly kind: Kind } | { readonly kind: 'recheck'; readonly cardId: string })
+} & ({ readonly kind: Kind } | Recheck)
+
+type Recheck = {
+  readonly kind: 'recheck'
+  readonly cardId: string
+  /** What the cards that wait for it said when it began, as digests. */
+  readonly read: ReadonlyMap<string, string>
+}
 
 const STEPS = ['gather', 'check', 'duplicates', 'flesh', 'plan'] as const
 /** Each drafting call is a process of its own, and not a small one. */
@@ -49,13 +56,13 @@ export const planningMethods = {
     // Nobody is offered a plan of which nothing is left, so it gives way to what they said Go to.
     const isSpent =
       status === 'awaiting' && runWhenPlanned && this.openRunCards().every(({ entry }) => entry.excluded)
-    if (isSpent) this.stopPlanner()
-    else if (status !== 'idle' && status !== 'finished') return
+    if (!isSpent && status !== 'idle' && status !== 'finished') return
     const cardIds = [
       ...this.meantBy(goalId, this.board.idsIn('todo')),
       ...this.board.idsIn('backlog').filter(id => include.includes(id)),
     ]
     if (!cardIds.length) return this.tell('Autopilot has nothing to run: To do is empty.')
+    this.stopPlanner()
     const { autopilotCheckpoints: checkpointMode } = this.settings
     this.state.autopilot = {
       status: 'planning',

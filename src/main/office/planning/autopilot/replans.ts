@@ -39,7 +39,9 @@ export const replansMethods = {
 
   /** A re-check that fails has found nothing, so its cards run as planned. */
   async recheck(this: Office, cardId: string, prompt: string): Promise<void> {
-    const planning: Planning = { kind: 'recheck', cardId, stop: new AbortController() }
+    const held = this.openRunCards().filter(({ entry }) => entry.heldBy === cardId)
+    const read = new Map(held.map(({ card }) => [card.id, digestOf([card])]))
+    const planning: Planning = { kind: 'recheck', cardId, read, stop: new AbortController() }
     this.rechecks.get(cardId)?.stop.abort()
     // Before anything waits, or the pump that is due would end the hold.
     this.rechecks.set(cardId, planning)
@@ -56,6 +58,8 @@ export const replansMethods = {
     { cardId, changes = [] }: RecheckAnswer,
   ): ToolReply {
     const { autopilot: run } = this.state
+    // The person may edit a card while the lead thinks about it.
+    const read = planning?.kind === 'recheck' ? planning.read : undefined
     const entries = run.plan.filter(({ heldBy }) => heldBy === cardId)
     const isAsked = !planning || this.rechecks.get(cardId) === planning
     if (!runLive(run) || !entries.length || !isAsked) {
@@ -69,7 +73,7 @@ export const replansMethods = {
         ...change,
         brief: change.brief?.trim() ?? '',
         doneWhen: change.doneWhen?.trim() ?? '',
-        read: digestOf([this.board.get(change.cardId)]),
+        read: read?.get(change.cardId) ?? digestOf([this.board.get(change.cardId)]),
       }))
       .filter(
         change => (change.brief || change.doneWhen) && entries.some(entry => entry.cardId === change.cardId),
