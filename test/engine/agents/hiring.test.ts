@@ -178,13 +178,18 @@ test('a setup ends the drafts before it, and a team that it brings isn’t set u
 test('whoever joins by one proposal isn’t offered by another any more', async () => {
   const shop = await open()
   const { office, call, decide } = shop
-  await call('recommend_team', { members: [person('Omar')], reasoning: '' })
-  const areas = [
-    { name: 'Sales', covers: '' },
-    { name: 'Bar', covers: '', hire: hire('Omar') },
-  ]
-  await call('propose_setup', { areas, reasoning: '' })
-  decide()
+  await call('recommend_team', { members: [person('Omar'), person('Lena')], reasoning: '' })
+  const join = async (name: string): Promise<void> => {
+    const areas = [
+      { name: 'Sales', covers: '' },
+      { name: 'Bar', covers: '', hire: hire(name) },
+    ]
+    await call('propose_setup', { areas, reasoning: '' })
+    decide()
+  }
+  await join('Omar')
+  expect(office.openProposals()).toMatchObject([{ agent: { name: 'Lena' }, members: [{ name: 'Lena' }] }])
+  await join('Lena')
   expect([office.openProposals(), shop.openNotices()]).toEqual([[], []])
 })
 

@@ -158,6 +158,7 @@ const hireForSetup = (office: Office, proposal: Proposal, { option }: Decision, 
     if (!area || !known || known.isAway || !isHire(known.config) || known.config.area === area.id) continue
     moves.set(known.config, area)
   }
+  if (moves.size && office.isTeamElsewhere()) throw new Error(TEAM_ELSEWHERE)
   for (const [{ file }, { id }] of moves) moveAgent(file, id)
   return { areas: withMovedJobs(areas, current, moves), decided: { areas: chosen } }
 }

@@ -54,7 +54,11 @@ export const proposalsMethods = {
     for (const proposal of this.openProposals()) {
       const { kind, plan, agent, members } = proposal
       const offered = kind === 'specialist' ? [agent] : kind === 'roster' && !plan ? members : []
-      if (offered.length && offered.every(hire => this.isHere(hire))) this.supersedeProposal(proposal)
+      const left = offered.filter(hire => !this.isHere(hire))
+      if (left.length === offered.length) continue
+      const [first] = left
+      if (first) this.saveProposal({ ...proposal, agent: first, members: left })
+      else this.supersedeProposal(proposal)
     }
   },
 

@@ -167,18 +167,16 @@ const proposeSetup = defineTool({
 const endedText = (office: Office, areas: readonly ProposedArea[]): string => {
   const current = office.state.areas
   const kept = new Set(areasOf(areas, current, []).map(({ id }) => id))
-  const ended = current.filter(({ id }) => !kept.has(id))
-  const moving = new Set(
-    office.hiresNow().flatMap(({ info }) => {
-      return areas.some(({ hire }) => hire && sameName(hire.name, info.name)) ? info.id : []
-    }),
-  )
-  const left = office
-    .hiresNow()
-    .filter(({ info }) => !moving.has(info.id) && ended.some(({ id }) => id === info.area))
-  const jobs = ended.flatMap(({ routines = [] }) => routines).filter(({ hireId }) => !moving.has(hireId))
-  if (!left.length && !jobs.length) return ''
-  const people = left.length ? `, and leave ${andList(left.map(({ info }) => info.name))} without one` : ''
+  const hires = office.hiresNow().map(({ info }) => info)
+  const moving = hires.filter(({ name }) => areas.some(({ hire }) => hire && sameName(hire.name, name)))
+  const staying = hires.filter(hire => !moving.includes(hire))
+  const ended = current.filter(({ id, routines = [] }) => {
+    const hasJobs = routines.some(({ hireId }) => !moving.some(hire => hire.id === hireId))
+    return !kept.has(id) && (hasJobs || staying.some(({ area }) => area === id))
+  })
+  if (!ended.length) return ''
+  const left = staying.filter(({ area }) => ended.some(({ id }) => id === area))
+  const people = left.length ? `, and leave ${andList(left.map(({ name }) => name))} without one` : ''
   return ` It would end a team that has people or standing jobs: ${namesOf(ended)}${people}. Unless the owner wants that, call this again with that team, or name whoever changes teams as their new area's \`hire\`.`
 }
 
