@@ -18,8 +18,8 @@ export const install = (type: { readonly prototype: object }, rooms: readonly Ro
     if (built.has(name)) throw new Error(`Two groups have a method named ${name}.`)
     built.set(name, method)
   }
-  // A class is copied for each member that it gets, which takes a fifth of a second at every start. What is made without a
-  // prototype is a table, and takes them at once.
+  // Defined on the class itself, they take a fifth of a second at every start: Node copies it for each one. An object made
+  // without a prototype takes them at once, and gets its prototype afterwards.
   const members = Object.create(null) as object
   for (const [name, value] of built) {
     Object.defineProperty(members, name, { value, writable: true, configurable: true })

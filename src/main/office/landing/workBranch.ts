@@ -62,10 +62,10 @@ export const workBranchMethods = {
     if (work && choice !== 'here') {
       try {
         await lockWorktree(this.folder, () => {
-          const { title } = this.atWorkInFolder() ?? {}
-          if (title)
+          const other = this.atWorkInFolder()
+          if (other)
             throw new Error(
-              `“${title}” is being worked on here, and its changes would go too. Wait for its end.`,
+              `“${other.title}” is being worked on here, and its changes would go too. Answer again once it is finished.`,
             )
           return switchToWork(this.folder, work, choice)
         })
