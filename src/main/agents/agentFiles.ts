@@ -47,8 +47,7 @@ export const makeLead = ({ path }: Pick<AgentSource, 'path'>): void =>
   rewrite(path, { orchestrator: true }, body => body.trim())
 
 /** Puts an agent into another team of the business. */
-export const moveAgent = (path: string, area: string | undefined): void =>
-  rewrite(path, { area }, body => body.trim())
+export const moveAgent = (path: string, area: string): void => rewrite(path, { area }, body => body.trim())
 
 const rewrite = (
   path: string,

@@ -142,7 +142,10 @@ test('a switch neither commits the marks of a conflict nor ends a merge', async 
 test("branches come from origin's, and a name never acts as an option", async () => {
   const origin = await withDev({ b: '' })
   await origin.git('branch', 'feature')
-  const { folder, git } = await temporaryProject({ git: false, files: {} })
+  await origin.git('switch', '-c', 'team')
+  await origin.commit('Our team', { '.halvo/agents/lead.md': 'theirs', '.halvo/changelog.jsonl': '1\r\n' })
+  await origin.git('switch', 'main')
+  const { folder, git, read, write } = await temporaryProject({ git: false, files: {} })
   await git('clone', origin.folder, '.')
   await Promise.all([
     ensureWorkBranch(folder, 'dev'),
@@ -153,6 +156,14 @@ test("branches come from origin's, and a name never acts as an option", async ()
   await switchBranch(folder, 'origin/feature')
   expect(await git('status', '--short', '--branch')).toBe('## feature...origin/feature')
 
+  await write({ '.halvo/agents/lead.md': 'mine', '.halvo/changelog.jsonl': '1\n2\n' })
+  await switchBranch(folder, 'team')
+  expect(await git('status', '--short', '--branch')).toBe('## team...origin/team\n M .halvo/changelog.jsonl')
+  expect([await read('.halvo/agents/lead.md'), await read('.halvo/changelog.jsonl')]).toEqual([
+    'theirs',
+    '1\r\n2\n',
+  ])
+
   await origin.commit('Later', { c: '' })
   await pullBase(folder, 'main')
   expect(await git('log', '-1', '--format=%s', 'main')).toBe('Later')
@@ -160,7 +171,7 @@ test("branches come from origin's, and a name never acts as an option", async ()
   await expect(ensureWorkBranch(folder, '-D')).rejects.toThrow("“-D” isn't a valid branch name.")
   await pullBase(folder, '--upload-pack=touch ran;')
   expect(existsSync(join(folder, 'ran'))).toBe(false)
-  expect(await localBranches(folder)).toEqual(['dev', 'feature', 'main', 'next'])
+  expect(await localBranches(folder)).toEqual(['dev', 'feature', 'main', 'next', 'team'])
 })
 
 test("a temporary checkout goes whatever happens, and one left behind goes later, but never the person's", async () => {

@@ -11,15 +11,15 @@ import { changedTrackedFiles, trackedWithoutConflict } from './status'
 
 /** The one way in which the app moves the checked-out branch. A remote branch gets a local one that tracks it. */
 const switchTo = async (folder: string, name: string, { create = false } = {}): Promise<void> => {
-  const [target, before] = await Promise.all([
-    create ? ['-c', plainName(name)] : existingTarget(folder, name),
+  const [remote, before] = await Promise.all([
+    create ? undefined : remoteBranchFor(folder, name),
     currentBranch(folder),
   ])
+  const target = create ? ['-c', plainName(name)] : remote ? ['--track', remote] : [name]
   if (!before && !create && (await hasLooseCommits(folder)))
     throw new Error("You aren't on a branch, so your commits here would be left behind. Make a branch first.")
   try {
-    const [first = '', remote = localRef(first)] = target
-    await pastOwnFiles(folder, remote, () =>
+    await pastOwnFiles(folder, remote ?? localRef(name), () =>
       git(folder, ['switch', '--no-overwrite-ignore', ...target], A_MINUTE),
     )
   } catch (error) {
@@ -110,9 +110,12 @@ const blockedReason = (said: string, name: string): string | undefined => {
 const hasLooseCommits = async (folder: string): Promise<boolean> =>
   Boolean(await tryGit(folder, ['rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes']))
 
-const existingTarget = async (folder: string, name: string): Promise<readonly string[]> => {
-  const remote = `refs/remotes/${name}`
-  return !(await hasBranch(folder, name)) && (await commitOf(folder, remote)) ? ['--track', remote] : [name]
+/** The remote branch that a name means while there is no local one: "origin/menu", or "menu" where only origin has it. */
+const remoteBranchFor = async (folder: string, name: string): Promise<string | undefined> => {
+  if (await hasBranch(folder, name)) return undefined
+  const refs = [`refs/remotes/${name}`, originRef(name)]
+  const commits = await Promise.all(refs.map(ref => commitOf(folder, ref)))
+  return refs.find((_, at) => commits[at])
 }
 
 const commitBeforeSwitch = async (

@@ -9,31 +9,37 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { appendLines } from '../files/jsonLines'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
+import { patiently, placeOf } from '../files/replaceFile'
 import { keepOutOfCommits } from './excludeList'
 import { gitEntries } from './git'
 
 /** What git calls files that it would have to overwrite and doesn't know. */
 export const NEW_FILES = 'untracked working tree files'
 
-/** Has git bring a commit's files to a project's folder, past new data files that this computer has of its own. */
+/**
+ * Has git bring a commit's files to a project's folder, past new data files that this computer has of its own. `again` is
+ * the second try: the agents' files may be away during it, so it should take but a moment.
+ */
 export const pastOwnFiles = async <Result>(
   folder: string,
   ref: string,
   step: () => Promise<Result>,
+  again = step,
 ): Promise<Result> => {
   try {
     return await step()
   } catch (error) {
     const settle = messageOf(error).includes(NEW_FILES) && (await setAside(folder, ref))
     if (!settle) throw error
-    return await step().finally(settle)
+    return await again().finally(settle)
   }
 }
 
 /** Moves them into a folder beside them; nothing when there are none. Gives what is to follow once git is done, or has failed. */
 const setAside = async (folder: string, ref: string): Promise<(() => void) | undefined> => {
   const [theirs, untracked] = await Promise.all([
-    gitEntries(folder, ['ls-tree', '-r', '-z', '--name-only', ref, '--', `${DATA_FOLDER}/`]),
+    // A clone of one branch keeps no copies of the others.
+    gitEntries(folder, ['ls-tree', '-r', '-z', '--name-only', ref, '--', `${DATA_FOLDER}/`]).catch(() => []),
     gitEntries(folder, ['ls-files', '-z', '--others', '--', DATA_FOLDER]),
   ])
   const known = new Set(theirs)
@@ -42,16 +48,24 @@ const setAside = async (folder: string, ref: string): Promise<(() => void) | und
   const dataDir = join(folder, DATA_FOLDER)
   const backup = join(dataDir, BACKUPS, new Date().toISOString().replaceAll(/[:.]/g, '-'))
   await keepOutOfCommits(folder, [`${DATA_FOLDER}/${BACKUPS}`])
-  for (const path of paths) move(join(dataDir, path), join(backup, path))
-  // Known to be gone, they are no older state of what comes in their place.
-  boardFile.read(folder)
-  sprintList.read(folder)
-  return () => {
+  const settle = (): void => {
     const replaced = paths.filter(path => existsSync(join(dataDir, path)))
     for (const path of paths) if (!replaced.includes(path)) move(join(backup, path), join(dataDir, path))
-    if (replaced.includes(CHANGELOG)) addMissingLines(join(backup, CHANGELOG), join(dataDir, CHANGELOG))
+    if (existsSync(join(backup, CHANGELOG)))
+      addMissingLines(join(backup, CHANGELOG), join(dataDir, CHANGELOG))
     if (!replaced.length) rmSync(backup, { recursive: true })
   }
+  try {
+    for (const path of paths) move(join(dataDir, path), join(backup, path))
+  } catch (error) {
+    // Another program may hold one of them. Then all stay, and the person hears from git what is in the way.
+    console.error(`Couldn't move the new files in ${dataDir}`, error)
+    settle()
+    return undefined
+  }
+  // Known to be gone, they are no older state of what comes in their place.
+  for (const list of [boardFile, sprintList]) if (!existsSync(list.path(folder))) list.read(folder)
+  return settle
 }
 
 const BACKUPS = 'backups'
@@ -59,11 +73,20 @@ const CHANGELOG = 'changelog.jsonl'
 
 const move = (from: string, to: string): void => {
   mkdirSync(dirname(to), { recursive: true })
-  renameSync(from, to)
+  patiently(() => renameSync(from, to))
 }
 
 const addMissingLines = (from: string, to: string): void => {
-  const [more = [], known = []] = [from, to].map(file => readFileSync(file, 'utf8').split('\n'))
-  const missing = more.filter(line => line && !known.includes(line))
-  if (missing.length) appendLines(to, missing)
+  try {
+    // What a teammate's branch brings may be a link that leads out of the project.
+    const { path } = placeOf(to)
+    const known = new Set(linesOf(path))
+    const missing = linesOf(from).filter(line => line && !known.has(line))
+    if (missing.length) appendLines(path, missing)
+  } catch (error) {
+    console.error(`Couldn't add what ${from} has to ${to}`, error)
+  }
 }
+
+/** Git may have given the file other line ends. */
+const linesOf = (file: string): readonly string[] => readFileSync(file, 'utf8').split(/\r?\n/)

@@ -28,7 +28,9 @@ export const gitPush = async (folder: string): Promise<string> => {
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
   const pull = () => git(folder, ['pull', '--ff-only'], TWO_MINUTES)
-  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, '@{upstream}', pull)).catch(
+  // By then all is fetched.
+  const merge = () => git(folder, ['merge', '--ff-only', UPSTREAM], A_MINUTE)
+  const pulled = await lockIndex(folder, () => pastOwnFiles(folder, UPSTREAM, pull, merge)).catch(
     (error: unknown) => {
       throw /not possible to fast-forward/i.test(messageOf(error))
         ? new Error(BOTH_WENT_ON, { cause: error })
@@ -37,6 +39,8 @@ export const gitSync = async (folder: string): Promise<string> => {
   )
   return `${pulled}\n${await gitPush(folder)}`.trim()
 }
+
+const UPSTREAM = '@{upstream}'
 
 const BOTH_WENT_ON =
   'You and the remote both have new commits, so nothing was synced. Join them in a terminal with “git pull --no-rebase”, then push.'
