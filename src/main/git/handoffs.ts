@@ -2,7 +2,7 @@
 import type { Handoff } from '../../shared/agents/handoffs'
 import { handoffPath } from '../files/project/handoffFiles'
 import { switchBranch } from './branches'
-import { lockIndex } from './checkouts/lock'
+import { lockIndex, lockWorktree } from './checkouts/lock'
 import { git, gitCommitting, tryGit } from './git'
 import { literal, plainName } from './names'
 import { gitFetch, gitPush } from './remote'
@@ -31,5 +31,6 @@ export const switchToBranch = async (folder: string, branch: string): Promise<vo
     throw new Error(`“${branch}” isn't a valid branch name.`)
   }
   await gitFetch(top)
-  await switchBranch(folder, branch)
+  // A landing counts on the branch that it found here.
+  await lockWorktree(folder, () => switchBranch(folder, branch))
 }
