@@ -20,7 +20,7 @@ const sum = (amounts: readonly (number | undefined)[]): number =>
 test('what turns cost is the same in every count, over midnight and a restart, until all of it is reset', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 2, 31, 23, 50) })
   const model = await scriptedModel()
-  for (const input_tokens of [1000, 3333, 20, 50_001, 7]) model.replies([usage({ input_tokens }), 'Yes.'])
+  for (const input_tokens of [1000, 3333, 50_001, 7]) model.replies([usage({ input_tokens }), 'Yes.'])
   const before = usageRecords().length
   const opened = await openOffice(await temporaryProject())
   const { state, board } = opened.office
@@ -38,8 +38,7 @@ test('what turns cost is the same in every count, over midnight and a restart, u
   const costOf = (picks: (call: (typeof calls)[number]) => boolean): unknown =>
     expect.closeTo(sum(calls.filter(picks).map(({ usd }) => usd)), 9)
   const { office } = again
-  // The third is the lead's news of its task.
-  expect(calls.map(({ taskId }) => taskId)).toEqual([undefined, 't', undefined, undefined, undefined])
+  expect(calls.map(({ taskId }) => taskId)).toEqual([undefined, 't', undefined, undefined])
   expect(office.mustGet('lead').info.costUsd).toEqual(costOf(() => true))
   expect(office.taskById('t')?.costUsd).toEqual(costOf(({ taskId }) => taskId === 't'))
   expect(office.board.get('c')?.actual?.usd).toEqual(costOf(({ cardId }) => cardId === 'c'))

@@ -98,15 +98,16 @@ test('only the cards in its way give way to a moved card', async () => {
   const moveBefore = (beforeId?: string): unknown => {
     office.moveCard('x', 'todo', beforeId)
     const event = events.findLast(({ type }) => type === 'cards')
-    return [office.board.idsIn('todo').join(''), event && 'cards' in event && event.cards.length]
+    const others = event && 'cards' in event ? event.cards.filter(({ id }) => id !== 'x') : []
+    return [office.board.idsIn('todo').join(''), others.length]
   }
   expect(['a', 'b', 'c', 'f', 'g', undefined].map(moveBefore)).toEqual([
-    ['xabcdefg', 1],
-    ['axbcdefg', 2],
-    ['abxcdefg', 3],
-    ['abcdexfg', 1],
-    ['abcdefxg', 2],
-    ['abcdefgx', 1],
+    ['xabcdefg', 0],
+    ['axbcdefg', 1],
+    ['abxcdefg', 2],
+    ['abcdexfg', 0],
+    ['abcdefxg', 1],
+    ['abcdefgx', 0],
   ])
 })
 

@@ -50,7 +50,6 @@ test('a running task pauses for one that the person puts first, and goes on afte
   model.on(/Do long\./, held)
   model.on(/Do quick\./, 'Quick one done.')
   model.on(/The user paused this task/, 'Long one done.')
-  model.on(/\[Task update\]/, 'Good.')
   queue('long')
   queue('quick')
   await held.reached
