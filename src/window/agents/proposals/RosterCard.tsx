@@ -11,14 +11,18 @@ import { SuggestionList } from './SuggestionList'
 /** A recommended team in the chat, or a kickoff: a team with its first sprint. Once decided, it shows the outcome. */
 export const RosterCard = ({ proposal, act }: OnProposal) => {
   const sprint = useTerm()('sprint').toLowerCase()
-  const { status, plan, members, reasoning, createdIds } = proposal
+  const { status, plan, members, reasoning, createdIds, supersededBy } = proposal
   const title = plan ? `Kickoff: team and first ${sprint}` : 'Recommended team'
   const added = status === 'approved' && createdIds ? `Added ${createdIds.length}` : undefined
   return (
     <ProposalFrame {...{ title, status }}>
       <ProposalHead {...{ title, status }} words={added} />
       <ProposalTldr proposal={proposal} />
-      {status === 'superseded' && <p className="muted">Replaced by the card below.</p>}
+      {status === 'superseded' && (
+        <p className="muted">
+          {supersededBy ? 'Replaced by the card below.' : 'They have joined the team already.'}
+        </p>
+      )}
       {reasoning && <p className="proposal-reasoning">{visibleText(reasoning)}</p>}
       <SuggestionList {...{ members, proposal, act }} animated={status === 'proposed'}>
         {plan && <PlanPreview {...{ proposal, plan, sprint }} />}
