@@ -215,12 +215,12 @@ test("a look at a branch without the team's files holds up no way back, and take
   opened.office.sprints = [sprint('mine')]
   opened.office.saveSprints()
   flushSaves()
-  // The list of what agents edit is no part of it, and git doesn't expect new files during a switch.
+  // What the app makes anew isn't committed, and git doesn't expect new files during a switch.
   const claims = join(project.folder, '.halvo/claims.json')
   opened.office.saveBoard()
   await vi.waitFor(() => expect(existsSync(claims)).toBe(true))
   await project.git('branch', 'old')
-  await project.git('add', '--force', '.halvo', ':!.halvo/claims.json')
+  await project.git('add', '--force', '.halvo', ':!.halvo/claims.json', ':!.halvo/codemap*')
   await project.git('commit', '--quiet', '--message', 'The team')
 
   await project.git('switch', '--quiet', 'old')
