@@ -116,9 +116,12 @@ test(
     await holds().toContain('halt failed')
 
     // Finished work is approved, and one card's landing meets the person's own edits.
-    for (const title of ['edit', 'soup', 'fish', 'big']) {
-      await holds().toContain(`${title} review`)
+    const finished = ['edit', 'soup', 'fish', 'big']
+    // A row that comes in meanwhile would push the others away from under the mouse.
+    await holds().toEqual(expect.arrayContaining(finished.map(title => `${title} review`)))
+    for (const title of finished) {
       await app.page.locator(`::-p-xpath(//li[.//*[text()='${title}']]//button[text()='Approve'])`).click()
+      await holds().not.toContain(`${title} review`)
     }
     await holds().toEqual(expect.arrayContaining(['halt failed', 'edit merge']))
     await more('edit', 'Open card')
