@@ -7,6 +7,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { FileRefused } from './placeInFolder'
 import { errorCode, patiently, placeOf, renameFirst, replaceFile } from './replaceFile'
+import { timeInName } from './timeInName'
 
 /** What a file holds. No link may lead to a device or a pipe, whose reading may never end, nor out of a project. */
 export const readRegular = (file: string): Buffer => readFileSync(placeOf(file).path)
@@ -116,5 +117,5 @@ let lastEnding = 0
 /** Names a copy by the time, never twice the same. It comes last, so nobody takes the copy for a note or settings. */
 const ending = (): string => {
   lastEnding = Math.max(Date.now(), lastEnding + 1)
-  return DAMAGED + new Date(lastEnding).toISOString().replaceAll(/[:.]/g, '-')
+  return DAMAGED + timeInName(lastEnding)
 }

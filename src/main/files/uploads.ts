@@ -5,6 +5,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import type { Attachment, Upload } from '../../shared/chat/chat'
 import { writeText } from './store'
+import { timeInName } from './timeInName'
 
 /** In bytes. A file's name may have 255 on most systems, and the time takes some. */
 const LONGEST_NAME = 100
@@ -23,7 +24,7 @@ export const saveUpload = (folder: string, { name, mime, data }: Upload): Attach
 /** Of files with one name that come at the same moment, each takes the next millisecond that is free. */
 const freePath = (uploads: string, name: string): string => {
   for (let at = Date.now(); ; at++) {
-    const time = new Date(at).toISOString().replaceAll(/[:.]/g, '-')
+    const time = timeInName(at)
     const path = join(uploads, `${time}-${name}`)
     if (!existsSync(path)) return path
   }

@@ -10,6 +10,7 @@ import { appendLines } from '../files/jsonLines'
 import { boardFile } from '../files/project/boardFile'
 import { sprintList } from '../files/project/sprintsFile'
 import { patiently, placeOf } from '../files/replaceFile'
+import { timeInName } from '../files/timeInName'
 import { keepOutOfCommits } from './excludeList'
 import { gitEntries } from './git'
 
@@ -46,7 +47,7 @@ const setAside = async (folder: string, ref: string): Promise<(() => void) | und
   const paths = untracked.filter(path => known.has(path)).map(path => path.slice(DATA_FOLDER.length + 1))
   if (!paths.length) return undefined
   const dataDir = join(folder, DATA_FOLDER)
-  const backup = join(dataDir, BACKUPS, new Date().toISOString().replaceAll(/[:.]/g, '-'))
+  const backup = join(dataDir, BACKUPS, timeInName())
   await keepOutOfCommits(folder, [`${DATA_FOLDER}/${BACKUPS}`])
   const settle = (): void => {
     const replaced = paths.filter(path => existsSync(join(dataDir, path)))

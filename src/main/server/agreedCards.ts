@@ -5,7 +5,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Timestamp } from '../../shared/basics/timestamp'
-import type { BoardCard } from '../../shared/board/board'
+import { type BoardCard, isFinishedColumn } from '../../shared/board/board'
 import { dataDir } from '../files/dataDir'
 import { listContent } from '../files/recordJson'
 import { flushSave, readJson, saveTextSoon } from '../files/store'
@@ -41,9 +41,7 @@ export class AgreedCards {
   finishedRuns(ids: readonly string[]): readonly string[] | undefined {
     const cards = ids.flatMap(id => this.cards.get(id) ?? [])
     if (cards.length < ids.length) return undefined
-    return cards.flatMap(({ column, taskId }) =>
-      (column === 'review' || column === 'done') && taskId ? taskId : [],
-    )
+    return cards.flatMap(({ column, taskId }) => (isFinishedColumn(column) && taskId ? taskId : []))
   }
 
   set(cards: readonly BoardCard[]): void {

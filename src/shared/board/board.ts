@@ -15,6 +15,12 @@ export const BOARD_COLUMNS = [
 
 export type BoardColumn = (typeof BOARD_COLUMNS)[number]['id']
 
+/** Whether the cards of a column are yet to be worked on. */
+export const isUnstartedColumn = (column: BoardColumn): boolean => column === 'todo' || column === 'backlog'
+
+/** Whether the work on a column's cards is finished. */
+export const isFinishedColumn = (column: BoardColumn): boolean => column === 'review' || column === 'done'
+
 /**
  * One card. An assignee is an agent's id, "me" (the person at this computer) or "person:<name>"; a
  * reviewer is "agent" (whoever reviews), "agent:<id>" or "person:<name>".

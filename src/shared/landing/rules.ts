@@ -2,7 +2,7 @@
 import type { ProjectSettings } from '../app/projectSettings'
 import { DAY } from '../basics/durations'
 import type { Timestamp } from '../basics/timestamp'
-import type { BoardColumn } from '../board/board'
+import { type BoardColumn, isUnstartedColumn } from '../board/board'
 
 /** By its pull request, or by a squash on this computer. */
 export type LandingRoute = 'pr' | 'local'
@@ -51,6 +51,6 @@ export const sweepVerdict = (
   if (runs) return { verdict: 'keep' }
   if (!column) return { verdict: 'setAside', reason: 'noCard' }
   if (column === 'done' && landed) return { verdict: 'remove', reason: 'landed' }
-  const isIdle = (column === 'todo' || column === 'backlog') && now - lastActivity >= IDLE_DAYS * DAY
+  const isIdle = isUnstartedColumn(column) && now - lastActivity >= IDLE_DAYS * DAY
   return isIdle ? { verdict: 'setAside', reason: 'idle' } : { verdict: 'keep' }
 }

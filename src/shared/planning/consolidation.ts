@@ -1,9 +1,9 @@
 /** Ways to regroup cards: merge those about one thing, split a large one, run small ones in one task. */
-import type { BoardCard } from '../board/board'
+import { type BoardCard, isUnstartedColumn } from '../board/board'
 import type { BriefSections } from '../board/jobs'
 
 /** Only work that hasn't started is regrouped. */
-export const isConsolidatable = ({ column }: BoardCard): boolean => column === 'todo' || column === 'backlog'
+export const isConsolidatable = ({ column }: BoardCard): boolean => isUnstartedColumn(column)
 
 /** What a merged card will say. */
 export type MergeDraft = {

@@ -1,6 +1,6 @@
 /** Cards between the computers of a team: what of them travels, and how a teammate's version is taken over. */
 import { sameValue } from '../basics/sameValue'
-import { type BoardCard, inColumn } from '../board/board'
+import { type BoardCard, inColumn, isFinishedColumn } from '../board/board'
 import { sectionsFollowDescription } from '../board/briefs'
 import { withDraftAfter } from '../board/fleshOut'
 
@@ -86,8 +86,6 @@ const differs = (card: BoardCard, before: BoardCard, fields: readonly Travelling
 export const isEdited = (card: BoardCard, before: BoardCard): boolean =>
   PARTS.some(fields => fields[0] !== 'order' && differs(card, before, fields))
 
-const showsFinished = ({ column }: BoardCard): boolean => column === 'review' || column === 'done'
-
 /**
  * Whether one card had its run stopped, and nothing else begun, that the other one has as finished. Whoever knew
  * `before` that it was finished didn't stop it, but undid it.
@@ -96,8 +94,8 @@ const isStoppedTooLate = (before: BoardCard, stopped: BoardCard, other: BoardCar
   other.taskId !== undefined &&
   stopped.stoppedRun === other.taskId &&
   stopped.taskId === other.taskId &&
-  showsFinished(other) &&
-  !showsFinished(before)
+  isFinishedColumn(other.column) &&
+  !isFinishedColumn(before.column)
 
 /**
  * A teammate's version of a card with what was changed here since `before`, when both had the same. Of what both

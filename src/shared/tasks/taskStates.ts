@@ -1,6 +1,6 @@
 /** What the states of tasks mean for their cards. */
 import type { AgentInfo } from '../agents/agents'
-import type { BoardCard, ParkReason } from '../board/board'
+import { type BoardCard, isFinishedColumn, type ParkReason } from '../board/board'
 import type { Task, TaskStatus } from './tasks'
 
 /** What a card that is planned anew leaves behind. */
@@ -22,7 +22,7 @@ export const findTask = (tasks: Tasks, id: string | undefined): Task | undefined
  * a note, and only the last runs it again.
  */
 export const isFinished = (card: Pick<BoardCard, 'column' | 'taskId'>, tasks: Tasks): boolean =>
-  (card.column === 'review' || card.column === 'done') && findTask(tasks, card.taskId)?.status === 'done'
+  isFinishedColumn(card.column) && findTask(tasks, card.taskId)?.status === 'done'
 
 /** Whether a task was started and hasn't ended: it runs, or waits for its turn, for other cards or for the person. */
 export const isUnderWay = (task: Pick<Task, 'status'> | undefined): boolean =>

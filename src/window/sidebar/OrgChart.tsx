@@ -1,5 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { CHECKER_ROLE } from '../../shared/agents/names'
+import { isOwnReviewer } from '../../shared/agents/reviewer'
 import { LONGEST_MANAGER_NAME, MANAGER } from '../../shared/focused/firstRun'
 import { reviewLine } from '../../shared/focused/jobs/atWork'
 import { onePress } from '../ui/buttons/onePress'
@@ -66,7 +67,7 @@ const ManagerRow = ({ parts, manager }: { readonly parts: SidebarParts; readonly
 /** Old businesses have a checker without a name of its own, which doesn't show. */
 const CheckerRow = (parts: SidebarParts) => {
   const { office, view, onView } = parts
-  const checker = office.agents.find(({ id, builtIn }) => id === 'reviewer' && builtIn)
+  const checker = office.agents.find(isOwnReviewer)
   if (!checker || checker.name === 'Reviewer') return null
   const checks = reviewLine(checker.id, office) !== undefined
   return (

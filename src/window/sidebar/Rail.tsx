@@ -1,4 +1,5 @@
 import type { AgentInfo } from '../../shared/agents/agents'
+import { isOwnReviewer } from '../../shared/agents/reviewer'
 import { roleOf } from '../../shared/agents/roleOf'
 import type { Place } from '../app/places/places'
 import { useTerm, useView } from '../app/view'
@@ -112,8 +113,8 @@ const Branch = ({ parts, agent, depth }: BranchProps) => {
 }
 
 /** Where the manager and the checker lead in the Focused view, as in the whole sidebar. */
-const pageOf = ({ id, orchestrator, builtIn }: AgentInfo): Place | undefined =>
-  orchestrator ? 'home' : id === 'reviewer' && builtIn ? 'checker' : undefined
+const pageOf = (agent: AgentInfo): Place | undefined =>
+  agent.orchestrator ? 'home' : isOwnReviewer(agent) ? 'checker' : undefined
 
 /** Who stands under an agent. Whoever reports to nobody that is there, or in the end to itself, stands under the lead. */
 const childrenOf = (agents: readonly AgentInfo[], parentId: string | undefined): readonly AgentInfo[] => {

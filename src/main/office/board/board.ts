@@ -14,6 +14,7 @@ import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/project/sprintsFile'
 import { flushSave, saveTextSoon, writeText, writeTextSoon } from '../../files/store'
+import { timeInName } from '../../files/timeInName'
 import { broughtBy, difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
 
@@ -266,7 +267,7 @@ export const boardMethods = {
   writeBack(this: Office): { readonly isWritten: boolean; readonly backup?: string } {
     const file = boardPath(this.folder)
     try {
-      const name = `board.backup-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.json`
+      const name = `board.backup-${timeInName()}.json`
       const isThere = existsSync(file)
       if (isThere) writeText(join(this.dataDir, name), readRegular(file))
       writeBoard(this.folder, this.board.list)

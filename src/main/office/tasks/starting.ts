@@ -1,6 +1,12 @@
 /** How a card on the board becomes an agent's work: it is dropped into Doing, started, or handed to someone. */
 import { newId } from '../../../shared/basics/newId'
-import { type BoardCard, type BoardColumn, BOARD_COLUMNS } from '../../../shared/board/board'
+import {
+  type BoardCard,
+  type BoardColumn,
+  BOARD_COLUMNS,
+  isFinishedColumn,
+  isUnstartedColumn,
+} from '../../../shared/board/board'
 import { isThin } from '../../../shared/board/fleshOut'
 import { awaitingPerson } from '../../../shared/board/people'
 import { bundleBrief } from '../../../shared/planning/bundles'
@@ -30,7 +36,8 @@ export const startingMethods = {
       if (!isActive(task) && this.doneLands(cardId)) return
     }
     // Its computer hears by that to stop.
-    if (isPutOff(column) && this.isElsewhere(card)) this.board.put({ ...card, stoppedRun: card.taskId })
+    if (isUnstartedColumn(column) && this.isElsewhere(card))
+      this.board.put({ ...card, stoppedRun: card.taskId })
     this.moveCard(cardId, column, beforeId)
     if (card.column !== column) this.followMove(card, column, task)
     this.pumpSprints()
@@ -43,7 +50,7 @@ export const startingMethods = {
     if (column !== 'doing') this.mayAssign(id, false)
     if (column === 'doing') this.startMoved(before, task)
     else if (column === 'review' && awaitingPerson(card, this.settings)) this.messageReviewer(id)
-    else if (task && isPutOff(column)) this.putOff(before, card, task)
+    else if (task && isUnstartedColumn(column)) this.putOff(before, card, task)
   },
 
   /** A card was moved to Doing: an agent's begins, unless it is at work or was finished. */
@@ -100,7 +107,7 @@ export const startingMethods = {
   startDraft(this: Office, card: BoardCard, task: Task, { force, reason }: Omit<Start, 'now'>): boolean {
     const { column, title } = card
     const agentId = (this.isAgentCard(card) && card.assignee) || task.agentId
-    const isOver = (column === 'review' || column === 'done') && reason !== 'send-back'
+    const isOver = isFinishedColumn(column) && reason !== 'send-back'
     if (isOver || !this.agents.has(agentId)) {
       const text = isOver ? finishedNote(title) : AGENT_GONE
       this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
@@ -224,5 +231,3 @@ export const startingMethods = {
 }
 
 const isActive = (task: Task | undefined): boolean => task !== undefined && isActiveTask(task.status)
-
-const isPutOff = (column: BoardColumn): boolean => column === 'todo' || column === 'backlog'

@@ -5,7 +5,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { MINUTE } from '../../../shared/basics/durations'
 import { withTimeout } from '../../../shared/basics/withTimeout'
-import { type BoardCard, inColumn } from '../../../shared/board/board'
+import { type BoardCard, inColumn, isFinishedColumn, isUnstartedColumn } from '../../../shared/board/board'
 import { cardFromTeam } from '../../../shared/server/teamCards'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
@@ -84,7 +84,7 @@ export const teamRunsMethods = {
     // They stopped it, perhaps when it was done already, and may have started another one since. What was undone here
     // is theirs to change.
     if (stoppedRun === task.id) return !isOpen && taskId === task.id && before.stoppedRun !== task.id
-    const isPutOff = column === 'todo' || column === 'backlog'
+    const isPutOff = isUnstartedColumn(column)
     if (taskId === undefined) return true
     if (taskId === task.id) return isOpen ? isPutOff && before.column === 'doing' : column === 'doing'
     // Both began it. The server says who was first, or can't: then the same one stays on both computers.
@@ -97,7 +97,7 @@ export const teamRunsMethods = {
     const { agentId, status } = task
     if (isUnderWay(task)) return this.leaveRun(task, id)
     const branch = this.state.worktrees.get(id)?.branch
-    if (status === 'done' && branch && (column === 'review' || column === 'done')) {
+    if (status === 'done' && branch && isFinishedColumn(column)) {
       const text = `“${title}” was done on a teammate's computer too, and theirs counts. What was done here is kept on the branch ${branch}.`
       this.addMessage(agentId, { kind: 'note', tone: 'info', text })
     }
@@ -114,7 +114,7 @@ export const teamRunsMethods = {
     const { name } = this.people().find(person => person.userId === userId) ?? {}
     const isMine = userId !== undefined && userId === this.sync?.userId
     const where = `${isMine ? 'your other' : name ? `${name}'s` : "a teammate's"} computer`
-    const isOver = card.column === 'review' || card.column === 'done'
+    const isOver = isFinishedColumn(card.column)
     const becomes = `${isOver ? 'was done' : 'runs'} on ${where}`
     const hasBegun = turnsUsed !== undefined
     const earlierRun = hasBegun

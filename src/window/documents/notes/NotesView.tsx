@@ -10,6 +10,7 @@ import { OfficeContext } from '../../app/officeContext'
 import type { OfficeState } from '../../app/state/officeState'
 import { useStable } from '../../app/state/stable'
 import { Button } from '../../ui/buttons/Button'
+import { onePress } from '../../ui/buttons/onePress'
 import { Dot } from '../../ui/signs/Dot'
 import { Empty } from '../../ui/Empty'
 import { timeAgo } from '../../ui/format'
@@ -84,15 +85,14 @@ export const NotesView = ({ office, act, focus, onOpenCard }: NotesViewProps) =>
     <main className="docs">
       <div className="docs-body">
         <nav className="docs-list" aria-label="Scratchpads">
-          <div className="docs-list-head">
+          <div className="docs-list-head" onClickCapture={onePress}>
             <SearchField
               aria-label="Search scratchpads"
               placeholder="Search scratchpads"
               value={search}
               onChange={setSearch}
             />
-            {/* A double click asks for one. */}
-            <Button kind="primary" onClick={({ detail }) => detail < 2 && add()}>
+            <Button kind="primary" onClick={add}>
               New
             </Button>
           </div>

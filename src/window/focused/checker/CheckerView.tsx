@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { CHECKER_ROLE } from '../../../shared/agents/names'
+import { isOwnReviewer } from '../../../shared/agents/reviewer'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { CheckedJob } from '../../../shared/focused/jobs/checkedJobs'
 import { checkedJobs, FINISHED, FIXED } from '../../../shared/focused/jobs/checkedJobs'
@@ -29,7 +30,7 @@ type CheckerViewProps = {
 /** The checker's own page: what it looks for, and every job that it checked. */
 export const CheckerView = ({ office, act, onOpenCard, onOpenDoc }: CheckerViewProps) => {
   const { agents, board, tasks, notes, changelog } = office
-  const checker = agents.find(({ id, builtIn }) => id === 'reviewer' && builtIn)
+  const checker = agents.find(isOwnReviewer)
   const checkerId = checker?.id
   const [shown, setShown] = useState(PAGE)
   const jobs = useMemo(
