@@ -10,8 +10,9 @@ export const answerQuestion = async (page: Page, button: string): Promise<string
 
 /** Waits for the dialog to open or save a file, and answers it with a name or a whole path. */
 export const answerFileDialog = async (page: Page, path: string): Promise<void> => {
-  // The folder's list draws the dialog anew, and the name in it, in the middle of the typing if need be.
   await page.locator('.path-dialog li').wait()
-  await page.locator('.path-dialog [name=file]').fill(path)
+  // As a person writes over the name. Emptied by the page's own means, the field has it back when it is drawn anew.
+  await page.locator('.path-dialog [name=file]').click({ count: 3 })
+  await page.keyboard.type(path)
   await page.locator('.path-dialog [type=submit]').click()
 }

@@ -36,6 +36,9 @@ export const waitAfter = (failures: number): number => 5000 * 2 ** Math.min(fail
 const UNHEARD_MS = 60_000
 const SOON_MS = 2000
 
+/** How long a busy server may take to tell that a note was deleted. After that it comes back with what was written here. */
+const DELETION_MS = 15_000
+
 /** A single change is taken over at once. Those that follow are gathered, since each new card sends the whole board. */
 const GATHER_MS = 250
 
@@ -76,7 +79,7 @@ export class LiveSync implements TeamSync {
     this.target = target
     this.userId = userId
     this.agreed = new AgreedCards(copy.remoteId)
-    this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(SOON_MS) })
+    this.notes = new NoteSync({ copy, target, userId, mergeSoon: () => this.mergeIn(DELETION_MS) })
     const server = {
       begin: (run: CardRun) => copy.beginRun(run, this.agreed.finishedRuns(run.cardIds)),
       cards: async (ids: readonly string[]) => this.cardsIn(await copy.rowsOf('cards', ids)),
@@ -103,7 +106,9 @@ export class LiveSync implements TeamSync {
       },
       onDeletion: (table, id) => {
         if (table === 'cards') this.take(id, { deleteCard: id })
-        if (table === 'notes') this.hearNoteDeletion(id)
+        if (table !== 'notes') return
+        this.notes.hearDeletion(id)
+        this.takeSoon()
       },
       onLive: () => {
         // What is on its way up now may arrive before the server begins to tell.
@@ -137,7 +142,7 @@ export class LiveSync implements TeamSync {
     const { card = [], cards = [], sprint = [], deleteCard, deleteNote } = change
     const changed = this.unsentStill([card, cards].flat())
     if (deleteCard) this.touched.add(deleteCard)
-    if (deleteNote) this.hearNoteDeletion(deleteNote)
+    if (deleteNote) this.notes.hearLocalDeletion(deleteNote)
     try {
       await this.announced([changed, sprint].flat(), () => this.inTurn(() => this.send(change, changed)))
     } catch (error) {
@@ -149,11 +154,6 @@ export class LiveSync implements TeamSync {
     this.isHurried = true
     this.failures = 0
     this.mergeIn(SOON_MS)
-  }
-
-  private hearNoteDeletion(id: string): void {
-    this.notes.hearDeletion(id)
-    this.takeSoon()
   }
 
   /** Fails when the server doesn't answer. A later merge asks again. */

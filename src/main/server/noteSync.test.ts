@@ -65,6 +65,30 @@ it('keeps a note deleted though a teammate’s last words in it arrive meanwhile
   expect(taken).toEqual([{ deleteNote: 'menu' }])
 })
 
+it('keeps a note deleted that was on its way up, though a teammate has changed it', async () => {
+  setUserDataFolder(await temporaryFolder())
+  let notes = [fromNoteRow(ROW, 'me')]
+  const copy: Partial<ServerCopy> = {
+    remoteId: 'project',
+    add: async () => new Set(),
+    row: async () => {
+      notes = []
+      sync.hearLocalDeletion('menu')
+      return ROW as never
+    },
+  }
+  const target: Partial<SyncTarget> = { notes: () => notes, applyRemote: () => expect.unreachable() }
+  const sync = new NoteSync({
+    copy: copy as ServerCopy,
+    target: target as SyncTarget,
+    userId: 'me',
+    mergeSoon: () => expect.unreachable(),
+  })
+  await sync.send('menu')
+  sync.hear(ROW)
+  sync.takeArrived()
+})
+
 const ROW: NoteRow = {
   project_id: 'project',
   id: 'menu',

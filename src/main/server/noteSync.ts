@@ -15,11 +15,11 @@ type Sides = {
   readonly copy: ServerCopy
   readonly target: SyncTarget
   readonly userId: string
-  /** Has all be merged again a moment from now. */
+  /** Has all be merged again, once the server has had time to tell of a deletion. */
   readonly mergeSoon: () => void
 }
 
-/** All but `hear` and `hearDeletion` take their turns. */
+/** All but what is heard takes its turns. */
 export class NoteSync {
   private readonly sides: Sides
   private readonly agreed: AgreedNotes
@@ -27,6 +27,8 @@ export class NoteSync {
   private readonly arrived = new Map<string, NoteRow | undefined>()
   /** What was taken off the server from here, until it tells of that: what it tells of them before is out of date. */
   private readonly removed = new Set<string>()
+  /** What was deleted here and waits for its turn to be taken off the server. */
+  private readonly deleted = new Set<string>()
   private hasEnded = false
 
   constructor(sides: Sides) {
@@ -44,6 +46,11 @@ export class NoteSync {
 
   hearDeletion(id: string): void {
     if (!this.removed.delete(id)) this.arrived.set(id, undefined)
+  }
+
+  /** A note was deleted here. Nothing that still comes in brings it back before `remove` has had its turn. */
+  hearLocalDeletion(id: string): void {
+    this.deleted.add(id)
   }
 
   takeArrived(): void {
@@ -108,6 +115,7 @@ export class NoteSync {
 
   /** Takes a note off the server: it was deleted here, or is nobody else's any more. */
   async remove(id: string): Promise<void> {
+    this.deleted.delete(id)
     const isAwaited = this.removed.has(id)
     this.removed.add(id)
     if (this.arrived.has(id)) this.arrived.set(id, undefined)
@@ -121,7 +129,8 @@ export class NoteSync {
    * Takes over rows. What comes of them and of what changed here is sent by the office. `common` is for a note that
    * both sides have changed when nobody knows what it was before.
    */
-  private take(rows: readonly NoteRow[], common?: Note): void {
+  private take(found: readonly NoteRow[], common?: Note): void {
+    const rows = found.filter(({ id }) => !this.deleted.has(id))
     if (this.hasEnded || !rows.length) return
     const { target, userId } = this.sides
     const agreed = new Map<string, Note>()
