@@ -50,7 +50,7 @@ const start = (...words: string[]) => {
   started.push(child)
   let said = ''
   child.stdout?.on('data', (text: string) => (said += text))
-  return { child, says: (text: string) => expect.poll(() => said, { timeout: 10_000 }).toContain(text) }
+  return { child, says: (text: string) => expect.poll(() => said).toContain(text) }
 }
 
 it('gives the lock to one start, hands over the words of the next, and survives an end and a kill', async () => {

@@ -10,5 +10,5 @@ export const say = ({ office }: OpenedOffice, text: string, uploads: readonly Up
 export const idle = ({ office }: OpenedOffice): Promise<void> =>
   vi.waitFor(
     () => expect(office.mustGet('lead')).toMatchObject({ running: false, info: { status: 'idle' } }),
-    { timeout: 15_000, interval: 20 },
+    { interval: 20 },
   )

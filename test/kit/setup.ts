@@ -27,15 +27,17 @@ setEnvironment({
 const emitWarning: unknown = Reflect.get(process, 'emitWarning')
 silenceExpectedWarnings()
 
-// By itself it gives up after a second, which a busy machine can take for anything.
-const { waitFor } = vi
-vi.waitFor = (look, options = {}) =>
-  waitFor(look, typeof options === 'number' ? options : { timeout: 90_000, ...options })
+// By themselves they give up after a second, which a busy machine can take for anything.
+const { waitFor, waitUntil } = vi
+const patient = (options: Parameters<typeof waitFor>[1] = {}) =>
+  typeof options === 'number' ? options : { timeout: 90_000, ...options }
+vi.waitFor = (look, options) => waitFor(look, patient(options))
+vi.waitUntil = (look, options) => waitUntil(look, patient(options))
 
 // The next file runs in the same process.
 atFileEnd(() => {
   Reflect.set(process, 'emitWarning', emitWarning)
-  vi.waitFor = waitFor
+  Object.assign(vi, { waitFor, waitUntil })
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })

@@ -30,7 +30,7 @@ export const TEAM_FILES = {
 }
 
 /** How long real turns may take on a busy computer. */
-export const TURNS = { timeout: 40_000 }
+export const TURNS = { timeout: 90_000 }
 
 /** The lead's call that proposes work on one file. */
 export const propose = (agent: string, title: string, file: string) =>

@@ -24,15 +24,15 @@ test('a burst of changes is told once, even after the whole data folder was repl
     await pause(10)
   }
   writeFileSync(join(data, 'board.json'), '{}')
-  await vi.waitFor(() => expect(changes).toEqual([['board.json', 'notes']]), 5000)
+  await vi.waitFor(() => expect(changes).toEqual([['board.json', 'notes']]))
 
   // As a checkout does.
   mkdirSync(join(folder, 'other', 'notes'), { recursive: true })
   rmSync(data, { recursive: true })
   renameSync(join(folder, 'other'), data)
-  await vi.waitFor(() => expect(changes).toHaveLength(2), 5000)
+  await vi.waitFor(() => expect(changes).toHaveLength(2))
   writeFileSync(join(data, 'notes', 'new.md'), '')
-  await vi.waitFor(() => expect(changes[2]).toEqual(['notes']), 5000)
+  await vi.waitFor(() => expect(changes[2]).toEqual(['notes']))
 })
 
 test.each([
@@ -47,7 +47,7 @@ test.each([
   await pause(2 * QUIET_MS)
   told.mockClear()
   mkdirSync(notes, { recursive: true })
-  await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain('agents'), 5000)
+  await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain('agents'))
   writeFileSync(join(notes, 'new.md'), '')
-  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith(new Set(['notes'])), 5000)
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith(new Set(['notes'])))
 })

@@ -54,7 +54,7 @@ test('every channel has both its ends', async () => {
   expect([...answered].toSorted()).toEqual(asked.toSorted())
   expect(neverSent).toEqual([])
   expect(neverUsed.toSorted()).toEqual(WITHOUT_A_SCREEN)
-}, 60_000)
+})
 
 /** All the code of one half, without its tests. */
 const sourceOf = (half: string): string => {

@@ -39,7 +39,7 @@ test('work goes on when the person has signed in outside the app, or to another 
   const plans = (): readonly string[] => planStates().map(({ runtime }) => runtime)
   expect(plans()).toEqual(['claude'])
   await ask('subscription:sign-in', 'antigravity')
-  await vi.waitFor(() => expect(plans()).toContain('antigravity'), 10_000)
+  await vi.waitFor(() => expect(plans()).toContain('antigravity'))
   offices.clear()
 })
 

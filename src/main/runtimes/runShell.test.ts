@@ -16,7 +16,7 @@ beforeEach(async () => {
 const BACKGROUND = 'sleep 60 & echo $! > pid'
 
 const backgroundId = (): Promise<string> =>
-  vi.waitUntil(async () => (await readFile(join(folder, 'pid'), 'utf8').catch(() => '')).trim(), 10_000)
+  vi.waitUntil(async () => (await readFile(join(folder, 'pid'), 'utf8').catch(() => '')).trim())
 
 /** One that has ended but wasn't collected yet has the state Z. */
 const runs = (pid: string): boolean =>

@@ -146,7 +146,7 @@ describe('signing in', () => {
     expect(() => submitClaudeCode('abc#def')).toThrow(
       'A code was already sent. Start sign-in again to retry.',
     )
-    await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith({ ok: true }), 10_000)
+    await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith({ ok: true }))
     expect(() => submitClaudeCode('abc#def')).toThrow("Sign-in isn't running. Start it again.")
   })
 
@@ -156,7 +156,7 @@ describe('signing in', () => {
     writeFileSync(join(folder, 'x-terminal-emulator'), '#!/bin/sh\nshift\nexec "$@"\n', { mode: 0o755 })
     setEnvironment({ PATH: [folder, process.env.PATH].join(delimiter), SHELL: '/bin/true' })
     claudeLoginInTerminal()
-    await vi.waitFor(async () => expect((await checkClaude()).state).toBe('connected'), 10_000)
+    await vi.waitFor(async () => expect((await checkClaude()).state).toBe('connected'))
   })
 
   test('with the only link that there is', async () => {
@@ -176,7 +176,7 @@ describe('signing in', () => {
     const onEnd = vi.fn()
     await startClaudeSignIn(onEnd)
     await act()
-    await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith({ ok: false, message }), 10_000)
+    await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith({ ok: false, message }))
     expect(signInFolders()).toEqual([])
   })
 
@@ -190,7 +190,7 @@ describe('signing in', () => {
     // Agents work on by it, and so they do when the app is killed now.
     expect(getConfig()).toEqual(connection)
     await cancelClaudeSignIn()
-    await vi.waitFor(() => expect(second).toHaveBeenCalled(), 10_000)
+    await vi.waitFor(() => expect(second).toHaveBeenCalled())
     claude.behave({ version: '2.1.0' })
     vi.mocked(openAddress).mockImplementationOnce(() => claude.behave({ signedInByBrowser: true }))
     await expect(claudeLogin('claudeai')).rejects.toThrow('Your Claude Code (2.1.0) is too old')
@@ -214,9 +214,9 @@ describe('signing in', () => {
     const [first, second] = [vi.fn(), vi.fn()]
     await startClaudeSignIn(first)
     await startClaudeSignIn(second)
-    await vi.waitFor(() => expect(first).toHaveBeenCalledWith({ ok: false, message: UNFINISHED }), 10_000)
+    await vi.waitFor(() => expect(first).toHaveBeenCalledWith({ ok: false, message: UNFINISHED }))
     submitClaudeCode('abc#def')
-    await vi.waitFor(() => expect(second).toHaveBeenCalledWith({ ok: true }), 10_000)
+    await vi.waitFor(() => expect(second).toHaveBeenCalledWith({ ok: true }))
   })
 })
 

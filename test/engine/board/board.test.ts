@@ -177,11 +177,11 @@ test('what can’t be saved is told once, and is saved when that works again', a
   disk.isFull = true
   onTestFinished(() => void (disk.isFull = false))
   opened.office.saveCard({ id: 'new' })
-  await vi.waitFor(() => expect(leadNotes(opened)).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(leadNotes(opened)).toHaveLength(1))
   const { refused } = disk
-  await vi.waitFor(() => expect(disk.refused).toBeGreaterThan(refused), 10_000)
+  await vi.waitFor(() => expect(disk.refused).toBeGreaterThan(refused))
   disk.isFull = false
-  await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: a', 'new: Untitled']), 10_000)
+  await vi.waitFor(async () => expect(await onDisk()).toEqual(['a: a', 'new: Untitled']))
   expect(leadNotes(opened)).toEqual([expect.stringContaining("The board can't be saved (ENOSPC)")])
 })
 
@@ -206,7 +206,7 @@ test('sprints are not written over a file that somebody is still writing', async
   await vi.waitFor(async () => {
     const saved: unknown = JSON.parse(await project.read('.halvo/sprints.json'))
     expect(saved).toMatchObject({ sprints: [{ id: 'pulled' }, { id: 'mine' }] })
-  }, 5000)
+  })
   expect(office.sprints).toHaveLength(2)
 })
 

@@ -57,9 +57,9 @@ test('links that a clone brings are neither read nor written through, also below
 test('an opened project has its map in the prompt, and a card in Done brings it up to date', async () => {
   const { office } = await openTeam({ held: true, files: { 'src/menu.ts': FILES['src/menu.ts'] } })
   const prompt = () => office.systemPromptFor(office.mustGet('ada').config)
-  await vi.waitFor(() => expect(prompt()).toContain('### src\n\n- menu.ts — The menu.'), 10_000)
+  await vi.waitFor(() => expect(prompt()).toContain('### src\n\n- menu.ts — The menu.'))
   writeFileSync(join(office.folder, 'src/cart.ts'), '// The cart.')
   office.saveCard({ id: 'cart', title: 'Cart', column: 'todo' })
   office.act({ type: 'card_move', id: 'cart', column: 'done' })
-  await vi.waitFor(() => expect(prompt()).toContain('- cart.ts — The cart.'), 10_000)
+  await vi.waitFor(() => expect(prompt()).toContain('- cart.ts — The cart.'))
 })

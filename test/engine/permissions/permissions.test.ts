@@ -22,7 +22,7 @@ const asked = ({ office }: OpenedOffice, count = 1): Promise<readonly Permission
       expect(permissions).toHaveLength(count)
       return permissions
     },
-    { timeout: 15_000, interval: 20 },
+    { interval: 20 },
   )
 
 const answer = (
@@ -166,7 +166,7 @@ test('questions wait for their answers; those that the person skips are named so
   say(opened, 'Paint it')
   await asked(opened)
   opened.office.act({ type: 'send', agentId: 'lead', text: 'What does this mean?', clarify: true })
-  await expect.poll(() => opened.office.lastReply('lead'), { timeout: 15_000 }).toContain('Paint is wet.')
+  await expect.poll(() => opened.office.lastReply('lead')).toContain('Paint is wet.')
   await idle(opened)
   expect(outputs(opened)).toEqual([
     expect.stringContaining('"Which colour?"="Blue"'),

@@ -224,7 +224,7 @@ test.each([
   const file = join(office.dataDir, 'sprints.json')
   if (content) writeFileSync(file, content)
   else rmSync(file)
-  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('"paused": true'), 10_000)
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('"paused": true'))
   expect(office.sprints).toMatchObject([{ id: 's', paused: true }])
 })
 

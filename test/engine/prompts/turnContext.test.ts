@@ -33,7 +33,7 @@ test('a session hears of each thing once, and a command stands alone', async () 
   const say = async (text: string): Promise<string> => {
     model.replies('Fine.')
     office.act({ type: 'send', agentId: 'lead', text })
-    await vi.waitFor(() => expect(lead).toMatchObject({ running: false, queue: [] }), 15_000)
+    await vi.waitFor(() => expect(lead).toMatchObject({ running: false, queue: [] }))
     return model.requests.at(-1)?.text ?? ''
   }
   office.note('lead', 'The menu was declined.')
@@ -59,7 +59,7 @@ test('a session hears of each thing once, and a command stands alone', async () 
 
   // Only a summary is left of what it was told.
   office.act({ type: 'send', agentId: 'lead', text: '/compact' })
-  await vi.waitFor(() => expect(lead).toMatchObject({ running: false, queue: [] }), 15_000)
+  await vi.waitFor(() => expect(lead).toMatchObject({ running: false, queue: [] }))
   expect(headings(await say('Hi'))).toEqual([
     '[Context',
     '[Current team',

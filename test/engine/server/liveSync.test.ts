@@ -172,7 +172,7 @@ it.runIf(hasKeyring)('keeps all that several write into one note, together and a
     const before = office.notes.find(note => note.id === id)?.body ?? ''
     office.saveNote({ id, body: before.replace(from, to) })
   }
-  const agree = (body: string) => expect.poll(bodies, { timeout: 10_000 }).toEqual([[body], [body]])
+  const agree = (body: string) => expect.poll(bodies).toEqual([[body], [body]])
   await syncHers(hers, remoteId)
   await syncHis(his, remoteId)
   await agree('Soup.\n\nBread.\n\nTea.')
@@ -189,7 +189,7 @@ it.runIf(hasKeyring)('keeps all that several write into one note, together and a
   }
   await Promise.all([syncHers(hers, remoteId), syncHis(his, remoteId)])
   const ofGit = () => [hers, his].map(({ notes }) => notes.find(note => note.id === 'git')?.body.trim())
-  await expect.poll(ofGit, { timeout: 10_000 }).toEqual(Array(2).fill('One. Hers.\n\nTwo. His.'))
+  await expect.poll(ofGit).toEqual(Array(2).fill('One. Hers.\n\nTwo. His.'))
   hers.deleteNote('git')
   await expect.poll(ofGit).toEqual([undefined, undefined])
 

@@ -14,7 +14,7 @@ setUserDataFolder(userData)
 
 /** Computers that run many tests at once take their time. */
 const soon = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>
-  vi.waitFor(check, { timeout: 10_000 })
+  vi.waitFor(check)
 
 /** The service, with this test in the place of the window. */
 const startPages = () => {
@@ -188,4 +188,4 @@ test('what a page stores stays in its project, also over a restart, until it is 
   await again.close()
   await after.pages.clear('persist:two')
   expect(existsSync(join(userData, 'Partitions', 'two'))).toBe(false)
-}, 60_000)
+})

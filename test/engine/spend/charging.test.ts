@@ -11,7 +11,7 @@ import { temporaryProject } from '../../kit/project'
 const run = async ({ office }: OpenedOffice, item: QueueItem): Promise<void> => {
   const lead = office.mustGet('lead')
   office.enqueue(lead, item)
-  await vi.waitFor(() => expect(lead.running).toBe(false), { timeout: 15_000, interval: 20 })
+  await vi.waitFor(() => expect(lead.running).toBe(false), { interval: 20 })
 }
 
 const sum = (amounts: readonly (number | undefined)[]): number =>

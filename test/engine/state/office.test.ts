@@ -40,7 +40,7 @@ test('a turn that a quit cut off goes on, and then what the person said meanwhil
   const again = await opened.reopen()
   model.replies('It is tidy.')
   model.replies('The attic too.')
-  await vi.waitFor(() => expect(textsOf(again)).toContain('The attic too.'), 10_000)
+  await vi.waitFor(() => expect(textsOf(again)).toContain('The attic too.'))
   expect(textsOf(again)).toEqual([
     'Tidy up',
     'And the attic',

@@ -31,7 +31,7 @@ test('a save changes only what changed here, and of a pull only the stricter par
     budget: { ...pulled.budget, perTaskUsd: 2 },
   })
 
-  await vi.waitFor(() => expect(office.settings.denyRules).toEqual(pulled.denyRules), 5000)
+  await vi.waitFor(() => expect(office.settings.denyRules).toEqual(pulled.denyRules))
   expect(office.settings).toMatchObject({
     instructions: 'Be brief.',
     allowRules: [],

@@ -41,18 +41,15 @@ const start = ({ onCard = true } = {}): void => {
 }
 
 const taskIs = (status: Task['status']): Promise<void> =>
-  vi.waitFor(() => expect(opened.office.taskById('t')?.status).toBe(status), { timeout: 15_000 })
+  vi.waitFor(() => expect(opened.office.taskById('t')?.status).toBe(status))
 
 /** What the model was asked to do with what became of the task. */
 const update = (): Promise<string | undefined> =>
-  vi.waitFor(
-    () => {
-      const asked = model.requests.find(({ text }) => text.includes('[Task update]'))
-      expect(asked).toBeDefined()
-      return asked?.text
-    },
-    { timeout: 15_000 },
-  )
+  vi.waitFor(() => {
+    const asked = model.requests.find(({ text }) => text.includes('[Task update]'))
+    expect(asked).toBeDefined()
+    return asked?.text
+  })
 
 const notices = (): readonly unknown[] =>
   opened.events.flatMap(event => (event.type === 'attention' && event.agentId === 'ada' ? event.text : []))
@@ -181,7 +178,7 @@ test.each([
   })
   model.on(/Write it\./, 'Written.')
   start()
-  await vi.waitFor(() => expect(office.taskById('t')?.checks?.running).toBe(true), { timeout: 15_000 })
+  await vi.waitFor(() => expect(office.taskById('t')?.checks?.running).toBe(true))
   stop(office)
   await vi.waitFor(() => expect(office.mustGet('ada').running).toBe(false))
   expect(ended).toHaveBeenCalledOnce()
@@ -193,7 +190,7 @@ test('checks that the app’s end cut off are run again when it opens', async ()
   check(opened.office, () => new Promise(() => undefined))
   model.on(() => true, 'Written.')
   start()
-  await vi.waitFor(() => expect(opened.office.taskById('t')?.checks?.running).toBe(true), { timeout: 15_000 })
+  await vi.waitFor(() => expect(opened.office.taskById('t')?.checks?.running).toBe(true))
   opened = await opened.reopen()
   expect(opened.office.taskById('t')?.checks).toBeUndefined()
   check(opened.office, async () => ({ ok: true, output: '' }))
@@ -222,9 +219,7 @@ test('a report that ends in a question stops the card, unless the agent called i
   })
   expect(office.board.get('c')?.needsInput).toMatchObject(asked('Half of it. Shall I go on?'))
   office.answerCard('c', 'Yes')
-  await vi.waitFor(() => expect(office.board.get('c')?.needsInput).toMatchObject(asked('Soup?')), {
-    timeout: 15_000,
-  })
+  await vi.waitFor(() => expect(office.board.get('c')?.needsInput).toMatchObject(asked('Soup?')))
   office.answerCard('c', 'Soup')
   await taskIs('done')
   expect(office.taskById('t')).toMatchObject({ result: 'Written. Shall I add fish?', endedDone: undefined })

@@ -92,7 +92,7 @@ test('an approved task runs to its report, and its card to Done', async () => {
   office.board.put(card('c', { taskId: 't' }))
   office.startTask(add('t', { title: 'Menu', brief: 'Write it.' }))
   expect(office.board.get('c')?.column).toBe('doing')
-  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('done'), { timeout: 15_000 })
+  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('done'))
   expect(office.board.get('c')?.column).toBe('done')
   expect(office.taskById('t')?.result).toBe('The menu is written.')
 })

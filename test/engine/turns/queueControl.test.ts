@@ -56,7 +56,7 @@ test('a running task pauses for one that the person puts first, and goes on afte
   office.promoteTask('quick')
   expect(office.taskById('long')).toMatchObject({ status: 'queued', paused: true })
   office.removeQueuedTask('long')
-  await vi.waitFor(() => expect(statusOf('long')).toBe('done'), { timeout: 15_000 })
+  await vi.waitFor(() => expect(statusOf('long')).toBe('done'))
   expect(office.taskById('long')).toMatchObject({ result: 'Long one done.', paused: undefined })
   expect(office.taskById('quick')?.result).toBe('Quick one done.')
   expect(texts()).toEqual([
@@ -79,7 +79,7 @@ test('a cleared chat is empty, and its agent has nothing more to do', async () =
   office.clear('lead')
   expect(office.chatOf('lead').list).toEqual([])
   expect(office.taskById('a')).toMatchObject({ status: 'failed', result: 'Stopped before it started.' })
-  await vi.waitFor(() => expect(lead.running).toBe(false), { timeout: 15_000 })
+  await vi.waitFor(() => expect(lead.running).toBe(false))
   expect(lead.queue).toEqual([])
   expect(lead.info.sessionId).toBeUndefined()
   expect(() => office.clear('nobody')).toThrow('Unknown agent: nobody')

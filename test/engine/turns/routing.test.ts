@@ -205,11 +205,11 @@ test('a plan that another project used up is back after the computer slept', asy
   const attempt = vi.spyOn(office, 'attempt').mockResolvedValue({ ok: true, text: '' })
   plans = [{ runtime: 'claude', outUntil: NOW + HOUR }]
   office.enqueue(agent, { prompt: 'Hello?', source: 'user' })
-  await vi.waitFor(() => expect(office.wakeTime).toBe(NOW + HOUR), { timeout: 10_000 })
+  await vi.waitFor(() => expect(office.wakeTime).toBe(NOW + HOUR))
   // No timer runs meanwhile.
   vi.setSystemTime(NOW + HOUR)
   office.scheduleWake()
-  await vi.waitFor(() => expect(attempt).toHaveBeenCalledOnce(), { timeout: 10_000 })
+  await vi.waitFor(() => expect(attempt).toHaveBeenCalledOnce())
 })
 
 test('a message is answered while a review before it waits for a model that is used up', async () => {

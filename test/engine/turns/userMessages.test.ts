@@ -194,7 +194,7 @@ test('an agent that waits for an answer to its question reads what the person wr
   const question = { question: 'Which colour?', header: 'Colour', options, multiSelect: false }
   model.replies(tool('AskUserQuestion', { questions: [question] }), 'Green it is.')
   say(opened, 'Paint it')
-  await vi.waitFor(() => expect(opened.office.permissions.size).toBe(1), 15_000)
+  await vi.waitFor(() => expect(opened.office.permissions.size).toBe(1))
   say(opened, 'Neither, make it green')
   await idle(opened)
   expect(opened.office.lastReply('lead')).toBe('Green it is.')

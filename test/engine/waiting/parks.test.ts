@@ -70,7 +70,7 @@ test('a question that the agent asked goes on with the person’s words', async 
   // The running turn goes on, and its end isn't taken for the task's.
   expect(office.taskById('t')).toMatchObject({ status: 'queued', answeredMidTurn: true })
   held.release()
-  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('done'), { timeout: 15_000 })
+  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('done'))
   expect(office.taskById('t')?.result).toBe('Written.')
   expect(cardOf()).toMatchObject({
     column: 'done',
@@ -89,10 +89,10 @@ test('an agent asks the person in the middle of its work', async () => {
   work('t', { status: 'queued' })
   office.held = false
   office.enqueue(office.mustGet('lead'), { prompt: 'Write it.', source: 'task', taskId: 't' })
-  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('input'), { timeout: 15_000 })
+  await vi.waitFor(() => expect(office.taskById('t')?.status).toBe('input'))
   expect(cardOf()?.needsInput).toMatchObject({ reason: 'asked', question: 'Soup?', options: ['Yes', 'No'] })
   answer('Yes')
-  await vi.waitFor(() => expect(office.taskById('t')?.result).toBe('Written.'), { timeout: 15_000 })
+  await vi.waitFor(() => expect(office.taskById('t')?.result).toBe('Written.'))
   const said = office.chatOf('lead').list.flatMap(({ kind, ...rest }) => (kind === 'tool' ? rest : []))
   expect(said).toMatchObject([{ output: expect.stringContaining('Asked the user. “Menu” waits') }])
   expect(office.askUser(office.mustGet('lead'), 'Fish?').isError).toBe(true)

@@ -7,8 +7,6 @@ import { scriptedModel } from '../../kit/model'
 import { temporaryProject } from '../../kit/project'
 import { answerQuestion } from '../../kit/question'
 
-const SLOW = 60_000
-
 let app: App
 
 beforeAll(async () => {
@@ -30,7 +28,7 @@ beforeAll(async () => {
     folders.map(({ folder }) => folder),
   )
   await app.page.locator('::-p-text(Shop)').click()
-}, SLOW)
+})
 
 const named = (name: string) => app.page.locator(`::-p-aria(${name})`)
 
@@ -202,7 +200,7 @@ test('a folder’s own commands count only once the person says so, and they can
   await expect.poll(setup).toBe(worktreeSetup)
 })
 
-test('the next start finds everything where it was', { timeout: SLOW }, async () => {
+test('the next start finds everything where it was', async () => {
   await pressWithControl('1')
   await app.page.locator('::-p-text(Rowan)').click()
   await named('Message Rowan').wait()

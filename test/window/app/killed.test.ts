@@ -13,7 +13,7 @@ const SETTINGS = {
 
 test(
   'a kill loses neither a turn’s edits and tokens nor the fix that waits behind it, and ends the dev server',
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const server = join(await temporaryFolder(), 'server')
     const settings = { ...SETTINGS, dev: { command: `echo $$ > ${server}; sleep 600; true`, url: '' } }

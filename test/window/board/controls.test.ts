@@ -11,7 +11,7 @@ import { agent, lead } from '../../kit/window'
 const agents = [lead, agent({ id: 'ada', name: 'Ada', role: 'Writer' })]
 const saved = (id: string, patch: object) => ({ type: 'card_save', card: { id, ...patch } })
 
-test("a card's lists, buttons and menu send only what the person chose", { timeout: 120_000 }, async () => {
+test("a card's lists, buttons and menu send only what the person chose", async () => {
   const needsInput = {
     reason: 'unfinished',
     question: 'Leave the door?',
@@ -122,7 +122,7 @@ test('a card that stopped while nobody answered shows what was asked, and takes 
 
 test(
   'the offer of branches changes only what it asks about, and stays when that fails',
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     let settings: ProjectSettings = { ...settingsFrom({}), isolation: 'shared' }
     let fails = true
@@ -150,7 +150,7 @@ test(
   },
 )
 
-test('what is typed while a model writes is neither lost nor added twice', { timeout: 120_000 }, async () => {
+test('what is typed while a model writes is neither lost nor added twice', async () => {
   const writes: (() => void)[] = []
   const added: string[] = []
   const cards = [card('thin'), card('menu', { description: 'Soup today', order: 1, blockedBy: ['thin'] })]
@@ -236,7 +236,7 @@ test('what is typed while a model writes is neither lost nor added twice', { tim
 
 test(
   'the sheet shows a card over the page, and over a dialog, and leads back',
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const cards = [
       card('a', { description: 'First', blockedBy: ['b'] }),

@@ -15,7 +15,7 @@ const move = (id: string, column: string, beforeId?: string) => ({ type: 'card_m
 
 test(
   'the pointer moves a card where it is dropped, and nowhere when it is put back',
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const { page, board, send, sent } = await playBoard({ board: CARDS })
     await board.drag('c', 'a')
@@ -49,7 +49,7 @@ test(
   },
 )
 
-test('the keys move a marker, and only the drop moves the card', { timeout: 120_000 }, async () => {
+test('the keys move a marker, and only the drop moves the card', async () => {
   const { page, board, send, sent } = await playBoard({ board: CARDS })
   const said = () => page.$eval('.board-columns [aria-live]', ({ textContent }) => textContent)
   await board.focus('a')
@@ -87,7 +87,7 @@ test('the keys move a marker, and only the drop moves the card', { timeout: 120_
   await expect.poll(() => board.focused()).toBe('last')
 })
 
-test('on a board of 5,000 cards, any of them is found, shown and carried', { timeout: 120_000 }, async () => {
+test('on a board of 5,000 cards, any of them is found, shown and carried', async () => {
   const done = Array.from({ length: 4000 }, (_, order) =>
     card(`done${order}`, { column: 'done', order, updatedAt: order }),
   )

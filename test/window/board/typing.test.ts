@@ -35,7 +35,7 @@ const start = async () => {
 
 test(
   "nothing typed into a card's dialog is lost, however it is left, and nothing else is sent",
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const { model, page, act, office, officeOfOther, say, toTab } = await start()
     const save = (card: CardPatch) => act({ type: 'card_save', card })
@@ -127,7 +127,7 @@ test(
 
 test(
   "a draft's brief is edited in the chat, and its agent gets what was typed last",
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const { model, page, office, say, toTab } = await start()
     const chat = boardOn(page)

@@ -65,7 +65,7 @@ test('Enter sends, a busy agent takes more, and an empty box stops it', async ()
 
 test(
   'three files of 25 MB go once, with what was written when they were sent',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   async () => {
     const { page } = window
     const files = ['a.pdf', 'b.pdf', 'c.pdf', 'large.pdf'].map(name => join(folder, name))

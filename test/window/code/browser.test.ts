@@ -6,7 +6,6 @@ import { screenOf } from '../../kit/screen'
 import { freePort, startSite } from '../../kit/site'
 import { startTeamApp, WALK_MS } from '../../kit/teamApp'
 
-const SLOW = { timeout: 40_000 }
 
 test(
   'the person and the agents share one browser, which a start opens only for its pane',
@@ -44,7 +43,7 @@ test(
     await press('Log')
     await sees('Open at last')
     await press('Preview')
-    await expect.poll(title, SLOW).toEqual(['Browser of Project: Shop /'])
+    await expect.poll(title).toEqual(['Browser of Project: Shop /'])
     expect(home.requests).toEqual([])
 
     // At the end of a load the field follows the page. A click selects the address that stands there.
@@ -67,7 +66,7 @@ test(
     await press('Home')
     await app.page.waitForSelector('main.home')
     away.release()
-    await expect.poll(() => model.requests.at(-1)?.text, SLOW).toMatch(/Title: Shop \/fish/)
+    await expect.poll(() => model.requests.at(-1)?.text).toMatch(/Title: Shop \/fish/)
     await app.page.keyboard.down('Control')
     await app.page.keyboard.press('1')
     await app.page.keyboard.up('Control')
@@ -79,7 +78,7 @@ test(
     const before = await widths()
     await app.restart()
     await app.page.setViewport({ width: 1400, height: 900 })
-    await expect.poll(title, SLOW).toEqual(['Browser of Project: Home guest=Robin'])
+    await expect.poll(title).toEqual(['Browser of Project: Home guest=Robin'])
     expect(await widths()).toEqual(before)
   },
 )

@@ -33,7 +33,7 @@ it.runIf(hasKeyring)(
     await ben.app.page.waitForSelector("::-p-text(Driving Ana's Ada)")
     await ben.write('Write a menu')
     const chat = ['[Ben, co-driving] Write a menu', 'Soup, then cake.']
-    await expect.poll(() => ben.textsOf('.drive-messages > *'), { timeout: 40_000 }).toEqual(chat)
+    await expect.poll(() => ben.textsOf('.drive-messages > *')).toEqual(chat)
     expect((await ana.office()).messages.ada).toMatchObject(chat.map(text => ({ text })))
     expect(model.requests).toHaveLength(1)
 

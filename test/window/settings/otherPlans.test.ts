@@ -30,7 +30,7 @@ const connecting = async (service: string, env: Readonly<Record<string, string |
   return { app, page, open, sees, press }
 }
 
-describe.skipIf(hasOwnClaude)('without Claude', { timeout: 120_000 }, () => {
+describe.skipIf(hasOwnClaude)('without Claude', () => {
   test.runIf(hasPrograms('openssl'))(
     'ChatGPT is installed and signed in to, and the lead answers on it',
     async () => {

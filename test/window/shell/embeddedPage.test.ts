@@ -13,7 +13,6 @@ import { temporaryFolder } from '../../kit/project'
 import { servedPage } from '../../kit/servedPage'
 import { startSite } from '../../kit/site'
 
-const PATIENCE = { timeout: 10_000 }
 
 /** A window that shows nothing but an embedded page and a field for its address, in "embeddedPage/page.tsx". */
 const startWindow = async () => {
@@ -70,9 +69,9 @@ test('a page is drawn, and takes the pointer, keys, text and clipboard', async (
   await page.locator('::-p-aria(Address)').fill(site.address)
   await page.keyboard.press('Enter')
   await page.waitForFunction(`document.querySelector('[aria-label=Shown]').value === '${site.address}/'`)
-  const inPage = (script: string) => expect.poll(() => embedded.run(script), PATIENCE)
+  const inPage = (script: string) => expect.poll(() => embedded.run(script))
 
-  await vi.waitFor(async () => expect(await colorAt(...row(8))).toEqual([0, 128, 1]), PATIENCE)
+  await vi.waitFor(async () => expect(await colorAt(...row(8))).toEqual([0, 128, 1]))
 
   await page.mouse.click(...row(1))
   await page.keyboard.type('Hi ')
@@ -88,7 +87,7 @@ test('a page is drawn, and takes the pointer, keys, text and clipboard', async (
   await inPage('field.value').toBe('Hi 日')
 
   await page.mouse.move(...row(2, 2))
-  await expect.poll(() => page.$eval('textarea', surface => surface.style.cursor), PATIENCE).toBe('text')
+  await expect.poll(() => page.$eval('textarea', surface => surface.style.cursor)).toBe('text')
   await page.mouse.down()
   await page.mouse.move(...row(2, 62))
   await page.mouse.up()
@@ -100,7 +99,7 @@ test('a page is drawn, and takes the pointer, keys, text and clipboard', async (
       await hold('a')
       await hold('v')
       return await page.$eval('[aria-label=Address]', field => 'value' in field && field.value)
-    }, PATIENCE)
+    })
     .toBe('Words')
 
   await page.keyboard.type(' and more')
@@ -121,7 +120,7 @@ test('a page is drawn, and takes the pointer, keys, text and clipboard', async (
   await inPage('scrollY').toBe(100)
   await embedded.run('scrollTo(0, 0)')
   await page.mouse.click(...row(5))
-  await expect.poll(() => embedded.title, PATIENCE).toBe('Next')
+  await expect.poll(() => embedded.title).toBe('Next')
 })
 
 test('the app keeps its own keys, and Tab goes to the page', async () => {
@@ -135,7 +134,7 @@ test('the app keeps its own keys, and Tab goes to the page', async () => {
   await hold('k')
   await page.keyboard.press('a')
   expect(await heard).toBe('k')
-  await expect.poll(() => embedded.run('pressed'), PATIENCE).toEqual(['Tab', 'Control', 'a'])
+  await expect.poll(() => embedded.run('pressed')).toEqual(['Tab', 'Control', 'a'])
 })
 
 test('a question of the page is answered over its picture', async () => {
@@ -156,13 +155,13 @@ test('a sharper screen gets a sharper picture of the same page', async () => {
   await embedded.load(site.address)
   await page.setViewport({ width: 800, height: 600, deviceScaleFactor: 2 })
   const sizes = () => embedded.run('[innerWidth, innerHeight, devicePixelRatio]')
-  await expect.poll(sizes, PATIENCE).toEqual([800, 560, 2])
+  await expect.poll(sizes).toEqual([800, 560, 2])
   await expect
-    .poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height]), PATIENCE)
+    .poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height]))
     .toEqual([1600, 1120])
-  await expect.poll(() => colorAt(780, 590), PATIENCE).toEqual([0, 128, 1])
+  await expect.poll(() => colorAt(780, 590)).toEqual([0, 128, 1])
   await page.mouse.click(...row(5))
-  await expect.poll(() => embedded.title, PATIENCE).toBe('Next')
+  await expect.poll(() => embedded.title).toBe('Next')
 })
 
 test('a page that nobody can see sends no pictures and sleeps, and wakes for the engine', async () => {
@@ -172,11 +171,11 @@ test('a page that nobody can see sends no pictures and sleeps, and wakes for the
     requestAnimationFrame(() => turn(angle + 1))
   })(0)`)
   const before = frames()
-  await expect.poll(frames, PATIENCE).toBeGreaterThan(before + 5)
+  await expect.poll(frames).toBeGreaterThan(before + 5)
   await page.addStyleTag({ content: '.embedded-page { translate: -10000px }' })
   // Those on their way still come.
   let sent = -1
-  await expect.poll(() => sent === (sent = frames()), { timeout: 10_000, interval: 300 }).toBe(true)
+  await expect.poll(() => sent === (sent = frames()), { interval: 300 }).toBe(true)
   expect(await embedded.run('1 + 1')).toBe(2)
 })
 

@@ -11,8 +11,6 @@ import { startEngine } from '../../kit/engine'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
 import type { TemporaryProject } from '../../kit/project'
 
-const SLOW = 120_000
-
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5" />'
 
 let app: App
@@ -30,7 +28,7 @@ beforeAll(async () => {
   }
   project = await temporaryProject({ files: { 'a picture.svg': PICTURE } })
   app = await startApp({ project, env: { PATH: `${folder}:${process.env.PATH}` }, ownBrowser: true })
-}, SLOW)
+})
 
 /** The window is one page that reaches the engine and the project's files. */
 const stillWorks = async (): Promise<void> => {
@@ -69,7 +67,7 @@ test('the page loads the files of a project only, and learns where a picked file
   expect(paths).toEqual([outside, ''])
 })
 
-test('links leave the app, and only those that are safe to open', { timeout: SLOW }, async () => {
+test('links leave the app, and only those that are safe to open', async () => {
   const { page } = app
   const follow = async (address: string): Promise<void> => {
     await page.evaluate(address => {
@@ -140,13 +138,13 @@ test('a dropped file, the browser’s own keys and the way back do nothing', asy
   await stillWorks()
 })
 
-test('a second start hands over to the first and ends', { timeout: SLOW }, async () => {
+test('a second start hands over to the first and ends', async () => {
   const second = startEngine([`--user-data-dir=${app.userData}`])
   expect(await once(second, 'exit')).toEqual([0, null])
   await stillWorks()
 })
 
-test('whatever part of the browser dies, the window comes back', { timeout: SLOW }, async () => {
+test('whatever part of the browser dies, the window comes back', async () => {
   await app.page.evaluate(() => document.body.classList.add('before'))
   process.kill(idOf('NetworkService'), 'SIGKILL')
   await app.page.waitForSelector('body:not(.before) .app')
@@ -165,7 +163,7 @@ test('whatever part of the browser dies, the window comes back', { timeout: SLOW
   await stillWorks()
 })
 
-test('the window opens where it was last', { timeout: SLOW }, async () => {
+test('the window opens where it was last', async () => {
   const moved = await app.page.createCDPSession()
   const { windowId } = await moved.send('Browser.getWindowForTarget')
   await moved.send('Browser.setWindowBounds', { windowId, bounds: { left: 70, top: 40 } })
@@ -174,7 +172,7 @@ test('the window opens where it was last', { timeout: SLOW }, async () => {
   expect((await session.send('Browser.getWindowForTarget')).bounds).toMatchObject({ left: 70, top: 40 })
 })
 
-test('an engine leaves nothing behind, killed or asked to end', { timeout: SLOW }, async () => {
+test('an engine leaves nothing behind, killed or asked to end', async () => {
   await killEngine()
   await expect.poll(processes).toEqual([])
   await app.restart()

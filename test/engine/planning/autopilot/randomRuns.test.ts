@@ -12,7 +12,7 @@ const MOST_STEPS = 300
 
 type Chance = ReturnType<typeof chanceFrom>
 
-test.each(SEEDS)('a random run gets to its end: %i', { timeout: 120_000 }, async seed => {
+test.each(SEEDS)('a random run gets to its end: %i', async seed => {
   const chance = chanceFrom(seed)
   const limit = 1 + chance.below(3)
   const team = await openHeldTeam({

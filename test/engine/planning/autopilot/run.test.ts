@@ -296,7 +296,7 @@ test('a run leaves the cards to a teammate that their computer works on, and goe
   expect([team.cardOf('b'), team.cardOf('c')]).toMatchObject([theirs, rider])
 
   office.applyRemote({ cards: ['b', 'c'].map(id => ({ ...team.cardOf(id), column: 'done' })) })
-  await vi.waitFor(() => expect(team.working()).toEqual(['a', 'd']), 5000)
+  await vi.waitFor(() => expect(team.working()).toEqual(['a', 'd']))
 })
 
 test('a run asks about a card whose computer never came back, or that a teammate stopped', async () => {
@@ -310,7 +310,7 @@ test('a run asks about a card whose computer never came back, or that a teammate
   expect([team.status(), team.blockers()]).toEqual(['waiting', ['b failed']])
 
   receive({ column: 'doing', stoppedRun: undefined, updatedAt: Date.now() - 2 * DAY })
-  await vi.waitFor(() => expect(team.blockers()).toEqual(['b stuck']), 5000)
+  await vi.waitFor(() => expect(team.blockers()).toEqual(['b stuck']))
   await team.fix('b', 'carry-on')
   expect(team.working()).toEqual(['b'])
   expect(team.cardOf('b').stoppedRun).toBe('theirs')
