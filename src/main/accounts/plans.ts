@@ -6,6 +6,7 @@ import type { AccountLimits, LimitWindow, PlanLimit, PlanState } from '../../sha
 import { isSubscription } from '../../shared/accounts/connection'
 import { CLAUDE, runtimeOfService, serviceOfRuntime } from '../../shared/accounts/plans'
 import { PACKAGED } from '../../shared/app/build'
+import { HOUR } from '../../shared/basics/durations'
 import { isText } from '../../shared/basics/shapes'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { ServiceRow } from '../../shared/channels/connection'
@@ -64,7 +65,7 @@ export const planStates = (now = Date.now()): readonly PlanState[] => {
   return [...seen].flatMap(([runtime, { signedIn, windows, at, billed }]) => {
     if (!signedIn) return []
     const mode = modes.get(runtime)
-    const out = Math.max(outUntil.get(runtime) ?? 0, mode === 'out' ? now + HOUR_MS : 0)
+    const out = Math.max(outUntil.get(runtime) ?? 0, mode === 'out' ? now + HOUR : 0)
     return {
       runtime,
       ...(windows && { windows, limitsAt: at }),
@@ -159,7 +160,6 @@ const clearOut = (now: Timestamp) => {
 
 // Reading them again
 
-const HOUR_MS = 3_600_000
 const FRESH_MS = 600_000
 
 let reading: Promise<void> | undefined

@@ -1,7 +1,7 @@
 /** A board as one page to send to somebody: what it says about the work, and nothing private. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import { cutText } from '../../shared/basics/cutText'
-import { dollars } from '../../shared/basics/dollars'
+import { shortDollars as money } from '../../shared/basics/dollars'
 import { sum } from '../../shared/basics/lists'
 import { BOARD_COLUMNS, type BoardCard } from '../../shared/board/board'
 import { isPerson, personName } from '../../shared/board/people'
@@ -67,8 +67,6 @@ const cardHtml = (card: BoardCard, { agents, costs }: BoardSnapshot): string => 
     .filter(Boolean)
     .join('')
 }
-
-const money = (usd: number): string => (usd < 10 ? dollars(usd) : `$${Math.round(usd)}`)
 
 const outOf = (usd: number | undefined): string => (usd === undefined ? '' : ` of ${money(usd)}`)
 

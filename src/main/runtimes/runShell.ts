@@ -2,6 +2,7 @@
 import { createInterface } from 'node:readline'
 import { stripVTControlCharacters } from 'node:util'
 import { endOfText } from '../../shared/basics/cutText'
+import { MINUTE } from '../../shared/basics/durations'
 import { endCommand, startCommand, type Command } from './commandGroups'
 import type { Environment } from './installFolders'
 import { commandShell, type ProgramStart } from './platform'
@@ -35,14 +36,13 @@ export const runShell = (
   signal?: AbortSignal,
 ): Promise<CommandResult> => runCommand(folder, commandShell(command), { timeoutMs, signal })
 
-const MINUTE_MS = 60_000
 const STOPPED = '[Stopped.]'
 
 /** Runs a program in a folder. It never rejects: why the program couldn't start is its output. */
 export const runCommand = async (
   folder: string,
   start: ProgramStart,
-  { timeoutMs = 10 * MINUTE_MS, signal, env = process.env, interruptFirst, onLine }: RunOptions,
+  { timeoutMs = 10 * MINUTE, signal, env = process.env, interruptFirst, onLine }: RunOptions,
 ): Promise<CommandResult> => {
   if (signal?.aborted) return { ok: false, output: STOPPED }
   try {
@@ -100,7 +100,7 @@ const resultOf = (
     const printed = collectOutput(child)
     child.once('exit', () => waitAtMost(AFTER_EXIT_MS, settle)).once('close', settle)
     signal?.addEventListener('abort', abort)
-    waitAtMost(timeoutMs, () => stop(`[Stopped after ${Math.round(timeoutMs / MINUTE_MS)} minutes.]`))
+    waitAtMost(timeoutMs, () => stop(`[Stopped after ${Math.round(timeoutMs / MINUTE)} minutes.]`))
   })
 
 const LONGEST_OUTPUT = 12_000

@@ -1,4 +1,5 @@
 /** Who lends which agent to whom, as the team server keeps it. */
+import { MINUTE } from '../../shared/basics/durations'
 import type { DriveGrant } from '../../shared/server/teamServer'
 import { clientId, db, fail, isRefused, me, myId } from './client'
 import { watchTable } from './live'
@@ -13,7 +14,6 @@ type GrantRow = {
   readonly expires_at: string
 }
 
-const MINUTE_MS = 60_000
 const MOST_MINUTES = 365 * 24 * 60
 
 export const grantDrive = async (
@@ -36,7 +36,7 @@ export const grantDrive = async (
       granted_by: person.id,
       granted_to: driverId,
       agent_id: agentId || null,
-      expires_at: new Date(Date.now() + minutes * MINUTE_MS).toISOString(),
+      expires_at: new Date(Date.now() + minutes * MINUTE).toISOString(),
     })
     .select()
     .single<GrantRow>()

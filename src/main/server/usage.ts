@@ -1,9 +1,9 @@
 /** What a team's agents used: each turn is recorded on the server, which adds them up. */
+import { DAY } from '../../shared/basics/durations'
 import type { MonthSpend, UsageEvent } from '../../shared/server/teamServer'
 import { db, fail } from './client'
 import { loadNames, nameOf } from './names'
 
-const DAY_MS = 86_400_000
 const MOST_EVENTS = 5000
 
 type TurnUsage = {
@@ -40,7 +40,7 @@ type Row = {
 
 /** A team's newest turns of the last so many days. */
 export const usage = async (teamId: string, days: number): Promise<readonly UsageEvent[]> => {
-  const since = new Date(Date.now() - days * DAY_MS).toISOString()
+  const since = new Date(Date.now() - days * DAY).toISOString()
   const rows: Row[] = []
   for (let total = 1; rows.length < Math.min(total, MOST_EVENTS);) {
     const events = (await db()).from('usage_events').select('*, projects(name)', { count: 'exact' })

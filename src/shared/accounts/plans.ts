@@ -1,4 +1,5 @@
 /** The person's AI plans: their names, and how close each is to its limits. */
+import { HOUR, MINUTE } from '../basics/durations'
 import type { Timestamp } from '../basics/timestamp'
 import type { LimitWindow, PlanState } from './accounts'
 import { SUBSCRIPTIONS } from './connection'
@@ -45,8 +46,9 @@ export const planHot = (plan: PlanState, now: Timestamp): boolean =>
 export const roomLeft = (plan: PlanState, now: Timestamp): number =>
   100 - Math.max(0, ...liveWindows(plan, now).map(window => used(window, now)))
 
+// Limits tell their length in minutes.
 const FIVE_HOURS = 300
-const DAY = 1440
+const A_DAY = 1440
 
 /** Whether any of these limits is close, or used up faster than its time runs. */
 export const isHot = (windows: readonly LimitWindow[], now: Timestamp): boolean =>
@@ -69,7 +71,7 @@ const HIGHEST_PACE = 1.2
 const runsAhead = (window: LimitWindow, now: Timestamp) => {
   const minutes = windowMinutes(window) ?? 0
   if (minutes <= FIVE_HOURS || !window.resetsAt || hasReset(window, now)) return false
-  const passed = 1 - (Date.parse(window.resetsAt) - now) / 60_000 / minutes
+  const passed = 1 - (Date.parse(window.resetsAt) - now) / MINUTE / minutes
   return (
     passed >= LEAST_PASSED &&
     window.utilization >= LEAST_USED &&
@@ -86,9 +88,9 @@ const windowMinutes = ({ id, label }: Pick<LimitWindow, 'id' | 'label'>): number
 /** In this order. One plan calls its month "primary". */
 const WINDOW_NAMES: readonly (readonly [pattern: RegExp, minutes: number])[] = [
   [/five_hour|5-?hour|\b5h\b/, FIVE_HOURS],
-  [/seven_day|week/, 7 * DAY],
-  [/month|\bprimary\b/, 30 * DAY],
-  [/daily|\bday\b/, DAY],
+  [/seven_day|week/, 7 * A_DAY],
+  [/month|\bprimary\b/, 30 * A_DAY],
+  [/daily|\bday\b/, A_DAY],
 ]
 
 /** The limits that say how much of a plan is left for agents; others are for single models or other products. */
@@ -109,7 +111,7 @@ const countedWindows = (runtime: string, windows: readonly LimitWindow[]): reado
   }
 }
 
-const LIMITS_LAST_MS = 6 * 3_600_000
+const LIMITS_LAST_MS = 6 * HOUR
 
 /** A plan's counted limits, as long as they were read lately. */
 const liveWindows = ({ runtime, windows = [], limitsAt }: PlanState, now: Timestamp) =>

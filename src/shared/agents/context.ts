@@ -4,6 +4,7 @@
  */
 import { rungLabel } from '../accounts/ladder'
 import type { ProjectSettings } from '../app/projectSettings'
+import { capDollars } from '../basics/dollars'
 import { isPerson, personName } from '../board/people'
 import type { Area } from '../focused/business'
 import type { AgentInfo } from './agents'
@@ -157,8 +158,6 @@ const reviewSentence = ({ reviewMode, reviewDefault }: SettingsFacts): string =>
 }
 
 const budgetWords = ({ budget: { perTaskUsd, dailyUsd } }: SettingsFacts): string =>
-  [perTaskUsd && `${dollars(perTaskUsd)} per card`, dailyUsd && `${dollars(dailyUsd)} a day`]
+  [perTaskUsd && `${capDollars(perTaskUsd)} per card`, dailyUsd && `${capDollars(dailyUsd)} a day`]
     .filter(Boolean)
     .join(', ') || 'no limit'
-
-const dollars = (amount: number): string => `$${Number.isInteger(amount) ? amount : amount.toFixed(2)}`

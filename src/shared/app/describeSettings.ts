@@ -2,7 +2,7 @@
 import { DIFFICULTIES, DIFFICULTY_RUNG, rungLabel, rungOf } from '../accounts/ladder'
 import type { AgentInfo } from '../agents/agents'
 import { isReviewer } from '../agents/reviewer'
-import { dollars } from '../basics/dollars'
+import { capDollars } from '../basics/dollars'
 import { plural } from '../basics/words'
 import type { ProjectSettings, ResolvedProjectSettings } from './projectSettings'
 import type { ProjectSetting, View } from './view'
@@ -103,10 +103,8 @@ type Words = { readonly text: string; readonly summary: string }
 const sentences = (...texts: readonly (string | false)[]): string => texts.filter(Boolean).join(' ')
 
 /** Empty for a cap that isn't set, and one of 0 isn't. */
-const money = (usd: number | null | undefined): string => {
-  if (typeof usd !== 'number' || usd <= 0) return ''
-  return Number.isInteger(usd) ? `$${usd}` : dollars(usd)
-}
+const money = (usd: number | null | undefined): string =>
+  typeof usd === 'number' && usd > 0 ? capDollars(usd) : ''
 
 const teamWords = (team: readonly Member[], advanced: boolean): Words => {
   const names = team.filter(({ orchestrator }) => !orchestrator).map(({ name }) => name)

@@ -1,6 +1,7 @@
 /** The planner of a card that was added with nobody on it: what it is shown, and which of its answers can be used. */
 import { assertNever } from '../basics/assertNever'
 import { cutText } from '../basics/cutText'
+import { DAY } from '../basics/durations'
 import type { Timestamp } from '../basics/timestamp'
 import type { BoardCard, CardPlan } from '../board/board'
 import { isThin } from '../board/fleshOut'
@@ -47,7 +48,7 @@ export const takesFollowUp = (card: BoardCard, tasks: Tasks): boolean =>
   ['running', 'in review'].includes(cardState(card, tasks))
 
 const MOST_CANDIDATES = 40
-const DONE_COUNTS_MS = 14 * 86_400_000
+const DONE_COUNTS_MS = 14 * DAY
 
 /** The cards that a new one is checked against, the most alike first. */
 export const planCandidates = (

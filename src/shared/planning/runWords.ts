@@ -1,5 +1,6 @@
 /** What a card's face, its dialog and the lists of what needs the person say of a park and of an Autopilot run. */
 import type { View } from '../app/view'
+import { shortDollars } from '../basics/dollars'
 import { localDay } from '../basics/localDay'
 import { own } from '../basics/shapes'
 import type { Timestamp } from '../basics/timestamp'
@@ -56,7 +57,7 @@ export const CHECKPOINT_LABEL: Readonly<Record<CheckpointMode, string>> = {
 /** "$0", "$9.50", "$72". */
 export const money = (usd: number | undefined): string => {
   if (usd === undefined) return ''
-  return usd < 0.005 ? '$0' : `$${usd.toFixed(usd < 10 ? 2 : 0)}`
+  return usd < 0.005 ? '$0' : shortDollars(usd)
 }
 
 /** A moment in few characters, such as "5:30am". A weekly limit resets days later, so another day is named. */

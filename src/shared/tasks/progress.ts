@@ -3,6 +3,7 @@
  * the block did decides whether the work carries on, and these are the words that people read about it.
  */
 import { cutText } from '../basics/cutText'
+import { dollars } from '../basics/dollars'
 import type { ParkReason } from '../board/board'
 import type { Task, TaskBlock } from './tasks'
 
@@ -62,7 +63,7 @@ export const struggleReason = (
     case 'turns':
       return stuckWhy(maxTurns)
     case 'budget':
-      return `reached its $${budgetUsd.toFixed(2)} budget`
+      return `reached its ${dollars(budgetUsd)} budget`
     default:
       return question.includes('failed 3 times')
         ? 'the same tool failed 3 times'

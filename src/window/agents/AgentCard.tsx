@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
+import { dollars } from '../../shared/basics/dollars'
 import { plural } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
 import { shortTool } from '../../shared/permissions/tools'
@@ -33,7 +34,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
     turns > 0 ? plural(turns, 'turn') : '',
     `${plural(done, 'task')} done`,
     agent.context && `${Math.round(agent.context.percentage)}% context`,
-    `$${agent.costUsd.toFixed(2)}`,
+    dollars(agent.costUsd),
   ]
   return (
     <div className="agent-card">

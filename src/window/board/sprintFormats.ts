@@ -1,10 +1,7 @@
 /** Money and time as the views of sprints and cards write them. */
+import { shortDollars } from '../../shared/basics/dollars'
 
-/** From so many dollars on, cents say nothing. */
-const WHOLE_DOLLARS = 10
-
-export const money = (usd: number | undefined): string =>
-  usd === undefined ? '' : `$${usd.toFixed(usd < WHOLE_DOLLARS ? 2 : 0)}`
+export const money = (usd: number | undefined): string => (usd === undefined ? '' : shortDollars(usd))
 
 export const minutes = (count: number | undefined): string => {
   if (count === undefined) return ''

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { dollars } from '../../shared/basics/dollars'
 import type { UsageSummary } from '../../shared/channels/dev'
 import { api } from '../app/state/api'
 import { resetCosts } from '../settings/resetCosts'
@@ -71,4 +72,4 @@ const CostsItem = () => {
 const SINCE = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const
 
 const costLine = ({ total: { usd, credits, unpricedTokens } }: UsageSummary): string =>
-  `${unpricedTokens ? 'at least ' : ''}$${usd.toFixed(2)} · ${credits.toLocaleString()} credits`
+  `${unpricedTokens ? 'at least ' : ''}${dollars(usd)} · ${credits.toLocaleString()} credits`

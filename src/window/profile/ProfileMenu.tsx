@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { connectionLabel, isConnected } from '../../shared/accounts/connection'
+import { dollars } from '../../shared/basics/dollars'
 import type { TeamState } from '../../shared/server/teamServer'
 import type { AppBuild } from '../app/state/officeState'
 import { useView } from '../app/view'
@@ -118,7 +119,7 @@ type PlanAndSpendProps = Pick<ProfileMenuProps, 'projectSpend'> & {
 const PlanAndSpend = ({ plan, projectSpend, unlimited }: PlanAndSpendProps) => (
   <span className="profile-plan num">
     <span className="clip">
-      {[plan, projectSpend !== undefined && `$${projectSpend.toFixed(2)}`].filter(Boolean).join(' · ')}
+      {[plan, projectSpend !== undefined && dollars(projectSpend)].filter(Boolean).join(' · ')}
     </span>
     {unlimited && <span data-tip="Unlimited usage: no spend cap stops work (dev build)">∞</span>}
   </span>

@@ -1,4 +1,5 @@
 /** The person at this computer, in words. */
+import { dollars } from '../../shared/basics/dollars'
 import type { TeamAccount, TeamState } from '../../shared/server/teamServer'
 
 /** The name that their team knows, or else the one of their git user. */
@@ -21,4 +22,4 @@ const PLAN_NAME: Readonly<Record<TeamAccount['plan'], string>> = {
 export const accountLine = ({ plan, teamName, creditsUsd }: TeamAccount): string =>
   [PLAN_NAME[plan], teamName, creditsText(creditsUsd)].filter(Boolean).join(' · ')
 
-export const creditsText = (dollars: number): string => `$${dollars.toFixed(2)} in credits`
+export const creditsText = (usd: number): string => `${dollars(usd)} in credits`

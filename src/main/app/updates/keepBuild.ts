@@ -1,8 +1,7 @@
 import { readFile, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DAY } from '../../../shared/basics/durations'
 import { appFolder } from '../../../shell/folders'
-
-const DAY_MS = 24 * 60 * 60 * 1000
 
 /**
  * Marks the files that the app runs on as in use, now and every day. Some are loaded at first use, and a later build
@@ -15,7 +14,7 @@ export const keepBuild = async (): Promise<void> => {
     for (const file of lists.flat()) utimes(file, now, now).catch(() => undefined) // It may be gone by hand.
   }
   mark()
-  setInterval(mark, DAY_MS).unref()
+  setInterval(mark, DAY).unref()
 }
 
 /** What the build that is in place now consists of. */

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
+import { dollars } from '../../../shared/basics/dollars'
 import { newId } from '../../../shared/basics/newId'
 import { isListOf, isRecord, isText, isTextList, isTime, withTexts } from '../../../shared/basics/shapes'
 import { withFields } from '../../../shared/basics/withFields'
@@ -54,7 +55,7 @@ export const entryText = (entry: ChangelogEntry, agentName: string = entry.agent
     summary.trim(),
     files?.length && `Files: ${files.join(', ')}`,
     review && `Verdict: ${review.verdict}${review.notes ? `. ${review.notes}` : ''}`,
-    costUsd && `Cost: $${costUsd.toFixed(2)}`,
+    costUsd && `Cost: ${dollars(costUsd)}`,
   ]
     .filter(Boolean)
     .join('\n')

@@ -2,6 +2,7 @@
  * Keeps a project's list of tasks short, once each time the project opens: the failed runs of a card become one
  * record, and tasks that ended long ago move to an archive that nothing reads back.
  */
+import { DAY } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
 import { capInbox } from '../../../shared/tasks/inbox'
 import type { InboxItem, Task, TaskStatus } from '../../../shared/tasks/tasks'
@@ -40,7 +41,7 @@ export const compactTasks = ({
   const foldable = tasks.filter(({ id, status }) => BAD.includes(status) && !keep.has(id))
   const fates = new Map(groupsByCard(foldable, cards).flatMap(foldRuns))
   const left = tasks.flatMap(task => (fates.has(task) ? (fates.get(task) ?? []) : task))
-  const limit = now - days * DAY_MS
+  const limit = now - days * DAY
   const isOld = ({ id, status, finishedAt, updatedAt }: Task) =>
     FINISHED.includes(status) && !keep.has(id) && (finishedAt ?? updatedAt) < limit
   const gone = new Set([...fates].filter(([, record]) => !record).map(([{ id }]) => id))
@@ -62,8 +63,6 @@ export const archiveFile = (stateFile: string): string => `${stateFile.replace(/
 export const appendArchive = (file: string, tasks: readonly Task[]): void => {
   if (tasks.length) appendRecords(file, tasks)
 }
-
-const DAY_MS = 24 * 60 * 60 * 1000
 
 /** Ended for good. */
 const FINISHED: readonly TaskStatus[] = ['done', 'failed', 'superseded', 'carded']

@@ -1,4 +1,5 @@
 /** A change to the text of a finished card: it either puts the record right, or is new work for the person to decide. */
+import { HOUR } from '../../../shared/basics/durations'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard, CardPatch, CardRevision } from '../../../shared/board/board'
 import { appendSection } from '../../../shared/board/briefs'
@@ -22,7 +23,7 @@ import type { Office } from '../office'
 type Change = Omit<CardRevision, 'at'>
 
 /** How long a model's service keeps a session, so that going on with it costs little. */
-const WARM_MS = 3_600_000
+const WARM_MS = HOUR
 
 export const revisionsMethods = {
   /** What is known of a finished card's work: its agent's report and the reviewer's notes. */

@@ -2,7 +2,7 @@
  * What the sprints, the run and their pulls all go by: whether a card may start, how many may run, and which cards
  * keep others from their files. docs/scheduling.md has the whole picture.
  */
-import { availableParallelism, freemem, totalmem } from 'node:os'
+import { availableParallelism } from 'node:os'
 import type { BoardCard } from '../../../shared/board/board'
 import { isCautious } from '../../../shared/board/touches'
 import type { PlanBundle } from '../../../shared/planning/autopilot'
@@ -17,11 +17,10 @@ import {
 } from '../../../shared/planning/runnable'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { wasStopped } from '../../../shared/tasks/taskStates'
+import { freeMemGb } from '../../runtimes/freeMemory'
 import type { Office } from '../office'
 
 type Machine = Pick<ParallelFacts, 'cpus' | 'freeMemGb'>
-
-const GIB = 2 ** 30
 
 export const schedulingMethods = {
   /** Asks for one pump after the current step, however many changes make it due. */
@@ -172,10 +171,9 @@ export const schedulingMethods = {
 
 let cpus: number | undefined
 
-/** Some systems report cached files as used memory, so half of it always counts as free. */
 const thisMachine = (): Machine => ({
   cpus: (cpus ??= availableParallelism()),
-  freeMemGb: Math.max(freemem(), totalmem() / 2) / GIB,
+  freeMemGb: freeMemGb(),
 })
 
 /** The cards that have to run before a wait for some can end. */

@@ -1,6 +1,7 @@
 /** The end of a card's run: what it leaves for the next one, and when the card has failed often enough. */
 import { accountProblem } from '../../../shared/accounts/apiErrors'
 import { cutText } from '../../../shared/basics/cutText'
+import { HOUR } from '../../../shared/basics/durations'
 import type { BoardCard } from '../../../shared/board/board'
 import { touchMisses } from '../../../shared/board/touches'
 import { bundleOutcome } from '../../../shared/planning/bundles'
@@ -10,7 +11,7 @@ import type { Office } from '../office'
 
 /** A card stops starting after more bad runs than this within the window. */
 export const MAX_BAD_RUNS = 5
-const BAD_RUN_WINDOW_MS = 3_600_000
+const BAD_RUN_WINDOW_MS = HOUR
 
 const FILES_NAMED = 30
 const LONGEST_ERROR = 200

@@ -1,6 +1,7 @@
 /** The tools by which the project's lead plans sprints and looks back on them. None of them starts work. */
 import { z } from 'zod'
 import type { PlannedCard } from '../../../shared/agents/proposals'
+import { dollars } from '../../../shared/basics/dollars'
 import { plural } from '../../../shared/basics/words'
 import { findLoop } from '../../../shared/planning/waitLoops'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
@@ -54,7 +55,7 @@ const planSprint = defineTool({
       ? ` Left unset (no teammate or person by that name): ${unknown.join(', ')}.`
       : ''
     return {
-      text: `Planned sprint ${sprint.id}: ${cards.length} cards, ~$${usd.toFixed(2)}, ~${(mins / 60).toFixed(1)} hours. It's on the board in To do; the user reviews it and presses Start sprint. Don't start the work yourself.${unset}`,
+      text: `Planned sprint ${sprint.id}: ${cards.length} cards, ~${dollars(usd)}, ~${(mins / 60).toFixed(1)} hours. It's on the board in To do; the user reviews it and presses Start sprint. Don't start the work yourself.${unset}`,
     }
   },
 })

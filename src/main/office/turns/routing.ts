@@ -7,6 +7,7 @@ import { familyOf } from '../../../shared/accounts/ladder'
 import { asRuntime, CLAUDE, planName, planOut } from '../../../shared/accounts/plans'
 import { route, type RoutingJob, TIER_MODELS, tierFor } from '../../../shared/accounts/routing'
 import { clock } from '../../../shared/basics/clock'
+import { HOUR } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import { sizeOfDifficulty } from '../../../shared/board/jobs'
 import { planHandoff } from '../../../shared/tasks/handoffPrompts'
@@ -16,9 +17,6 @@ import type { PlansChange } from '../../accounts/plans'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { addedText } from './briefing'
-
-/** How long a plan is left out that refused every model, and a task waits that left every plan. */
-export const HOUR = 3_600_000
 
 /** After a start it can take a minute until it is known which plans there are. */
 const LOOK_AGAIN_MS = 5000

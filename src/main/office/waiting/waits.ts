@@ -2,6 +2,7 @@
  * Cards that can't begin, or go on, before others are done. `waitRequests.ts` has how agents ask for that, and
  * `blockers.ts` what happens when the others don't get done.
  */
+import { HOUR } from '../../../shared/basics/durations'
 import { unique } from '../../../shared/basics/lists'
 import { isAre, itsTheyre } from '../../../shared/basics/words'
 import type { BoardCard, CardWait } from '../../../shared/board/board'
@@ -10,7 +11,7 @@ import { contextFor, entryText } from '../../files/project/changelog'
 import type { Office } from '../office'
 
 /** How long a session is worth resuming. */
-const SESSION_FRESH_MS = 3_600_000
+const SESSION_FRESH_MS = HOUR
 
 /** A card that changed no later than this after it was made is as it was made. */
 const UNTOUCHED_MS = 1000
@@ -110,14 +111,14 @@ export const waitsMethods = {
     const { on, since } = waiting
     const why = on.length ? `${this.titles(on)} ${isAre(on)} done` : 'it waits for nothing any more'
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text: `Resuming “${title}”: ${why}.` })
-    const isFresh = Date.now() - since > SESSION_FRESH_MS
-    if (isFresh) this.updateTask(task, { freshSession: true })
+    const isCold = Date.now() - since > SESSION_FRESH_MS
+    if (isCold) this.updateTask(task, { freshSession: true })
     const done = on.flatMap(id => this.board.get(id) ?? [])
     const names = done.map(other => other.title).join(', ') || 'What you were waiting for'
     const prompt = [
       `${names} ${isAre(done)} done. Pick up where you left off on “${title}”.`,
       ...done.map(other => this.handoffFor(other)),
-      ...(isFresh ? [freshSessionLine(this.changedBy(task.id)), 'The brief:', task.brief] : []),
+      ...(isCold ? [freshSessionLine(this.changedBy(task.id)), 'The brief:', task.brief] : []),
     ]
     this.endWait(card, task, prompt.join('\n\n'))
   },

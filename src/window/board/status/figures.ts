@@ -1,9 +1,9 @@
 /** What a card spent, in words. Next to nothing is left unsaid. */
-import { money as dollars } from '../sprintFormats'
+import { shortDollars } from '../../../shared/basics/dollars'
 
 const HALF_A_CENT = 0.005
 
-export const money = (usd = 0): string => (usd < HALF_A_CENT ? '' : dollars(usd))
+export const money = (usd = 0): string => (usd < HALF_A_CENT ? '' : shortDollars(usd))
 
 export const tokens = (count = 0): string => {
   if (!count) return ''

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import type { AccountLimits, LimitWindow } from '../../../shared/accounts/accounts'
 import { mostUsed } from '../../../shared/accounts/planLeft'
 import { level, resetsIn } from '../../../shared/accounts/planUsage'
-import { dollars } from '../../../shared/basics/dollars'
+import { capDollars, dollars } from '../../../shared/basics/dollars'
 import { own } from '../../../shared/basics/shapes'
 import { dotted } from '../../../shared/basics/words'
 import { Bar, LimitLine } from '../../settings/LimitLine'
@@ -85,7 +85,7 @@ export const SpendIndicator = ({ today, cap }: SpendProps) => {
       data-tip={`${tip}, of a ${dollars(cap)} daily cap`}
     >
       <Bar label="Daily cap" percent={percent} level={level(percent)} />
-      Today {dollars(today)} of ${cap.toFixed(Number.isInteger(cap) ? 0 : 2)}
+      Today {dollars(today)} of {capDollars(cap)}
     </span>
   )
 }

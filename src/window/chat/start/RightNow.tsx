@@ -1,9 +1,8 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { plural } from '../../../shared/basics/words'
-import { runBlockers } from '../../../shared/planning/runWords'
+import { money, runBlockers } from '../../../shared/planning/runWords'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
-import { money } from '../../board/sprintFormats'
 import { Dot } from '../../ui/signs/Dot'
 import { Icon, type IconName } from '../../ui/signs/Icon'
 
@@ -14,7 +13,6 @@ type RightNowProps = {
 }
 
 const MOST_CARDS = 3
-const HALF_A_CENT = 0.005
 
 const openAutopilot = (): void => raise('app:open-autopilot')
 
@@ -47,7 +45,7 @@ export const RightNow = ({ office, onOpenAgent, onOpenCard }: RightNowProps) => 
       {last && (
         <Row
           icon="autopilot"
-          text={`Last Autopilot run: ${last.done.length} done, ${last.skipped.length} skipped, ${last.costUsd < HALF_A_CENT ? '$0' : money(last.costUsd)}`}
+          text={`Last Autopilot run: ${last.done.length} done, ${last.skipped.length} skipped, ${money(last.costUsd)}`}
           onClick={openAutopilot}
         />
       )}

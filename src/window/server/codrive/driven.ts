@@ -1,5 +1,6 @@
 /** What a driver knows of a teammate's agent, as it comes from the owner's computer. */
 import { assertNever } from '../../../shared/basics/assertNever'
+import { MINUTE } from '../../../shared/basics/durations'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import type { DrivenAgent, DriveEvent } from '../../../shared/server/teamServer'
@@ -43,11 +44,9 @@ export const applyDriveEvent = (driven: Driven, event: DriveEvent): Driven => {
   }
 }
 
-const MINUTE_MS = 60_000
-
 /** How long a grant goes on: "12m left", "1h 5m left". */
 export const left = (expiresAt: Timestamp, now: Timestamp): string => {
-  const minutes = Math.max(0, Math.round((expiresAt - now) / MINUTE_MS))
+  const minutes = Math.max(0, Math.round((expiresAt - now) / MINUTE))
   const hours = Math.floor(minutes / 60)
   return `${hours ? `${hours}h ` : ''}${minutes % 60}m left`
 }

@@ -1,5 +1,6 @@
+import { shortDollars as money } from '../../../shared/basics/dollars'
 import { Meter } from '../../ui/signs/Meter'
-import { money, type UsageGroup } from './usageGroups'
+import type { UsageGroup } from './usageGroups'
 
 /** So that nobody's bar is gone from sight. */
 const SHORTEST = 0.02

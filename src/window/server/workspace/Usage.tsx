@@ -1,11 +1,12 @@
 import { useCallback, useState } from 'react'
+import { shortDollars as money } from '../../../shared/basics/dollars'
 import { api } from '../../app/state/api'
 import { useAnswer } from '../../app/state/useAnswer'
 import { Awaited } from '../../settings/about/Awaited'
 import { PrefGroup } from '../../ui/fields/PrefGroup'
 import { Select } from '../../ui/fields/Select'
 import { Bars } from './Bars'
-import { groupsOf, money } from './usageGroups'
+import { groupsOf } from './usageGroups'
 
 const PERIODS = [
   { value: '7', label: 'Last 7 days' },

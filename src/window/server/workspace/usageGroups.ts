@@ -1,10 +1,4 @@
-import { dollars } from '../../../shared/basics/dollars'
 import type { UsageEvent } from '../../../shared/server/teamServer'
-
-const EXACT_BELOW = 10
-
-/** Cents matter only in small amounts. */
-export const money = (usd: number): string => (usd < EXACT_BELOW ? dollars(usd) : `$${Math.round(usd)}`)
 
 /** What all turns of one name used. */
 export type UsageGroup = {

@@ -1,5 +1,6 @@
 /** One turn of an agent on a program that speaks the Agent Client Protocol. That always runs on this computer. */
 import { planName } from '../../../../shared/accounts/plans'
+import { HOUR } from '../../../../shared/basics/durations'
 import { after } from '../../../basics/timers'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
 import type { PromptEnd } from '../../../runtimes/acp/protocol'
@@ -8,7 +9,6 @@ import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/
 import type { Office } from '../../office'
 import { SessionGone } from '../claude/claudeTurn'
 import type { Content } from '../claude/turnInput'
-import { HOUR } from '../routing'
 import type { AcpSession } from './acpSession'
 import { failureText, modelRefused, needsSignIn } from './acpTexts'
 import type { AcpRun, OpenPrompt } from './liveAcp'
