@@ -1,5 +1,6 @@
 /** What the window remembers of cards in chats until it closes: which are open, and choices made on them. */
 import { useCallback, useEffect, useState } from 'react'
+import { windowMap } from '../app/state/windowMap'
 import { readDrafts } from './brief/drafts'
 
 /** The ids of the cards that are open now. */
@@ -45,8 +46,7 @@ export const useTaskBody = (key: string, initial: boolean, shown: boolean): read
   return [open, set]
 }
 
-const choices = new Map<string, boolean>()
-const watchers = new Set<() => void>()
+const choices = windowMap<boolean | undefined>(undefined)
 
 type TaskChoice = readonly [
   value: boolean,
@@ -57,17 +57,7 @@ type TaskChoice = readonly [
 
 /** A choice that every copy of a card shows. */
 export const useTaskChoice = (key: string, initial: boolean): TaskChoice => {
-  const read = useCallback(() => choices.get(key) ?? initial, [key, initial])
-  const [, redraw] = useState(0)
-  useEffect(() => {
-    const watcher = (): void => redraw(count => count + 1)
-    watchers.add(watcher)
-    return () => void watchers.delete(watcher)
-  }, [])
-  const set = (value: boolean): void => {
-    if (value === read()) return
-    choices.set(key, value)
-    for (const watcher of watchers) watcher()
-  }
-  return [read(), set, read]
+  const value = choices.useValue(key) ?? initial
+  const set = (next: boolean): void => choices.change(key, () => next)
+  return [value, set, () => choices.get(key) ?? initial]
 }

@@ -1,7 +1,7 @@
 /** The pictures open in the window's one viewer, and how screens open them. */
-import { useSyncExternalStore } from 'react'
 import { filePath } from '../../shared/app/fileUrl'
 import type { Timestamp } from '../../shared/basics/timestamp'
+import { windowValue } from '../app/state/windowMap'
 
 export type ViewerItem = {
   readonly src: string
@@ -21,32 +21,22 @@ export const IMAGE_FILE = /\.(?:png|jpe?g|gif|webp|svg|bmp|ico|avif)$/i
  */
 export const addressAsOf = (src: string, at: Timestamp): string => `${src}?${at}`
 
-let open: OpenImages | undefined
-const watchers = new Set<() => void>()
-
-const setOpen = (next: OpenImages | undefined): void => {
-  open = next
-  for (const watcher of watchers) watcher()
-}
+const viewer = windowValue<OpenImages | undefined>(undefined)
 
 /** The open pictures and which of them shows; nothing while the viewer is closed. */
-export const useOpenImages = (): OpenImages | undefined => useSyncExternalStore(watch, () => open)
-
-const watch = (watcher: () => void): (() => void) => {
-  watchers.add(watcher)
-  return () => watchers.delete(watcher)
-}
+export const useOpenImages = (): OpenImages | undefined => viewer.useValue()
 
 export const openImages = (items: readonly ViewerItem[], index = 0): void => {
-  if (items.length) setOpen({ items, index: Math.min(Math.max(index, 0), items.length - 1) })
+  if (items.length) viewer.set({ items, index: Math.min(Math.max(index, 0), items.length - 1) })
 }
 
-export const closeViewer = (): void => setOpen(undefined)
+export const closeViewer = (): void => viewer.set(undefined)
 
 /** Goes on by so many pictures. After the last comes the first. */
 export const turnImages = (by: number): void => {
+  const open = viewer.get()
   if (!open || open.items.length < 2) return
-  setOpen({ ...open, index: (open.index + by + open.items.length) % open.items.length })
+  viewer.set({ ...open, index: (open.index + by + open.items.length) % open.items.length })
 }
 
 /** What belongs together: a message, a text, or what says so itself. */

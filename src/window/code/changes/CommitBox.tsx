@@ -22,7 +22,8 @@ const WRITING = 'Writing a commit message…'
 
 /** The commit message, and the ways to commit. */
 export const CommitBox = ({ projectId, status, work: { running, run, setNote } }: CommitBoxProps) => {
-  const [message, setMessage] = useMessage(projectId)
+  const message = messages.useValue(projectId)
+  const setMessage = (next: (now: string) => string): void => messages.change(projectId, next)
   const { staged, changes } = status
   const isClean = !staged.length && !changes.length
   const label = staged.length ? 'Commit' : 'Commit all'
@@ -113,15 +114,10 @@ export const CommitBox = ({ projectId, status, work: { running, run, setNote } }
 const keyOf = (projectId: string): string => storageKey(`commitMessage:${projectId}`)
 
 /** What is being written in each project. The pane goes with every change of page, and the window with a restart. */
-const messages = windowMap('', projectId => recall(keyOf(projectId)))
-
-const useMessage = (projectId: string) => {
-  const change = (next: (now: string) => string): void => {
-    messages.change(projectId, next)
-    remember(keyOf(projectId), messages.get(projectId) || null)
-  }
-  return [messages.useValue(projectId), change] as const
-}
+const messages = windowMap('', {
+  read: projectId => recall(keyOf(projectId)),
+  write: (projectId, message) => remember(keyOf(projectId), message || null),
+})
 
 /** Stages every change as it is now, unless one is in conflict: its marks would be committed with the rest. */
 export const stageAll = async (projectId: string): Promise<void> => {

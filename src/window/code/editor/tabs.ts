@@ -1,5 +1,5 @@
 /** Which files and diffs are open in each project's editor, for as long as the window lives. */
-import { useCallback, useSyncExternalStore } from 'react'
+import { windowMap } from '../../app/state/windowMap'
 import { normalize } from '../files/fileRef'
 
 export type EditorTab = {
@@ -20,20 +20,11 @@ type OpenTabs = {
   readonly active?: string
 }
 
-const NO_TABS: OpenTabs = { tabs: [] }
-const byProject = new Map<string, OpenTabs>()
-const watchers = new Set<() => void>()
+const openIn = windowMap<OpenTabs>({ tabs: [] })
 let nonces = 0
 
-const tabsOf = (projectId: string): OpenTabs => byProject.get(projectId) ?? NO_TABS
-
 export const isOpenTab = (projectId: string, path: string): boolean =>
-  tabsOf(projectId).tabs.some(tab => tab.path === path)
-
-const put = (projectId: string, open: OpenTabs): void => {
-  byProject.set(projectId, open)
-  for (const tell of watchers) tell()
-}
+  openIn.get(projectId).tabs.some(tab => tab.path === path)
 
 /** Makes a file the tab on top. One that is open already keeps its place. */
 export const openInEditor = (projectId: string, file: string, line?: number): void =>
@@ -46,34 +37,33 @@ export const openDiffInEditor = (projectId: string, file: string, staged: boolea
 const show = (projectId: string, asked: Omit<EditorTab, 'nonce'>): void => {
   nonces += 1
   const tab = { ...asked, nonce: nonces }
-  const { tabs } = tabsOf(projectId)
-  const isOpen = tabs.some(({ path }) => path === tab.path)
-  put(projectId, {
+  const isOpen = isOpenTab(projectId, tab.path)
+  openIn.change(projectId, ({ tabs }) => ({
     tabs: isOpen ? tabs.map(open => (open.path === tab.path ? tab : open)) : [...tabs, tab],
     active: tab.path,
-  })
+  }))
 }
 
 /** Puts a tab before the others, which nobody has asked for. It shows only while there are none. */
 export const addTab = (projectId: string, path: string): void => {
-  const { tabs, active = path } = tabsOf(projectId)
-  if (!isOpenTab(projectId, path)) put(projectId, { tabs: [{ path, nonce: 0 }, ...tabs], active })
+  if (isOpenTab(projectId, path)) return
+  openIn.change(projectId, ({ tabs, active = path }) => ({ tabs: [{ path, nonce: 0 }, ...tabs], active }))
 }
 
 /** Shows a tab that is open. */
 export const activate = (projectId: string, path: string): void => {
-  const open = byProject.get(projectId)
-  if (open) put(projectId, { ...open, active: path })
+  if (isOpenTab(projectId, path)) openIn.change(projectId, ({ tabs }) => ({ tabs, active: path }))
 }
 
 /** Closes a tab. In its place shows its neighbour on the right, or else the one on the left. */
 export const closeTab = (projectId: string, path: string): void => {
-  const open = byProject.get(projectId)
-  if (!open) return
-  const at = open.tabs.findIndex(tab => tab.path === path)
-  const tabs = open.tabs.filter(tab => tab.path !== path)
-  const active = open.active === path ? (tabs[at] ?? tabs[at - 1])?.path : open.active
-  put(projectId, { tabs, ...(active !== undefined && { active }) })
+  if (!isOpenTab(projectId, path)) return
+  openIn.change(projectId, open => {
+    const at = open.tabs.findIndex(tab => tab.path === path)
+    const tabs = open.tabs.filter(tab => tab.path !== path)
+    const active = open.active === path ? (tabs[at] ?? tabs[at - 1])?.path : open.active
+    return { tabs, ...(active !== undefined && { active }) }
+  })
   for (const tell of closeWatchers) tell(projectId, path)
 }
 
@@ -84,16 +74,7 @@ const closeWatchers = new Set<OnClosed>()
 export const onTabClosed = (closed: OnClosed): void => void closeWatchers.add(closed)
 
 /** The project's tabs, kept current. */
-export const useTabs = (projectId: string): OpenTabs =>
-  useSyncExternalStore(
-    watch,
-    useCallback(() => tabsOf(projectId), [projectId]),
-  )
-
-const watch = (tell: () => void): (() => void) => {
-  watchers.add(tell)
-  return () => void watchers.delete(tell)
-}
+export const useTabs = (projectId: string): OpenTabs => openIn.useValue(projectId)
 
 // Diffs
 

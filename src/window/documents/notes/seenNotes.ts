@@ -1,11 +1,12 @@
 /** Which scratchpads someone else changed since the person last looked. It lasts over a restart. */
-import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useMemo } from 'react'
 import type { Note } from '../../../shared/documents/notes'
 import { isScratchpad } from '../../../shared/documents/notes'
 import type { IdRecord } from '../../app/state/idRecord'
 import { idRecord, withEntry } from '../../app/state/idRecord'
 import { recallJson, remember, storageKey } from '../../app/state/local'
 import { readMap } from '../../app/state/storedMap'
+import { windowMap } from '../../app/state/windowMap'
 import { isRecord } from '../../../shared/basics/shapes'
 
 /** When each note had last changed as the person saw it. */
@@ -19,11 +20,12 @@ type SeenNotes = {
 
 /** The list and the sidebar ask for the same project, and both hear of every change. */
 export const useSeenNotes = (projectId: string | undefined, notes: readonly Note[]): SeenNotes => {
-  const seen = useSyncExternalStore(watch, () => (projectId === undefined ? undefined : seenIn(projectId)))
+  const seen = seenIn.useValue(projectId ?? '')
   useEffect(() => {
     // What is there at first use doesn't count as changed.
     if (projectId === undefined || seen || !notes.length) return
-    store(projectId, idRecord(Object.fromEntries(notes.map(({ id, updatedAt }) => [id, updatedAt]))))
+    const now = idRecord(Object.fromEntries(notes.map(({ id, updatedAt }) => [id, updatedAt])))
+    seenIn.change(projectId, () => now)
   }, [projectId, seen, notes])
   const unread = useMemo(
     () => new Set(seen && notes.filter(note => changedForYou(note, seen)).map(({ id }) => id)),
@@ -32,8 +34,9 @@ export const useSeenNotes = (projectId: string | undefined, notes: readonly Note
   const markSeen = useCallback(
     ({ id, updatedAt }: Note) => {
       if (projectId === undefined) return
-      const before = seenIn(projectId) ?? idRecord<number>()
-      if ((before[id] ?? -1) < updatedAt) store(projectId, withEntry(before, id, updatedAt))
+      seenIn.change(projectId, (before = idRecord()) =>
+        (before[id] ?? -1) < updatedAt ? withEntry(before, id, updatedAt) : before,
+      )
     },
     [projectId],
   )
@@ -43,28 +46,15 @@ export const useSeenNotes = (projectId: string | undefined, notes: readonly Note
 const changedForYou = (note: Note, seen: Seen): boolean =>
   isScratchpad(note) && !note.individual && note.updatedBy !== 'me' && note.updatedAt > (seen[note.id] ?? 0)
 
-const records = new Map<string, Seen | undefined>()
-const watchers = new Set<() => void>()
-
-const watch = (watcher: () => void): (() => void) => {
-  watchers.add(watcher)
-  return () => watchers.delete(watcher)
-}
-
 const isTime = (value: unknown): value is number => typeof value === 'number'
 
 const keyOf = (projectId: string): string => storageKey(`seenNotes:${projectId}`)
 
-const seenIn = (projectId: string): Seen | undefined => {
-  if (!records.has(projectId)) {
+/** By project; nothing where no note was seen yet. */
+const seenIn = windowMap<Seen | undefined>(undefined, {
+  read: projectId => {
     const stored = recallJson(keyOf(projectId))
-    records.set(projectId, isRecord(stored) ? readMap(stored, isTime) : undefined)
-  }
-  return records.get(projectId)
-}
-
-const store = (projectId: string, seen: Seen): void => {
-  records.set(projectId, seen)
-  remember(keyOf(projectId), JSON.stringify(seen))
-  for (const watcher of watchers) watcher()
-}
+    return isRecord(stored) ? readMap(stored, isTime) : null
+  },
+  write: (projectId, seen) => remember(keyOf(projectId), JSON.stringify(seen)),
+})

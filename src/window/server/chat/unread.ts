@@ -1,7 +1,7 @@
 /** How many messages of the teams' chats the person hasn't seen. It begins with nothing whenever the window opens. */
-import { useSyncExternalStore } from 'react'
 import type { InboxMessage, TeamMessage } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
+import { windowValue } from '../../app/state/windowMap'
 
 type Unread = { readonly count: number; readonly mentioned: boolean }
 
@@ -12,16 +12,10 @@ type ChannelUnread = Unread & {
 
 const NONE: Unread = { count: 0, mentioned: false }
 
-let channels: ReadonlyMap<string, ChannelUnread> = new Map()
+const channels = windowValue<ReadonlyMap<string, ChannelUnread>>(new Map())
 let onScreen: string | undefined
 /** The messages that were counted: one may come from its channel and from the inbox. */
 const counted = new Set<string>()
-const watchers = new Set<() => void>()
-
-const change = (next: ReadonlyMap<string, ChannelUnread>): void => {
-  channels = next
-  for (const watcher of watchers) watcher()
-}
 
 /** Counts what others write from now on; gives what ends it. */
 export const trackUnread = (userId: () => string | undefined): (() => void) => {
@@ -30,7 +24,7 @@ export const trackUnread = (userId: () => string | undefined): (() => void) => {
     api.onChatMessage(message => message.authorId !== userId() && count(message)),
     api.onTeamState(({ userId: signedIn }) => {
       // What one person hasn't read says nothing of the next.
-      if (person && signedIn && signedIn !== person) change(new Map())
+      if (person && signedIn && signedIn !== person) channels.set(new Map())
       person = signedIn ?? person
     }),
   ]
@@ -39,7 +33,8 @@ export const trackUnread = (userId: () => string | undefined): (() => void) => {
 
 const count = (message: TeamMessage | InboxMessage): void => {
   const { id, channelId } = message
-  const before = channels.get(channelId)
+  const known = channels.get()
+  const before = known.get(channelId)
   const isNew = !counted.has(id)
   counted.add(id)
   if (channelId === onScreen || !(isNew || before)) return
@@ -49,22 +44,15 @@ const count = (message: TeamMessage | InboxMessage): void => {
     mentioned: Boolean(before?.mentioned) || ('mentionsMe' in message && message.mentionsMe),
     ...('teamId' in message && { teamId: message.teamId }),
   }
-  change(new Map(channels).set(channelId, now))
+  channels.set(new Map(known).set(channelId, now))
 }
 
 /** The channel whose messages the person sees now, if any. */
 export const setViewing = (channelId: string | undefined): void => {
   onScreen = channelId
   void api.chatViewing(channelId ?? null)
-  if (channelId === undefined || !channels.has(channelId)) return
-  const rest = new Map(channels)
-  rest.delete(channelId)
-  change(rest)
-}
-
-const watch = (watcher: () => void): (() => void) => {
-  watchers.add(watcher)
-  return () => watchers.delete(watcher)
+  const rest = new Map(channels.get())
+  if (channelId !== undefined && rest.delete(channelId)) channels.set(rest)
 }
 
 type UnreadReaders = {
@@ -75,7 +63,7 @@ type UnreadReaders = {
 }
 
 export const useUnread = (): UnreadReaders => {
-  const now = useSyncExternalStore(watch, () => channels)
+  const now = channels.useValue()
   return {
     count: channelId => now.get(channelId)?.count ?? 0,
     mentioned: channelId => now.get(channelId)?.mentioned ?? false,

@@ -1,5 +1,6 @@
 /** The question before a deed that can't be taken back, in the app's own dialog. */
-import { useId, useSyncExternalStore } from 'react'
+import { useId } from 'react'
+import { windowValue } from '../../app/state/windowMap'
 import { Button } from '../buttons/Button'
 import { Modal } from './Dialog'
 import './Question.css'
@@ -23,39 +24,28 @@ export type Question = {
  */
 export const askFirst = (question: Question): Promise<boolean> =>
   new Promise(resolve => {
-    open?.answer(false)
+    open.get()?.answer(false)
     const asked: OpenQuestion = {
       ...question,
       id: ++lastId,
       answer: yes => {
-        if (open === asked) show(undefined)
+        if (open.get() === asked) open.set(undefined)
         resolve(yes)
       },
     }
-    show(asked)
+    open.set(asked)
   })
 
 /** Shows what `askFirst` asks. It stands once, at the window's root. */
 export const Questions = () => {
-  const asked = useSyncExternalStore(watch, () => open)
+  const asked = open.useValue()
   return asked && <QuestionDialog key={asked.id} {...asked} />
 }
 
 type OpenQuestion = Question & { readonly id: number; readonly answer: (yes: boolean) => void }
 
-let open: OpenQuestion | undefined
+const open = windowValue<OpenQuestion | undefined>(undefined)
 let lastId = 0
-const watchers = new Set<() => void>()
-
-const watch = (watcher: () => void): (() => void) => {
-  watchers.add(watcher)
-  return () => watchers.delete(watcher)
-}
-
-const show = (asked: OpenQuestion | undefined): void => {
-  open = asked
-  for (const watcher of watchers) watcher()
-}
 
 const QuestionDialog = ({ question, text, deed, danger, refusal = 'Cancel', answer }: OpenQuestion) => {
   const textId = useId()

@@ -1,11 +1,11 @@
 /** The dialogs that hold the window: how they open and close, and which is on top. */
 import type { RefObject } from 'react'
-import { useLayoutEffect, useSyncExternalStore } from 'react'
+import { useLayoutEffect } from 'react'
+import { windowValue } from '../../app/state/windowMap'
 import { startFocusIn } from './floating'
 
 /** Oldest first. */
-let open: readonly HTMLDialogElement[] = []
-const watchers = new Set<() => void>()
+const open = windowValue<readonly HTMLDialogElement[]>([])
 
 /** What had the focus before each dialog opened. */
 const openers = new WeakMap<HTMLDialogElement, Element | null>()
@@ -19,17 +19,7 @@ export const useModal = (ref: RefObject<HTMLDialogElement | null>): void => {
 }
 
 /** The dialog that holds the window now. */
-export const useTopModal = (): HTMLDialogElement | undefined => useSyncExternalStore(watch, () => open.at(-1))
-
-const watch = (watcher: () => void): (() => void) => {
-  watchers.add(watcher)
-  return () => watchers.delete(watcher)
-}
-
-const setOpen = (dialogs: typeof open): void => {
-  open = dialogs
-  for (const watcher of watchers) watcher()
-}
+export const useTopModal = (): HTMLDialogElement | undefined => open.useValue().at(-1)
 
 const openModal = (dialog: HTMLDialogElement): (() => void) => {
   openers.set(dialog, document.activeElement)
@@ -38,11 +28,11 @@ const openModal = (dialog: HTMLDialogElement): (() => void) => {
   // The browser passes over the `autofocus` of the dialog itself and takes its first button.
   if (dialog.autofocus) dialog.focus({ preventScroll: true })
   dialog.addEventListener('keydown', keepFocusInside)
-  setOpen([...open, dialog])
+  open.set([...open.get(), dialog])
   return () => {
     dialog.removeEventListener('keydown', keepFocusInside)
     dialog.close()
-    setOpen(open.filter(other => other !== dialog))
+    open.set(open.get().filter(other => other !== dialog))
     giveFocusBack(dialog)
   }
 }
