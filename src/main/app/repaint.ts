@@ -13,7 +13,7 @@ type Bitmap = { readonly width: number; readonly height: number; readonly data: 
 const SAME_COLOR = 24
 
 /** Whether a picture shows one colour only, judged by pixels spread evenly over it. */
-export const isBlank = ({ width, height, data }: Bitmap, samples = 400): boolean => {
+const isBlank = ({ width, height, data }: Bitmap, samples = 400): boolean => {
   const pixels = width * height
   if (!pixels || data.length < pixels * 4) return true
   const stride = Math.max(1, Math.floor(pixels / samples))
@@ -67,7 +67,7 @@ type WatchedWindow = Steps & {
 }
 
 /** Every check of this process, for those who look into a blank window. */
-export const checks: object[] = []
+const checks: object[] = []
 
 /** Attaches the watchdog to a window; the function it gives asks for a check. */
 export const keepPainted = (

@@ -37,5 +37,5 @@ export const firstLines = (text: string, count: number): readonly string[] =>
 
 export const tail = (text: string, count: number): string => linesOf(text).slice(-count).join('\n')
 
-export const linesOf = (text: string): readonly string[] =>
+const linesOf = (text: string): readonly string[] =>
   stripVTControlCharacters(text).trimEnd().split(/\r?\n/)

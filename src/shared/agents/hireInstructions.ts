@@ -1,7 +1,7 @@
 import type { ProposedHire } from './proposals'
 
 /** A hire's own instructions. The limits of its job stand in them, and not only on the card that the owner saw. */
-export const hireInstructions = (hire: ProposedHire): string => {
+const hireInstructions = (hire: ProposedHire): string => {
   const [responsibilities, scope, check] = [hire.responsibilities, hire.scope, hire.check].map(text =>
     text?.trim(),
   )

@@ -71,7 +71,7 @@ export const overlap = (
   return testsToo ? { on: 'the e2e tests' } : undefined
 }
 
-export const hotFiles = (own: readonly string[] = []): readonly string[] => [
+const hotFiles = (own: readonly string[] = []): readonly string[] => [
   ...new Set([...HOT_FILES, ...own]),
 ]
 

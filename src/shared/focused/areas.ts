@@ -6,7 +6,7 @@ import { freeId, sameName, slug } from '../basics/words'
 import type { Area } from './business'
 
 /** The id that a team's name makes. */
-export const areaId = (name: string): string => slug(name) || 'area'
+const areaId = (name: string): string => slug(name) || 'area'
 
 /**
  * The teams of a setup, one for each proposed and in their order. A team that stays keeps its id, its lead, its

@@ -25,7 +25,7 @@ export const managerNameOf = (typed = ''): string =>
   cutText(typed.trim(), LONGEST_MANAGER_NAME).trimEnd() || MANAGER.name
 
 /** The owner's words as one tidy sentence. */
-export const said = (text: string): string => asSentence(singleSpaced(text))
+const said = (text: string): string => asSentence(singleSpaced(text))
 
 type FirstAnswers = {
   readonly business: string

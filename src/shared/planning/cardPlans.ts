@@ -31,7 +31,7 @@ export type Teammate = { readonly id: string; readonly name: string; readonly ro
 type CardState = 'done' | 'in review' | 'draft' | 'running' | 'not started'
 
 /** Where a card stands, in the planner's words. */
-export const cardState = ({ column, taskId }: BoardCard, tasks: Tasks): CardState => {
+const cardState = ({ column, taskId }: BoardCard, tasks: Tasks): CardState => {
   if (column === 'done') return 'done'
   if (column === 'review') return 'in review'
   const task = findTask(tasks, taskId)

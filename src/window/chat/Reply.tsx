@@ -63,7 +63,7 @@ const removeOutline = ({ currentTarget }: OfButton): void =>
   messageAround(currentTarget)?.classList.remove('msg-target')
 
 /** Who wrote a message, by avatar and name. */
-export const Author = ({ name }: { readonly name: string }) => {
+const Author = ({ name }: { readonly name: string }) => {
   const { office } = useContext(OfficeContext)
   const agent = office?.agents.find(agent => agent.name === name)
   return (

@@ -70,7 +70,7 @@ const addThemeElement = (): HTMLStyleElement => {
 }
 
 /** Red, green and blue, each from 0 to 255. What doesn't begin with a hex digit is black. */
-export const rgb = (color: string): readonly number[] => {
+const rgb = (color: string): readonly number[] => {
   const text = color.replace('#', '')
   const isShort = text.length === 3 || text.length === 4
   const digits = isShort ? text.slice(0, 3).replace(/./g, '$&$&') : text.slice(0, 6)

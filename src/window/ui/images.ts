@@ -53,7 +53,7 @@ export const openImageFrom = (image: HTMLImageElement): void => {
   else openImages(images.map(itemOf), index)
 }
 
-export const itemOf = (image: HTMLImageElement): ViewerItem => {
+const itemOf = (image: HTMLImageElement): ViewerItem => {
   const src = image.currentSrc || image.src
   const path = image.dataset.path ?? filePath(src)
   return { src, path, name: image.dataset.name || image.alt || path?.split('/').at(-1) || 'Image' }

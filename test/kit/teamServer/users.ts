@@ -7,7 +7,7 @@ type Transaction = Parameters<Parameters<PGlite['transaction']>[0]>[0]
 
 export type User = { readonly role: string; readonly id: string }
 
-export const SIGNED_OUT: User = { role: 'anon', id: '' }
+const SIGNED_OUT: User = { role: 'anon', id: '' }
 
 /** Without a sign-in the library sends the server's key, which is no token. */
 export const userOf = async (token: string | undefined, secret: Uint8Array): Promise<User> => {

@@ -85,7 +85,7 @@ const fieldsOf = (text: string): Fields => {
 }
 
 /** The header line by line: a key, a colon, and all that follows as the value. */
-export const frontmatter = (text: string): Fields => {
+const frontmatter = (text: string): Fields => {
   const [, header, body = ''] = /^---[ \t]*\r?\n(.*?\r?\n)---[ \t]*(?:\r?\n(.*))?$/s.exec(text) ?? []
   if (header === undefined) return { fields: {}, body: text }
   const lines = header.split(/\r?\n/).flatMap(line => {

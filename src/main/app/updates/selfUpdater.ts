@@ -180,7 +180,7 @@ const KEPT_OUTPUT = 24_000
 type Ended = { readonly code: number; readonly output: string }
 
 /** Runs a program to its end and gives the last of what it printed. */
-export const run = (
+const run = (
   program: string,
   args: readonly string[],
   folder: string,

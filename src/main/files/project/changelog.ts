@@ -34,7 +34,7 @@ export const appendChangelog = (folder: string, entry: Omit<ChangelogEntry, 'id'
   return added
 }
 
-export const entriesFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] =>
+const entriesFor = (entries: readonly ChangelogEntry[], cardId: string): readonly ChangelogEntry[] =>
   entries.filter(entry => entry.cardId === cardId)
 
 /** What a card leaves to whoever picks up after it: earlier notes, then its last finish and all that followed. */

@@ -19,7 +19,7 @@ type ChatPage = { readonly messages: readonly ChatMessage[]; readonly more: bool
  * The name of an agent's log. Ids that differ only where a file name can't, such as "lead/1" and "lead_1", or on
  * some systems "Lead" and "lead", have the same one. The roster sees to it that no two agents do.
  */
-export const logName = (agentId: string): string => agentId.replaceAll(/[^\w.-]/g, '_')
+const logName = (agentId: string): string => agentId.replaceAll(/[^\w.-]/g, '_')
 
 const PAGE_SIZE = 500
 

@@ -33,7 +33,7 @@ export const landLocally = async (folder: string, record: WorktreeRecord, messag
 }
 
 /** Merges a branch as one commit, in a checkout of its base with nothing staged. */
-export const squash = async (
+const squash = async (
   top: string,
   { branch, base }: WorktreeRecord,
   message: string,

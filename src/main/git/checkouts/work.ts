@@ -21,7 +21,7 @@ type Based = Checkout & Pick<WorktreeRecord, 'base'>
  * The paths that aren't committed. When some work wouldn't reach the branch by a commit, it fails and
  * says why, and then nothing may be done to the checkout.
  */
-export const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<readonly string[]> => {
+const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<readonly string[]> => {
   const { branch, base } = checkout
   const top = topOf(checkout)
   const gitDir = gitDirOf(top)

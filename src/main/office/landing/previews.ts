@@ -38,7 +38,7 @@ export const stopPreviewIn = async (folder: string): Promise<void> => {
 export const stopAllPreviews = (): void => void closeSites()
 
 /** Whether anything answers at an address within so long, whatever it says. */
-export const answers = async (
+const answers = async (
   url: string,
   ms: number,
   isHopeless = (): boolean => false,

@@ -73,7 +73,7 @@ export const agentNow = (agentId: string, { tasks, board }: Work, now: Timestamp
 }
 
 /** "just started", "12 min", "1 h 15 min". */
-export const elapsed = (ms: number): string => {
+const elapsed = (ms: number): string => {
   const minutes = Math.floor(ms / MINUTE)
   if (minutes < 1) return 'just started'
   if (minutes < 60) return `${minutes} min`

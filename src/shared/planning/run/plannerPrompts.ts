@@ -83,7 +83,7 @@ export const runPlanPrompt = (
     .join('\n\n')
 }
 
-export const contextText = (
+const contextText = (
   { duplicates = [], covered = [], planDocs = [], instructions = '' }: PlanContext,
   titleOf: (cardId: string) => string,
 ): string => {

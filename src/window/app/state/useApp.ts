@@ -7,7 +7,7 @@ import type { AppState } from './officeState'
  * Asks the engine to change a project's office. It answers with events, never directly; they change what
  * is on screen.
  */
-export const act: typeof api.act = (projectId, action) => api.act(projectId, action)
+const act: typeof api.act = (projectId, action) => api.act(projectId, action)
 
 /**
  * The live state of all projects, that of the open one first. The App uses it once, for as long as the window lasts.

@@ -44,7 +44,7 @@ export const TitleChange = ({ before, after }: Change) => (
   </span>
 )
 
-export const Parts = ({ parts }: { readonly parts: readonly DiffPart[] }) =>
+const Parts = ({ parts }: { readonly parts: readonly DiffPart[] }) =>
   parts.map(({ kind, toks }, at) =>
     kind === 'same' ? <Toks key={at} toks={toks} /> : <Marked key={at} {...{ kind, toks }} />,
   )
@@ -52,7 +52,7 @@ export const Parts = ({ parts }: { readonly parts: readonly DiffPart[] }) =>
 type Run = { readonly toks: readonly Token[] }
 
 /** Words that came or went. The space at their ends stays outside the mark. */
-export const Marked = ({ kind, toks }: Run & { readonly kind: 'add' | 'del' }) => {
+const Marked = ({ kind, toks }: Run & { readonly kind: 'add' | 'del' }) => {
   const [start, end] = [toks.findIndex(isWord), toks.findLastIndex(isWord) + 1]
 
   if (start < 0) return plainText(toks)

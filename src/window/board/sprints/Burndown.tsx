@@ -14,7 +14,7 @@ type BurndownProps = {
 const INSET = 2
 
 /** The cards and the budget that were left over a sprint's time, beside an even pace. */
-export const Burndown = ({ sprint, width = 180, height = 40 }: BurndownProps) => {
+const Burndown = ({ sprint, width = 180, height = 40 }: BurndownProps) => {
   const now = Math.max(useNow(), sprint.burndown.at(-1)?.at ?? 0)
   const { startsAt, endsAt, closedAt = 0, budgetUsd, burndown: points, status } = sprint
   const last = points.at(-1)

@@ -9,7 +9,7 @@ export const useFullTime = (at: Timestamp): string | undefined =>
   useView() === 'developer' ? new Date(at).toLocaleString() : undefined
 
 /** When something was said. */
-export const Time = ({ at }: { readonly at: Timestamp }) => (
+const Time = ({ at }: { readonly at: Timestamp }) => (
   <time dateTime={new Date(at).toISOString()} data-tip={useFullTime(at)}>
     {clockTime(at)}
   </time>

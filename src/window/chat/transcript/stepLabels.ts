@@ -125,7 +125,7 @@ const searching = (text: string): StepLabel =>
   pair(`Searching code for ${quote(text)}`, `Searched code for ${quote(text)}`)
 
 /** A text in a call's input, which is JSON that may be cut short, or no JSON at all. */
-export const field = (input: string | undefined, key: string): string | undefined => {
+const field = (input: string | undefined, key: string): string | undefined => {
   if (!input) return undefined
   try {
     const value: unknown = JSON.parse(input)

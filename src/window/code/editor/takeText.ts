@@ -4,7 +4,7 @@ import { monaco } from './monaco'
 /** The models whose text the app is replacing just now. */
 const taking = new Set<editor.ITextModel>()
 
-export const plainText = (model: editor.ITextModel): string =>
+const plainText = (model: editor.ITextModel): string =>
   model.getValue(monaco.editor.EndOfLinePreference.LF)
 
 /** Puts in a text that came from elsewhere, as one step that can be undone. What is in sight stays. */

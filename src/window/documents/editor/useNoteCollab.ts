@@ -95,7 +95,7 @@ const stayInRoom = (
 }
 
 /** The same for a person on every computer. */
-export const colorFor = (person: string): string => {
+const colorFor = (person: string): string => {
   let hash = 7
   for (const character of person) hash = (hash * 31 + character.charCodeAt(0)) >>> 0
   return AVATAR_COLORS[hash % AVATAR_COLORS.length] ?? ''

@@ -238,4 +238,4 @@ const rowNodes = (rows: readonly EditorNode[]): TableRow[] => {
   })
 }
 
-export const textOf = ({ text, content = [] }: EditorNode): string => text ?? content.map(textOf).join('')
+const textOf = ({ text, content = [] }: EditorNode): string => text ?? content.map(textOf).join('')

@@ -20,7 +20,7 @@ type PersonState = {
   readonly newHire?: true
 }
 
-export const AVAILABLE = 'Available'
+const AVAILABLE = 'Available'
 
 export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => {
   const { id, start, status, trust } = agent

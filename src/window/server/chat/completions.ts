@@ -15,7 +15,7 @@ export type ChatCompletion = ListedCompletion & { readonly text: string } & Part
 
 type Command = { readonly name: string; readonly hint: string }
 
-export const COMMANDS: readonly Command[] = [
+const COMMANDS: readonly Command[] = [
   { name: '/card', hint: 'Make a card and link it: /card Fix the checkout' },
   { name: '/note', hint: 'Make a note and link it: /note Launch plan' },
   { name: '/pr', hint: "Link this branch's pull request" },
