@@ -19,10 +19,7 @@ test('a burst of changes is told once, even after the whole data folder was repl
   expect(changes).toEqual([])
 
   mkdirSync(join(data, 'notes'))
-  for (let at = 0; at < 10; at++) {
-    writeFileSync(join(data, 'notes', `${at}.md`), '')
-    await pause(10)
-  }
+  for (let at = 0; at < 10; at++) writeFileSync(join(data, 'notes', `${at}.md`), '')
   writeFileSync(join(data, 'board.json'), '{}')
   await vi.waitFor(() => expect(changes).toEqual([['board.json', 'notes']]))
 

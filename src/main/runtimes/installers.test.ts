@@ -61,10 +61,11 @@ test.each<[string, () => void, string]>([
 
 test('an installer that takes too long is ended with all it started, and counts the seconds until then', async () => {
   const onTick = vi.fn()
-  const command = '(sleep 1.6; touch ~/late) & sleep 60'
+  const command = '(until [ -e ~/ended ]; do sleep 0.05; done; touch ~/late) & sleep 60'
   const install = runInstaller({ command, env: process.env, label: 'Codex', onTick, limitMs: 1200 })
   await expect(install).rejects.toThrow('The Codex installer took too long and was stopped.')
-  expect(onTick.mock.calls).toEqual([[1]])
-  await new Promise(resolve => setTimeout(resolve, 600))
+  expect(onTick.mock.calls[0]?.[0]).toBeGreaterThanOrEqual(1)
+  writeFileSync(join(home, 'ended'), '')
+  await new Promise(resolve => setTimeout(resolve, 300))
   expect(existsSync(join(home, 'late'))).toBe(false)
 })

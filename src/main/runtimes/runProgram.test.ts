@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { runProgram } from './runProgram'
 
-const run = (script: string, limitMs = 10_000): Promise<string> =>
+const run = (script: string, limitMs = 60_000): Promise<string> =>
   runProgram({ file: '/bin/sh', args: ['-c', script] }, { env: process.env, limitMs })
 
 test('gives what was printed, also when something stays running', async () => {
@@ -12,10 +12,13 @@ test.each([
   ['echo out; echo why >&2; exit 1', 'why'],
   ['echo out; exit 1', 'out'],
   ['exit 3', 'It ended with code 3.'],
-  ['sleep 30 & sleep 30', 'It took too long.'],
   ['yes', 'y\ny'],
 ])('%s fails with %j', async (script, message) => {
-  await expect(run(script, 300)).rejects.toThrow(message)
+  await expect(run(script)).rejects.toThrow(message)
+})
+
+test('a program that takes too long is stopped', async () => {
+  await expect(run('sleep 30 & sleep 30', 300)).rejects.toThrow('It took too long.')
 })
 
 test('a program or a folder that isn’t there', async () => {
