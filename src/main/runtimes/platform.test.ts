@@ -140,7 +140,7 @@ describe('ending programs', () => {
       `(trap '' TERM; echo $(sh -c 'echo $PPID'); while :; do sleep 0.1; done) & wait`,
       ownGroup,
     )
-    await Promise.all([polite, stubborn].map(({ child }) => endGroup(child, 'linux', 200)))
+    await Promise.all([endGroup(polite.child, 'linux'), endGroup(stubborn.child, 'linux', 200)])
     expect(polite.child.signalCode).toBe('SIGTERM')
     await vi.waitFor(() => expect([polite.output, stubborn.output].filter(pid => !isGone(pid))).toEqual([]))
   })
