@@ -45,7 +45,7 @@ export const spendOnAddress = (address: string, allowance: Allowance): void => {
 }
 
 /** Servers under development often name their address this way. */
-const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
+export const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
 
 type Request = { readonly sends: boolean; readonly addresses: readonly string[] }
 

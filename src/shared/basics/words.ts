@@ -36,6 +36,13 @@ export const freeId = (base: string, isTaken: (id: string) => boolean): string =
 /** A text with each run of white space as one space. */
 export const singleSpaced = (text: string): string => text.trim().replaceAll(/\s+/g, ' ')
 
+/** Its letters and digits alone, in any script and in lower case, with a space for whatever stands between. */
+export const bareWords = (text: string): string =>
+  text
+    .toLowerCase()
+    .replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim()
+
 /** A text without the double quotes around it. */
 export const unquoted = (text: string): string => text.replace(/^["“]/, '').replace(/["”]$/, '').trim()
 

@@ -1,5 +1,6 @@
 /** Merges: which cards of a plan say the same, and what the card that is kept becomes. Nothing they ask for is lost. */
 import { unique } from '../basics/lists'
+import { bareWords } from '../basics/words'
 import type { BoardCard } from '../board/board'
 import { contextOf, doneWhenItems } from '../board/briefs'
 import { isLikelyDuplicate } from '../board/similarity'
@@ -81,18 +82,12 @@ export const draftFromCards = (cards: readonly Mergeable[]): MergeDraft => {
 
 /** A merged Done when, with every item of its cards that it left out added at the end. */
 export const keepRequirements = (doneWhen: string, cards: readonly Pick<BoardCard, 'doneWhen'>[]): string => {
-  const said = fold(doneWhen)
+  const said = bareWords(doneWhen)
   const missing = cards
     .flatMap(card => doneWhenItems(card.doneWhen))
-    .filter(item => !said.includes(fold(item)))
+    .filter(item => !said.includes(bareWords(item)))
   return [doneWhen.trim(), ...unique(missing).map(item => `- ${item}`)].filter(Boolean).join('\n')
 }
-
-const fold = (text: string): string =>
-  text
-    .toLowerCase()
-    .replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
-    .trim()
 
 const hasProblem = ({ problem }: Mergeable): boolean => Boolean(problem?.trim())
 

@@ -1,11 +1,11 @@
 /** What a program's text shows it would do that needs the person. Every test takes one pass over the text. */
 import { capitalized } from '../../../shared/basics/words'
-import { isThisComputer } from '../../../shared/permissions/webHosts'
 import type { Allowance } from '../commandLine/allowance'
 import { isInside } from '../commandLine/paths'
 import type { Language } from './languages'
 import { staysInside, wholePath } from '../places/places'
 import type { RiskFinding, StepScene } from '../scene'
+import { isLocal } from '../webRequest'
 
 /** The risky deeds in a program's text, at most one of each kind of deed. It runs in the scene's folder. */
 export const contentRisks = (program: string, lang: Language, scene: StepScene): readonly RiskFinding[] => {
@@ -64,8 +64,6 @@ const hostsIn = (text: string, allowance: Allowance): readonly string[] => {
   }
   return [...hosts]
 }
-
-const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
 
 const SENDS_MAIL: readonly Test[] = [
   names(
