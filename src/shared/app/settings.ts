@@ -52,6 +52,7 @@ export type Settings = {
   readonly chat: {
     /** A line for each step, or a progress wheel only. */
     readonly toolDisplay: 'detailed' | 'spinner'
+    /** Saved with the others; nothing asks for it. */
     readonly collapseTools: boolean
     readonly rawSteps?: boolean
   }
