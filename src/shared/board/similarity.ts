@@ -1,6 +1,6 @@
 /** Whether two cards are the same work, by the words of their titles and the files they name. */
 import { common, pathsOf } from '../tasks/followUps'
-import type { BoardCard, BoardColumn } from './board'
+import { type BoardCard, isFinishedColumn } from './board'
 
 type Titled = Pick<BoardCard, 'title' | 'files'>
 
@@ -45,15 +45,13 @@ export const findSimilarCard = (
   exceptId?: string,
 ): BoardCard | undefined =>
   board
-    .filter(({ id, column }) => OPEN_COLUMNS.has(column) && id !== exceptId)
+    .filter(({ id, column }) => !isFinishedColumn(column) && id !== exceptId)
     .map(other => ({ other, like: similarity(card, other) }))
     .filter(({ like }) => isDuplicate(like))
     .toSorted((a, b) => b.like.title - a.like.title || b.like.files - a.like.files)[0]?.other
 
 const isDuplicate = ({ title, words, subjects, files }: Similarity): boolean =>
   (title >= 0.6 && words >= 2) || (files >= 1 && subjects >= 2 && title >= 0.3)
-
-const OPEN_COLUMNS: ReadonlySet<BoardColumn> = new Set(['todo', 'backlog', 'doing'])
 
 type Marks = { readonly words: ReadonlySet<string>; readonly paths: ReadonlySet<string> }
 

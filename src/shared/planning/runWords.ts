@@ -5,7 +5,7 @@ import { localDay } from '../basics/localDay'
 import { own } from '../basics/shapes'
 import type { Timestamp } from '../basics/timestamp'
 import { plural } from '../basics/words'
-import type { BoardCard, CardInput, ParkReason } from '../board/board'
+import { type BoardCard, type CardInput, isUnstartedColumn, type ParkReason } from '../board/board'
 import { cardsById, cardsOf } from '../board/cardIndex'
 import { isActiveTask } from '../tasks/tasks'
 import type { Tasks } from '../tasks/taskStates'
@@ -108,7 +108,7 @@ export const runsAfter = (
   board: readonly BoardCard[],
   tasks: Tasks,
 ): string | undefined => {
-  const isAhead = (card.column === 'todo' || card.column === 'backlog') && !card.needsInput
+  const isAhead = isUnstartedColumn(card.column) && !card.needsInput
   const entry =
     UNDER_WAY.has(run.status) && isAhead ? run.plan.find(({ cardId }) => cardId === card.id) : undefined
   const task = findTask(tasks, card.taskId)

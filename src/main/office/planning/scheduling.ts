@@ -3,7 +3,7 @@
  * keep others from their files. docs/scheduling.md has the whole picture.
  */
 import { availableParallelism } from 'node:os'
-import type { BoardCard } from '../../../shared/board/board'
+import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { isCautious } from '../../../shared/board/touches'
 import type { PlanBundle } from '../../../shared/planning/autopilot'
 import { activeBundles } from '../../../shared/planning/bundles'
@@ -181,7 +181,7 @@ const neededFor = (office: Office, on: readonly string[]): ReadonlySet<string> =
   const needed = new Set(office.unfinished(on))
   for (const id of needed) {
     const card = office.board.get(id)
-    const isAhead = card?.column === 'todo' || card?.column === 'backlog'
+    const isAhead = card !== undefined && isUnstartedColumn(card.column)
     const before = isAhead
       ? [...depsOf(office.autopilotEntry(id), card), ...(office.bundleOf(id)?.cardIds ?? [])]
       : [...(card?.waiting?.on ?? []), ...(card?.bundledWith ? [card.bundledWith] : [])]

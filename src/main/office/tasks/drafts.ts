@@ -1,5 +1,5 @@
 /** Drafts: work that was proposed, and what the person makes of it. None is on the board before they chose. */
-import type { BoardCard, BoardColumn } from '../../../shared/board/board'
+import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
 import { briefFrom, contextOf, sectionsFollowDescription } from '../../../shared/board/briefs'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
@@ -21,7 +21,7 @@ export const draftsMethods = {
     if (!draft) return
     const from = draft.fromId ?? this.leadId
     const card = this.takenCard(draft) ?? this.cardForTask(taskId)
-    const isOver = card?.column === 'review' || card?.column === 'done'
+    const isOver = card !== undefined && isFinishedColumn(card.column)
     const refuse = (text: string): void => void this.addMessage(from, { kind: 'note', tone: 'info', text })
     if (approve && isOver && reason !== 'send-back') return refuse(finishedNote(card.title))
     if (approve && !this.agents.has(draft.agentId)) {

@@ -1,6 +1,6 @@
 /** What the planner of a run is asked, and what code finds out about the cards before that. */
 import { cutText } from '../../basics/cutText'
-import type { BoardCard, BoardColumn } from '../../board/board'
+import { type BoardCard, type BoardColumn, isUnstartedColumn } from '../../board/board'
 import { isFollowUp, workOf } from '../../tasks/followUps'
 import { AUTOPILOT_NEEDS, type RunPhase } from '../autopilot'
 import { oneLine } from '../cardLines'
@@ -23,7 +23,7 @@ export const alreadyCovered = (
   board: readonly BoardCard[],
 ): readonly CoveredCard[] => {
   const planned = new Set(cards.map(({ id }) => id))
-  const begun = withWork(board.filter(({ id, column }) => BEGUN.has(column) && !planned.has(id)))
+  const begun = withWork(board.filter(({ id, column }) => !isUnstartedColumn(column) && !planned.has(id)))
   return withWork(cards).flatMap(({ card, work }) => {
     const match = begun.find(other => isFollowUp(work, other.work))?.card
     return match ? { cardId: card.id, matchId: match.id, matchTitle: match.title, column: match.column } : []
@@ -126,7 +126,6 @@ export const recheckRequest = (changedId: string, held: readonly BoardCard[]): s
   )}
 Call autopilot_recheck with cardId "${changedId}": no changes if they all still fit, or the new brief for each that doesn't (the user approves those).`
 
-const BEGUN: ReadonlySet<BoardColumn> = new Set(['done', 'doing', 'review'])
 const DONE_SHOWN = 30
 const LONGEST_BRIEF = 600
 const LONGEST_DONE_WHEN = 300

@@ -1,7 +1,7 @@
 /** The work on a card: its review, its branch, its checks, its pull request, and who does it. */
 import { useState } from 'react'
 import { plural } from '../../../shared/basics/words'
-import type { BoardColumn } from '../../../shared/board/board'
+import { isUnstartedColumn } from '../../../shared/board/board'
 import { cardsById } from '../../../shared/board/cardIndex'
 import { hasTeammates } from '../../../shared/board/people'
 import type { FieldsOf } from '../../../shared/channels/actions'
@@ -191,7 +191,7 @@ export const PullRequest = ({ card: { prUrl }, task, projectId }: CardScene) =>
 export const AgentWork = (scene: CardScene) => {
   const { card, task, office, onOpenAgent } = scene
   const team = useKnownTeam()
-  const isElsewhere = card.taskId && BEGUN.has(card.column) && team && hasTeammates(team)
+  const isElsewhere = card.taskId && !isUnstartedColumn(card.column) && team && hasTeammates(team)
   const agent = office.agents.find(({ id }) => id === task?.agentId)
   return (
     <section>
@@ -210,8 +210,6 @@ export const AgentWork = (scene: CardScene) => {
     </section>
   )
 }
-
-const BEGUN: ReadonlySet<BoardColumn> = new Set(['doing', 'review', 'done'])
 
 const Spent = ({ task }: { readonly task: Task }) =>
   money(task.costUsd) && (
