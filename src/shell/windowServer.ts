@@ -10,6 +10,7 @@ import type { AddressInfo } from 'node:net'
 import { join, normalize } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { messageOf } from '../shared/basics/messageOf'
 import { decode, encode } from '../shared/channels/wire'
 import { contentType } from './contentType'
 
@@ -116,7 +117,7 @@ const serveSocket = (socket: WebSocket, handlers: Handlers): void => {
     if (socket.readyState === socket.OPEN) socket.send(...written([id, works, result]))
   }
   const fail = (id: unknown, error: unknown): void =>
-    answer(id, false, error instanceof Error ? error.message : String(error))
+    answer(id, false, messageOf(error))
 
   socket.on('error', () => socket.terminate())
   socket.on('message', (data: Buffer, isBinary) => {

@@ -5,6 +5,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
+import { messageOf } from '../../shared/basics/messageOf'
 import type { AgentFile, AgentPatch } from '../../shared/channels/agents'
 import { PERMISSION_MODES } from '../../shared/permissions/permissions'
 import { changeFrontmatter, parseFrontmatter, type Frontmatter } from '../files/frontmatter'
@@ -95,7 +96,7 @@ export const readTeamDir = (folder: string): TeamDir => {
     try {
       found.set(path, parseSource(readRegular(path).toString()))
     } catch (error) {
-      unreadable.push({ path, reason: error instanceof Error ? error.message : String(error) })
+      unreadable.push({ path, reason: messageOf(error) })
       const known = before?.get(path)
       if (known) found.set(path, known)
     }

@@ -5,6 +5,7 @@
 import { appendFile, mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { messageOf } from '../../shared/basics/messageOf'
 
 /** Four bytes a pixel, of which the first three are its colours. */
 type Bitmap = { readonly width: number; readonly height: number; readonly data: Uint8Array }
@@ -100,7 +101,7 @@ export const keepPainted = (
       const step = await ensurePainted({ ...window, ...(window.reshow && { reshow }) })
       await record(why, step === 'painted' ? { step } : { step, ...(await window.report()) })
     } catch (error) {
-      await record(why, { error: error instanceof Error ? error.message : String(error) })
+      await record(why, { error: messageOf(error) })
     }
   }
 

@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { browserPartition, PRODUCT_NAME } from '../../shared/app/brand'
 import { filePath } from '../../shared/app/fileUrl'
+import { messageOf } from '../../shared/basics/messageOf'
 import { AppWindow } from '../../shell/appWindow'
 import { readPng } from '../../shell/bitmap'
 import { appFolder, logFolder } from '../../shell/folders'
@@ -125,4 +126,4 @@ const PAGE = `({
 const describePage = (win: AppWindow): Promise<unknown> =>
   win
     .evaluate(PAGE)
-    .catch((error: unknown) => ({ error: error instanceof Error ? error.message : String(error) }))
+    .catch((error: unknown) => ({ error: messageOf(error) }))

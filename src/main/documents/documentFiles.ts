@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { Project } from '../../shared/app/projects'
+import { messageOf } from '../../shared/basics/messageOf'
 import { mimeFor, opensAsDocument, PREVIEWABLE } from '../../shared/documents/fileKinds'
 import { type FileDoc, type FileListing, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
 import { markAsDownloaded, openDocument, showInFolder } from '../../shell/open'
@@ -113,7 +114,7 @@ export const listFiles = async ({ folder, share }: Place, cloud: Cloud): Promise
   try {
     return { files: [...(await (await cloud()).list(share.remoteId)), ...here] }
   } catch (error) {
-    return { files: here, problem: error instanceof Error ? error.message : String(error) }
+    return { files: here, problem: messageOf(error) }
   }
 }
 

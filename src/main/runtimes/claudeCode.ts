@@ -1,6 +1,7 @@
 /** Claude Code as a program: where it is, which version it is, and its own updater. */
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { messageOf } from '../../shared/basics/messageOf'
 import { homeFolder } from '../../shell/folders'
 import { findInDirs } from './findProgram'
 import { claudeInstallDirs, type Environment, packageDirs, pathFolders } from './installFolders'
@@ -46,7 +47,7 @@ export const updateClaude = async (program: string, env: Environment): Promise<v
   try {
     await runProgram({ file: program, args: ['update'] }, { env, limitMs: UPDATE_MS })
   } catch (error) {
-    const said = error instanceof Error ? error.message : String(error)
+    const said = messageOf(error)
     const lastLine = said.slice(said.lastIndexOf('\n') + 1)
     throw new Error(`Claude Code couldn't update itself. ${lastLine}`.trim(), { cause: error })
   }

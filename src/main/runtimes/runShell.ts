@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline'
 import { stripVTControlCharacters } from 'node:util'
 import { endOfText } from '../../shared/basics/cutText'
 import { MINUTE } from '../../shared/basics/durations'
+import { messageOf } from '../../shared/basics/messageOf'
 import { endCommand, startCommand, type Command } from './commandGroups'
 import type { Environment } from './installFolders'
 import { commandShell, type ProgramStart } from './platform'
@@ -53,7 +54,7 @@ export const runCommand = async (
     }
     return await resultOf(child, timeoutMs, signal)
   } catch (error) {
-    return { ok: false, output: error instanceof Error ? error.message : String(error) }
+    return { ok: false, output: messageOf(error) }
   }
 }
 

@@ -1,5 +1,6 @@
 /** Links of the form halvo://auth/…, by which a confirmation mail finishes a sign-in to the team server. */
 import { PRODUCT_ID } from '../../shared/app/brand'
+import { messageOf } from '../../shared/basics/messageOf'
 import { send } from '../app/send'
 import { app } from '../app/state'
 import { showWindow } from '../app/window'
@@ -16,7 +17,7 @@ export const onAuthLink = async (link: string): Promise<void> => {
   try {
     send('team:changed', await handleAuthLink(link))
   } catch (error) {
-    app.authLinkError = error instanceof Error ? error.message : String(error)
+    app.authLinkError = messageOf(error)
     send('team:authError', app.authLinkError)
   }
 }

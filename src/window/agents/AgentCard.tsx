@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { dollars } from '../../shared/basics/dollars'
-import { plural } from '../../shared/basics/words'
+import { dotted, plural } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
 import { shortTool } from '../../shared/permissions/tools'
 import type { Task } from '../../shared/tasks/tasks'
@@ -49,7 +49,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
       <dl>
         {detail && agent.status !== 'idle' && (
           <Fact label="Doing">
-            {[detail, agent.activity && duration(now - agent.activity.since)].filter(Boolean).join(' · ')}
+            {dotted(detail, agent.activity && duration(now - agent.activity.since))}
           </Fact>
         )}
         {current && <Fact label="Task">{current.title}</Fact>}

@@ -1,6 +1,7 @@
 /** The line under an agent's name. */
 import type { AgentInfo } from '../../shared/agents/agents'
 import type { Settings } from '../../shared/app/settings'
+import { dotted } from '../../shared/basics/words'
 import type { ChatMessage } from '../../shared/chat/chat'
 import { agentState } from './agentState'
 
@@ -16,7 +17,7 @@ export const subtitle = (
       return agent.role
     case 'status': {
       const { label, detail } = agentState(agent, typing)
-      return [label, detail].filter(Boolean).join(' · ')
+      return dotted(label, detail)
     }
     case 'last':
       return latestMessage(messages)

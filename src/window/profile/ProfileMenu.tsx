@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import type { ConnectionStatus } from '../../shared/accounts/connection'
 import { connectionLabel, isConnected } from '../../shared/accounts/connection'
 import { dollars } from '../../shared/basics/dollars'
+import { dotted } from '../../shared/basics/words'
 import type { TeamState } from '../../shared/server/teamServer'
 import type { AppBuild } from '../app/state/officeState'
 import { useView } from '../app/view'
@@ -45,7 +46,7 @@ export const ProfileMenu = (props: ProfileMenuProps) => {
   useMarkOnPage(open)
   const name = nameOf(team, me)
   const plan = connection ? connectionLabel(connection) : ''
-  const tip = compact ? [name, plan, build?.version].filter(Boolean).join(' · ') : undefined
+  const tip = compact ? dotted(name, plan, build?.version) : undefined
   return (
     <div className={classes('profile', compact && 'profile-compact')}>
       <button
@@ -119,7 +120,7 @@ type PlanAndSpendProps = Pick<ProfileMenuProps, 'projectSpend'> & {
 const PlanAndSpend = ({ plan, projectSpend, unlimited }: PlanAndSpendProps) => (
   <span className="profile-plan num">
     <span className="clip">
-      {[plan, projectSpend !== undefined && dollars(projectSpend)].filter(Boolean).join(' · ')}
+      {dotted(plan, projectSpend !== undefined && dollars(projectSpend))}
     </span>
     {unlimited && <span data-tip="Unlimited usage: no spend cap stops work (dev build)">∞</span>}
   </span>

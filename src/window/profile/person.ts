@@ -1,5 +1,6 @@
 /** The person at this computer, in words. */
 import { dollars } from '../../shared/basics/dollars'
+import { dotted } from '../../shared/basics/words'
 import type { TeamAccount, TeamState } from '../../shared/server/teamServer'
 
 /** The name that their team knows, or else the one of their git user. */
@@ -20,6 +21,6 @@ const PLAN_NAME: Readonly<Record<TeamAccount['plan'], string>> = {
 }
 
 export const accountLine = ({ plan, teamName, creditsUsd }: TeamAccount): string =>
-  [PLAN_NAME[plan], teamName, creditsText(creditsUsd)].filter(Boolean).join(' · ')
+  dotted(PLAN_NAME[plan], teamName, creditsText(creditsUsd))
 
 export const creditsText = (usd: number): string => `${dollars(usd)} in credits`

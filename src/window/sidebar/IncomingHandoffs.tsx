@@ -1,3 +1,4 @@
+import { dotted } from '../../shared/basics/words'
 import { Button } from '../ui/buttons/Button'
 import { Icon } from '../ui/signs/Icon'
 import type { SidebarParts } from './Sidebar'
@@ -18,7 +19,7 @@ export const IncomingHandoffs = ({ office, act, onSelectAgent }: SidebarParts) =
           label="Dismiss"
           onClick={() => act({ type: 'handoff_dismiss', id })}
         />
-        <p className="muted small">{[title, branch, to && `for ${to}`].filter(Boolean).join(' · ')}</p>
+        <p className="muted small">{dotted(title, branch, to && `for ${to}`)}</p>
         <Button
           kind="soft"
           size="small"

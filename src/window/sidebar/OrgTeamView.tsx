@@ -1,5 +1,6 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { roleOf } from '../../shared/agents/roleOf'
+import { dotted } from '../../shared/basics/words'
 import { withEntry } from '../app/state/idRecord'
 import { Count } from '../ui/signs/Count'
 import type { DotTone } from '../ui/signs/Dot'
@@ -40,7 +41,7 @@ export const OrgTeamView = ({ parts, team, foldsQuiet }: OrgTeamViewProps) => {
         type="button"
         className="org-team"
         aria-expanded={open}
-        data-tip={[name, names].filter(Boolean).join(' · ')}
+        data-tip={dotted(name, names)}
         onClick={() => changeFold(now => ({ ...now, open: withEntry(now.open, key, !open) }))}
       >
         <Icon name="chevron-right" size={12} />

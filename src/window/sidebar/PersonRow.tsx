@@ -1,4 +1,5 @@
 import type { AgentInfo } from '../../shared/agents/agents'
+import { dotted } from '../../shared/basics/words'
 import { officeNeeds } from '../focused/needs/officeNeeds'
 import { statusLook } from '../focused/people/status'
 import { Chip } from '../ui/signs/Chip'
@@ -24,7 +25,7 @@ export const PersonRow = ({ parts, tag, ...row }: PersonRowProps) => {
       {...row}
       project={parts.project}
       say={parts.say}
-      tip={[agent.name, line, status].filter(Boolean).join(' · ')}
+      tip={dotted(agent.name, line, status)}
       tags={
         <>
           {label && (

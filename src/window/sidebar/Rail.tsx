@@ -1,6 +1,7 @@
 import type { AgentInfo } from '../../shared/agents/agents'
 import { isOwnReviewer } from '../../shared/agents/reviewer'
 import { roleOf } from '../../shared/agents/roleOf'
+import { dotted } from '../../shared/basics/words'
 import type { Place } from '../app/places/places'
 import { useTerm, useView } from '../app/view'
 import { ProjectBadge } from '../projects/ProjectBadge'
@@ -87,7 +88,7 @@ const Branch = ({ parts, agent, depth }: BranchProps) => {
   const size = SIZES[depth]
   const page = useView() === 'simple' ? pageOf(agent) : undefined
   if (size === undefined) return null
-  const tip = [agent.name, roleOf(agent)].filter(Boolean).join(' · ')
+  const tip = dotted(agent.name, roleOf(agent))
   return (
     <>
       <button

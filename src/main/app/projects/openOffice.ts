@@ -1,5 +1,6 @@
 /** Turns a listed project into a live office, and decides what becomes of everything it announces. */
 import type { Project } from '../../../shared/app/projects'
+import { messageOf } from '../../../shared/basics/messageOf'
 import type { EngineEvent, OfficeEvent } from '../../../shared/channels/officeEvents'
 import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
 import type { Note } from '../../../shared/documents/notes'
@@ -94,7 +95,7 @@ const keep = (projectId: string, event: Exclude<EngineEvent, { type: 'notes' }>)
       // The answer itself stands in the agent's chat.
       return void postMessage(channelId, text, [], asAgent).catch((error: unknown) => {
         console.error("Couldn't post the agent's reply", error)
-        const reason = error instanceof Error ? error.message : String(error)
+        const reason = messageOf(error)
         const note = `Couldn't post this answer to the team's chat: ${reason}`
         offices.get(projectId)?.addMessage(agentId, { kind: 'note', tone: 'error', text: note })
       })

@@ -1,5 +1,6 @@
 /** Tasks: how one is made, started and changed, and what its change does to its card. */
 import { MINUTE } from '../../../shared/basics/durations'
+import { messageOf } from '../../../shared/basics/messageOf'
 import { newId } from '../../../shared/basics/newId'
 import type { BoardCard } from '../../../shared/board/board'
 import type { BriefSections, JobTraits } from '../../../shared/board/jobs'
@@ -119,7 +120,7 @@ export const tasksMethods = {
       this.enqueue(agent, { prompt: prompt ?? this.firstPrompt(task), source: 'task', taskId: id })
     } catch (error) {
       console.error(`Couldn't get a task of ${this.projectName} ready`, error)
-      const text = `Couldn't start: ${error instanceof Error ? error.message : String(error)}`
+      const text = `Couldn't start: ${messageOf(error)}`
       if (wanted()) await this.finishTask(id, { ok: false, text })
     } finally {
       if (this.preparing.get(id) === start) this.preparing.delete(id)

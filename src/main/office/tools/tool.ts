@@ -5,6 +5,7 @@
 import { createSdkMcpServer, tool } from '@anthropic-ai/claude-agent-sdk'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import type { z } from 'zod'
+import { messageOf } from '../../../shared/basics/messageOf'
 import { appView } from '../../basics/appView'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { LiveAgent } from '../agents/liveAgent'
@@ -52,7 +53,7 @@ export const defineTool =
         return refused ? refusal(refused) : await run(caller, given as z.output<z.ZodObject<Shape>>)
       } catch (error) {
         console.error(`The tool ${name} failed`, error)
-        return refusal(`That didn't work: ${error instanceof Error ? error.message : String(error)}`)
+        return refusal(`That didn't work: ${messageOf(error)}`)
       }
     }
     return tool(name, description, input, async given => resultOf(await answer(given)), {

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { CLAUDE } from '../../../shared/accounts/plans'
 import { assertNever } from '../../../shared/basics/assertNever'
 import { HOUR } from '../../../shared/basics/durations'
+import { messageOf } from '../../../shared/basics/messageOf'
 import { outOfTurns } from '../../../shared/tasks/progress'
 import { isActiveTask } from '../../../shared/tasks/tasks'
 import { connectionProblem } from '../../accounts/claudeProgram'
@@ -149,7 +150,7 @@ export const runItemMethods = {
     try {
       return await this.inCheckout(agent, item, run)
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       const text = signal?.aborted ? 'Stopped.' : `Error: ${message}`
       const result = { ok: false, text }
       if (!this.disposed && needsNote(this.howItEnded(agent, item, result))) tell(text)
@@ -302,7 +303,7 @@ export const runItemMethods = {
   /** Something went wrong around a turn. The agent goes on with the next one. */
   tellTurnProblem(this: Office, agent: LiveAgent, error: unknown): void {
     console.error(`Around a turn of ${agent.info.name}`, error)
-    const text = `Something went wrong after this turn: ${error instanceof Error ? error.message : String(error)}`
+    const text = `Something went wrong after this turn: ${messageOf(error)}`
     if (!this.disposed) this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text })
   },
 }

@@ -1,5 +1,6 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { roleOf } from '../../../shared/agents/roleOf'
+import { dotted } from '../../../shared/basics/words'
 import { Status } from '../../ui/signs/Dot'
 import { agentState } from '../agentState'
 import { Avatar } from '../Avatar'
@@ -9,7 +10,7 @@ type IdleAgentProps = { readonly agent: AgentInfo; readonly onOpen: () => void }
 /** Someone without a card in progress. They may still be talking with the person. */
 export const IdleAgent = ({ agent, onOpen }: IdleAgentProps) => {
   const { tone, label, detail } = agentState(agent)
-  const who = [agent.name, roleOf(agent)].filter(Boolean).join(' · ')
+  const who = dotted(agent.name, roleOf(agent))
   return (
     <button
       type="button"

@@ -1,5 +1,6 @@
 import { useContext } from 'react'
 import type { AgentInfo } from '../../../shared/agents/agents'
+import { dotted } from '../../../shared/basics/words'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { Sprint } from '../../../shared/planning/sprints'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -73,7 +74,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
             status={isDraft ? undefined : facts.outcome}
             tone={STATUS_TONE[task.status]}
             estimate={
-              [facts.checked, facts.plan].filter(Boolean).join(' · ') ||
+              dotted(facts.checked, facts.plan) ||
               estimateText(facts.own?.estimate?.usd)
             }
             onOpen={() => {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { plural } from '../../../shared/basics/words'
+import { dotted, plural } from '../../../shared/basics/words'
 import type { ToolMessage } from '../../../shared/chat/chat'
 import { shortTool } from '../../../shared/permissions/tools'
 import { useView } from '../../app/view'
@@ -53,7 +53,7 @@ const StepRow = ({ tool, live, raw }: StepsProps & { readonly tool: ToolMessage 
       {running ? <Spinner /> : <Icon name={state === 'error' ? 'close' : 'check'} />}
       <span className="spoken">{SPOKEN[state]}</span>
       <span className="clip">
-        {visibleText(running ? active : [done, result].filter(Boolean).join(' · '))}
+        {visibleText(running ? active : dotted(done, result))}
       </span>
       {raw && <code className="step-tool">{shortTool(tool.name)}</code>}
     </>

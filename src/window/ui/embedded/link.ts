@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/basics/messageOf'
 import type { PageCommand, PageNews } from '../../../shared/channels/embeddedPages'
 import { api } from '../../app/state/api'
 
@@ -40,7 +41,7 @@ export class PageLink {
     }
     api.embeddedPages
       .open(partition, address)
-      .then(opened, (error: unknown) => onFailure(error instanceof Error ? error.message : String(error)))
+      .then(opened, (error: unknown) => onFailure(messageOf(error)))
     return () => {
       closed = true
       forget()

@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isAcp } from '../../../../shared/accounts/plans'
+import { messageOf } from '../../../../shared/basics/messageOf'
 import { plural } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import { isThin } from '../../../../shared/board/fleshOut'
@@ -102,7 +103,7 @@ export const planningMethods = {
       const { FAKE_PLAN_ERROR: fake } = process.env
       problem = await (fake ? pause(FAKE_ERROR_MS, fake) : this.runPlanner(planning, prompt))
     } catch (error) {
-      problem = error instanceof Error ? error.message : String(error)
+      problem = messageOf(error)
     }
     if (isOn()) this.failPlanning(kind, problem ?? NO_ANSWER[kind])
   },
