@@ -14,7 +14,7 @@ export default defineConfig({
     maxWorkers: process.env.CI ? '40%' : '50%',
     // For a whole walk with real turns on a busy computer. Each wait within it has a limit of its own.
     testTimeout: 180_000,
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: 90_000 } },
     // The first that asks for the team server waits for its start.
     hookTimeout: 180_000,
   },

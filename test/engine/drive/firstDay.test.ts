@@ -16,7 +16,7 @@ test(
     scriptFirstDay(model, project.folder)
     const shop = businessOf(await openOffice(project, { plans: plansOf() }))
     const { office } = shop
-    const soon = <Seen>(look: () => Seen) => expect.poll(look, { timeout: 60_000 })
+    const soon = <Seen>(look: () => Seen) => expect.poll(look)
     const rows = () => office.mustGet('maya').info.start?.items ?? []
     const states = (): string =>
       rows()

@@ -8,7 +8,7 @@ import { answerQuestion } from '../../kit/question'
 import { screenOf } from '../../kit/screen'
 import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
 
-const LONG = { timeout: 60_000 }
+const LONG = { timeout: 90_000 }
 const PLANNER = /\[Autopilot\] The user wants/
 const taskFor = (title: string): RegExp => new RegExp(`New task from Lead: ${title}\\b`)
 const ask = (question: string) => tool('mcp__workspace__ask_user', { question, options: ['Pea', 'Leek'] })

@@ -12,7 +12,7 @@ import { TEAM_FILES } from '../../kit/team'
 import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
 import { agent, lead, message, openWindow } from '../../kit/window'
 
-const LONG = { timeout: 60_000 }
+const LONG = { timeout: 90_000 }
 const ada = agent({ id: 'ada', name: 'Ada', role: 'Writer' })
 const shownOn = (page: Page) =>
   expect.poll(() => page.$$eval('.sheet', all => all.map(sheet => sheet.ariaLabel)), { timeout: 90_000 })

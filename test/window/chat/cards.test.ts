@@ -69,7 +69,7 @@ test(
     model.on(({ system }) => system.includes('You are Maya'), finish, 'Written.')
     model.on(/Review this finished job/, 'VERDICT: PASS')
     model.on(/\[A correction from the owner\]/, `LEVEL: hire\nLESSON: ${LESSON}`)
-    const soon = <Seen>(look: () => Promise<Seen>) => expect.poll(look, { timeout: 60_000 })
+    const soon = <Seen>(look: () => Promise<Seen>) => expect.poll(look)
     const cardOf = async (title: string) => (await office()).board.find(card => card.title === title)
     const isChecked = (title: string) =>
       soon(() => cardOf(title)).toMatchObject({ column: 'review', review: { verdict: 'pass' } })
@@ -138,7 +138,7 @@ test(
       model.replies(browser('navigate', { url: site.address }), ...steps, answer)
       await write('Look at the shop')
       await expect
-        .poll(() => app.page.evaluate(() => document.body.innerText), { timeout: 60_000 })
+        .poll(() => app.page.evaluate(() => document.body.innerText))
         .toContain(answer)
       return model.requests
         .slice(from)

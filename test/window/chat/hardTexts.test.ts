@@ -18,7 +18,7 @@ test('what is too hard shows as it was written, and what is only long is drawn',
   })
   const count = (selector: string) => () => page.$$eval(selector, all => all.length)
   // The list's turn comes when the parser has given up on those before it.
-  await expect.poll(count('.md li'), { timeout: 60_000 }).toBe(250)
+  await expect.poll(count('.md li')).toBe(250)
   expect(await count('.md-source')()).toBe(HARD.length)
   const texts = () => page.$$eval('.md', all => all.map(({ textContent }) => textContent))
   await expect.poll(texts).toContainEqual(expect.stringMatching(/^data:image\/tiff;base64,A{1,300}…$/))

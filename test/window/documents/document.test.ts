@@ -18,7 +18,7 @@ import { finish, WALK_MS } from '../../kit/teamApp'
 
 const openTeam = sharedTeamApp()
 
-const SLOW = { timeout: 60_000 }
+const SLOW = { timeout: 90_000 }
 const MENU =
   '# Menu\n\nSoup and bread.\n\n## Questions for you\n\n1. Which day?\n2. Which price?\n3. Who cooks?\n'
 

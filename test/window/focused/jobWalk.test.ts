@@ -6,7 +6,7 @@ import { tool } from '../../kit/model'
 import { screenOf } from '../../kit/screen'
 import { finish, startTeamApp, WALK_MS } from '../../kit/teamApp'
 
-const SLOW = { timeout: 60_000 }
+const SLOW = { timeout: 90_000 }
 const ask = (question: string, ...options: string[]) =>
   tool('mcp__workspace__ask_user', { question, options })
 

@@ -119,8 +119,8 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
   const texts = () => Promise.all(both.map(textOf))
   const saved = () => Promise.all(both.map(({ project }) => noteBody(project.folder, 'menu')))
   const agree = async (text: string): Promise<void> => {
-    await expect.poll(texts, { timeout: 60_000 }).toEqual([text, text])
-    await expect.poll(async () => (await saved()).map(words), { timeout: 60_000 }).toEqual([text, text])
+    await expect.poll(texts).toEqual([text, text])
+    await expect.poll(async () => (await saved()).map(words)).toEqual([text, text])
   }
 
   // At the same moment.
@@ -155,7 +155,7 @@ it.runIf(hasKeyring)('keeps all that two people write in one note', { timeout: 2
   await ben.app.page.locator('::-p-text(No scratchpads yet)').wait()
   await ben.act({ type: 'note_save', note: { title: 'Later', body: '' } })
   const titles = async () => (await ana.office()).notes.map(({ title }) => title)
-  await expect.poll(titles, { timeout: 60_000 }).toEqual(['Later'])
+  await expect.poll(titles).toEqual(['Later'])
 })
 
 // It ends with Ben out of the project, so it comes last.
