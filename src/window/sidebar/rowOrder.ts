@@ -1,8 +1,8 @@
 /** In which order the team's rows stand. The person drags them, each among those who report to the same agent. */
-import { useState } from 'react'
 import type { AgentInfo } from '../../shared/agents/agents'
 import { recallJson, remember, storageKey } from '../app/state/local'
 import { isTextList } from '../app/state/storedMap'
+import { windowMap } from '../app/state/windowMap'
 
 type Ids = readonly string[]
 type Ranked = Pick<AgentInfo, 'id' | 'orchestrator' | 'reportsTo'>
@@ -32,18 +32,16 @@ export const orderAfterDrop = (order: Ids, group: Ids, draggedId: string, { targ
 
 const orderKey = (projectId: string): string => storageKey(`agentOrder:${projectId}`)
 
-const readOrder = (projectId: string): Ids => {
-  const saved = recallJson(orderKey(projectId))
-  return isTextList(saved) ? saved : []
-}
+const orders = windowMap<Ids>([], {
+  read: projectId => {
+    const saved = recallJson(orderKey(projectId))
+    return isTextList(saved) ? saved : null
+  },
+  write: (projectId, order) => remember(orderKey(projectId), JSON.stringify(order)),
+})
 
 /** The order of a project's rows, and what replaces it now and for later. */
-export const useRowOrder = (projectId: string): readonly [order: Ids, setOrder: (order: Ids) => void] => {
-  const [shown, setShown] = useState(() => ({ projectId, order: readOrder(projectId) }))
-  if (shown.projectId !== projectId) setShown({ projectId, order: readOrder(projectId) })
-  const setOrder = (order: Ids): void => {
-    setShown({ projectId, order })
-    remember(orderKey(projectId), JSON.stringify(order))
-  }
-  return [shown.order, setOrder]
-}
+export const useRowOrder = (projectId: string): readonly [order: Ids, setOrder: (order: Ids) => void] => [
+  orders.useValue(projectId),
+  order => orders.change(projectId, () => order),
+]
