@@ -116,8 +116,7 @@ const serveSocket = (socket: WebSocket, handlers: Handlers): void => {
   const answer = (id: unknown, works: boolean, result: unknown): void => {
     if (socket.readyState === socket.OPEN) socket.send(...written([id, works, result]))
   }
-  const fail = (id: unknown, error: unknown): void =>
-    answer(id, false, messageOf(error))
+  const fail = (id: unknown, error: unknown): void => answer(id, false, messageOf(error))
 
   socket.on('error', () => socket.terminate())
   socket.on('message', (data: Buffer, isBinary) => {

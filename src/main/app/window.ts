@@ -124,6 +124,4 @@ const PAGE = `({
 })`
 
 const describePage = (win: AppWindow): Promise<unknown> =>
-  win
-    .evaluate(PAGE)
-    .catch((error: unknown) => ({ error: messageOf(error) }))
+  win.evaluate(PAGE).catch((error: unknown) => ({ error: messageOf(error) }))

@@ -37,5 +37,4 @@ export const firstLines = (text: string, count: number): readonly string[] =>
 
 export const tail = (text: string, count: number): string => linesOf(text).slice(-count).join('\n')
 
-const linesOf = (text: string): readonly string[] =>
-  stripVTControlCharacters(text).trimEnd().split(/\r?\n/)
+const linesOf = (text: string): readonly string[] => stripVTControlCharacters(text).trimEnd().split(/\r?\n/)

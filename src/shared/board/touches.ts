@@ -71,9 +71,7 @@ export const overlap = (
   return testsToo ? { on: 'the e2e tests' } : undefined
 }
 
-const hotFiles = (own: readonly string[] = []): readonly string[] => [
-  ...new Set([...HOT_FILES, ...own]),
-]
+const hotFiles = (own: readonly string[] = []): readonly string[] => [...new Set([...HOT_FILES, ...own])]
 
 export type HotFileSuggestion = { readonly file: string; readonly cards: number }
 

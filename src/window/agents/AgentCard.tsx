@@ -48,9 +48,7 @@ export const AgentCard = ({ agent, messages, tasks, olderTasks, typing }: AgentC
       </header>
       <dl>
         {detail && agent.status !== 'idle' && (
-          <Fact label="Doing">
-            {dotted(detail, agent.activity && duration(now - agent.activity.since))}
-          </Fact>
+          <Fact label="Doing">{dotted(detail, agent.activity && duration(now - agent.activity.since))}</Fact>
         )}
         {current && <Fact label="Task">{current.title}</Fact>}
         <Fact label="Last reply">{lastReply ? timeAgo(lastReply.at) : 'none yet'}</Fact>

@@ -119,9 +119,7 @@ type PlanAndSpendProps = Pick<ProfileMenuProps, 'projectSpend'> & {
 
 const PlanAndSpend = ({ plan, projectSpend, unlimited }: PlanAndSpendProps) => (
   <span className="profile-plan num">
-    <span className="clip">
-      {dotted(plan, projectSpend !== undefined && dollars(projectSpend))}
-    </span>
+    <span className="clip">{dotted(plan, projectSpend !== undefined && dollars(projectSpend))}</span>
     {unlimited && <span data-tip="Unlimited usage: no spend cap stops work (dev build)">∞</span>}
   </span>
 )

@@ -13,8 +13,7 @@ const userData = await temporaryFolder()
 setUserDataFolder(userData)
 
 /** Computers that run many tests at once take their time. */
-const soon = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>
-  vi.waitFor(check)
+const soon = <Result>(check: () => Result | Promise<Result>): Promise<Result> => vi.waitFor(check)
 
 /** The service, with this test in the place of the window. */
 const startPages = () => {

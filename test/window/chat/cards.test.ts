@@ -137,9 +137,7 @@ test(
       const answer = `Looked ${from} times.`
       model.replies(browser('navigate', { url: site.address }), ...steps, answer)
       await write('Look at the shop')
-      await expect
-        .poll(() => app.page.evaluate(() => document.body.innerText))
-        .toContain(answer)
+      await expect.poll(() => app.page.evaluate(() => document.body.innerText)).toContain(answer)
       return model.requests
         .slice(from)
         .map(({ text }) => text)

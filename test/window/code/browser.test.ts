@@ -6,7 +6,6 @@ import { screenOf } from '../../kit/screen'
 import { freePort, startSite } from '../../kit/site'
 import { startTeamApp, WALK_MS } from '../../kit/teamApp'
 
-
 test(
   'the person and the agents share one browser, which a start opens only for its pane',
   { timeout: WALK_MS },

@@ -13,7 +13,6 @@ import { temporaryFolder } from '../../kit/project'
 import { servedPage } from '../../kit/servedPage'
 import { startSite } from '../../kit/site'
 
-
 /** A window that shows nothing but an embedded page and a field for its address, in "embeddedPage/page.tsx". */
 const startWindow = async () => {
   const folder = await temporaryFolder()
@@ -156,9 +155,7 @@ test('a sharper screen gets a sharper picture of the same page', async () => {
   await page.setViewport({ width: 800, height: 600, deviceScaleFactor: 2 })
   const sizes = () => embedded.run('[innerWidth, innerHeight, devicePixelRatio]')
   await expect.poll(sizes).toEqual([800, 560, 2])
-  await expect
-    .poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height]))
-    .toEqual([1600, 1120])
+  await expect.poll(() => page.$eval('canvas', canvas => [canvas.width, canvas.height])).toEqual([1600, 1120])
   await expect.poll(() => colorAt(780, 590)).toEqual([0, 128, 1])
   await page.mouse.click(...row(5))
   await expect.poll(() => embedded.title).toBe('Next')

@@ -180,12 +180,7 @@ const KEPT_OUTPUT = 24_000
 type Ended = { readonly code: number; readonly output: string }
 
 /** Runs a program to its end and gives the last of what it printed. */
-const run = (
-  program: string,
-  args: readonly string[],
-  folder: string,
-  env: Environment,
-): Promise<Ended> =>
+const run = (program: string, args: readonly string[], folder: string, env: Environment): Promise<Ended> =>
   new Promise(resolve => {
     const child = startCommand(folder, { file: program, args }, env)
     const printed = collectOutput(child)

@@ -33,11 +33,7 @@ export const landLocally = async (folder: string, record: WorktreeRecord, messag
 }
 
 /** Merges a branch as one commit, in a checkout of its base with nothing staged. */
-const squash = async (
-  top: string,
-  { branch, base }: WorktreeRecord,
-  message: string,
-): Promise<void> => {
+const squash = async (top: string, { branch, base }: WorktreeRecord, message: string): Promise<void> => {
   try {
     // The flags hold whatever the person has set for merges.
     const flags = ['--squash', '--ff', '--no-overwrite-ignore', '--no-autostash']

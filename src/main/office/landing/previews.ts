@@ -38,11 +38,7 @@ export const stopPreviewIn = async (folder: string): Promise<void> => {
 export const stopAllPreviews = (): void => void closeSites()
 
 /** Whether anything answers at an address within so long, whatever it says. */
-const answers = async (
-  url: string,
-  ms: number,
-  isHopeless = (): boolean => false,
-): Promise<boolean> => {
+const answers = async (url: string, ms: number, isHopeless = (): boolean => false): Promise<boolean> => {
   for (const until = Date.now() + ms; Date.now() < until && !isHopeless(); await pause(400)) {
     try {
       const response = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(2000) })

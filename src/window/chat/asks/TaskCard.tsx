@@ -73,10 +73,7 @@ const OrdinaryTaskCard = ({ office, facts, ...props }: OrdinaryProps) => {
             title={facts.title}
             status={isDraft ? undefined : facts.outcome}
             tone={STATUS_TONE[task.status]}
-            estimate={
-              dotted(facts.checked, facts.plan) ||
-              estimateText(facts.own?.estimate?.usd)
-            }
+            estimate={dotted(facts.checked, facts.plan) || estimateText(facts.own?.estimate?.usd)}
             onOpen={() => {
               if (task.status === 'carded' && facts.linked) openCard(facts.linked.id)
               else toggle()

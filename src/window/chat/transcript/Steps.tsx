@@ -52,9 +52,7 @@ const StepRow = ({ tool, live, raw }: StepsProps & { readonly tool: ToolMessage 
     <>
       {running ? <Spinner /> : <Icon name={state === 'error' ? 'close' : 'check'} />}
       <span className="spoken">{SPOKEN[state]}</span>
-      <span className="clip">
-        {visibleText(running ? active : dotted(done, result))}
-      </span>
+      <span className="clip">{visibleText(running ? active : dotted(done, result))}</span>
       {raw && <code className="step-tool">{shortTool(tool.name)}</code>}
     </>
   )

@@ -4,8 +4,7 @@ import { monaco } from './monaco'
 /** The models whose text the app is replacing just now. */
 const taking = new Set<editor.ITextModel>()
 
-const plainText = (model: editor.ITextModel): string =>
-  model.getValue(monaco.editor.EndOfLinePreference.LF)
+const plainText = (model: editor.ITextModel): string => model.getValue(monaco.editor.EndOfLinePreference.LF)
 
 /** Puts in a text that came from elsewhere, as one step that can be undone. What is in sight stays. */
 export const takeText = (area: editor.ICodeEditor | undefined, text: string): void => {

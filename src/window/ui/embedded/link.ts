@@ -39,9 +39,7 @@ export class PageLink {
       this.#id = id
       for (const command of this.#early.splice(0)) this.tell(command)
     }
-    api.embeddedPages
-      .open(partition, address)
-      .then(opened, (error: unknown) => onFailure(messageOf(error)))
+    api.embeddedPages.open(partition, address).then(opened, (error: unknown) => onFailure(messageOf(error)))
     return () => {
       closed = true
       forget()
