@@ -7,7 +7,7 @@ import type { BranchPr } from '../git/github/pullRequests'
 import { mergeIntoBase } from '../git/mergeIntoBase'
 import { localRef } from '../git/names'
 import { pushCommit } from '../git/origin'
-import { commitOf } from '../git/repository'
+import { baseRef, commitOf } from '../git/repository'
 import { repoState } from '../git/repoState'
 import { forgetPromoteChecks, promoteChecksOf, type PromoteSettings } from './promoteChecks'
 
@@ -21,7 +21,8 @@ export const promoteInfo = async (
   const work = settings.workBranch || state.current || ''
   const base = state.base ?? 'main'
   const headSha = state.work?.exists ? await commitOf(folder, localRef(work)) : undefined
-  const ahead = headSha && state.base ? await commitsBetween(folder, localRef(base), headSha) : []
+  const ahead =
+    headSha && state.base ? await commitsBetween(folder, await baseRef(folder, base), headSha) : []
   const commits = ahead.map(({ hash, subject }) => ({ sha: hash, subject }))
   const checksCommand = settings.checks.command.trim()
   const standing = {

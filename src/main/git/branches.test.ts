@@ -164,11 +164,21 @@ test("branches come from origin's, and a name never acts as an option", async ()
     '1\r\n2\n',
   ])
 
+  const work = async () => (await repoState(folder, 'dev')).work
+  await git('branch', '-D', 'main')
+  expect(await work()).toEqual({ branch: 'dev', exists: true, ahead: 1, behind: 0 })
+  await onBranch(folder, 'main', async checkout => expect(await currentBranch(checkout)).toBe('main'))
+  await git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/its-old-name')
+  expect(await repoState(folder)).toMatchObject({ base: 'main' })
+
   await origin.commit('Later', { c: '' })
   await pullBase(folder, 'main')
   expect(await git('log', '-1', '--format=%s', 'main')).toBe('Later')
 
   await expect(ensureWorkBranch(folder, '-D')).rejects.toThrow("“-D” isn't a valid branch name.")
+  await expect(ensureWorkBranch(folder, 'feature/kim')).rejects.toThrow(
+    "Git can't have a branch feature/kim beside feature.",
+  )
   await pullBase(folder, '--upload-pack=touch ran;')
   expect(existsSync(join(folder, 'ran'))).toBe(false)
   expect(await localBranches(folder)).toEqual(['dev', 'feature', 'main', 'next', 'team'])
@@ -189,7 +199,8 @@ test("a temporary checkout goes whatever happens, and one left behind goes later
   await git('worktree', 'add', '--lock', join(await temporaryFolder(), `halvo-dev-${'0'.repeat(16)}`), 'dev')
   await removeTemporaryCheckouts(folder)
   await writeHook(project, 'post-checkout', REFUSE)
-  await expect(onBranch(folder, 'dev', currentBranch)).rejects.toThrow('The hook says no')
+  // A hook has no say in a checkout that git has made.
+  await onBranch(folder, 'dev', async checkout => expect(await currentBranch(checkout)).toBe('dev'))
   expect(await checkouts()).toBe(2)
   expect(await git('status', '--short')).toBe('')
 })

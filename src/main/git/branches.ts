@@ -3,10 +3,18 @@ import { DATA_FOLDER, PRODUCT_ID } from '../../shared/app/brand'
 import type { CheckoutAnswer } from '../../shared/channels/branches'
 import { workBranchPlan } from '../../shared/git/workBranch'
 import { lockIndex } from './checkouts/lock'
-import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit } from './git'
+import { A_MINUTE, git, gitAgrees, gitCommitting, tryGit, WITH_HOOKS } from './git'
 import { ALL_BUT_APP_DATA, localRef, originRef, plainName } from './names'
 import { NEW_FILES, pastOwnFiles } from './ownFilesAside'
-import { baseBranch, commitOf, currentBranch, hasBranch, hasHead, localBranches } from './repository'
+import {
+  baseBranch,
+  commitOf,
+  currentBranch,
+  hasBranch,
+  hasHead,
+  isMerging,
+  localBranches,
+} from './repository'
 import { changedTrackedFiles, trackedWithoutConflict } from './status'
 
 /** The one way in which the app moves the checked-out branch. A remote branch gets a local one that tracks it. */
@@ -20,7 +28,7 @@ const switchTo = async (folder: string, name: string, { create = false } = {}): 
     throw new Error("You aren't on a branch, so your commits here would be left behind. Make a branch first.")
   try {
     await pastOwnFiles(folder, remote ?? localRef(name), () =>
-      git(folder, ['switch', '--no-overwrite-ignore', ...target], A_MINUTE),
+      git(folder, ['switch', '--no-overwrite-ignore', ...target], WITH_HOOKS),
     )
   } catch (error) {
     // A hook that fails afterwards makes git fail too, but the switch has happened.
@@ -76,6 +84,11 @@ export const ensureWorkBranch = async (folder: string, name: string): Promise<vo
   if (!(await hasHead(folder))) return
   const locals = await localBranches(folder)
   if (locals.includes(plainName(name))) return
+  const other = locals.find(branch => branch.startsWith(`${name}/`) || name.startsWith(`${branch}/`))
+  if (other)
+    throw new Error(
+      `Git can't have a branch ${name} beside ${other}. Choose another work branch in the project's settings.`,
+    )
   const plan = workBranchPlan(locals, name, await baseBranch(folder, locals))
   if (!plan.create) return
   const start = (await commitOf(folder, originRef(name)))
@@ -134,17 +147,14 @@ const commitBeforeSwitch = async (
   await gitCommitting(folder, ['commit', '-m', message, '--', ...(nothingToLeaveOut ? [] : ALL_BUT_APP_DATA)])
 }
 
-/** What git is in the middle of. It forgets that with a stash, and a merge's commit would have one parent only. */
-const UNFINISHED = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD']
-
 /** Gives the stash's commit. Git succeeds without making one when all that changed is a submodule. */
 const stashBeforeSwitch = async (
   folder: string,
   current: string | undefined,
   name: string,
 ): Promise<string | undefined> => {
-  const unfinished = await Promise.all(UNFINISHED.map(ref => commitOf(folder, ref)))
-  if (unfinished.some(Boolean))
+  // Git forgets that with a stash, and a merge's commit would have one parent only.
+  if (await isMerging(folder))
     throw new Error('A merge or cherry-pick is under way here. Finish it first, then switch.')
   const older = await commitOf(folder, 'refs/stash')
   const message = `${PRODUCT_ID}: left on ${current ?? 'a detached HEAD'} when switching to ${name}`

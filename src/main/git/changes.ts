@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isWithin } from '../files/isWithin'
 import { entryAt } from '../files/placeInFolder'
-import { git, tryGit, WITH_HOOKS } from './git'
+import { git, type GitOptions, tryGit, TWO_MINUTES, WITH_HOOKS } from './git'
 import { literal } from './names'
 import { commitOf, hasHead, root } from './repository'
 import { isAnnounced, isStaged, isUntracked, statusEntries, trackedWithoutConflict } from './status'
@@ -16,7 +16,20 @@ export const gitInit = async (folder: string): Promise<void> => {
 }
 
 export const gitStage = async (folder: string, paths: readonly string[]): Promise<void> => {
-  if (paths.length) await onPaths(await root(folder), ['add', '-A'], paths)
+  if (!paths.length) return
+  const top = await root(folder)
+  await stage(args => onPaths(top, args, paths, TWO_MINUTES))
+}
+
+export const stageAll = (folder: string): Promise<void> => stage(args => git(folder, args, TWO_MINUTES))
+
+/** In a sparse checkout git leaves out new files beyond its part, and fails, unless it is told to take them. */
+const stage = async (run: (args: readonly string[]) => Promise<string>): Promise<void> => {
+  const add = ['add', '-A']
+  await run(add).catch((error: unknown) => {
+    if (!String(error).includes('sparse-checkout')) throw error
+    return run([...add, '--sparse'])
+  })
 }
 
 export const gitUnstage = async (folder: string, paths: readonly string[]): Promise<void> => {
@@ -86,7 +99,7 @@ export const gitCommitStaged = async (
 /** When a hook refuses, what was staged is as before: the person mends a file, and means that one by the next commit. */
 const commitAll = async (folder: string, message: string): Promise<string> => {
   const [staged, head] = await Promise.all([git(folder, ['write-tree']), commitOf(folder, 'HEAD')])
-  await git(folder, ['add', '-A'])
+  await stageAll(folder)
   try {
     return await commit(folder, message)
   } catch (error) {
@@ -100,7 +113,13 @@ const commit = (folder: string, message: string): Promise<string> =>
   git(folder, ['commit', '-m', message], WITH_HOOKS)
 
 /** The paths go in on standard input, since a command line holds only so many. */
-const onPaths = (top: string, args: readonly string[], paths: readonly string[]): Promise<string> =>
+const onPaths = (
+  top: string,
+  args: readonly string[],
+  paths: readonly string[],
+  options?: GitOptions,
+): Promise<string> =>
   git(top, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], {
+    ...options,
     input: paths.map(literal).join('\0'),
   })

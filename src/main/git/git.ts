@@ -14,10 +14,13 @@ export type GitOptions = {
   readonly env?: Environment
 }
 
-/** For what rewrites the working tree, and for what talks to a remote or fills a checkout. */
+/** For what talks to a remote, and for changes of a few files. */
 export const A_MINUTE: GitOptions = { timeoutMs: 60_000 }
 export const TWO_MINUTES: GitOptions = { timeoutMs: 120_000 }
-/** For a commit: its hooks may run every check that the project has. */
+/**
+ * For what runs hooks, which may be every check that the project has, and for what changes a whole folder: large files may
+ * have to be fetched for that, and one that is stopped halfway looks like edits of the person's.
+ */
 export const WITH_HOOKS: GitOptions = { timeoutMs: 600_000 }
 
 export const MOST_OUTPUT = 20 * 1024 * 1024

@@ -6,7 +6,7 @@ import { reuseDependencies } from './checkouts/setup'
 import { gitCommitting, gitEntries, tryGit } from './git'
 import { plainName } from './names'
 import { onBranch } from './onBranch'
-import { pathFromRoot, root } from './repository'
+import { isMerging, pathFromRoot, root } from './repository'
 import { changedTrackedFiles } from './status'
 
 type Merge = {
@@ -28,8 +28,13 @@ export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void>
     try {
       await gitCommitting(checkout, ['merge', '--no-ff', '-m', message, plainName(commit)])
     } catch (error) {
+      const isConflict = (await tryGit(checkout, ['ls-files', '--unmerged'])) !== ''
       await tryGit(checkout, ['merge', '--abort'])
-      throw new Error(`${work} doesn't merge cleanly into ${base}.\n${messageOf(error)}`, { cause: error })
+      // Or a hook has refused it.
+      const failure = isConflict
+        ? `${work} doesn't merge cleanly into ${base}.`
+        : `Couldn't merge ${work} into ${base}.`
+      throw new Error(`${failure}\n${messageOf(error)}`, { cause: error })
     }
   })
 }
@@ -41,6 +46,9 @@ const refuseOverOwnWork = async (
 ): Promise<void> => {
   if ((await changedTrackedFiles(folder)).length)
     throw new Error(`Commit or stash your changes on ${base} first.`)
+  // Theirs may have changed only the board. It would be taken back with a merge that git refuses to begin.
+  if (await isMerging(top))
+    throw new Error(`A merge or cherry-pick is under way on ${base}. Finish it first.`)
   // Git stops at an untracked file that is in the way, but a true merge writes over an ignored one without a word.
   const added = await gitEntries(top, [
     'diff',

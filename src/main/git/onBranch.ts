@@ -5,10 +5,11 @@ import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
-import { lockIndexOn } from './checkouts/lock'
+import { addCheckout } from './checkouts/adding'
+import { lockIndexOn, lockWorktree } from './checkouts/lock'
 import { git, tryGit, TWO_MINUTES } from './git'
 import { plainName } from './names'
-import { ownGitFolders } from './plainHead'
+import { gitFolders, ownGitFolders } from './plainHead'
 
 type Step<Result> = (checkout: string) => Promise<Result>
 
@@ -30,6 +31,17 @@ const inUse = new Set<string>()
 /** Runs a step in a checkout that lasts as long as the step: of a branch, or of one of its commits. */
 export const inTemporaryCheckout = async <Result>(
   top: string,
+  wanted: TemporaryCheckout,
+  step: Step<Result>,
+): Promise<Result> => {
+  const run = (): Promise<Result> => inCheckoutOf(top, wanted, step)
+  if (wanted.detachedAt) return run()
+  // A branch can be in one checkout only, and two projects may share a repository.
+  return lockWorktree(`${(await gitFolders(top)).shared}#${wanted.branch}`, run)
+}
+
+const inCheckoutOf = async <Result>(
+  top: string,
   { branch, detachedAt, purpose = branch }: TemporaryCheckout,
   step: Step<Result>,
 ): Promise<Result> => {
@@ -39,8 +51,7 @@ export const inTemporaryCheckout = async <Result>(
   await mkdir(checkout, { mode: 0o700 })
   inUse.add(name)
   try {
-    // When a hook makes this fail, the checkout is there all the same.
-    await git(top, ['worktree', 'add', ...what], TWO_MINUTES)
+    await addCheckout(top, checkout, what)
     return await step(checkout)
   } finally {
     await removeCheckout(top, checkout)

@@ -1,6 +1,6 @@
 /** Keeping a branch in step with origin's copy, whether or not it is checked out. */
 import { lockIndexOn } from './checkouts/lock'
-import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
+import { A_MINUTE, git, tryGit, WITH_HOOKS } from './git'
 import { localRef, originRef, plainName } from './names'
 import { hasBranch, isAncestor } from './repository'
 
@@ -12,7 +12,7 @@ export const pullBase = async (folder: string, base: string): Promise<boolean> =
     // It may be ahead of origin's.
     if (await isAncestor(folder, originRef(base), ref).catch(() => false)) return true
     const isHere = await lockIndexOn(folder, base, () =>
-      git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(base)], A_MINUTE),
+      git(folder, ['merge', '--ff-only', '--no-overwrite-ignore', originRef(base)], WITH_HOOKS),
     )
     if (!isHere) await git(folder, ['fetch', '.', `${originRef(base)}:${ref}`])
     return true
@@ -20,6 +20,15 @@ export const pullBase = async (folder: string, base: string): Promise<boolean> =
     return false
   }
 }
+
+/**
+ * Has a push note what becomes of a branch on origin. A clone of one branch, as a shallow one is, follows no other, and
+ * git would refuse to push over what it has pushed itself.
+ */
+export const following = (branch: string): readonly string[] => [
+  '-c',
+  `remote.origin.fetch=+${localRef(branch)}:${originRef(branch)}`,
+]
 
 /** Deletes origin's branch, unless it has moved on from the commit that merged. One that origin lacks counts as deleted. */
 export const deleteRemoteBranch = async (
@@ -31,7 +40,9 @@ export const deleteRemoteBranch = async (
   const [tip = ''] = (await git(folder, ['ls-remote', '--heads', 'origin', ref], A_MINUTE)).split('\t')
   if (tip && tip !== merged) throw new Error("It may have commits that its pull request didn't merge.")
   try {
-    await git(folder, ['push', `--force-with-lease=${ref}:${tip}`, 'origin', '--delete', ref], A_MINUTE)
+    // A hook would run the project's checks, and there is nothing new to check.
+    const options = ['--no-verify', `--force-with-lease=${ref}:${tip}`]
+    await git(folder, [...following(branch), 'push', ...options, 'origin', '--delete', ref], A_MINUTE)
   } catch (error) {
     if (!/remote ref does not exist/i.test(String(error))) throw error
   }
@@ -42,12 +53,12 @@ export const pushIfMissing = async (folder: string, branch: string): Promise<voi
   if (!(await hasBranch(folder, branch))) return
   const ref = localRef(branch)
   if (await tryGit(folder, ['ls-remote', '--heads', 'origin', ref], A_MINUTE)) return
-  await git(folder, ['push', '-u', 'origin', ref], TWO_MINUTES)
+  await git(folder, ['push', '-u', 'origin', ref], WITH_HOOKS)
 }
 
 /** Moves origin's copy of a branch on to one of its commits, and makes that copy the branch's upstream. */
 export const pushCommit = async (folder: string, commit: string, branch: string): Promise<void> => {
-  await git(folder, ['push', 'origin', `${plainName(commit)}:${localRef(branch)}`], TWO_MINUTES)
+  await git(folder, ['push', 'origin', `${plainName(commit)}:${localRef(branch)}`], WITH_HOOKS)
   // A clone of one branch keeps no copies of the others.
   await tryGit(folder, ['branch', `--set-upstream-to=${originRef(branch)}`, branch])
 }

@@ -1,7 +1,7 @@
 /** Pushing, pulling and fetching the branch that is checked out. */
 import { messageOf } from '../../shared/basics/messageOf'
 import { lockIndex } from './checkouts/lock'
-import { A_MINUTE, git, tryGit, TWO_MINUTES } from './git'
+import { A_MINUTE, git, tryGit, WITH_HOOKS } from './git'
 import { localRef } from './names'
 import { pastOwnFiles } from './ownFilesAside'
 import { currentBranch, originUrl, root } from './repository'
@@ -17,7 +17,7 @@ export const gitPush = async (folder: string): Promise<string> => {
       'There is no remote to push to yet. Add one in a terminal: git remote add origin <address>',
     )
   try {
-    return await git(top, isPublished ? ['push'] : ['push', '-u', 'origin', 'HEAD'], TWO_MINUTES)
+    return await git(top, isPublished ? ['push'] : ['push', '-u', 'origin', 'HEAD'], WITH_HOOKS)
   } catch (error) {
     // Somebody else has pushed. Once it is known what, whoever shows the branch offers to sync.
     if (messageOf(error).includes('(fetch first)')) await gitFetch(top)
@@ -27,9 +27,9 @@ export const gitPush = async (folder: string): Promise<string> => {
 
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
-  const pull = () => git(folder, ['pull', '--ff-only'], TWO_MINUTES)
+  const pull = () => git(folder, ['pull', '--ff-only'], WITH_HOOKS)
   // By then all is fetched.
-  const merge = () => git(folder, ['merge', '--ff-only', UPSTREAM], A_MINUTE)
+  const merge = () => git(folder, ['merge', '--ff-only', UPSTREAM], WITH_HOOKS)
   const pulled = await lockIndex(folder, () => pastOwnFiles(folder, UPSTREAM, pull, merge)).catch(
     (error: unknown) => {
       throw /not possible to fast-forward/i.test(messageOf(error))

@@ -4,7 +4,7 @@ import { BRANCH_FORMAT, parseAheadBehind, parseBranches, repoLabel } from '../..
 import { ghReadyLately, isGitHub } from './github/gh'
 import { tryGit } from './git'
 import { localRef } from './names'
-import { baseBranch, currentBranch, hasHead, isRepo, originUrl } from './repository'
+import { baseBranch, baseRef, currentBranch, hasHead, isRepo, originUrl } from './repository'
 import { changedTrackedFiles } from './status'
 
 export const repoState = async (folder: string, workBranch?: string): Promise<RepoState> => {
@@ -29,7 +29,10 @@ export const repoState = async (folder: string, workBranch?: string): Promise<Re
     branches,
     dirty: changed.length,
     hasCommits,
-    ...(workBranch && { workBranch, work: await standingOf(folder, workBranch, base, locals) }),
+    ...(workBranch && {
+      workBranch,
+      work: await standingOf(folder, workBranch, base, locals.includes(workBranch)),
+    }),
     canPr: isGitHub(remoteUrl) && (await ghReadyLately(folder)),
   }
 }
@@ -38,17 +41,9 @@ const standingOf = async (
   folder: string,
   branch: string,
   base: string | undefined,
-  locals: readonly string[],
+  exists: boolean,
 ): Promise<NonNullable<RepoState['work']>> => {
-  const exists = locals.includes(branch)
-  const counts =
-    exists && base && locals.includes(base)
-      ? await tryGit(folder, [
-          'rev-list',
-          '--left-right',
-          '--count',
-          `${localRef(base)}...${localRef(branch)}`,
-        ])
-      : ''
+  const range = exists && base && `${await baseRef(folder, base)}...${localRef(branch)}`
+  const counts = range ? await tryGit(folder, ['rev-list', '--left-right', '--count', range]) : ''
   return { branch, exists, ...parseAheadBehind(counts) }
 }

@@ -73,19 +73,36 @@ export const currentBranch = async (folder: string): Promise<string | undefined>
   // Git's own short form is "heads/dev" when a tag has the same name.
   /^refs\/heads\/(.+)/.exec(await tryGit(folder, ['symbolic-ref', '-q', 'HEAD']))?.[1]
 
+/** Whether git is in the middle of a merge, or of one commit that it brings from elsewhere or takes back. */
+export const isMerging = async (folder: string): Promise<boolean> => {
+  const begun = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].map(ref => commitOf(folder, ref))
+  return (await Promise.all(begun)).some(Boolean)
+}
+
 export const localBranches = async (folder: string): Promise<readonly string[]> =>
   (await tryGit(folder, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads']))
     .split('\n')
     .filter(Boolean)
 
-/** What origin calls its default, or else "main" or "master" where the local branches have one. */
+/**
+ * What origin calls its default, or else "main", "master" or what the person has new repositories begin with, where the
+ * local branches have one.
+ */
 export const baseBranch = async (folder: string, locals?: readonly string[]): Promise<string | undefined> => {
-  const named = await tryGit(folder, ['symbolic-ref', '-q', 'refs/remotes/origin/HEAD'])
+  // Unlike "symbolic-ref", this leaves out a default that origin has renamed since.
+  const named = await tryGit(folder, ['for-each-ref', '--format=%(symref)', 'refs/remotes/origin/HEAD'])
   const ofOrigin = /^refs\/remotes\/origin\/(.+)/.exec(named)?.[1]
   if (ofOrigin) return ofOrigin
   const branches = locals ?? (await localBranches(folder))
-  return ['main', 'master'].find(name => branches.includes(name))
+  const usual = ['main', 'master'].find(name => branches.includes(name))
+  if (usual ?? !branches.length) return usual
+  const own = (await tryGit(folder, ['config', 'init.defaultBranch'])).trim()
+  return branches.includes(own) ? own : undefined
 }
+
+/** The base as it is here, or else as origin has it. */
+export const baseRef = async (folder: string, base: string): Promise<string> =>
+  (await hasBranch(folder, base)) ? localRef(base) : originRef(base)
 
 export const originUrl = async (folder: string): Promise<string | undefined> =>
   (await tryGit(folder, ['remote', 'get-url', 'origin'])).trim() || undefined

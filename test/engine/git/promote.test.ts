@@ -39,11 +39,11 @@ test('only a commit that passed its checks is merged, and the folder stays where
     'The checks failed on dev. Fix them before promoting.',
   )
 
-  await commit('Fix the footer', { 'shop/footer.txt': 'fixed\n' })
+  await commit('Add a header (#3)', { 'shop/footer.txt': 'fixed\n' })
   await git('switch', '-c', 'mine', 'main')
   expect(await ask('git:promoteChecks')).toMatchObject({
-    commits: [{ subject: 'Fix the footer' }, { subject: 'Add a footer' }],
-    cards: [{ id: 'footer' }],
+    commits: [{ subject: 'Add a header (#3)' }, { subject: 'Add a footer' }],
+    cards: [{ id: 'footer' }, { id: 'header' }],
     checks: { ok: true, output: expect.stringContaining('tool') },
     via: 'merge',
     gate: { ok: true },
@@ -93,6 +93,10 @@ test("a merge in the person's folder loses nothing of theirs", async () => {
   await expect(ask('git:promote')).rejects.toThrow('Commit or stash your changes on main first.')
 
   await git('commit', '-m', 'My footer')
+  await git('branch', 'theirs', await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Theirs'))
+  await git('merge', '--no-commit', '--no-ff', 'theirs')
+  await expect(ask('git:promote')).rejects.toThrow('A merge or cherry-pick is under way on main.')
+  await git('merge', '--abort')
   await expect(ask('git:promote')).rejects.toThrow('dev would overwrite db.local')
   await rm(join(folder, 'db.local'))
   await expect(ask('git:promote')).rejects.toThrow(/^dev doesn't merge cleanly into main\.\n[^]*CONFLICT/)

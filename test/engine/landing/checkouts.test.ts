@@ -1,6 +1,6 @@
 /** What a checkout is made with, and that nobody's work goes when it does. */
 import { existsSync } from 'node:fs'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { flushSaves } from '../../../src/main/files/store'
@@ -38,16 +38,26 @@ test('a checkout is named after its card, made once, and never takes a folder th
   expect(await make()).toMatchObject({ path, setup: '' })
   expect(await shell(path, 'ls; cat setup.log')).toBe('README.md\nsetup.log\nran')
 
-  // Its making was cut off.
+  // Its making was cut off, and a checkout of the person's is on a drive that isn't there now.
   await project.git('worktree', 'lock', '--reason', 'initializing', path)
   await rm(join(path, 'README.md'))
+  const persons = join(await temporaryFolder(), 'mine')
+  await project.git('worktree', 'add', '-q', '--detach', persons)
+  await rename(persons, `${persons}-away`)
   await make()
   expect(await shell(path, 'ls')).toBe('README.md\nsetup.log')
+  await rm(path, { recursive: true })
+  await make()
+  await rename(`${persons}-away`, persons)
+  expect(await shell(persons, 'git status --short --branch')).toBe('## HEAD (no branch)')
 
   const clone = await temporaryFolder()
   await project.git('clone', '-q', '.', clone)
   expect((await make(LOGIN, clone)).path).toBe(`${path}-2`)
   expect((await make({ id: '/../..', title: 'Привет' })).branch).toBe('halvo/card-')
+  const bare = await temporaryFolder()
+  await shell(bare, 'git init -q')
+  await expect(make(LOGIN, bare)).rejects.toThrow('There is no commit on dev yet.')
   await project.git('switch', '-qc', 'halvo/mine-1')
   await expect(make({ id: '1', title: 'Mine' })).rejects.toThrow(/already (checked out|used)/)
   expect((await listWorktrees(project.folder, projectName)).map(each => each.branch).toSorted()).toEqual([
@@ -112,10 +122,11 @@ test("two projects in one repository work in their own folders and leave each ot
   await project.write({ 'a/site/.env': 'KEY=real\n' })
   await one.begin('menu', { 'menu.md': 'Soup\n' })
   expect(await one.inCheckout('menu', 'cat .env')).toBe('KEY=real')
-  other.put('poster')
+  await other.begin('poster', { 'poster.md': 'Blue\n' })
   await other.office.sweepWorktrees()
-  await one.end('menu')
-  expect(await project.git('diff', '--name-only', 'main', 'dev')).toBe('a/site/menu.md')
+  await Promise.all([one.end('menu'), other.end('poster')])
+  expect([one.cardOf('menu').landError, other.cardOf('poster').landError]).toEqual([undefined, undefined])
+  expect(await project.git('diff', '--name-only', 'main', 'dev')).toBe('a/site/menu.md\nb/site/poster.md')
 })
 
 test('git may set the board back: what was worked on since stays there, isn’t done again, and lands', async () => {

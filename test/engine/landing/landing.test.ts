@@ -11,7 +11,7 @@ import { landRetry } from '../../../src/main/office/landing/retries'
 import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
 import { atEnd, setEnvironment } from '../../kit/cleanup'
 import { hold, scriptedModel, tool } from '../../kit/model'
-import { temporaryProject } from '../../kit/project'
+import { temporaryFolder, temporaryProject } from '../../kit/project'
 import { TURNS } from '../../kit/team'
 
 const LINES = 'one\n\n\n\n\n\n\n\nlast\n'
@@ -44,7 +44,7 @@ test('of two cards that change one file, the second goes back, is resolved and l
   model.on(/\[Task update\]/, 'Good.')
 
   shop.start('soup')
-  shop.start('fish', { assignee: 'ben' })
+  shop.start('fish', { assignee: 'ben', title: '#4 fish' })
   await Promise.all([adaWorks.reached, benWorks.reached])
   adaWorks.release()
   await shop.columnIs('soup', 'done')
@@ -54,7 +54,7 @@ test('of two cards that change one file, the second goes back, is resolved and l
   await shop.columnIs('fish', 'done')
   await shop.idle()
 
-  expect(await shop.subjects()).toEqual(['fish', 'soup', 'First commit'])
+  expect(await shop.subjects()).toEqual(['#4 fish', 'soup', 'First commit'])
   expect(await shop.git('show', 'dev:menu.md')).toBe('Soup and fish')
   expect(shop.cardOf('fish')).toMatchObject({
     doneNote: 'Done · merged into dev',
@@ -63,8 +63,8 @@ test('of two cards that change one file, the second goes back, is resolved and l
   })
   expect(shop.notesOf('lead')).toEqual([
     'Merged “soup” into dev.',
-    "“fish” conflicts with dev; it's back with its agent to rebase and resolve.",
-    'Merged “fish” into dev.',
+    "“#4 fish” conflicts with dev; it's back with its agent to rebase and resolve.",
+    'Merged “#4 fish” into dev.',
   ])
   expect(await folderOf(shop)).toBe(before)
   expect(await shop.leftovers()).toEqual([])
@@ -184,6 +184,36 @@ test("a held lock or an ignored file in the way is no conflict, and the file sta
     landError: { detail: expect.stringContaining('app.local') },
   })
   expect(await shop.read('app.local')).toBe('Mine\n')
+})
+
+test('a base that is in use elsewhere or a signature that nobody gives is no conflict, and costs no new run', async () => {
+  const shop = await openShop({ files: { 'in/a.md': '' } })
+  await shop.begin('menu')
+  await shop.git('sparse-checkout', 'set', '.halvo', 'in')
+  await shop.begin('sign', { 'out/sign.md': 'Open\n' }, { assignee: 'ben' })
+  const elsewhere = join(await temporaryFolder(), 'dev')
+  await shop.git('worktree', 'add', '-q', elsewhere, 'dev')
+  await shop.end('sign')
+  expect(shop.cardOf('sign').landError?.detail).toMatch(
+    `Switch ${elsewhere} to another branch first: it has dev checked out.\n`,
+  )
+  await shop.git('worktree', 'remove', elsewhere)
+  await shop.office.land('sign')
+  expect(await shop.git('show', 'dev:out/sign.md')).toBe('Open')
+
+  await shop.inCheckout('menu', 'echo Soup > menu.md; git add menu.md; git commit -qm Soup')
+  await shop.git('config', 'commit.gpgSign', 'true')
+  await shop.git('config', 'gpg.program', 'false')
+  await shop.end('menu')
+  expect(shop.cardOf('menu')).toMatchObject({
+    column: 'review',
+    landError: { detail: expect.stringContaining('failed to sign') },
+  })
+  await shop.inCheckout('menu', 'echo Fish > menu.md')
+  await shop.office.revertCard('menu')
+  expect(shop.cardOf('menu').column).toBe('todo')
+  const saved = await shop.git('for-each-ref', '--format=%(refname)', 'refs/heads/halvo/menu-menu-undone-*')
+  expect(await shop.git('show', `${saved}:menu.md`)).toBe('Fish')
 })
 
 test('a second conflict parks the card, which lands by itself once the way is clear', async () => {

@@ -17,6 +17,8 @@ withGitHub(
   async () => {
     const { shop, github } = await open()
     const { office } = shop
+    // As a shallow clone has it.
+    await shop.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
     await shop.finish('menu', { 'menu.md': 'Soup\n' })
     expect(github.pulls).toMatchObject([
       {

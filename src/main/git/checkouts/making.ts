@@ -5,9 +5,10 @@ import { basename, dirname, join } from 'node:path'
 import { freeId } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { ensureWorkBranch } from '../branches'
-import { git, tryGit, TWO_MINUTES } from '../git'
+import { tryGit } from '../git'
 import { localRef, plainName } from '../names'
 import { currentBranch, hasBranch, pathFromRoot } from '../repository'
+import { addCheckout } from './adding'
 import {
   BRANCH_PREFIX,
   checkoutName,
@@ -19,7 +20,7 @@ import {
   placeIn,
   topOf,
 } from './places'
-import { removeWorktree } from './removing'
+import { forgetGoneCheckouts, removeWorktree } from './removing'
 import { setUpCheckout } from './setup'
 
 type NewCheckout = {
@@ -38,6 +39,7 @@ export const createWorktree = async (
   if (workBranch) await ensureWorkBranch(folder, workBranch)
   const base = workBranch || (await currentBranch(folder))
   if (!base) throw new Error('Check out a branch first; the project is on a detached HEAD.')
+  if (!(await hasBranch(folder, base))) throw new Error(`There is no commit on ${base} yet.`)
   const name = checkoutName(card)
   const wanted = join(checkoutsFolder(projectName), name)
   return openCheckout(folder, wanted, { branch: BRANCH_PREFIX + name, base }, command)
@@ -70,7 +72,7 @@ const openCheckout = async (
 ): Promise<WorktreeRecord> => {
   const home = dirname(wanted)
   await mkdir(home, { recursive: true })
-  await tryGit(folder, ['worktree', 'prune'])
+  await forgetGoneCheckouts(folder)
   const [listed, prefix] = await Promise.all([checkoutsIn(folder, home), pathFromRoot(folder)])
   const live = listed.find(each => each.branch === branch) ?? listed.find(({ top }) => top === wanted)
   if (live) {
@@ -86,7 +88,7 @@ const openCheckout = async (
   const what = (await hasBranch(folder, branch))
     ? [top, plainName(branch)]
     : ['--no-track', '-b', branch, top, localRef(base)]
-  await git(folder, ['worktree', 'add', ...what], TWO_MINUTES)
+  await addCheckout(folder, top, what)
   markOwner(top, folder)
   const place = placeIn(top, prefix)
   // The branch may not have the project's folder yet.

@@ -5,6 +5,7 @@ import { PRODUCT_ID } from '../../../shared/app/brand'
 import { slug } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { worktreesFolder } from '../../files/dataDir'
+import { isWithin } from '../../files/isWithin'
 import { tryGit } from '../git'
 import { pathFromRoot } from '../repository'
 
@@ -60,19 +61,30 @@ export const listWorktrees = async (folder: string, projectName: string): Promis
   )
 }
 
+type Listed = { readonly top: string; readonly branch?: string | undefined }
+
 /** The checkouts that git lists directly within `home`, but for those of another project. */
-export const checkoutsIn = async (
-  folder: string,
-  home: string,
-): Promise<readonly { readonly top: string; readonly branch?: string | undefined }[]> => {
+export const checkoutsIn = async (folder: string, home: string): Promise<readonly Listed[]> =>
+  (await listedWithin(folder, home)).flatMap(({ top, branch }) =>
+    dirname(top) === realpathSync.native(home) && !isAnothers(top, folder)
+      ? { top: join(home, basename(top)), branch }
+      : [],
+  )
+
+/** The app's own checkouts that git lists, and whose folders have gone. */
+export const goneCheckouts = async (folder: string): Promise<readonly string[]> =>
+  (await listedWithin(folder, worktreesFolder())).map(({ top }) => top).filter(top => !existsSync(top))
+
+/** The checkouts that git lists anywhere within a folder. */
+const listedWithin = async (folder: string, home: string): Promise<readonly Listed[]> => {
   if (!existsSync(home)) return []
   const listing = await tryGit(folder, ['worktree', 'list', '--porcelain'])
   // The first is the repository itself.
   const [, ...blocks] = listing.split(/\r?\n\r?\n/)
   return blocks.flatMap(block => {
-    const path = worktreePath(block)
-    if (!path || dirname(path) !== realpathSync.native(home) || isAnothers(path, folder)) return []
-    return { top: join(home, basename(path)), branch: /^branch refs\/heads\/(.+)$/m.exec(block)?.[1] }
+    const top = worktreePath(block)
+    if (!top || !isWithin(realpathSync.native(home), top)) return []
+    return { top, branch: /^branch refs\/heads\/(.+)$/m.exec(block)?.[1] }
   })
 }
 

@@ -1,10 +1,14 @@
-/** Putting a card's branch on top of its base. A rebase that doesn't go through is taken back. */
+/**
+ * Putting a card's branch on top of its base. A rebase that doesn't go through is taken back. Where that isn't for a
+ * conflict, the card's agent could do nothing about it, and it fails in git's words.
+ */
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import { messageOf } from '../../../shared/basics/messageOf'
 import { newId } from '../../../shared/basics/newId'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { git, gitCommitting, tryGit, TWO_MINUTES } from '../git'
 import { localRef } from '../names'
+import { NEW_FILES } from '../ownFilesAside'
 import { isAncestor } from '../repository'
 import { LandConflict } from './errors'
 import { topOf } from './places'
@@ -55,6 +59,9 @@ const rebase = async (
   } catch (error) {
     const files = await differingPaths(top, '--diff-filter=U').catch(() => [])
     await tryGit(top, ['rebase', '--abort'], TWO_MINUTES)
-    return { said: messageOf(error), files }
+    const said = messageOf(error)
+    // Git may have resolved one as it was resolved before, and stops all the same.
+    if (!files.length && !/^CONFLICT /m.test(said) && !said.includes(NEW_FILES)) throw error
+    return { said, files }
   }
 }

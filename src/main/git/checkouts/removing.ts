@@ -7,7 +7,7 @@ import { git, tryGit, TWO_MINUTES } from '../git'
 import { prState } from '../github/merging'
 import { plainName } from '../names'
 import { deleteRemoteBranch } from '../origin'
-import { type Checkout, topOf } from './places'
+import { type Checkout, goneCheckouts, topOf } from './places'
 import { commitAll } from './work'
 
 /** Removes a checkout with all that isn't committed there. What stays is found by the next sweep. */
@@ -18,14 +18,23 @@ export const removeWorktree = async (
 ): Promise<void> => {
   const top = topOf(checkout)
   if (isWithin(top, folder)) return
-  // Twice, for one that is locked.
-  await git(folder, ['worktree', 'remove', '--force', '--force', top], TWO_MINUTES).catch(async () => {
+  await git(folder, [...REMOVE, top], TWO_MINUTES).catch(async () => {
     await rm(top, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
-    await tryGit(folder, ['worktree', 'unlock', top])
-    await tryGit(folder, ['worktree', 'prune'])
+    await tryGit(folder, [...REMOVE, top])
   })
   if (deleteBranch) await tryGit(folder, ['branch', '-D', '--', checkout.branch])
 }
+
+/**
+ * Has git forget the app's checkouts whose folders have gone: each keeps its branch from everyone else. "prune" would
+ * forget the person's own as well, which may be on a drive that isn't connected now.
+ */
+export const forgetGoneCheckouts = async (folder: string): Promise<void> => {
+  for (const top of await goneCheckouts(folder)) await tryGit(folder, [...REMOVE, top])
+}
+
+/** Twice by force, for one that is locked. */
+const REMOVE = ['worktree', 'remove', '--force', '--force']
 
 /** Removes a checkout but not its work, which goes on under another branch name. No hook has a say in that. */
 export const setAsideWorktree = async (

@@ -1,7 +1,7 @@
 /** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { A_MINUTE, git, gitCommitting, tryGit, TWO_MINUTES, WITH_HOOKS } from '../git'
+import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
 import { literal, localRef } from '../names'
 import { inTemporaryCheckout } from '../onBranch'
 import { currentBranch, originUrl, root } from '../repository'
@@ -19,7 +19,7 @@ export const landLocally = async (folder: string, record: WorktreeRecord, messag
   if (await lockIndexOn(top, base, () => landInFolder(top, record, message))) return
   let isCheckedOut = false
   try {
-    await inTemporaryCheckout(folder, { branch: base, purpose: 'land' }, async checkout => {
+    await inTemporaryCheckout(top, { branch: base, purpose: 'land' }, async checkout => {
       isCheckedOut = true
       // The commit's hooks may need them.
       await reuseDependencies(folder, placeIn(checkout, prefixOf(record)).path, { clone: false })
@@ -27,9 +27,18 @@ export const landLocally = async (folder: string, record: WorktreeRecord, messag
     })
   } catch (error) {
     if (isCheckedOut) throw error
-    const advice = `Switch the project to ${base} first (it's on ${(await currentBranch(top)) ?? DETACHED}).`
-    throw new LandBlocked(`${advice}\n${messageOf(error)}`)
+    const said = messageOf(error)
+    throw new LandBlocked(`${await wayClear(top, base, said)}\n${said}`)
   }
+}
+
+/** What the person can do about a base that git won't check out. */
+const wayClear = async (top: string, base: string, said: string): Promise<string> => {
+  const [, place] = /already (?:checked out|used by worktree) at '(.+)'/.exec(said) ?? []
+  // Git keeps a branch for what it has begun there.
+  if (place === top) return "Finish the rebase or bisect in the project's folder first."
+  if (place) return `Switch ${place} to another branch first: it has ${base} checked out.`
+  return `Switch the project to ${base} first (it's on ${(await currentBranch(top)) ?? DETACHED}).`
 }
 
 /** Merges a branch as one commit, in a checkout of its base with nothing staged. */
@@ -49,7 +58,7 @@ const squash = async (top: string, { branch, base }: WorktreeRecord, message: st
 }
 
 export const pushBase = async (folder: string, base: string): Promise<void> => {
-  if (await originUrl(folder)) await git(folder, ['push', 'origin', localRef(base)], TWO_MINUTES)
+  if (await originUrl(folder)) await git(folder, ['push', 'origin', localRef(base)], WITH_HOOKS)
 }
 
 /**
@@ -123,7 +132,8 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
 
 const commitSquash = async (top: string, message: string, paths: readonly string[]): Promise<void> => {
   try {
-    await gitCommitting(top, ['commit', '-q', '-m', message])
+    // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
+    await gitCommitting(top, ['commit', '-q', '--cleanup=whitespace', '-m', message])
   } catch (error) {
     // What an agent or a terminal has staged meanwhile stays as an edit: the reset would take it out of the files.
     const others = (await differingPaths(top, '--cached')).filter(path => !paths.includes(path))

@@ -6,8 +6,10 @@ import { join, posix } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
 import type { Timestamp } from '../../../shared/basics/timestamp'
 import type { WorktreeRecord } from '../../../shared/chat/work'
-import { git, gitCommitting, gitEntries, tryGit, TWO_MINUTES } from '../git'
+import { stageAll } from '../changes'
+import { git, gitCommitting, gitEntries, tryGit, WITH_HOOKS } from '../git'
 import { literal, localRef } from '../names'
+import { following } from '../origin'
 import { currentBranch } from '../repository'
 import { isUnmerged, isUntracked, statusEntries } from '../status'
 import { LandConflict } from './errors'
@@ -76,7 +78,7 @@ export const commitAll = async (
 ): Promise<boolean> => {
   if (!(await uncommittedIn(checkout)).length) return false
   const top = topOf(checkout)
-  await git(top, ['add', '-A'], TWO_MINUTES)
+  await stageAll(top)
   const staged = await git(top, ['diff', '--cached', '--name-status', '--no-renames', '-z'])
   const changes = Array.from(staged.matchAll(/(.)\0([^\0]+)\0/g), ([, letter, path = '']) => ({
     letter,
@@ -85,11 +87,15 @@ export const commitAll = async (
   const secrets = changes.filter(({ letter, path }) => letter === 'A' && isEnvFile(inProject(checkout, path)))
   if (secrets.length) await git(top, ['reset', '-q', '--', ...secrets.map(({ path }) => literal(path))])
   if (changes.length === secrets.length) return false
-  const commit = ['commit', '-q', '-m', message, ...(author ? ['--author', author] : [])]
-  // Unlike "--no-verify", this keeps out every hook.
-  await gitCommitting(top, hooks ? commit : ['-c', `core.hooksPath=${devNull}`, ...commit])
+  // Whoever goes on with a rebase after a conflict has git read "#4 Cold soup" as a comment, and find no message.
+  const subject = message.startsWith('#') ? `Card ${message}` : message
+  const commit = ['commit', '-q', '-m', subject, ...(author ? ['--author', author] : [])]
+  await gitCommitting(top, hooks ? commit : [...UNASKED, ...commit])
   return true
 }
+
+/** Unlike "--no-verify", this keeps out every hook. Nor does such a commit ask for the passphrase of a signature. */
+const UNASKED = ['-c', `core.hooksPath=${devNull}`, '-c', 'commit.gpgSign=false']
 
 /** Pushes a card's branch over its own earlier pushes, and never over a commit that the branch never had. */
 export const pushBranch = async (checkout: Checkout): Promise<void> => {
@@ -98,7 +104,7 @@ export const pushBranch = async (checkout: Checkout): Promise<void> => {
   // Before the first push, origin may hold an earlier branch of the same card.
   const wasPushed = (await tryGit(top, ['config', `branch.${checkout.branch}.merge`])).trim() === ref
   const force = ['--force-with-lease', ...(wasPushed ? ['--force-if-includes'] : [])]
-  await git(top, ['push', ...force, '-u', 'origin', ref], TWO_MINUTES)
+  await git(top, [...following(checkout.branch), 'push', ...force, '-u', 'origin', ref], WITH_HOOKS)
 }
 
 /** When something last changed in a checkout: by its newest commit, or a file that isn't committed. */
