@@ -15,13 +15,15 @@ type ReviewOptions = {
   /** What the business knows, as blocks with their own headings. */
   readonly context?: string | undefined
   readonly unsure?: string | undefined
+  /** What the owner told whoever did the work while it went on. It may take back one of their answers. */
+  readonly added?: readonly string[] | undefined
 }
 
 /** The request to review a finished card that changed these files. */
 export const reviewPrompt = (
   { title, description, doneWhen, ownerAnswers = [] }: BoardCard,
   files: readonly string[],
-  { docs = [], plain = false, known, context, unsure }: ReviewOptions = {},
+  { docs = [], plain = false, known, context, unsure, added = [] }: ReviewOptions = {},
 ): string =>
   [
     `Review this finished ${plain ? 'job' : 'card'}. You didn't do the work; check it. You don't get the chat or the summary of whoever did it, on purpose: judge the result.`,
@@ -35,6 +37,14 @@ export const reviewPrompt = (
       ownerAnswers
         .map(({ question, answer }) => `- Asked: ${question}\n  Owner's answer: ${answer}`)
         .join('\n'),
+    ),
+    section(
+      'What the owner said while it ran',
+      added.length > 0 &&
+        [
+          'This counts over the brief and over earlier answers.',
+          ...added.map(said => `> ${said.replaceAll('\n', '\n> ')}`),
+        ].join('\n\n'),
     ),
     section('What the owner told the hire before this job', known?.trim()),
     context?.trim(),
@@ -53,7 +63,7 @@ export const reviewPrompt = (
     .filter(Boolean)
     .join('\n\n')
 
-const section = (heading: string, text: string | undefined): string =>
+const section = (heading: string, text: string | false | undefined): string =>
   text ? `## ${heading}\n\n${text}` : ''
 
 const LONGEST_DOC = 12_000

@@ -36,6 +36,17 @@ test('agents remember for those they may, and a check reads what binds its worke
   ])
 })
 
+test('what the owner said in the middle of a job holds for its check, and for whoever does it over', async () => {
+  const shop = await openBusiness({ held: true })
+  const { office } = shop
+  await shop.work('menu', { assignee: 'maya' })
+  office.updateTask(shop.taskOf('menu'), { status: 'done', added: ['Sorry, I meant fish.'] })
+  const check = office.reviewTurn(shop.cardOf('menu'), shop.taskOf('menu'), office.mustGet('lead'), [])
+  expect(check.prompt).toContain('> Sorry, I meant fish.')
+  office.act({ type: 'card_review', id: 'menu', decision: 'send_back', note: 'Warmer.' })
+  await vi.waitFor(() => expect(shop.queueOf('maya').join()).toMatch(/Warmer\.[^]*Sorry, I meant fish\./))
+})
+
 test('six corrections an hour go to the manager, and the next one waits its turn', async () => {
   const shop = await openBusiness({ held: true })
   const { office } = shop

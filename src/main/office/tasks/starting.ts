@@ -150,6 +150,8 @@ export const startingMethods = {
     const card = this.widenTouches(this.board.get(cardId) ?? found)
     const riders = this.ridersOf(card)
     const after = force ? [] : this.unfinished(card.blockedBy)
+    // What the person said while the card ran before still holds, whoever does it now.
+    const before = earlier ?? this.state.tasks.list.findLast(({ runOf }) => runOf === cardId)
     const now = Date.now()
     const task: Task = {
       id: newId(),
@@ -162,6 +164,7 @@ export const startingMethods = {
       updatedAt: now,
       ...(card.earlierRun && { freshSession: true }),
       ...(after.length && { after }),
+      ...(before?.added && { added: before.added }),
     }
     this.state.tasks.put(task)
     this.emit({ type: 'task', task })

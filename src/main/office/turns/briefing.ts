@@ -6,13 +6,13 @@ import type { TurnInput } from './claude/turnInput'
 
 export const briefingMethods = {
   /** What an agent is told when it gets a task. */
-  firstPrompt(this: Office, { id, fromId = '', title, brief }: Task): string {
+  firstPrompt(this: Office, { id, fromId = '', title, brief, added }: Task): string {
     const from = this.agents.get(fromId)?.info.name ?? 'the lead'
     const checkout = this.state.worktrees.get(this.worktreeCardFor(id) ?? '')
     const place =
       checkout &&
       `You're working in this card's own checkout, ${checkout.path}, on branch ${checkout.branch}. Stay on that branch and don't push; the user lands it when it's reviewed.`
-    return [`New task from ${from}: ${title}`, brief, place].filter(Boolean).join('\n\n')
+    return [`New task from ${from}: ${title}`, brief, addedText(added), place].filter(Boolean).join('\n\n')
   },
 
   /**
@@ -23,8 +23,7 @@ export const briefingMethods = {
     const task = this.taskById(item.taskId)
     if (!task || item.prompt.includes(task.brief)) return item
     const isKnown = Boolean(task.turnsUsed) && this.resumedSession(agent, item) !== undefined
-    const prompt = [this.firstPrompt(task), addedText(task.added), item.prompt].filter(Boolean).join('\n\n')
-    return isKnown ? item : { ...item, prompt }
+    return isKnown ? item : { ...item, prompt: `${this.firstPrompt(task)}\n\n${item.prompt}` }
   },
 
   /** Keeps what the person added to a turn and its agent has read: another session may have to go on with it. */

@@ -167,6 +167,7 @@ export const reviewsMethods = {
         .filter(Boolean)
         .join('\n\n'),
       unsure: card.unsure,
+      added: task.added,
     })
     const turn = { prompt, source: 'task', reviewCardId: card.id, fresh: true } as const
     if (!plain || reviewer.config.builtIn) return turn
