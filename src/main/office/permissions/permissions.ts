@@ -4,9 +4,12 @@ import { basename } from 'node:path'
 import type { ProjectSettings } from '../../../shared/app/projectSettings'
 import { clip, cutText } from '../../../shared/basics/cutText'
 import { isText } from '../../../shared/basics/shapes'
+import { capitalized } from '../../../shared/basics/words'
 import { ASK_USER_TOOL } from '../../../shared/chat/askUser'
 import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../shared/permissions/permissions'
+import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { shortTool, WRITE_TOOLS } from '../../../shared/permissions/tools'
+import { appView } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { isEnvFile } from '../../git/checkouts/setup'
 import { commandText } from '../../steps/commandLine/commandText'
@@ -119,8 +122,7 @@ export const permissionsMethods = {
       this.permissions.set(request.id, { request, settle })
       this.emit({ type: 'permission', request })
       this.setStatus(agent, 'needs_you')
-      const text =
-        key === undefined ? 'Has a question for you' : `Wants to use ${shortTool(request.toolName)}`
+      const text = key === undefined ? 'Has a question for you' : wish(request)
       this.emit({ type: 'attention', agentId: agent.info.id, reason: 'needs_you', text })
     })
   },
@@ -254,6 +256,12 @@ export const permissionsMethods = {
     }
   },
 }
+
+/** What a notification says of a step, under the agent's name. An owner knows no tools. */
+const wish = (request: PermissionRequest): string =>
+  appView() === 'simple'
+    ? capitalized(permissionTitle(request, '').trim())
+    : `Wants to use ${shortTool(request.toolName)}`
 
 /**
  * What names a call in a task's lists of allowed and refused ones. Agents word the rest of it anew each time, and
