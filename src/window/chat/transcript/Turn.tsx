@@ -15,7 +15,7 @@ import { placeInline } from './placeInline'
 import { QuietFold } from './QuietFold'
 import { Drawn, isWorkingNotes, showsSteps, TurnItems } from './TurnItems'
 import type { TranscriptTurn, TurnFold } from './turns'
-import { foldTurn, isTool, startOf } from './turns'
+import { foldTurn, isBare, isTool, keptFirst, startOf } from './turns'
 
 /** What only the last turn of a chat shows. */
 export type Now = {
@@ -53,7 +53,9 @@ export const Turn = memo(({ turn, name, drawing, now }: TurnProps) => {
       ) : (
         <PlainTurn {...{ turn, drawing }} />
       )}
-      {!live && <TurnFoot {...{ turn, drawing, now }} />}
+      {!live && !(drawing.view === 'simple' && isBare(turn, fold)) && (
+        <TurnFoot {...{ turn, drawing, now }} />
+      )}
     </article>
   )
 })
@@ -102,7 +104,7 @@ const FoldedTurn = ({ turn, name, drawing, fold, animate }: FoldedTurnProps) => 
   const changes = fold.changes.map(message => <Drawn key={message.id} message={message} draw={renderOther} />)
 
   if (view === 'simple') {
-    const notes = after.filter(message => message.kind === 'note' && message.keep)
+    const notes = keptFirst(after)
     const manager = turn.head && reportTo?.(turn.head)
     const folds = manager && fold.summary.some(reply => !isWorkingNotes(reply))
     return (

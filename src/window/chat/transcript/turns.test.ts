@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { duration } from '../../ui/format'
 import { groupTurns } from './turnGroups'
-import { foldTurn, segments, toTurns, workLabel } from './turns'
+import { foldTurn, isBare, keptFirst, segments, toTurns, workLabel } from './turns'
 
 const SECOND = 1000
 
@@ -79,6 +79,14 @@ test('a turn that ends with a step has no answer, and one without steps doesn’
   expect(fold).toMatchObject({ summary: [], durationMs: 3 })
   expect(fold && workLabel(fold, 1, duration)).toBe('Worked · 1 step · 1 file changed')
   expect(foldTurn({ head: user('u'), items: [reply('a')] })).toBeNull()
+})
+
+test('an answer stays below its question, and of steps alone nothing is left', () => {
+  const [lesson, answer] = [note('lesson', { keep: true }), note('answer', { keep: true })]
+  expect(ids(keptFirst([lesson, task('t'), answer]))).toBe('lesson answer')
+  expect(ids(keptFirst([lesson, note('question'), answer]))).toBe('lesson')
+  const bare = (...items: ChatMessage[]) => isBare({ items }, foldTurn({ items }))
+  expect([bare(tool('s')), bare(tool('s'), reply('a')), bare(reply('a'))]).toEqual([true, false, false])
 })
 
 test('steps that follow each other form one run', () => {

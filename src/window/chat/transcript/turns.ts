@@ -99,6 +99,17 @@ export const foldTurn = (turn: TranscriptTurn): TurnFold | null => {
   }
 }
 
+/** Whether nothing is left of a turn once its work isn't shown, as where the person wrote in the middle of it. */
+export const isBare = ({ head }: TranscriptTurn, fold: TurnFold | null): boolean =>
+  !head && fold !== null && ![fold.summary, fold.after, fold.changes].some(({ length }) => length > 0)
+
+/** The kept notes that may stand above the answer. One that follows another note, as an answer its question, stays there. */
+export const keptFirst = (after: readonly ChatMessage[]): readonly ChatMessage[] => {
+  const notes = after.filter(message => message.kind === 'note')
+  const end = notes.findIndex(({ keep }) => !keep)
+  return end < 0 ? notes : notes.slice(0, end)
+}
+
 /** Such as "Worked for 4m 12s · 18 steps · 5 files changed". */
 export const workLabel = (
   { durationMs, steps }: Pick<TurnFold, 'durationMs' | 'steps'>,
