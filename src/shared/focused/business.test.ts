@@ -46,8 +46,9 @@ test.each([
   [['A', 'B'], ['Maya', 'Theo'], /^I set up two teams and hired Maya and Theo\. Press Start/],
   [['Sales'], [], /^I set up the Sales team\. Until you hire for it,/],
   [[], [], /^Your business is set up\. Until you hire for them,/],
-])('the welcome for %o and %o', (teams, hired, line) => {
-  expect(welcomeLine(teams, hired)).toMatch(line)
+  [['Sales'], [], /^I set up the Sales team\. Press Start/, true],
+] as const)('the welcome for %o and %o', (teams, hired, line, hasPeople?: boolean) => {
+  expect(welcomeLine(teams, hired, hasPeople)).toMatch(line)
 })
 
 test.each([

@@ -94,11 +94,13 @@ export const hiringMethods = {
 
   tellProposer(this: Office, proposal: Proposal, hired: readonly Hired[]): void {
     const { fromId, areas = [] } = proposal
-    const { shown, update } = approvalNotes(proposal, hired, this.hiresNow().length === 0)
+    const isAlone = this.hiresNow().length === 0
+    const { shown, update } = approvalNotes(proposal, hired, isAlone)
     if (shown) this.addMessage(fromId, { kind: 'note', tone: 'info', text: shown })
     this.note(fromId, `[Team update] ${update}`)
     if (!isWholeSetup(proposal) || appView() !== 'simple' || this.state.welcome) return
-    this.state.welcome = { text: welcomeLine(areas.map(nameOf), hired.map(nameOf)), at: Date.now() }
+    const text = welcomeLine(areas.map(nameOf), hired.map(nameOf), !isAlone)
+    this.state.welcome = { text, at: Date.now() }
     this.driveChanged()
   },
 
