@@ -22,6 +22,7 @@ export const lookBackMethods = {
     if (!asked && (!finished.length || this.ownerWaiting())) return false
     this.saveLearning({ lookBackAt: now })
     const week = {
+      days: Math.round((now - start) / DAY),
       done: byTeam(this, finished),
       sentBack: sentBackSince(this, start),
       learned: learnedSince(this, start),

@@ -126,17 +126,19 @@ Don't call any tools.`,
 }
 
 type PastWeek = {
+  /** How many it is about: more than seven when the business was left alone. */
+  readonly days: number
   /** The finished jobs, by their team's name. */
   readonly done: ReadonlyMap<string, readonly string[]>
   readonly sentBack: readonly string[]
   readonly learned: readonly string[]
 }
 
-export const lookBackPrompt = ({ done, sentBack, learned }: PastWeek): string => {
+export const lookBackPrompt = ({ days, done, sentBack, learned }: PastWeek): string => {
   const teams = [...done].map(([team, jobs]) => `${team}: ${jobs.slice(0, 8).join(', ')}`)
   return paragraphs(
     '[Look back on the week] Write a short look-back for the owner, in plain words and in Markdown, with the headings "What got done" (per team), "Sent back and why", "What each person learned" and "One suggestion" (one thing: a rhythm to change, a hire to add, or a tool to connect). Under 250 words, no preamble.',
-    `Done in the last seven days:\n${bullets(teams) || '- Nothing finished.'}`,
+    `Done in the last ${days > 7 ? days : 'seven'} days:\n${bullets(teams) || '- Nothing finished.'}`,
     `Sent back:\n${bullets(sentBack.slice(0, 8)) || '- Nothing.'}`,
     `Learned:\n${bullets(learned.slice(0, 12)) || '- Nothing new.'}`,
     "Reply with only the look-back. Don't call any tools.",

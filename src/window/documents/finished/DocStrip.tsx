@@ -73,9 +73,7 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
         <DocQuestions
           docId={note.id}
           {...{ questions, name }}
-          blocked={
-            hasWriter ? blocked : "This document isn't from a job, so there's no one to send answers to"
-          }
+          blocked={hasWriter ? blocked : nobodyToAnswer(card, author)}
           // A question that came since can still be answered.
           sent={
             latest?.what === 'answers' && questions.every(one => latest.questions.includes(one)) && wasSent
@@ -119,6 +117,11 @@ export const DocStrip = ({ note, office, act }: DocStripProps) => {
     </section>
   )
 }
+
+const nobodyToAnswer = (card: BoardCard | undefined, author: AgentInfo | undefined): string =>
+  card?.taskId !== undefined && !author
+    ? 'Whoever wrote this has left your team. Give your answers to your manager.'
+    : "This document isn't from a job, so there's no one to send answers to"
 
 type FactsProps = {
   readonly note: Note
