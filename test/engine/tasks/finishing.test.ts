@@ -6,7 +6,7 @@ import { readChangelog } from '../../../src/main/files/project/changelog'
 import type { Office } from '../../../src/main/office/office'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
-import { failure, scriptedModel, type ScriptedModel, tool } from '../../kit/model'
+import { failure, scriptedModel, type ScriptedModel, tool, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -224,4 +224,21 @@ test('a report that ends in a question stops the card, unless the agent called i
   await taskIs('done')
   expect(office.taskById('t')).toMatchObject({ result: 'Written. Shall I add fish?', endedDone: undefined })
   expect(office.finishCard(office.mustGet('ada'), 'done').isError).toBe(true)
+})
+
+test.each([
+  {
+    how: 'fails',
+    end: [failure(400, 'Odd.')],
+    result: /^Done, but the report on it didn't come through: .*Odd\./,
+  },
+  { how: 'passes its budget', end: [usage({ output_tokens: 100_000 }), 'Written.'], result: /^Written\.$/ },
+])('a card that its agent called done is done, though its last word $how', async ({ end, result }) => {
+  const { office } = opened
+  office.settings = { ...office.settings, budget: { perTaskUsd: 0.5 } }
+  model.on(/Write it\./, tool('mcp__workspace__finish_card', { status: 'done' }), ...end)
+  start()
+  await taskIs('done')
+  expect(office.taskById('t')?.result).toMatch(result)
+  expect(office.board.get('c')?.column).toBe('done')
 })

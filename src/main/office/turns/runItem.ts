@@ -36,7 +36,7 @@ export const runItemMethods = {
     agent.routed ??= { runtime }
     const rosters = this.rosterCount()
     this.beginTurn(agent, item)
-    const result = this.limitForTest(agent, item, await this.attempt(agent, item))
+    const result = this.keepDone(agent, item, this.limitForTest(agent, item, await this.attempt(agent, item)))
     // What the project's end cut off goes on when it opens again.
     if (this.disposed) return undefined
     let next: QueueItem | undefined
@@ -186,6 +186,20 @@ export const runItemMethods = {
     this.testLimited.add(taskId)
     this.hitUsageLimit(Date.now() + HOUR, runtime)
     return { ok: false, text: 'Usage limit reached (test).' }
+  },
+
+  /**
+   * Once an agent has said that its card is done, a failure or a limit costs only its report. The card would be done, and
+   * paid for, all over again.
+   */
+  keepDone(this: Office, agent: LiveAgent, { taskId }: QueueItem, result: TurnResult): TurnResult {
+    const { pendingPark, abort, info } = agent
+    const isCutOff = !pendingPark || pendingPark.reason === 'turns' || pendingPark.reason === 'budget'
+    if (result.ok || abort?.signal.aborted || !isCutOff || !this.taskById(taskId)?.endedDone) return result
+    agent.pendingPark = undefined
+    const last = this.chatOf(info.id).list.findLast(({ kind }) => kind === 'assistant' || kind === 'tool')
+    const report = last?.kind === 'assistant' && last.text
+    return { ok: true, text: report || `Done, but the report on it didn't come through: ${result.text}` }
   },
 
   howItEnded(this: Office, agent: LiveAgent, item: QueueItem, { ok }: TurnResult): TurnEnd {
