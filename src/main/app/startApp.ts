@@ -30,8 +30,13 @@ export const startApp = async (): Promise<void> => {
   const win = createWindow()
   win.launch().catch(endWithoutWindow)
   const { startWork, startRest } = await work()
-  await startWork()
-  await win.load().catch(endWithoutWindow)
+  try {
+    await startWork()
+    await win.load()
+  } catch (error) {
+    // The window would stay empty for ever.
+    return endWithoutWindow(error)
+  }
   void startRest(win)
 }
 
@@ -42,7 +47,10 @@ const refuse = (error: unknown): never => {
 
 /** One piece of background work that fails must not take everyone's agents down with it. */
 const outliveFailures = (): void => {
-  process.on('unhandledRejection', error => console.error('Something failed in the background', error))
+  const log = (error: unknown): void => console.error('Something failed in the background', error)
+  process.on('unhandledRejection', log).on('uncaughtException', log)
+  // The disk with the log may be full, or the terminal closed. Telling of that would only fail again.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 }
 
 const quitOnSignals = (): void => {
