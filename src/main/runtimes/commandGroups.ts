@@ -43,6 +43,9 @@ export const endCommand = async (child: ChildProcess): Promise<void> => {
   await endGroup({ pid: child.pid, exitCode: null, signalCode: null, kill: signal => child.kill(signal) })
 }
 
+/** Whether the app quits: a command that failed may only have been cut off. */
+export const commandsEnded = (): boolean => quitting
+
 /** Ends what still runs of every command, and lets no other start. */
 export const endCommands = async (): Promise<void> => {
   quitting = true

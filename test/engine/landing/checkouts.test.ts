@@ -24,8 +24,10 @@ const setAside = (shop: Shop, id: string): Promise<string> =>
 test('a checkout is named after its card, made once, and never takes a folder that is not its own', async () => {
   const project = await temporaryProject()
   const projectName = newId()
+  // A kill in the middle of this leaves the mark of a checkout that is still being made.
+  const command = 'echo ran $(cat "$(git rev-parse --git-dir)/locked") >> setup.log'
   const make = (card = LOGIN, folder = project.folder) =>
-    createWorktree(folder, { projectName, card, command: 'echo ran >> setup.log', workBranch: 'dev' })
+    createWorktree(folder, { projectName, card, command, workBranch: 'dev' })
   const path = join(checkoutsFolder(projectName), 'fix-login-page-3f9a2c')
   await writeFiles(path, { 'leftover.txt': '' })
   const branch = 'halvo/fix-login-page-3f9a2c'
@@ -36,7 +38,7 @@ test('a checkout is named after its card, made once, and never takes a folder th
     setup: expect.stringMatching(/s \(ran setup\)$/),
   })
   expect(await make()).toMatchObject({ path, setup: '' })
-  expect(await shell(path, 'ls; cat setup.log')).toBe('README.md\nsetup.log\nran')
+  expect(await shell(path, 'ls; cat setup.log')).toBe('README.md\nsetup.log\nran initializing')
 
   // Its making was cut off, and a checkout of the person's is on a drive that isn't there now.
   await project.git('worktree', 'lock', '--reason', 'initializing', path)

@@ -4,6 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { freeId } from '../../../shared/basics/words'
 import type { WorktreeRecord } from '../../../shared/chat/work'
+import { commandsEnded } from '../../runtimes/commandGroups'
 import { ensureWorkBranch } from '../branches'
 import { tryGit } from '../git'
 import { localRef, plainName } from '../names'
@@ -17,6 +18,7 @@ import {
   gitDirOf,
   isIntact,
   markOwner,
+  markReady,
   placeIn,
   topOf,
 } from './places'
@@ -93,5 +95,12 @@ const openCheckout = async (
   const place = placeIn(top, prefix)
   // The branch may not have the project's folder yet.
   await mkdir(place.path, { recursive: true })
-  return { ...place, branch, base, sessions: {}, setup: await setUpCheckout(folder, place.path, command) }
+  markReady(top, false)
+  try {
+    const setup = await setUpCheckout(folder, place.path, command)
+    return { ...place, branch, base, sessions: {}, setup }
+  } finally {
+    // One whose set-up a quit or a kill has cut off is made anew.
+    if (!commandsEnded()) markReady(top, true)
+  }
 }

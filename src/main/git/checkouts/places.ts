@@ -1,5 +1,5 @@
 /** Where cards' checkouts lie, what they are called, and which of a repository's checkouts are a project's own. */
-import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, normalize, relative, resolve, sep } from 'node:path'
 import { PRODUCT_ID } from '../../../shared/app/brand'
 import { slug } from '../../../shared/basics/words'
@@ -49,8 +49,17 @@ export const gitDirOf = (top: string): string | undefined => {
 /** Whether a checkout is there, and its making wasn't cut off. */
 export const isIntact = (place: Place): boolean => {
   const gitDir = gitDirOf(topOf(place))
-  return gitDir !== undefined && textOf(join(gitDir, 'locked')).trim() !== 'initializing'
+  return gitDir !== undefined && textOf(join(gitDir, 'locked')).trim() !== BEING_MADE
 }
+
+/** Marks a checkout as still being made, as git itself does, or as ready. */
+export const markReady = (top: string, isReady: boolean): void => {
+  const gitDir = gitDirOf(top)
+  if (gitDir && isReady) rmSync(join(gitDir, 'locked'), { force: true })
+  else if (gitDir) writeFileSync(join(gitDir, 'locked'), BEING_MADE)
+}
+
+const BEING_MADE = 'initializing'
 
 /** A project's own checkouts that are on a card's branch. */
 export const listWorktrees = async (folder: string, projectName: string): Promise<readonly Checkout[]> => {
