@@ -10,6 +10,7 @@ import { messageOf } from '../../shared/basics/messageOf'
 import { mimeFor, opensAsDocument, PREVIEWABLE } from '../../shared/documents/fileKinds'
 import { type FileDoc, type FileListing, fileTooBig, MAX_FILE_BYTES } from '../../shared/documents/files'
 import { markAsDownloaded, openDocument, showInFolder } from '../../shell/open'
+import { replaceWhole } from '../files/replaceWhole'
 import { fileFolder, fileName, localPath, readIndex, writeIndex } from './fileIndex'
 
 export type Place = Pick<Project, 'folder' | 'share'>
@@ -127,7 +128,7 @@ export const downloadFile = async (
 ): Promise<FileDoc> => {
   if (isWithTeam(place, fileId)) return (await cloud()).download(fileId, target)
   const { file, path } = localFile(place, fileId)
-  await copyFile(path, target)
+  await replaceWhole(target, part => copyFile(path, part))
   return file
 }
 

@@ -1,10 +1,10 @@
 /** Copies of team files that this computer sent or fetched before, each named by its SHA-256, for all teams. */
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { newId } from '../../shared/basics/newId'
+import { copyFile, readdir, rm, stat, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
 import { copyHashed } from '../documents/documentFiles'
 import { dataDir } from '../files/dataDir'
+import { replaceWhole } from '../files/replaceWhole'
 
 /** What all copies may take together, in bytes. */
 const CACHE_BYTES = 2 * 1024 ** 3
@@ -53,20 +53,5 @@ export const prune = async (bound = CACHE_BYTES): Promise<void> => {
   for (const { path, size } of copies.toSorted((a, b) => b.mtimeMs - a.mtimeMs)) {
     total += size
     if (total > bound) await rm(path, { force: true })
-  }
-}
-
-/** Writes a file beside the target and then puts it in its place. After a failure the target is as it was. */
-export const replaceWhole = async (
-  target: string,
-  write: (part: string) => Promise<unknown>,
-): Promise<void> => {
-  const part = `${target}.${newId()}.part`
-  await mkdir(dirname(target), { recursive: true })
-  try {
-    await write(part)
-    await rename(part, target)
-  } finally {
-    await rm(part, { force: true })
   }
 }

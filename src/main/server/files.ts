@@ -14,8 +14,9 @@ import {
 } from '../../shared/documents/files'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import type { FileCloud } from '../documents/documentFiles'
+import { replaceWhole } from '../files/replaceWhole'
 import { type Connection, connect, fail } from './client'
-import { fromCache, replaceWhole, toCache } from './fileCache'
+import { fromCache, toCache } from './fileCache'
 import { fetchFile, removeFile, type Sent, sendFile } from './fileTransfer'
 
 type FileRow = {
