@@ -18,7 +18,7 @@ import { errorCode, replaceFile } from '../files/replaceFile'
 import { type ProgramStart, unzipCommand, zipCommand } from '../runtimes/platform'
 import { ProgramFailure, runProgram } from '../runtimes/runProgram'
 import { agentFileOf, readTeamDir, teamDir, updateAgentFile } from './agentFiles'
-import { writeAgent } from './newAgents'
+import { removeAgent, writeAgent } from './newAgents'
 
 /** A pack's "team.json". It is for people and other programs; an import doesn't read it. */
 type TeamPackManifest = {
@@ -95,8 +95,17 @@ export const importTeam = (
       .slice(0, MAX_AGENTS)
       .flatMap(name => specialistIn(join(packed, name)) ?? [])
     if (!specialists.length) throw new Error('That pack has no specialists in it.')
-    for (const { agent, kept } of specialists)
-      updateAgentFile(join(teamDir(folder), `${hire(agent)}.md`), kept)
+    const added: string[] = []
+    try {
+      for (const { agent, kept } of specialists) {
+        added.push(hire(agent))
+        updateAgentFile(join(teamDir(folder), `${added.at(-1)}.md`), kept)
+      }
+    } catch (error) {
+      // The person's next try would add these once more.
+      for (const id of added) removeAgent(folder, id)
+      throw error
+    }
     return specialists.map(({ agent }) => agent.name)
   })
 

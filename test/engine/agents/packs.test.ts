@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
 import { readAgentFiles } from '../../../src/main/agents/agentFiles'
+import { writeAgent } from '../../../src/main/agents/newAgents'
 import { exportTeam, importTeam } from '../../../src/main/agents/teamPacks'
+import type { NewAgent } from '../../../src/shared/channels/team'
 import { card } from '../../kit/card'
 import { setEnvironment } from '../../kit/cleanup'
 import { temporaryFolder, temporaryProject } from '../../kit/project'
@@ -82,6 +84,23 @@ describe.runIf(hasPrograms('zip', 'unzip'))('a team pack', () => {
     expect(readdirSync(to)).toEqual([])
   })
 })
+
+test.runIf(hasPrograms('zip', 'unzip'))(
+  'an import that fails halfway leaves nobody of the pack',
+  async () => {
+    const pack = zipped(
+      await folderWith({ 'agents/ada.md': agent('name: Ada'), 'agents/bo.md': agent('name: Bo') }),
+    )
+    const to = await folderWith(TEAM_FILES)
+    const team = readAgentFiles(to)
+    const hire = (wanted: NewAgent): string => {
+      if (wanted.name === 'Bo') throw new Error('The disk is full')
+      return writeAgent(to, wanted)
+    }
+    await expect(importTeam(to, pack, hire)).rejects.toThrow('The disk is full')
+    expect(readAgentFiles(to)).toEqual(team)
+  },
+)
 
 test('an export that fails leaves the older pack', async () => {
   const pack = join(await temporaryFolder(), 'team.zip')
