@@ -89,3 +89,25 @@ test('an undo that can put nothing back says so, and can be tried again', async 
   expect(office.state.inbox.get('lead')).toBeUndefined()
   expect(office.chatOf('lead').list.at(-1)).toMatchObject({ kind: 'note', tone: 'error' })
 })
+
+test('a file that something is in the way of can be put back later', async () => {
+  const project = await opened()
+  const { office } = project
+  const turn = turnOf('t1')
+  for (const file of ['a.ts', 'b.ts']) edit(project, turn, file)
+  office.recordTurn(office.mustGet('lead'), turn)
+  vi.spyOn(console, 'error').mockReturnValue()
+  const blocked = join(office.folder, 'b.ts')
+  rmSync(blocked)
+  mkdirSync(join(blocked, 'in the way'), { recursive: true })
+  office.undoTurn('t1')
+  expect(textOf(project, 'a.ts')).toBe('before')
+  expect(office.state.turns).toEqual([expect.not.objectContaining({ undone: true })])
+  expect(office.chatOf('lead').list.at(-1)).toMatchObject({
+    text: expect.stringContaining("Couldn't put back b.ts."),
+  })
+  rmSync(blocked, { recursive: true })
+  office.undoTurn('t1')
+  expect(textOf(project, 'b.ts')).toBe('before')
+  expect(office.state.turns).toMatchObject([{ undone: true }])
+})

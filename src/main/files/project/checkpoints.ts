@@ -55,10 +55,9 @@ export const saveOriginalContent = (
 export const restore = (folder: string, turnId: string, files: TurnChanges['files']): readonly string[] =>
   files
     .filter(({ path, existed }) => {
-      const slot = slotOf(folder, turnId, path)
       try {
-        if (!existsSync(existed ? slot : markerOf(slot))) return false
-        if (existed) copyBack(slot, path, turnId)
+        if (!isKept(folder, turnId, { path, existed })) return false
+        if (existed) copyBack(slotOf(folder, turnId, path), path, turnId)
         else rmSync(path, { force: true })
         return true
       } catch (error) {
@@ -67,6 +66,16 @@ export const restore = (folder: string, turnId: string, files: TurnChanges['file
       }
     })
     .map(({ path }) => path)
+
+/** Whether there still is what a turn kept of a file. */
+export const isKept = (
+  folder: string,
+  turnId: string,
+  { path, existed }: TurnChanges['files'][number],
+): boolean => {
+  const slot = slotOf(folder, turnId, path)
+  return existsSync(existed ? slot : markerOf(slot))
+}
 
 /** Drops what a turn kept of a file that still is as it was. Gives whether it did. */
 export const dropIfUnchanged = (folder: string, turnId: string, path: string): boolean => {

@@ -1,7 +1,8 @@
 /** Undoing a turn: files are kept as they were before an agent first edits them, and put back as a whole. */
+import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
-import { dropIfUnchanged, prune, restore, saveOriginal } from '../../files/project/checkpoints'
+import { dropIfUnchanged, isKept, prune, restore, saveOriginal } from '../../files/project/checkpoints'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -65,28 +66,44 @@ export const undoMethods = {
   undoTurn(this: Office, turnId: string): readonly string[] {
     const turn = this.state.turns.find(({ id }) => id === turnId)
     if (!turn || turn.undone) return []
-    const { agentId } = turn
+    const { agentId, files } = turn
     const isOnTeam = this.agents.has(agentId)
-    const isLost = this.isInLostCheckout(turn)
-    const restored = isLost ? [] : restore(this.checkpointDir, turnId, turn.files)
-    if (!restored.length) {
-      const text = isLost
-        ? "Nothing was undone: that turn's work was on a branch that has merged or isn't there any more."
-        : "Nothing was undone: there are no copies of that turn's files to put back."
-      this.addMessage(isOnTeam ? agentId : this.leadId, { kind: 'note', tone: 'error', text })
-      return []
+    const refusal = this.whyNotUndo(turn)
+    const restored = refusal ? [] : restore(this.checkpointDir, turnId, files)
+    const named = (paths: readonly string[]): string =>
+      paths.map(path => relative(this.folder, path)).join(', ')
+    // On a full disk, or while another program holds them.
+    const left = files.filter(
+      file => !restored.includes(file.path) && isKept(this.checkpointDir, turnId, file),
+    )
+    const problem =
+      refusal ??
+      (left.length
+        ? `Couldn't put back ${named(left.map(({ path }) => path))}. The disk may be full, or another program may be using it. Press Undo again to try once more.`
+        : !restored.length && "Nothing was undone: there are no copies of that turn's files to put back.")
+    if (problem) {
+      this.addMessage(isOnTeam ? agentId : this.leadId, { kind: 'note', tone: 'error', text: problem })
     }
-    this.state.turns = this.state.turns.map(other => (other === turn ? { ...turn, undone: true } : other))
+    if (!restored.length) return []
+    const undone = left.length ? { ...turn, files: left } : ({ ...turn, undone: true } as const)
+    this.state.turns = this.state.turns.map(other => (other === turn ? undone : other))
     this.emit({ type: 'work', turns: this.state.turns })
     if (isOnTeam) {
-      const files = restored.map(path => relative(this.folder, path)).join(', ')
       this.note(
         agentId,
-        `The user undid your edits to: ${files}. Those files are back to how they were before that turn.`,
+        `The user undid your edits to: ${named(restored)}. Those files are back to how they were before that turn.`,
       )
     }
     this.persist()
     return restored
+  },
+
+  /** Why there is no place to put a turn's files back to. */
+  whyNotUndo(this: Office, turn: TurnChanges): string | undefined {
+    if (!existsSync(this.folder)) return "Nothing was undone: the project's folder isn't there."
+    return this.isInLostCheckout(turn)
+      ? "Nothing was undone: that turn's work was on a branch that has merged or isn't there any more."
+      : undefined
   },
 }
 
