@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, symlinkSync } from 'node:fs'
-import { chmod, mkdir, readdir, readlink, stat, symlink, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { chmod, mkdir, readdir, readlink, rename, stat, symlink, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
@@ -125,6 +125,11 @@ test('a save is whole, keeps mode, links and neighbours, and never covers what o
   await expect(writeEditorFile(folder, 'run.sh', 'four')).rejects.toThrow('run.sh is read-only')
   expect(await project.read('run.sh')).toBe('three')
   expect((await readdir(folder)).toSorted()).toEqual(['new', 'run.sh', 'run.sh.tmp', 'start'])
+
+  await rename(folder, `${folder}-moved`)
+  await expect(writeEditorFile(folder, 'new/file.md', 'five')).rejects.toThrow('its folder is gone')
+  expect(existsSync(folder)).toBe(false)
+  await rename(`${folder}-moved`, folder)
 })
 
 test('scripts come with their text up to a limit, without what programs made', async () => {

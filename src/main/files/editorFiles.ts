@@ -1,7 +1,7 @@
 /** The files of a project as its code editor reads and saves them. */
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { chmod, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { PRODUCT_ID } from '../../shared/app/brand'
@@ -39,8 +39,9 @@ export const writeEditorFile = async (
   const before = savable(place, file, readAt)
   const copy = join(dirname(place), `.${PRODUCT_ID}-${randomUUID()}.tmp`)
   try {
-    // A card's checkout that is gone has landed, and nobody would find the file there.
-    if (!isWithin(worktreesFolder(), place)) await mkdir(dirname(place), { recursive: true })
+    // A card's checkout that is gone has landed, and a project's folder was moved: nobody would find the file there.
+    if (!isWithin(worktreesFolder(), place) && existsSync(folder))
+      await mkdir(dirname(place), { recursive: true })
     await writeFile(copy, content, { flag: 'wx', flush: true })
     if (before) await chmod(copy, before.mode)
     const { mtimeMs } = await stat(copy)

@@ -1,6 +1,6 @@
 /** Where the names in a folder really lead. */
 import type { Stats } from 'node:fs'
-import { lstatSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { DATA_FOLDER } from '../../shared/app/brand'
 import { isWithin } from './isWithin'
@@ -46,6 +46,16 @@ export const keepInProject = (file: string): void => {
   } catch {
     placeInFolder(project, join(DATA_FOLDER, within))
   }
+}
+
+/**
+ * Throws for a file of a project whose folder was moved or deleted: with it, that would seem to be back, without all else
+ * that was in it.
+ */
+export const needProject = (file: string): void => {
+  const [, project] = IN_DATA_FOLDER.exec(file) ?? []
+  if (project === undefined || existsSync(project)) return
+  throw Object.assign(new Error("The project's folder is gone."), { code: 'ENOENT' })
 }
 
 const IN_DATA_FOLDER = new RegExp(`^(.*[\\\\/])\\${DATA_FOLDER}[\\\\/](?!worktrees[\\\\/])(.+)$`, 's')

@@ -19,7 +19,7 @@ import {
 import { chmod, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { keepInProject } from './placeInFolder'
+import { keepInProject, needProject } from './placeInFolder'
 
 /**
  * Replaces what a file holds at once, creating the file and its folders where needed. Without `mode` a file
@@ -34,6 +34,7 @@ export const replaceFile = (
   const number = nextNumber()
   const { path, mode: present } = placeOf(file)
   const temporary = `${path}.tmp`
+  needProject(file)
   mkdirSync(dirname(path), { recursive: true })
   try {
     rmSync(temporary, { force: true })
@@ -59,6 +60,7 @@ export const replaceFileSoon = async (
   const number = nextNumber()
   const { path, mode } = placeOf(file)
   const temporary = `${path}.${number}.tmp`
+  needProject(file)
   await mkdir(dirname(path), { recursive: true })
   // A temporary file that stays does no harm.
   await removeStrays(path).catch(() => {})

@@ -75,6 +75,9 @@ test('what is written while the project’s folder is away is there once it is b
   office.saveNote({ id, body: 'Soup. Bread.' })
   office.saveNote({ id, body: 'Soup. Bread. Tea.' })
   office.saveNote({ title: 'Prices', body: '$4' })
+  // An empty project in its place would be taken for the real one.
+  expect(() => office.saveProjectFacts('We sell soup.')).toThrow("The project's folder is gone.")
+  expect(existsSync(office.folder)).toBe(false)
   renameSync(`${office.folder}-away`, office.folder)
   await expect.poll(() => readdirSync(notesDir(office.folder))).toHaveLength(2)
   const { notes } = (await reopen()).office
