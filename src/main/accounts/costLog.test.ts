@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
@@ -121,6 +121,17 @@ test('a batch over midnight goes into both days', async () => {
   vi.advanceTimersByTime(1)
   expect(days()).toEqual(['2026-03-27.jsonl', '2026-03-28.jsonl'])
   expect(table('records.csv').map(row => row.get('record_usd'))).toEqual(['1', '2'])
+})
+
+test('what a full disk refuses is written with the next call', () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  recordUsage({ ...call, ...reportedCost(1) })
+  mkdirSync(inLog('2026-03-27.jsonl'))
+  quit()
+  rmdirSync(inLog('2026-03-27.jsonl'))
+  recordUsage({ ...call, ...reportedCost(2) })
+  quit()
+  expect(kept().map(({ usd }) => usd)).toEqual([1, 2])
 })
 
 test('no name runs as a formula in a spreadsheet', () => {

@@ -35,15 +35,19 @@ export const recordOutcome = (outcome: Outcome): OutcomeRecord => {
 /** Writes what is waiting, because the app quits. */
 export const flushCostLog = (): void => log?.flush()
 
-/** What a log's day files hold from after a moment, oldest first. */
+/** What a log's day files hold from after a moment, oldest first. The app does without what can't be read. */
 export const recordsAfter = (folder: string, moment: Timestamp): readonly CostRecord[] => {
   const later: CostRecord[] = []
-  for (const day of dayFiles(folder).toReversed()) {
-    for (const { record } of recordsFromEnd(join(folder, day))) {
-      if (!isCostRecord(record)) continue
-      if (record.at <= moment) return later.toReversed()
-      later.push(record)
+  try {
+    for (const day of dayFiles(folder).toReversed()) {
+      for (const { record } of recordsFromEnd(join(folder, day))) {
+        if (!isCostRecord(record)) continue
+        if (record.at <= moment) return later.toReversed()
+        later.push(record)
+      }
     }
+  } catch (error) {
+    console.error("Couldn't read the cost log", error)
   }
   return later.toReversed()
 }
@@ -133,13 +137,16 @@ class CostLog {
   #append(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    const records = this.#waiting.splice(0)
-    if (records.length === 0) return
     try {
-      for (const [day, ofDay] of byDay(records)) appendRecords(join(this.#folder, `${day}.jsonl`), ofDay)
-      // A table that is missing is made from the day files at the next start.
-      if (existsSync(this.#table)) appendLines(this.#table, records.flatMap(recordRows))
+      for (const [day, ofDay] of byDay(this.#waiting)) {
+        appendRecords(join(this.#folder, `${day}.jsonl`), ofDay)
+        const written = new Set(ofDay)
+        this.#waiting = this.#waiting.filter(record => !written.has(record))
+        // A table that is missing is made from the day files at the next start.
+        if (existsSync(this.#table)) appendLines(this.#table, ofDay.flatMap(recordRows))
+      }
     } catch (error) {
+      // What isn't written goes with the next record, or with the quit.
       console.error("Couldn't append to the cost log", error)
     }
   }

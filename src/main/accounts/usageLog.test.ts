@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/kit/project'
 import { NO_TOKENS } from '../../shared/accounts/pricing'
 import { flushSaves, writeText } from '../files/store'
@@ -17,6 +17,14 @@ test('keeps the latest 20,000 calls, across a restart', async () => {
   openUsageLog(file, folder)
   expect(usageRecords()).toHaveLength(20_000)
   expect([usageRecords()[0]?.usd, usageRecords().at(-1)?.usd]).toEqual([20_001, 40_000])
+})
+
+test('the app starts without a cost log that can’t be read', async () => {
+  const folder = await temporaryFolder()
+  mkdirSync(join(folder, '2026-03-27.jsonl'))
+  vi.spyOn(console, 'error').mockReturnValue()
+  openUsageLog(join(folder, 'usage-log.json'), folder)
+  expect(usageRecords()).toEqual([])
 })
 
 test('breaks down what calls cost', () => {

@@ -4,7 +4,7 @@ import { isCostRecord, type CallRecord } from '../../shared/accounts/costs'
 import { toCredits } from '../../shared/accounts/pricing'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { UsageSummary } from '../../shared/channels/dev'
-import { flushSave, readJson, saveSoon } from '../files/store'
+import { hurrySave, readJson, saveSoon } from '../files/store'
 import { logCost, recordsAfter } from './costLog'
 import { summarizeUsage } from './usageSummary'
 
@@ -68,7 +68,7 @@ const save = () => {
 /** When measuring began must be known after a crash, too. */
 const saveAtOnce = () => {
   save()
-  if (file) flushSave(file)
+  if (file) hurrySave(file)
 }
 
 const isCallRecord = (saved: unknown): saved is CallRecord => isCostRecord(saved) && saved.kind !== 'outcome'

@@ -2,7 +2,16 @@
  * Files of one JSON record a line that only grow at their end: chats, the changelog, tasks put away. A crash or
  * a full disk can leave half a line there. Readers skip it, and the next record begins on a line of its own.
  */
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 
 /** Adds records at the end, creating the file and its folders where needed. Gives the file's new size in bytes. */
@@ -20,7 +29,13 @@ export const appendLines = (file: string, lines: readonly string[]): number => {
     const { size } = fstatSync(descriptor)
     const isTorn = size > 0 && readBytes(descriptor, size - 1, 1)[0] !== LINE_END
     const text = (isTorn ? '\n' : '') + lines.map(line => `${line}\n`).join('')
-    writeFileSync(descriptor, text)
+    try {
+      writeFileSync(descriptor, text)
+    } catch (error) {
+      // The disk is full. Whoever tries again would have what got there stand there twice.
+      ftruncateSync(descriptor, size)
+      throw error
+    }
     return size + Buffer.byteLength(text)
   } finally {
     closeSync(descriptor)

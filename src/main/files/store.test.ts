@@ -16,6 +16,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { onDamagedFile } from './readFile'
 import {
   flushSaves,
+  hurrySave,
   liveFile,
   readJson,
   readText,
@@ -229,6 +230,16 @@ describe('saves that wait', () => {
     vi.advanceTimersByTime(1000)
     await idle()
     expect(readText(file)).toBe('"now"')
+  })
+
+  test('one that can’t wait stays due all the same when it fails', async () => {
+    saveSoon(file, 1)
+    faults.writeFileSync?.push('ENOSPC')
+    hurrySave(file)
+    expect([saving(file), existsSync(file)]).toEqual([true, false])
+    vi.advanceTimersByTime(2000)
+    await idle()
+    expect(readText(file)).toBe('1')
   })
 
   test('the write begun last wins', async () => {

@@ -116,7 +116,19 @@ export const saveNow = (file: string, value: unknown): void => {
 /** Whether what is on disk is about to change. */
 export const saving = (file: string): boolean => waiting.has(file) || inFlight.has(file)
 
-/** Writes a file's waiting or unfinished save now. That is its last try: a failure is logged. */
+/** Writes a file's waiting or unfinished save now, and not a moment later. One that fails stays due all the same. */
+export const hurrySave = (file: string): void => {
+  const save = takeWaiting(file)
+  try {
+    const text = save?.produce() ?? inFlight.get(file)?.text
+    if (text !== undefined) writeText(file, text)
+  } catch (error) {
+    // A write under way tells of its own failure.
+    if (save) keepDue(file, save, error)
+  }
+}
+
+/** The same for a file that is closed, or as the app quits. That is its last try: a failure is logged. */
 export const flushSave = (file: string): void => {
   try {
     const text = takeWaiting(file)?.produce() ?? inFlight.get(file)?.text

@@ -16,6 +16,7 @@ import { unopenedWindow } from '../../../../test/kit/unopenedWindow'
 import type { ProjectsRequests } from '../../../shared/channels/projects'
 import { setUserDataFolder } from '../../../shell/folders'
 import { projectsFile } from '../../files/dataDir'
+import { flushSaves } from '../../files/store'
 import { handlers } from '../../ipc/channels'
 import { registerProjects } from '../../ipc/projects'
 import { app, offices } from '../state'
@@ -294,13 +295,16 @@ describe('changing', () => {
     expect(() => handlers.request(channel, ['x', 'y'])).toThrow('Unknown project: x')
   })
 
-  test('a list that cannot be written is shown all the same', async () => {
+  test('a list that cannot be written is shown all the same, and written once it can be', async () => {
     const id = await add('site')
     rmSync(projectsFile())
     mkdirSync(projectsFile())
     events = []
     await expect(ask('project:rename', id, 'Website')).rejects.toThrow()
     expect([names(), events]).toEqual([['Website'], ['projects:changed']])
+    rmSync(projectsFile(), { recursive: true })
+    flushSaves()
+    expect(saved()).toMatchObject([{ name: 'Website' }])
   })
 })
 

@@ -9,7 +9,7 @@ import { isText } from '../../../shared/basics/shapes'
 import { projectsFile, removedProjectsFile, worktreesFolder } from '../../files/dataDir'
 import { isWithin } from '../../files/isWithin'
 import { readSettings } from '../../files/project/projectSettings'
-import { readJson, writeJson } from '../../files/store'
+import { readJson, saveSoon, writeJson } from '../../files/store'
 import { send } from '../send'
 import { app, offices } from '../state'
 
@@ -87,8 +87,13 @@ export const saveProjects = (): void => {
   missingProjects = missingProjects.filter(
     ({ id, folder }) => !app.projects.some(project => project.id === id) && !projectAt(folder),
   )
+  const list = (): readonly Project[] => [...app.projects, ...missingProjects]
   try {
-    writeJson(projectsFile(), [...app.projects, ...missingProjects])
+    writeJson(projectsFile(), list())
+  } catch (error) {
+    // A project that the list lacks at the next start would be without its chats, also once it is added again.
+    saveSoon(projectsFile(), list)
+    throw error
   } finally {
     // A list that couldn't be written is in force all the same.
     send('projects:changed')

@@ -1,7 +1,7 @@
 import type * as NodeFs from 'node:fs'
-import { mkdirSync, readFileSync, readSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/kit/project'
 import type { ChatMessage } from '../../../shared/chat/chat'
 import { appendRecords } from '../jsonLines'
@@ -27,6 +27,8 @@ beforeEach(async () => {
   told.length = 0
   errors.mockClear()
 })
+
+afterEach(() => void vi.useRealTimers())
 
 const said = (id: number | string, text = ''): ChatMessage => ({
   id: `${id}`,
@@ -190,17 +192,22 @@ describe('a log that has grown', () => {
 })
 
 describe('a disk that refuses', () => {
-  test('is told once and stops nobody', () => {
+  test('is told once and stops nobody, and gets what it lacks once it takes it', () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
     mkdirSync(log.file('lead'), { recursive: true })
     log.add('lead', said(1))
     log.update('lead', said(1))
     expect(told).toEqual([
-      "New chat messages can't be saved (EISDIR). They stay in view until the project is closed.",
+      "New chat messages can't be saved (EISDIR). They are kept while the project is open, and saved as soon as that works again.",
     ])
     expect(errors).toHaveBeenCalledTimes(1)
     expect(log.load('lead')).toEqual({ messages: [], more: false })
     expect(() => log.taskIds('lead', 0)).toThrow('EISDIR')
     expect(() => log.clear('lead')).toThrow('EISDIR')
+    rmSync(log.file('lead'), { recursive: true })
+    vi.advanceTimersByTime(2000)
+    log.add('lead', said(2))
+    expect(ids(open().load('lead'))).toEqual(['1', '2'])
   })
 
   test('a log that is read only in part is never rewritten', () => {

@@ -29,6 +29,8 @@ const COMPACT_AT = 5 * 1024 ** 2
 /** A longer log keeps them: everything waits while a log is rewritten, about 20 ms for each MiB. */
 const COMPACT_UP_TO = 2 * COMPACT_AT
 
+const TRY_AGAIN_MS = 2000
+
 /** How far back a chat has been read. */
 type Reached = {
   readonly oldestId: string
@@ -45,8 +47,11 @@ export class MessageLog {
   /** Each log's size when it was last rewritten. */
   readonly #compactedAt = new Map<string, number>()
   readonly #reached = new Map<string, Reached>()
+  /** What each log still lacks, because it couldn't be written. */
+  readonly #due = new Map<string, readonly LogRecord[]>()
+  #retry: NodeJS.Timeout | undefined
 
-  /** `tell` gets a sentence for the person the first time that messages can't be saved. */
+  /** `tell` gets a sentence for the person when messages can't be saved, once until they can be again. */
   constructor(dir: string, tell: (problem: string) => void) {
     this.dir = dir
     this.#tell = tell
@@ -89,7 +94,7 @@ export class MessageLog {
     return ids
   }
 
-  /** Saves a new message. A failure never reaches the caller: the person is told once, and the work goes on. */
+  /** Saves a new message. A failure never reaches the caller: the message stays due, and the work goes on. */
   add(agentId: string, message: ChatMessage): void {
     this.#append(agentId, { t: 'add', m: message })
   }
@@ -106,29 +111,42 @@ export class MessageLog {
     replaceFile(this.file(agentId), text)
     this.#compactedAt.set(agentId, Buffer.byteLength(text))
     this.#reached.delete(agentId)
+    this.#due.delete(agentId)
   }
 
   clear(agentId: string): void {
     this.write(agentId, [])
   }
 
-  #append(agentId: string, record: LogRecord): void {
+  #append(agentId: string, ...records: readonly LogRecord[]): void {
+    const due = [...(this.#due.get(agentId) ?? []), ...records]
     try {
-      const size = appendRecords(this.file(agentId), [record])
+      const size = appendRecords(this.file(agentId), due)
+      this.#due.delete(agentId)
+      if (!this.#due.size) this.#told = false
       const growth = size - (this.#compactedAt.get(agentId) ?? 0)
       if (size > COMPACT_AT && size <= COMPACT_UP_TO && growth > COMPACT_AT / 5) {
         this.#compactedAt.set(agentId, size)
         this.#compact(agentId)
       }
     } catch (error) {
+      this.#due.set(agentId, due)
+      this.#retry ??= setTimeout(() => this.#tryAgain(), TRY_AGAIN_MS).unref()
       if (this.#told) return
       this.#told = true
       console.error("Couldn't save a chat message", error)
       const reason = String(errorCode(error) ?? error)
       this.#tell(
-        `New chat messages can't be saved (${reason}). They stay in view until the project is closed.`,
+        `New chat messages can't be saved (${reason}). They are kept while the project is open, and saved as soon as that works again.`,
       )
     }
+  }
+
+  #tryAgain(): void {
+    clearTimeout(this.#retry)
+    this.#retry = undefined
+    // Without the folder, the project has been removed.
+    if (existsSync(this.dir)) for (const agentId of this.#due.keys()) this.#append(agentId)
   }
 
   /** Rewrites a log without outdated versions and damaged messages. When that fails, the log is as good as before, only longer. */

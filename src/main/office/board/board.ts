@@ -13,7 +13,7 @@ import { readRegular } from '../../files/readFile'
 import { listFileContent } from '../../files/recordJson'
 import { fileMark } from '../../files/replaceFile'
 import { sprintList } from '../../files/project/sprintsFile'
-import { flushSave, saveTextSoon, writeText, writeTextSoon } from '../../files/store'
+import { flushSave, hurrySave, saveTextSoon, writeText, writeTextSoon } from '../../files/store'
 import { timeInName } from '../../files/timeInName'
 import { broughtBy, difference, stamped } from '../../files/versions'
 import type { Office } from '../office'
@@ -96,10 +96,11 @@ export const boardMethods = {
    * left to that save, unless the project closes.
    */
   flushBoard(this: Office): void {
+    const save = this.disposed ? flushSave : hurrySave
     for (const file of [boardFile, sprintList]) {
-      if (this.disposed || !file.isHalfWritten(this.folder)) flushSave(file.path(this.folder))
+      if (this.disposed || !file.isHalfWritten(this.folder)) save(file.path(this.folder))
     }
-    flushSave(this.goodBoardFile())
+    save(this.goodBoardFile())
   },
 
   /**

@@ -3,7 +3,7 @@ import { RESUME_PROMPT } from '../../../shared/chat/turnNotes'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import { boardFile } from '../../files/project/boardFile'
 import { errorCode } from '../../files/replaceFile'
-import { flushSave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
+import { hurrySave, liveFile, saveNow, saveSoon, saveTextSoon } from '../../files/store'
 import type { QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { STOPPED } from '../tasks/finishing'
@@ -31,8 +31,8 @@ export const savingMethods = {
   persistNow(this: Office): void {
     this.persist()
     this.flushBoard()
-    flushSave(this.stateFile)
-    flushSave(liveFile(this.stateFile))
+    hurrySave(this.stateFile)
+    hurrySave(liveFile(this.stateFile))
   },
 
   /** Saves at once what has to survive a crash. A full disk must not end the turn that runs into it. */
