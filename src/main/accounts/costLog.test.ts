@@ -83,8 +83,9 @@ test('all figures agree after weeks of mixed work, over midnights and restarts',
       counted = sessionUsageOf(result)
       recordUsage({ ...cardCall, runtime: 'claude', ...(cost ?? reportedCost(NaN)) })
     }
-    // Mostly busy, with long breaks.
-    vi.advanceTimersByTime(step % 20 ? random(300) : 5 * 3_600_000)
+    vi.advanceTimersByTime(random(300))
+    // A long break. Timers that others left in this process would tick all through it.
+    if (step % 20 === 0) vi.setSystemTime(Date.now() + 5 * 3_600_000)
     if (step % 500 === 0) {
       quit()
       await start()
