@@ -105,6 +105,14 @@ test('each way in which planning fails stands on the card, and Retry goes on', a
   ])
 })
 
+test('planning that another computer began waits for the person', async () => {
+  team.office.saveCard({ id: 'prices', title: 'prices' })
+  team.office.saveCard({ id: 'prices', plan: { status: 'queued', at: 1 } })
+  team = teamOf(await team.reopen())
+  await vi.waitFor(() => expect(team.cardOf('prices').plan?.status).toBe('failed'), TURNS)
+  expect(model.requests).toEqual([])
+})
+
 test('planning that a quit cut off begins again', async () => {
   const held = hold()
   model.replies(held)

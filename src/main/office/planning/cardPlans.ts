@@ -54,7 +54,11 @@ export const cardPlansMethods = {
   /** Saves a card's plan, or takes it away. A card that is gone stays gone. */
   setPlan(this: Office, cardId: string, plan: CardPlan | undefined): void {
     const card = this.board.get(cardId)
-    if (card && card.plan !== plan && !this.disposed) this.saveCard({ id: cardId, plan }, this.leadId)
+    if (!card || card.plan === plan || this.disposed) return
+    const others = this.state.cardsInPlanning.filter(id => id !== cardId)
+    this.state.cardsInPlanning = isPlanning(plan) ? [...others, cardId] : others
+    this.persist()
+    this.saveCard({ id: cardId, plan }, this.leadId)
   },
 
   /** Starts planners for the cards in line, while there is room. */
@@ -76,10 +80,17 @@ export const cardPlansMethods = {
     }
   },
 
-  /** At opening: plans the cards again whose planning the last quit cut off. */
+  /**
+   * At opening: plans the cards again whose planning the last quit cut off. What another computer began came with the
+   * board's file, from anybody, and costs nothing here until the person asks for it.
+   */
   resumeCardPlans(this: Office): void {
+    const own = new Set(this.state.cardsInPlanning)
+    this.state.cardsInPlanning = []
     for (const { id, plan } of this.board.list) {
-      if (plan?.status === 'queued' || plan?.status === 'planning') planAgain(this, id)
+      if (!isPlanning(plan)) continue
+      if (own.has(id)) planAgain(this, id)
+      else fail(this, id, 'The planner stopped.')
     }
   },
 
@@ -156,6 +167,9 @@ export const cardPlansMethods = {
     giveWay(this, card, target)
   },
 }
+
+const isPlanning = (plan: CardPlan | undefined): boolean =>
+  plan?.status === 'queued' || plan?.status === 'planning'
 
 /** Whether somebody has the card, or a task does. */
 const isTaken = ({ taskId, assignee }: BoardCard): boolean => Boolean(taskId || assignee)

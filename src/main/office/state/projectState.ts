@@ -69,6 +69,8 @@ export type ProjectState = {
   reviewAsked: readonly string[]
   /** The cards that the person started with nobody on them and that haven't run since: the lead may start these. */
   toAssign: readonly string[]
+  /** The cards that a planner of this computer has, or is to get. */
+  cardsInPlanning: readonly string[]
   /** The open sprints that were started on this computer. */
   startedSprints: readonly string[]
   /** When each sprint was closed here. */
@@ -206,6 +208,7 @@ export const readState = (stateFile: string): OpenedState => {
     deletedCards: listOf(saved.deletedCards),
     reviewAsked: listOf(saved.reviewAsked),
     toAssign: listOf(saved.toAssign),
+    cardsInPlanning: listOf(saved.cardsInPlanning),
     startedSprints: listOf(saved.startedSprints),
     closedSprints: mapOf(saved.closedSprints),
     spend: mapOf(saved.spend),

@@ -74,6 +74,7 @@ const KINDS: { readonly [Key in keyof ProjectState | keyof LiveState | 'messages
   deletedCards: list(isText),
   reviewAsked: list(isText),
   toAssign: list(isText),
+  cardsInPlanning: list(isText),
   startedSprints: list(isText),
   closedSprints: map(isTime),
   teamRules: one(
