@@ -25,6 +25,7 @@ test.each([
   ['git branch -m main x'],
   ['git branch new'],
   ['git -c core.fsmonitor=./x.sh status'],
+  ['git --git-dir=docs/x --work-tree=. status'],
   ["env -S'git push'"],
   ['xargs < commands.txt'],
   ['uniq a.txt b.txt'],
@@ -43,6 +44,8 @@ test.each([
   ['HOW=-delete; find . $HOW'],
   ['cat `touch a`'],
   ['ls "'],
+  ["test -v 'a[$(touch b)]'"],
+  ["echo $(( '$(touch b)' ))"],
 ])('%j does more', line => {
   expect(readOnlyCommand({ command: line }, shop())).toBe(false)
 })

@@ -31,8 +31,8 @@ const onlyLooks = (program: string, args: readonly string[]) => {
   if (program !== 'git') return LOOK.has(program) && !args.some(arg => DO_MORE.get(program)?.test(arg))
   const at = gitSubcommand(args)
   const own = args.slice(at + 1)
-  // A setting can name a program to run.
-  if (args.slice(0, at).some(arg => /^(?:-c$|--config-env|--exec-path)/.test(arg))) return false
+  // A setting can name a program to run, and another repository has settings of its own.
+  if (args.slice(0, at).some(arg => /^(?:-c$|--(?:config-env|exec-path|git-dir))/.test(arg))) return false
   if (args[at] === 'branch') return listsBranches(own)
   return (
     GIT_LOOKS.test(args[at] ?? '') &&

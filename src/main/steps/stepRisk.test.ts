@@ -201,6 +201,13 @@ test.each<[command: string, verdict: Verdict]>([
   ['git bisect run git push', 'send: origin'],
   [`GIT_EDITOR=true git -c core.hooksPath=/dev/null -c core.pager= rebase -x 'npm test' main`, 'ordinary'],
   ['echo "a; rm -rf dist', "unchecked: its quotes or brackets don't match up"],
+  // What the shell runs out of single quotes.
+  ["echo $(( '$(git push)' ))", 'send: origin'],
+  ["[[ 'a[$(git push)]' -eq 0 ]]", 'send: origin'],
+  ["N='a[`git push`]'; echo $((N))", 'send: origin'],
+  ["echo ${A['$(git push)']} ${A:'$(npm i -g vercel)'}", 'install: vercel'],
+  ["A='$(git push)'; echo ${A@P}", "unchecked: its quotes or brackets don't match up"],
+  [`printf "[%s] it's $(date)" "\${A['b']}" && echo '$(git push)' \${A:-'$(git push)'}`, 'ordinary'],
 ])('%s → %s', (command, verdict) => {
   expect(verdictOn('Bash', { command })).toBe(verdict)
 })

@@ -21,7 +21,11 @@ export const allCommands = (
       const here = place && { ...place, folder: command.cwd ?? place.folder }
       add(startedByFind(command, here))
       const code = shellCode(command.words)
-      for (const started of [...(code === undefined ? [] : [code]), ...gitCode(command.words)])
+      for (const started of [
+        ...(code === undefined ? [] : [code]),
+        ...gitCode(command.words),
+        ...subscriptCode(command.words),
+      ])
         add(shellCommands(started, here, allowance, { isSure: false }))
     }
   }
@@ -62,6 +66,22 @@ export const shellCode = (words: readonly string[]): string | undefined => {
   }
   return undefined
 }
+
+/**
+ * What the shell runs as it works out which entry of a list is meant: `[ -v 'a[$(…)]' ]`. Quotes don't keep it from
+ * that, and a variable's value may be such a name.
+ */
+const subscriptCode = (words: readonly string[]): readonly string[] => {
+  const takesNames = TAKES_NAMES.test(programName(commandWords(words)[0]))
+  return words.flatMap(word => {
+    // What is put into the word before any list is named has been read.
+    const inside = takesNames || /^\w+(?:\+?=|\[)/.test(word) ? /^[^[$`]*(\[[^]*)/.exec(word)?.[1] : undefined
+    // In such a text, quotes have no meaning either.
+    return inside && /\$\(|`/.test(inside) ? `cat <<SUBSCRIPT\n${inside}\nSUBSCRIPT` : []
+  })
+}
+
+const TAKES_NAMES = /^(?:\[|test|printf|read|let|unset|declare|local|readonly|typeset)$/
 
 /** The names of shells. */
 export const SHELLS = /^(?:ba|z|da|k|a|fi)?sh$/

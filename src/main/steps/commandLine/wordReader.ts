@@ -63,10 +63,10 @@ export abstract class WordReader {
   }
 
   /** Reads on to the bracket that closes the one before, through all that stands between. */
-  protected brackets(): void {
+  protected brackets(plain = /[^()\\'"`$]+/y): void {
     const from = this.at
     for (let open = 1; open > 0;) {
-      this.skips(/[^()\\'"`$]+/y)
+      this.skips(plain)
       const char = this.text[this.at]
       if (char === undefined) return this.unmatched(from)
       if (char === '(' || char === ')') {
@@ -76,10 +76,10 @@ export abstract class WordReader {
     }
   }
 
-  /** Reads on to the two brackets that close a calculation. */
+  /** Reads on to the two brackets that close a calculation, in which single quotes keep nothing from being run. */
   protected calculation(): void {
     const from = this.at
-    this.brackets()
+    this.brackets(/[^()\\"`$]+/y)
     // Otherwise it was none, but commands in two pairs of brackets.
     if (!this.skips(/\)/y)) this.unmatched(from)
   }
@@ -154,11 +154,16 @@ export abstract class WordReader {
     const from = this.at
     // Newer shells run what stands here as commands.
     if (this.sees(/[\s|]/y)) this.unmatched(from)
+    const isNumber = this.sees(/[!#]?\w+(?:\[|:(?![-=+?]))/y)
     for (;;) {
-      this.take(inQuotes ? /[^}\\"`$]+/y : /[^}\\'"`$]+/y)
+      this.take(inQuotes || isNumber ? /[^}\\"`$]+/y : /[^}\\'"`$]+/y)
       const char = this.text[this.at]
       if (char === undefined) return this.unmatched(from)
-      if (this.skips(/\}/y)) return
+      if (this.skips(/\}/y)) {
+        // This runs what stands in the value.
+        if (this.text.startsWith('@P', this.at - 3)) this.unmatched(from)
+        return
+      }
       this.piece(char)
     }
   }
