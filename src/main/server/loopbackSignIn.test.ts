@@ -30,6 +30,8 @@ const visit = async (paths: readonly string[], limitMs?: number) => {
 
 it.each([
   [['/favicon.ico', '/auth/callback?code=good'], undefined, 200, "You're signed in"],
+  // That is "//", in which no address can be read.
+  [['..//', '/auth/callback?code=good'], undefined, 200, "You're signed in"],
   [['/auth/callback?code=old'], 'Too old.', 400, 'Too old. Go back to Halvo'],
   [['/auth/callback?error=x&error_description=%3Cb%3E'], '<b>', 400, '&#60;b&#62; Go back'],
   [['/auth/callback'], "The sign-in didn't come back with a code.", 400, 'come back with a code.'],

@@ -36,9 +36,10 @@ export const loopbackSignIn = async ({
   outcome.catch(() => undefined)
 
   const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '', 'http://127.0.0.1')
-    if (pathname !== PATH) return void response.writeHead(404).end()
-    void finish(searchParams, exchange).then(
+    // Any page can call here, also with an address that makes no sense.
+    const asked = URL.parse(request.url ?? '', 'http://127.0.0.1')
+    if (asked?.pathname !== PATH) return void response.writeHead(404).end()
+    void finish(asked.searchParams, exchange).then(
       () => {
         answer(response, 200, "You're signed in", `You can close this tab and go back to ${PRODUCT_NAME}.`)
         succeed()
