@@ -10,7 +10,7 @@ import { enterNoteRoom, leaveNoteRoom, sayInNoteRoom } from '../server/noteRooms
 import { handle } from './channels'
 
 /** Apart from those that agents ask: what the person has typed and not saved is nobody else's business. */
-const servers = new LspPool(folderOf)
+const servers = new LspPool(folderOf, projectId => !offices.get(projectId)?.folderTrust)
 
 /** For a project that is removed. */
 export const stopEditorServers = (projectId: string): Promise<void> => servers.stop(projectId)

@@ -52,5 +52,11 @@ test("servers that don't work say so", async () => {
     install: 'rustup component add rust-analyzer',
   })
   expect(await pool.get('shop', 'rust')).toBeUndefined()
+  expect(
+    await new LspPool(
+      () => folder,
+      () => false,
+    ).get('shop', 'cpp'),
+  ).toBeUndefined()
   await expect((await pool.get('shop', 'cpp'))?.hover('a.cc', 1, 1)).rejects.toThrow('clangd stopped')
 })

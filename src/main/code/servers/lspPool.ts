@@ -12,11 +12,14 @@ const FRESH_MS = 2000
 
 export class LspPool {
   readonly folderOf: (projectId: string) => string
+  readonly #isTrusted: (projectId: string) => boolean
   /** By project and server: where the latest `get` leaves it. Each waits for the one before, so none starts twice. */
   readonly #clients = new Map<string, Promise<Running | undefined>>()
 
-  constructor(folderOf: (projectId: string) => string) {
+  /** Some servers run what a project brings, such as its Gemfile, so a project that isn't trusted gets none. */
+  constructor(folderOf: (projectId: string) => string, isTrusted = (_projectId: string): boolean => true) {
     this.folderOf = folderOf
+    this.#isTrusted = isTrusted
   }
 
   async status(language: string): Promise<LanguageServerStatus> {
@@ -29,7 +32,7 @@ export class LspPool {
   /** A living client that knows what changed on disk; nothing when no server for the language is installed. */
   async get(projectId: string, language: string): Promise<LspClient | undefined> {
     const server = serverFor(language)
-    if (!server) return undefined
+    if (!server || !this.#isTrusted(projectId)) return undefined
     const key = `${projectId}:${server.id}`
     const before = this.#clients.get(key)
     const next = Promise.resolve(before).then(running =>
