@@ -1,5 +1,6 @@
 /** Hands addresses, files and folders to the system's own programs. */
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { PRODUCT_NAME } from '../shared/app/brand'
@@ -14,8 +15,23 @@ export const openAddress = (address: string): void => {
   if (OUTSIDE.has(url.protocol)) open(url.href)
 }
 
-/** Opens a file or folder in its default program. */
-export const openPath = (path: string): void => void open(path)
+/** Opens a file or folder in its default program. What the system would run instead is only shown where it lies. */
+export const openPath = (path: string): void => {
+  // Only macOS runs folders; elsewhere one may well be called "shop.com".
+  const isPlainFolder =
+    process.platform !== 'darwin' && statSync(path, { throwIfNoEntry: false })?.isDirectory()
+  if (runsWhenOpened(path) && !isPlainFolder) showInFolder(path)
+  else open(path)
+}
+
+/** Whether opening a file starts it. Scripts are among them on Windows, and agents write many. */
+export const runsWhenOpened = (path: string, platform: NodeJS.Platform = process.platform): boolean =>
+  (platform === 'win32' ? RUN_ON_WINDOWS : platform === 'darwin' ? RUN_ON_MACOS : RUN_ELSEWHERE).test(path)
+
+const RUN_ON_WINDOWS =
+  /\.(?:exe|com|scr|pif|bat|cmd|ps1|vb[es]?|jse?|ws[fh]?|hta|ms[cip]|cpl|lnk|url|reg|jar|pyw?|rb|pl|sh|application|appref-ms)[. ]*$/i
+const RUN_ON_MACOS = /\.(?:app|command|tool|terminal|workflow|action|m?pkg|jar|fileloc|inetloc)\/?$/i
+const RUN_ELSEWHERE = /\.(?:desktop|appimage|jar|run)$/i
 
 /** An opener that finds no program says so at once. One that does may stay for as long as that runs. */
 const OPENER_FAILS_MS = 2000
