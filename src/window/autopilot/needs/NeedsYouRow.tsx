@@ -12,7 +12,7 @@ import { raise } from '../../app/appEvents'
 import { tasksById } from '../../app/state/taskList'
 import { useBriefDraft } from '../../board/brief/drafts'
 import { askOf } from '../../board/status/askOf'
-import { visibleText } from '../../markdown/visibleText'
+import { visibleStep, visibleText } from '../../markdown/visibleText'
 import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { AmountField } from '../../ui/fields/AmountField'
 import { Button } from '../../ui/buttons/Button'
@@ -96,7 +96,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
       {kind === 'question' && (
         <>
           <p className="run-need-question">{visibleText(card?.needsInput?.question ?? blocker.reason)}</p>
-          {asked?.text && <pre className="printed">{visibleText(asked.text)}</pre>}
+          {asked?.text && <pre className="printed">{visibleStep(asked.text)}</pre>}
           <div className="run-need-answers">
             {options.map((option, place) => (
               <Button

@@ -9,7 +9,7 @@ import type { View } from '../../../shared/app/view'
 import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { useView } from '../../app/view'
-import { visibleText } from '../../markdown/visibleText'
+import { visibleStep, visibleText } from '../../markdown/visibleText'
 import { useOpenFromTop } from '../../code/files/useOpenFromTop'
 import { Button } from '../../ui/buttons/Button'
 import { Chip } from '../../ui/signs/Chip'
@@ -61,7 +61,7 @@ export const NeedsInputPanel = ({ card, office, act }: NeedProps) => {
       {(view === 'developer' || !plain) && (
         <p className="read card-question">{visibleText(parkText(park))}</p>
       )}
-      {text && <pre className="printed">{visibleText(text)}</pre>}
+      {text && <pre className="printed">{visibleStep(text)}</pre>}
       <Answers
         key={park.since}
         cardId={card.id}

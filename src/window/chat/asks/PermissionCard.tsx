@@ -6,7 +6,7 @@ import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { useView } from '../../app/view'
-import { visibleText } from '../../markdown/visibleText'
+import { visibleStep, visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import { onePress } from '../../ui/buttons/onePress'
 import { StepWhy } from './StepWhy'
@@ -60,7 +60,7 @@ const DetailedCard = ({ request, act }: PermissionCardProps) => {
         )
       }
     >
-      <pre>{visibleText(detail)}</pre>
+      <pre>{visibleStep(detail)}</pre>
       {web && (
         <p className="ask-hint">
           A site agents visit can see the whole address, so check it isn't carrying text from your chat or

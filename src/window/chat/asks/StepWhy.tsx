@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { stepExplain } from '../../../shared/permissions/stepExplain'
-import { visibleText } from '../../markdown/visibleText'
+import { visibleStep, visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import './StepWhy.css'
 
@@ -65,7 +65,7 @@ const Explanation = ({ request, name, exactShown, onToggleExact }: ExplanationPr
       <Button kind="quiet-link" aria-expanded={exactShown} onClick={onToggleExact}>
         {exactShown ? 'Hide' : 'Show'} the exact step
       </Button>
-      {exactShown && <pre className="printed">{visibleText(exact)}</pre>}
+      {exactShown && <pre className="printed">{visibleStep(exact)}</pre>}
     </div>
   )
 }

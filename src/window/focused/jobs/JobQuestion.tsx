@@ -1,7 +1,7 @@
 import type { NeedsYouItem } from '../../../shared/focused/needs/items'
 import { StepWhy } from '../../chat/asks/StepWhy'
 import { Markdown } from '../../markdown/Markdown'
-import { visibleText } from '../../markdown/visibleText'
+import { visibleStep, visibleText } from '../../markdown/visibleText'
 import './JobQuestion.css'
 
 type JobAskProps = {
@@ -26,7 +26,7 @@ export const JobQuestion = ({ question = '', exact, impartial }: JobQuestionProp
     <div className="job-question read">
       {impartial ? <WithStep text={visibleText(question)} /> : <Markdown text={question} />}
     </div>
-    {exact && <pre className="printed job-step">{visibleText(exact)}</pre>}
+    {exact && <pre className="printed job-step">{visibleStep(exact)}</pre>}
   </>
 )
 
