@@ -1,6 +1,7 @@
 /** The one way in which the app runs git. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { PRODUCT_ID, PRODUCT_NAME } from '../../shared/app/brand'
+import { isWithin } from '../files/isWithin'
 import { refuseStandIn } from '../runtimes/appleGit'
 import type { Environment } from '../runtimes/installFolders'
 import { ProgramFailure, runProgram } from '../runtimes/runProgram'
@@ -25,12 +26,30 @@ export const WITH_HOOKS: GitOptions = { timeoutMs: 600_000 }
 
 export const MOST_OUTPUT = 20 * 1024 * 1024
 
+/** The projects whose own settings would have git run commands that the person hasn't allowed. */
+const closed = new Set<string>()
+
+/** Keeps git out of a project's folder, or lets it in again. */
+export const closeToGit = (folder: string, isClosed: boolean): void => {
+  if (isClosed) closed.add(folder)
+  else closed.delete(folder)
+}
+
+export const isClosedToGit = (folder: string): boolean => [...closed].some(place => isWithin(place, folder))
+
+/** A folder that git isn't let into, though it has a repository. */
+export class ClosedToGit extends Error {
+  override readonly message =
+    'This folder brings settings that have git run commands, so git does nothing here until you trust the folder.'
+}
+
 /** What git prints, unchanged. When it fails, the message is all that it said. */
 export const git = async (
   folder: string,
   args: readonly string[],
   { timeoutMs = 15_000, input, env }: GitOptions = {},
 ): Promise<string> => {
+  if (isClosedToGit(folder)) throw new ClosedToGit()
   await refuseStandIn()
   const run = (): Promise<string> =>
     runProgram(

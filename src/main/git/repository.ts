@@ -1,13 +1,13 @@
 /** Small questions about the repository that a folder is in. */
 import { unique } from '../../shared/basics/lists'
-import { git, gitEntries, gitAgrees, tryGit } from './git'
+import { ClosedToGit, git, gitEntries, gitAgrees, tryGit } from './git'
 import { localRef, originRef, plainName } from './names'
 import { plainCommit, plainHead } from './plainHead'
 
 /**
  * The top of the repository that a folder is in, and the way down to it, as `root` and `pathFromRoot` give them; nothing
- * outside a repository. It fails for one that git won't touch because somebody else owns the folder: the message says
- * what helps.
+ * outside a repository. It fails for one that git won't touch because somebody else owns the folder, or the person
+ * doesn't trust it: the message says what helps.
  */
 export const placeInRepo = async (
   folder: string,
@@ -18,7 +18,7 @@ export const placeInRepo = async (
     const [, below = '', top = ''] = /^(|.*?\/)\r?\n(.*)$/s.exec(withoutLineEnd(said)) ?? []
     return { top, below }
   } catch (error) {
-    if (/dubious ownership|unsafe repository/.test(String(error))) throw error
+    if (error instanceof ClosedToGit || /dubious ownership|unsafe repository/.test(String(error))) throw error
     return undefined
   }
 }

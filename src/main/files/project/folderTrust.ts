@@ -11,6 +11,7 @@ import type { FolderTrust } from '../../../shared/channels/officeEvents'
 import type { PermissionMode } from '../../../shared/permissions/permissions'
 import { claudeBrings, otherProgramsBring } from '../claudeSettings'
 import { dataDir } from '../dataDir'
+import { gitBrings } from '../gitSettings'
 import { isWithin } from '../isWithin'
 import { readJson, writeJson } from '../store'
 
@@ -65,6 +66,7 @@ export const trustQuestion = (
     ...team.flatMap(agent => agentBrings(folder, agent)),
     ...claudeBrings(folder, workFolders),
     ...otherProgramsBring(folder, workFolders),
+    ...gitBrings(folder),
   ]
   if (brings.length && (known || !openedBefore)) return { brings, declined: known?.trusted === false }
   if (!known) setTrusted(folder, true)
@@ -76,6 +78,9 @@ export const isTrusted = (folder: string): boolean => knownOf(folder)?.trusted =
 /** Whether a program other than Claude Code may work in this place. They load its settings unasked. */
 export const mayStartAcp = (folder: string, workFolder: string): boolean =>
   isTrusted(folder) || !otherProgramsBring(folder, [workFolder]).length
+
+/** Whether git may run in a folder, and so may agents, who use it all the time. */
+export const mayRunGit = (folder: string): boolean => isTrusted(folder) || !gitBrings(folder).length
 
 /** Whether a turn that works in this place may load the folder's settings for Claude Code, and its instructions. */
 export const mayLoadClaudeSettings = (folder: string, workFolder: string): boolean =>
@@ -124,6 +129,7 @@ export const rememberOwn = (folder: string, settings: ProjectSettings): void => 
 
 type Risky = Pick<
   ProjectSettings,
+  | 'autoApproveTasks'
   | 'worktreeSetup'
   | 'checks'
   | 'dev'
@@ -135,6 +141,7 @@ type Risky = Pick<
 >
 
 const HARMLESS: Risky = {
+  autoApproveTasks: false,
   worktreeSetup: '',
   checks: { command: '', auto: true, maxFixes: 2 },
   dev: { command: '', url: '' },
@@ -153,6 +160,13 @@ type Risk = {
 }
 
 const RISKS: readonly Risk[] = [
+  {
+    // An active sprint would have its cards run, and paid for, as soon as the folder opens.
+    name: 'autoApproveTasks',
+    tell: ({ autoApproveTasks }) =>
+      autoApproveTasks ? 'Agents start the tasks on its board without asking' : undefined,
+    take: (settings, { autoApproveTasks }) => ({ ...settings, autoApproveTasks }),
+  },
   {
     name: 'worktreeSetup',
     tell: ({ worktreeSetup }) => worktreeSetup && `A command that prepares each checkout: ${worktreeSetup}`,

@@ -14,7 +14,7 @@ import { urlHost } from '../../../shared/permissions/webHosts'
 import type { WorkspaceRules } from '../../../shared/server/teamServer'
 import { SIDE_MODEL } from '../../accounts/sideCall'
 import { loadTeam } from '../../agents/loadTeam'
-import { setTrusted, trustQuestion } from '../../files/project/folderTrust'
+import { mayRunGit, setTrusted, trustQuestion } from '../../files/project/folderTrust'
 import {
   readChangedSettings,
   readOwnSettings,
@@ -24,6 +24,7 @@ import {
 } from '../../files/project/projectSettings'
 import { fileMark } from '../../files/replaceFile'
 import { reasonOf } from '../../files/store'
+import { closeToGit } from '../../git/git'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import type { Ask } from '../turns/oneShotCalls'
@@ -122,6 +123,7 @@ export const settingsMethods = {
       team: loadTeam(this.folder, this.projectName).agents,
     })
     this.folderTrust = trustQuestion(this.folder, brought, { openedBefore: existsSync(this.stateFile) })
+    closeToGit(this.folder, !mayRunGit(this.folder))
   },
 
   /** Takes the person's answer to that. */

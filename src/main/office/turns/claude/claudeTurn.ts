@@ -11,6 +11,7 @@ import { claudeExecutable } from '../../../accounts/claudeProgram'
 import { sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
+import { isClosedToGit } from '../../../git/git'
 import { headOf } from '../../../git/headOf'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
 import { sshSpawner } from '../../../runtimes/ssh'
@@ -27,6 +28,12 @@ export class SessionGone extends Error {}
 export const claudeTurnMethods = {
   /** Runs one turn on the program that was chosen for it, and gives its reply or why it failed. */
   async runTurn(this: Office, agent: LiveAgent, prompt: Content, item: QueueItem): Promise<TurnResult> {
+    // Every program that agents run on looks at once how the repository stands.
+    if (isClosedToGit(this.folder)) {
+      throw new Error(
+        `This folder brings settings that have git run commands. ${agent.info.name} works here once you trust the folder.`,
+      )
+    }
     if (this.runtimeOf(agent) !== CLAUDE) return this.runAcpTurn(agent, prompt, item)
     const { signal } = (agent.abort ??= new AbortController())
     // The person doesn't wait in line behind the team's work.

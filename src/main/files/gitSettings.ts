@@ -1,0 +1,69 @@
+/**
+ * What a repository's own settings have git run as soon as anybody looks at its files or fetches. A clone never brings
+ * any, but a folder that was unpacked or copied may.
+ */
+import { existsSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { readIfThere } from './readFile'
+
+/** In lines for the person. What runs only at a commit or a switch, as most hooks do, isn't among them. */
+export const gitBrings = (folder: string): readonly string[] => {
+  const { top, places } = repositoryOf(folder)
+  const lines = places.flatMap(place => {
+    const text = ['config', 'config.worktree'].map(name => readIfThere(join(place, name)) ?? '').join('\n')
+    const hookFolders = [join(place, 'hooks'), ...valuesIn(text, /hookspath/).map(path => resolve(top, path))]
+    return [
+      ...valuesIn(text, RUNS)
+        .filter(value => !HARMLESS.test(value))
+        .map(value => `A command that git runs by itself: ${value}`),
+      ...(READS_MORE.test(text) ? ['Settings for git from another file, which can start commands'] : []),
+      ...(IS_COMMAND.test(text) ? ['An address for git that is a command'] : []),
+      ...hookFolders.flatMap(hooks =>
+        HOOKS.filter(name => existsSync(join(hooks, name))).map(name => `A hook that git runs: ${name}`),
+      ),
+    ]
+  })
+  return [...new Set(lines)]
+}
+
+/** Any of these may stand behind another one on its line. */
+const RUNS =
+  /clean|smudge|process|textconv|external|command|program|sshcommand|gitproxy|askpass|uploadpack|fsmonitor|alternaterefscommand|recentobjectshook|helper|update/
+
+const READS_MORE = /\[\s*include(?:if)?\b/i
+const IS_COMMAND = /\bext::|(?:^|[\s\]])vcs[ \t]*=/i
+
+/** What people and well-known tools set there: switches, names of git's own helpers, large files, and another key. */
+const HARMLESS = new RegExp(
+  [
+    /[\w-]*/,
+    /git-lfs [\w %-]+/,
+    /ssh(?: +(?:-i *[\w~./@-]+|-o *(?:identitiesonly|addkeystoagent)=\w+|-F *\/dev\/null|-p *\d+))*/,
+  ]
+    .map(({ source }) => `^(?:${source})$`)
+    .join('|'),
+  'i',
+)
+
+const HOOKS = ['reference-transaction', 'post-index-change']
+
+const valuesIn = (text: string, names: RegExp): readonly string[] =>
+  Array.from(
+    text.matchAll(new RegExp(`(?:^|[\\s\\]])(?:${names.source})[ \\t]*=((?:\\\\\\r?\\n|.)*)`, 'gim')),
+    // It may go on in the next line.
+    ([, value = '']) => value.replaceAll(/\\\r?\n|\\?"/g, '').trim(),
+  )
+
+/** The checkout that a folder is in, and where git keeps its settings. */
+const repositoryOf = (folder: string): { readonly top: string; readonly places: readonly string[] } => {
+  const inside = join(folder, '.git')
+  // In a further checkout this is a file, which names the place.
+  const link = readIfThere(inside)
+  const own = link === undefined ? inside : resolve(folder, link.replace(/^gitdir: /, '').trimEnd())
+  if (existsSync(join(own, 'HEAD')))
+    return { top: folder, places: [own, resolve(own, readIfThere(join(own, 'commondir'))?.trimEnd() ?? '')] }
+  // Git also takes a folder for a repository that only looks like the inside of one.
+  if (existsSync(join(folder, 'HEAD')) && existsSync(join(folder, 'objects')))
+    return { top: folder, places: [folder] }
+  return dirname(folder) === folder ? { top: folder, places: [] } : repositoryOf(dirname(folder))
+}
