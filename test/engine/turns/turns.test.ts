@@ -1,6 +1,7 @@
 import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { FRESH } from '../../../src/main/accounts/sessionTotals'
 import type { ChatMessage } from '../../../src/shared/chat/chat'
 import { idle, say } from '../../kit/lead'
 import { failure, hold, onPlan, scriptedModel, tool, usedUp } from '../../kit/model'
@@ -31,6 +32,8 @@ test('a follow-up goes on with the session, and each turn is charged its own par
   say(opened, 'Two and two?')
   await idle(opened)
   const { sessionId, costUsd } = opened.office.mustGet('lead').info
+  // Weeks of cards later, each with a session of its own.
+  for (let card = 0; card < 300; card++) opened.office.keepSessionUsage(`card ${card}`, FRESH)
   say(opened, 'Twice that?')
   await idle(opened)
 

@@ -19,7 +19,7 @@ import type { Office } from '../office'
 import { putLatest } from '../state/latest'
 import type { AcpRun } from '../turns/acp/liveAcp'
 
-/** How many sessions' totals are kept. */
+/** How many sessions' totals are kept, beside those that agents go on with. */
 const MOST_SESSIONS = 200
 
 export const chargingMethods = {
@@ -59,13 +59,8 @@ export const chargingMethods = {
     if (!cost) return
     recordUsage({ ...this.turnFacts(agent), ...this.turnCard(agent), runtime: 'claude', ...cost })
     if (sessionId) {
-      const { sessionUsage } = this.state
-      putLatest(
-        sessionUsage,
-        sessionId,
-        withPaid(sessionUsage.get(sessionId) ?? FRESH, cost.lines),
-        MOST_SESSIONS,
-      )
+      const before = this.state.sessionUsage.get(sessionId) ?? FRESH
+      this.keepSessionUsage(sessionId, withPaid(before, cost.lines))
     }
     const tokens = dayTokens(tokensIn(cost.lines))
     this.countTokens(tokens)
@@ -74,11 +69,10 @@ export const chargingMethods = {
 
   /** Charges a turn on another program, however it ended. Its dollars are a session's total, as Claude Code's are. */
   chargeAcp(this: Office, agent: LiveAgent, { sessionId, cost: total, usage }: AcpRun): void {
-    const { sessionUsage } = this.state
-    const before = sessionUsage.get(sessionId)?.usd ?? 0
+    const before = this.state.sessionUsage.get(sessionId)?.usd ?? 0
     // A total that went down has started over.
     const reported = total === undefined ? 0 : total - (total < before ? 0 : before)
-    if (total) putLatest(sessionUsage, sessionId, { usage: {}, usd: total }, MOST_SESSIONS)
+    if (total) this.keepSessionUsage(sessionId, { usage: {}, usd: total })
     const tokens = usage.map(acpTokens).reduce(addTokens, NO_TOKENS)
     const model = this.acpModelName(agent) ?? agent.acp?.sessions.get(sessionId)?.model?.current
     const cost = acpUsage(model, tokens, reported)
@@ -134,13 +128,22 @@ export const chargingMethods = {
    * session that goes on later starts with the totals that it had.
    */
   sessionBase(this: Office, message: SDKResultMessage): SessionTotals {
-    const { sessionUsage } = this.state
     const { session_id: id } = message
     const now = sessionUsageOf(message)
-    const base = countFrom(sessionUsage.get(id), now)
-    putLatest(sessionUsage, id, now, MOST_SESSIONS)
+    const base = countFrom(this.state.sessionUsage.get(id), now)
+    this.keepSessionUsage(id, now)
     this.persist()
     return base
+  },
+
+  /** Keeps a session's totals. Of one that an agent still goes on with, all would be charged once more without them. */
+  keepSessionUsage(this: Office, sessionId: string, totals: SessionTotals): void {
+    const { sessionUsage, agents, worktrees } = this.state
+    const isInUse = (id: string): boolean =>
+      [...agents.values()].some(
+        agent => agent.sessionId === id || Object.values(agent.acp?.sessions ?? {}).includes(id),
+      ) || [...worktrees.values()].some(({ sessions }) => Object.values(sessions).includes(id))
+    putLatest(sessionUsage, sessionId, totals, MOST_SESSIONS, isInUse)
   },
 
   /** Sets all that was counted of the project's costs on this computer to zero. Minutes stay. */
