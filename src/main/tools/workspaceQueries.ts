@@ -67,6 +67,23 @@ export const cardView = (
   }
 }
 
+/**
+ * How many characters a list takes at most. Of a longer answer, Claude Code makes a file that its agent has to read in
+ * pieces, all of it, at each look.
+ */
+const LONGEST_LIST = 50_000
+
+/** Those that fit into one answer, of some that are given by their importance. */
+export const thatFit = <View extends object>(views: readonly View[]): ReadonlySet<View> => {
+  let room = LONGEST_LIST
+  const end = views.findIndex(view => (room -= JSON.stringify(view, null, 2).length) < 0)
+  return new Set(end < 0 ? views : views.slice(0, end))
+}
+
+/** What a list says in the place of what it lacks. */
+export const leftOut = (count: number): string | undefined =>
+  count ? `${count} more are too many for one list. Filter to see them.` : undefined
+
 type TaskQuery = {
   readonly status?: TaskStatus
   /** An agent's id. */

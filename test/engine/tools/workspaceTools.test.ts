@@ -83,6 +83,17 @@ test('what is outside input gets a refusal: wrong shapes, another project’s id
   expect(['out', 'out.md'].filter(file => existsSync(join(team.office.folder, file)))).toEqual([])
 })
 
+test('of a long board, the open cards and the latest of those in Done fit into one answer', async () => {
+  for (let at = 0; at < 1000; at++) team.put(`c${at}`, { column: at % 10 ? 'done' : 'todo', order: at })
+  const [, todo, , , done] = (await json('board_list')) as readonly { readonly cards: readonly unknown[] }[]
+  expect((await ada.call('board_list')).length).toBeLessThan(80_000)
+  expect(todo?.cards).toHaveLength(100)
+  expect(done?.cards.at(-1)).toMatchObject({ id: 'c999' })
+  expect(done).toMatchObject({
+    leftOut: `${900 - (done?.cards.length ?? 0)} more are too many for one list. Filter to see them.`,
+  })
+})
+
 test('the board is listed by column, and a card that is there already isn’t added again', async () => {
   expect(await json('board_list')).toHaveLength(5)
   expect(await json('board_list', { column: 'done', text: null })).toEqual([])

@@ -8,7 +8,7 @@ import { isActiveTask } from '../../../shared/tasks/tasks'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
 import { listing, refusal, type ToolReply } from '../../tools/toolReply'
-import { cardView, findCards } from '../../tools/workspaceQueries'
+import { cardView, findCards, leftOut, thatFit } from '../../tools/workspaceQueries'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
 import { column, maybeText, texts } from './inputs'
@@ -42,8 +42,18 @@ const boardList = defineTool({
         .toSorted((a, b) => a.order - b.order)
         .map(card => cardView(card, state.tasks)),
     }))
+    // A long board shows the work at hand, and the latest of what is done.
+    const [done, ...others] = groups.toReversed()
+    const shown = thatFit([...others.flatMap(({ cards }) => cards), ...(done?.cards.toReversed() ?? [])])
     const isFiltered = Object.values(query).some(Boolean)
-    return listing(groups.filter(({ cards }) => !isFiltered || cards.length))
+    return listing(
+      groups
+        .filter(({ cards }) => !isFiltered || cards.length)
+        .map(({ column, cards }) => {
+          const fitting = cards.filter(card => shown.has(card))
+          return { column, cards: fitting, leftOut: leftOut(cards.length - fitting.length) }
+        }),
+    )
   },
 })
 

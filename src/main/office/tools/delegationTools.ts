@@ -9,9 +9,10 @@ import { onlyFolders } from '../../../shared/board/touches'
 import type { Task } from '../../../shared/tasks/tasks'
 import { BRIEF_FIELDS } from '../../tools/briefFields'
 import { listing, refusal } from '../../tools/toolReply'
-import { taskViews } from '../../tools/workspaceQueries'
+import { leftOut, taskViews, thatFit } from '../../tools/workspaceQueries'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { OPEN } from '../state/projectState'
 import { maybeText, texts } from './inputs'
 import { defineTool } from './tool'
 
@@ -140,7 +141,14 @@ export const listTasks = defineTool({
         ? { card: id, title, person: assignee === 'me' ? 'the user' : personName(assignee), column }
         : [],
     )
-    return listing({ tasks: taskViews(own, board.list, query), peoplesCards })
+    const tasks = taskViews(own, board.list, query)
+    const isOpen = ({ status }: (typeof tasks)[number]): boolean => OPEN.has(status)
+    const shown = thatFit([...tasks.filter(isOpen), ...tasks.filter(task => !isOpen(task)).toReversed()])
+    return listing({
+      tasks: tasks.filter(task => shown.has(task)),
+      leftOut: leftOut(tasks.length - shown.size),
+      peoplesCards,
+    })
   },
 })
 
