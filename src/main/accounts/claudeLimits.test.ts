@@ -9,7 +9,9 @@ test.each<[string, number | undefined]>([
   ["You've hit your session limit · resets 5:30am", at(2, 5, 30)],
   ["You've hit your 5-hour limit · resets 5:30 pm", at(1, 17, 30)],
   ['Daily limit. Try again at 12am', at(2, 0)],
-  ['Daily limit. Try again at 12pm', at(2, 12)],
+  ['Daily limit. Try again at 11:30', at(2, 11, 30)],
+  // It names no seconds, and may not be over yet.
+  ['Daily limit. Try again at 12pm', at(1, 12, 1)],
   ['Weekly limit hit, resets 17:05', at(1, 17, 5)],
   ['Usage limit', at(1, 13)],
   ['API Error: 429 rate limited', undefined],

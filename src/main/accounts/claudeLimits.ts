@@ -1,7 +1,7 @@
 /** What Claude says of the person's plan: how much of it is used, and when a limit that was hit starts over. */
 import type { SDKControlGetUsageResponse } from '@anthropic-ai/claude-agent-sdk'
 import type { AccountLimits, LimitWindow } from '../../shared/accounts/accounts'
-import { HOUR } from '../../shared/basics/durations'
+import { HOUR, MINUTE } from '../../shared/basics/durations'
 import type { Timestamp } from '../../shared/basics/timestamp'
 
 /** The limits in a session's answer on its usage; nothing when it has none, as with an API key. */
@@ -48,13 +48,17 @@ export const usageLimitReset = (text: string, now: Timestamp = Date.now()): Time
   return clock ? nextTime(clock, now) : now + HOUR
 }
 
-/** The next time that a clock shows this. */
+/** A clock time leaves out the seconds, so a limit holds a little longer than it says. */
+const JUST_PASSED_MS = 10 * MINUTE
+
+/** The next time that a clock shows this; soon, when it has just shown it. */
 const nextTime = ([, hour, minutes = '0', half]: readonly string[], now: Timestamp): Timestamp => {
   const shown = Number(hour)
   const isAfternoon = half?.toLowerCase() === 'pm'
   const hours = half ? (shown % 12) + (isAfternoon ? 12 : 0) : shown % 24
   const time = new Date(now)
   time.setHours(hours, Number(minutes), 0, 0)
-  if (time.getTime() <= now) time.setDate(time.getDate() + 1)
-  return time.getTime()
+  if (time.getTime() > now) return time.getTime()
+  if (now - time.getTime() < JUST_PASSED_MS) return now + MINUTE
+  return time.setDate(time.getDate() + 1)
 }

@@ -199,6 +199,19 @@ test('a message goes ahead of a card that waits, and the earliest plan back wake
   expect(ran).toEqual(['Hello?', 'Plan', 'And now?', 'Or now?'])
 })
 
+test('a message waits for a limit that has reset already by this computer’s clock', async () => {
+  const office = await open()
+  const agent = office.mustGet('writer')
+  plans = [{ runtime: 'claude' }]
+  office.attempt = async (): Promise<TurnResult> => {
+    office.endAtLimit(agent, { until: NOW - 1000 }, 'claude', 'Limit reached.')
+    return { ok: false, text: '' }
+  }
+  office.enqueue(agent, { prompt: 'Hello?', source: 'user' })
+  await vi.waitFor(() => expect(agent.running).toBe(false))
+  expect(agent.queue).toMatchObject([{ prompt: 'Hello?' }])
+})
+
 test('a plan that another project used up is back after the computer slept', async () => {
   const office = await open()
   const agent = office.mustGet('writer')

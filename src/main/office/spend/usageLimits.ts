@@ -27,15 +27,18 @@ export const usageLimitsMethods = {
   endAtLimit(
     this: Office,
     agent: LiveAgent,
-    { until, model }: UsageLimit,
+    { until: told, model }: UsageLimit,
     runtime: string,
     said: string,
   ): void {
     const { turn } = agent
+    const now = Date.now()
+    // It holds all the same when this computer's clock is ahead of the provider's.
+    const until = told > now ? told : now + LOOK_AGAIN_MS
     agent.hitLimit = true
     if (turn?.isFormerAccount) {
       // It only has to run again.
-      raise(this.limitUntil, runtime, Date.now() + OTHER_ACCOUNT_MS)
+      raise(this.limitUntil, runtime, now + OTHER_ACCOUNT_MS)
       return this.scheduleLimitReset()
     }
     if (model) this.hitModelLimit(until, model)
