@@ -155,14 +155,21 @@ test('a landing that fails is told once, waits longer each time, and follows a c
   await shop.end('docs')
   await shop.write({ '.halvo/claims.json.tmp': '' }) // What the app writes is no change of the person's.
   await vi.waitFor(() => expect(office.landStatus).toContain('claims.json.tmp'))
-  const pumpAfter = async (ms: number): Promise<number | undefined> => {
+  const tries = (): number | undefined => shop.cardOf('docs').landError?.tries
+  const failedBefore = (ms: number): void => {
     const { landError } = shop.cardOf('docs')
     office.saveCard({ id: 'docs', landError: landError && { ...landError, at: Date.now() - ms } })
+  }
+  const pumpAfter = async (ms: number): Promise<number | undefined> => {
+    failedBefore(ms)
     office.pumpSprints()
     await shop.quiet()
-    return shop.cardOf('docs').landError?.tries
+    return tries()
   }
-  expect([await pumpAfter(0), await pumpAfter(60_000), await pumpAfter(60_000)]).toEqual([1, 2, 2])
+  expect(await pumpAfter(0)).toBe(1)
+  failedBefore(60_000) // Nothing else moves, as in the morning after a night without a network.
+  await vi.waitFor(() => expect(tries()).toBe(2), TURNS)
+  expect(await pumpAfter(60_000)).toBe(2)
   expect(shop.notices()).toEqual(["Couldn't merge: docs"])
 
   await rm(join(shop.folder, 'docs'), { recursive: true })

@@ -68,7 +68,7 @@ export const retriesMethods = {
     return !isReviewed && this.taskById(card.taskId)?.status === 'done'
   },
 
-  /** Lands each stuck card whose wait is over; with `now`, all of them. The waits have no timer of their own. */
+  /** Lands each stuck card whose wait is over; with `now`, all of them. */
   retryLandings(this: Office, now = false): void {
     if (this.disposed || !this.state.worktrees.size || this.runner()) return
     if (now) for (const id of this.landing) if (this.board.get(id)?.landError) this.landAgain.add(id)
@@ -81,7 +81,10 @@ export const retriesMethods = {
     }
   },
 
-  /** While a landing waits, tries again as soon as the person has committed, stashed or undone something. */
+  /**
+   * While a landing waits, tries again once its wait is over, and as soon as the person has committed, stashed or undone
+   * something.
+   */
   watchFolderForLandings(this: Office): void {
     if (this.landPoll) return
     this.landPoll = true
@@ -96,7 +99,8 @@ export const retriesMethods = {
         )
         const hasChanged =
           before !== undefined && personsPart(before, inTheWay) !== personsPart(this.landStatus, inTheWay)
-        if (hasChanged) this.retryLandings(true)
+        // After a night without a network, nothing else may ask for it.
+        this.retryLandings(hasChanged)
       }
       lookLater()
     }

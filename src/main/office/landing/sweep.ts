@@ -23,7 +23,7 @@ const SWEEP_EVERY_MS = DAY
 type Found = { readonly checkout: Checkout; readonly cardId?: string | undefined; readonly base?: string }
 
 export const sweepMethods = {
-  /** At opening: closes the cards whose pull request has merged, and sweeps. */
+  /** At opening and each day after: closes the cards whose pull request has merged, and sweeps. */
   async cleanupMergedCards(this: Office): Promise<void> {
     if (this.runner() || this.disposed) return
     try {
@@ -105,7 +105,7 @@ export const sweepMethods = {
   /** Closes the checkouts that nobody needs any more, now and again after a day. */
   async sweepWorktrees(this: Office, now: Timestamp = Date.now()): Promise<void> {
     if (this.disposed) return
-    this.setTimer('sweep', SWEEP_EVERY_MS, () => this.soon(() => this.sweepWorktrees()))
+    this.setTimer('sweep', SWEEP_EVERY_MS, () => this.soon(() => this.cleanupMergedCards()))
     // A board without cards may be one that couldn't be read.
     if (this.runner() || !this.board.size) return
     const closed: Swept[] = []
