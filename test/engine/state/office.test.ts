@@ -334,6 +334,19 @@ test('old tasks are put away unless a chat shows them, and no later opening read
   expect(ids(await third.reopen())).toEqual([])
 })
 
+test('a chat that grows for weeks keeps its newest part loaded, and the rest comes back on demand', async () => {
+  const opened = await openOffice(await temporaryProject())
+  const { office } = opened
+  for (let at = 0; at <= 4000; at++) office.addMessage('lead', { kind: 'note', text: `${at}` })
+  await vi.waitFor(() => expect(office.snapshot().messages.lead).toHaveLength(1000))
+  expect(opened.events.at(-1)).toMatchObject({
+    type: 'snapshot',
+    snapshot: { olderMessages: { lead: true } },
+  })
+  office.act({ type: 'load_older', agentId: 'lead' })
+  expect([textsOf(opened)[0], textsOf(opened).length]).toEqual(['2501', 1500])
+})
+
 test('what an agent does is shown once for each change', async () => {
   const opened = await openOffice(await temporaryProject())
   const { office } = opened

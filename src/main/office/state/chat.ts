@@ -5,6 +5,10 @@ import { withClarifyHeader } from '../../../shared/chat/clarify'
 import type { Office } from '../office'
 import { Records } from './records'
 
+/** A chat grows for as long as the app runs, and the window gets all that is loaded of it with each snapshot. */
+const MOST_LOADED = 4000
+const STAYS_LOADED = 1000
+
 export const chatMethods = {
   /** An agent's chat, as far as it is loaded: at first its newest part. */
   chatOf(this: Office, agentId: string): Records<ChatMessage> {
@@ -26,10 +30,24 @@ export const chatMethods = {
       id: randomUUID(),
       at: Date.now(),
     }
-    this.chatOf(agentId).put(added)
+    const chat = this.chatOf(agentId)
+    chat.put(added)
     this.emit({ type: 'message', agentId, message: added })
     if (!this.disposed) this.log.add(agentId, added)
+    if (chat.size > MOST_LOADED) this.soonOnce(`unload ${agentId}`, () => this.unloadOldest(agentId))
     return added
+  },
+
+  /** Leaves a chat's older part to its log, as at the next opening. What couldn't be saved there stays. */
+  unloadOldest(this: Office, agentId: string): void {
+    const chat = this.chatOf(agentId)
+    const older = chat.ids.slice(0, -STAYS_LOADED)
+    const [first = ''] = chat.ids.slice(-STAYS_LOADED)
+    const [saved] = this.log.older(agentId, first, 1).messages
+    if (!saved || saved.id !== older.at(-1)) return
+    for (const id of older) chat.delete(id)
+    this.olderMessages.set(agentId, true)
+    this.emitSnapshot()
   },
 
   /** Puts a changed message in the place of the one with its id. */

@@ -25,6 +25,8 @@ export type SeenCalls = {
   readonly outputs: Set<string>
 }
 
+/** How many tasks are remembered: an app may run for weeks. */
+const MOST_TASKS = 100
 const MOST_CALLS = 2000
 const MOST_OUTPUTS = 20
 /** So many equal failures are a loop. */
@@ -39,7 +41,7 @@ export const loopsMethods = {
     const key = turn?.calls.get(id)
     if (!turn || !task || key === undefined) return
     const seen = this.seen.get(task.id) ?? { calls: new Map(), runs: new Map(), outputs: new Set() }
-    this.seen.set(task.id, seen)
+    putLatest(this.seen, task.id, seen, MOST_TASKS)
 
     const mark = markOf(key, output)
     const isFresh = !seen.calls.has(mark)
@@ -81,7 +83,7 @@ export const loopsMethods = {
     const key = turn?.calls.get(id)
     if (!turn?.taskId || key === undefined || HIDDEN_TOOL.test(toolOf(key))) return
     const counts = this.failures.get(turn.taskId) ?? new Map<string, number>()
-    this.failures.set(turn.taskId, counts)
+    putLatest(this.failures, turn.taskId, counts, MOST_TASKS)
     if (!failed) {
       for (const other of counts.keys())
         if (other === key || other.startsWith(`${key}\n`)) counts.delete(other)
