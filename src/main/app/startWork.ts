@@ -133,6 +133,7 @@ const openProjects = (): void => {
 }
 
 const resumeWaiting = (): void => {
+  followTimeZone()
   for (const office of offices.values()) {
     office.resumeAfterBudget()
     // Their timers may have stood still while the computer slept.
@@ -140,6 +141,11 @@ const resumeWaiting = (): void => {
     office.scheduleWake()
   }
   for (const project of app.projects) void refreshTeamSpend(project)
+}
+
+/** On a journey the day begins at another moment. Node looks for the system's zone again when this variable changes. */
+const followTimeZone = (): void => {
+  if (process.env.TZ === undefined) delete process.env.TZ
 }
 
 const joinTeam = async (): Promise<void> => {

@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
-import { isRecord, isText } from '../../../shared/basics/shapes'
+import { isRecord, isText, isTime } from '../../../shared/basics/shapes'
 import { mergeTexts } from '../../../shared/documents/mergeTexts'
 import type { Note } from '../../../shared/documents/notes'
 import { changeFrontmatter, parseFrontmatter } from '../frontmatter'
@@ -172,5 +172,6 @@ const noteFrom = (file: string, saved: string): Note => {
   }
 }
 
+/** Other programs may write a number there that is no time. */
 const timeOf = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) && value ? value : undefined
+  typeof value === 'number' && isTime(value) && value ? value : undefined

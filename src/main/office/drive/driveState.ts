@@ -46,6 +46,8 @@ export type Correction = {
   readonly chatId?: string
 }
 
-/** Those of some times that count toward a limit for each hour. */
-export const inLastHour = (times: readonly Timestamp[] = []): readonly Timestamp[] =>
-  times.filter(at => Date.now() - at < HOUR)
+/** Those of some times that count toward a limit for each hour. None lies ahead, unless the clock was set back. */
+export const inLastHour = (times: readonly Timestamp[] = []): readonly Timestamp[] => {
+  const now = Date.now()
+  return times.filter(at => at <= now && now - at < HOUR)
+}

@@ -195,7 +195,8 @@ const withRunTime = (card: BoardCard, status: TaskStatus, before: TaskStatus): B
     }
   }
   if (!startedAt || !STOPS_CLOCK.has(status)) return card
-  const minutes = (actual?.minutes ?? 0) + (Date.now() - startedAt) / MINUTE
+  // The clock may have been set back meanwhile.
+  const minutes = (actual?.minutes ?? 0) + Math.max(0, Date.now() - startedAt) / MINUTE
   return { ...card, startedAt: undefined, actual: { usd: actual?.usd ?? 0, minutes } }
 }
 

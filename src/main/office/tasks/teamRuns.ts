@@ -18,7 +18,8 @@ const PATIENCE = 5
 export const teamRunsMethods = {
   /** Gives the team server a moment to say whose computer runs the cards that were started here. */
   async settleRuns(this: Office): Promise<void> {
-    const left = this.openedAt + this.teamAnswerMs - Date.now()
+    // The clock may have been set back since.
+    const left = Math.min(this.openedAt + this.teamAnswerMs - Date.now(), this.teamAnswerMs)
     if (!this.sync && left > 0) {
       await pause(left, undefined, { signal: this.joined.signal, ref: false }).catch(() => undefined)
     }
