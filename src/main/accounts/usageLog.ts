@@ -1,6 +1,6 @@
 /** The usage log: the latest model calls of all projects, for the breakdown of what they cost. */
 import { paidBy, sidePurpose } from '../../shared/accounts/costPurpose'
-import { isCostRecord, type CallRecord } from '../../shared/accounts/costs'
+import { isCostRecord, type CallRecord, type KeptCalls } from '../../shared/accounts/costs'
 import { toCredits } from '../../shared/accounts/pricing'
 import type { Timestamp } from '../../shared/basics/timestamp'
 import type { UsageSummary } from '../../shared/channels/dev'
@@ -55,6 +55,15 @@ export const resetUsage = (from: Timestamp = Date.now()): void => {
 
 /** The latest calls, oldest first. */
 export const usageRecords = (): readonly CallRecord[] => latest()
+
+/** What is still here of a project's calls. */
+export const callsOf = (projectId: string): KeptCalls => {
+  const kept = latest()
+  return {
+    records: kept.filter(record => record.projectId === projectId),
+    since: kept.length < MOST_RECORDS ? undefined : kept[0]?.at,
+  }
+}
 
 /** What the calls since measuring began cost, in all and by whom. */
 export const usageSummary = (): UsageSummary => summarizeUsage(since, latest())

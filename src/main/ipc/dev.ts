@@ -1,12 +1,12 @@
 /** The channels of what model calls cost, and of the switches for developing the app. */
 import { isRecord } from '../../shared/basics/shapes'
 import { devFlags, setDevFlags } from '../accounts/devFlags'
-import { resetUsage, usageRecords, usageSummary } from '../accounts/usageLog'
+import { callsOf, resetUsage, usageSummary } from '../accounts/usageLog'
 import { offices } from '../app/state'
 import { handle } from './channels'
 
 export const registerDev = (): void => {
-  handle('costs:records', projectId => usageRecords().filter(record => record.projectId === projectId))
+  handle('costs:records', callsOf)
   handle('dev:usage', usageSummary)
   handle('dev:flags', devFlags)
 

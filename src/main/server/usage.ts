@@ -1,10 +1,8 @@
 /** What a team's agents used: each turn is recorded on the server, which adds them up. */
 import { DAY } from '../../shared/basics/durations'
-import type { MonthSpend, UsageEvent } from '../../shared/server/teamServer'
+import { type MonthSpend, MOST_USAGE_EVENTS, type UsageEvent } from '../../shared/server/teamServer'
 import { db, fail } from './client'
 import { loadNames, nameOf } from './names'
-
-const MOST_EVENTS = 5000
 
 type TurnUsage = {
   readonly teamId: string
@@ -42,14 +40,14 @@ type Row = {
 export const usage = async (teamId: string, days: number): Promise<readonly UsageEvent[]> => {
   const since = new Date(Date.now() - days * DAY).toISOString()
   const rows: Row[] = []
-  for (let total = 1; rows.length < Math.min(total, MOST_EVENTS);) {
+  for (let total = 1; rows.length < Math.min(total, MOST_USAGE_EVENTS);) {
     const events = (await db()).from('usage_events').select('*, projects(name)', { count: 'exact' })
     const page = events.eq('team_id', teamId).gte('at', since)
     // What was recorded since the first page would push some rows into the next one again.
     const { data, error, count } = await (rows[0] ? page.lte('at', rows[0].at) : page)
       .order('at', { ascending: false })
       .order('id')
-      .range(rows.length, MOST_EVENTS - 1)
+      .range(rows.length, MOST_USAGE_EVENTS - 1)
       .overrideTypes<Row[], { merge: false }>()
     fail(error)
     if (!data?.length) break

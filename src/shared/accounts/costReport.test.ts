@@ -73,5 +73,7 @@ test('a month has what was finished and spent in it', () => {
   })
   expect(monthlyReport('2026-04', changelog, records)).toMatchObject({ costUsd: 2, hours: 0, partial: true })
   expect(monthlyReport('2026-02', changelog, records)).not.toHaveProperty('costUsd')
+  const isCut = (month: string): unknown => monthlyReport(month, changelog, records, day(3, 5)).isCut
+  expect([isCut('2026-03'), isCut('2026-04')]).toEqual([true, undefined])
   expect(reportMonths(changelog, records, day(10, 1))).toEqual(['2026-10', '2026-04', '2026-03', '2026-02'])
 })

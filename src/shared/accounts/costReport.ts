@@ -114,12 +114,15 @@ export type MonthlyReport = {
   readonly hours?: number
   /** Some tokens have no price, so the real cost is higher. */
   readonly partial?: true
+  /** So it is where the month's first calls aren't kept any more. */
+  readonly isCut?: true
 }
 
 export const monthlyReport = (
   month: string,
   changelog: readonly ChangelogEntry[],
   records: readonly Metered[],
+  keptSince?: Timestamp,
 ): MonthlyReport => {
   const actuals = actualsByCard(records)
   const shipped = new Map<string, ShippedCard>()
@@ -137,6 +140,7 @@ export const monthlyReport = (
     shipped: [...shipped.values()],
     ...(own.length > 0 && { costUsd, hours: freelancerHours(costUsd) }),
     ...(own.some(({ unpriced }) => unpriced) && { partial: true }),
+    ...(keptSince !== undefined && monthOf(keptSince) === month && { isCut: true }),
   }
 }
 

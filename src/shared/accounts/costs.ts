@@ -74,6 +74,13 @@ export type OutcomeRecord = RecordBase & {
 
 export type CostRecord = CallRecord | OutcomeRecord
 
+/** A project's calls, oldest first. */
+export type KeptCalls = {
+  readonly records: readonly CallRecord[]
+  /** Where the calls before this moment had to make room for later ones. */
+  readonly since?: Timestamp | undefined
+}
+
 /** Whether something that was saved is such a record, as far as adding up needs it. */
 export const isCostRecord = (saved: unknown): saved is CostRecord =>
   isRecord(saved) &&

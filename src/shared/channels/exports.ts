@@ -2,7 +2,7 @@
  * The channels of what leaves the app, or comes back: documents, packs of agents, costs, the board and the
  * changelog. Those that save a file ask the person where, and answer null when they choose nothing.
  */
-import type { CallRecord } from '../accounts/costs'
+import type { KeptCalls } from '../accounts/costs'
 import type { ChangelogEntry } from '../board/changelog'
 import type { SharedDoc } from '../documents/notes'
 
@@ -38,7 +38,7 @@ export type ExportsRequests = {
   'team:export': (projectId: string) => number | null
   /** The names of the agents that came with the pack. */
   'team:import': (projectId: string) => readonly string[] | null
-  'costs:records': (projectId: string) => readonly CallRecord[]
+  'costs:records': (projectId: string) => KeptCalls
   /** Takes the name for the file, and its text. */
   'costs:exportCsv': (projectId: string, name: string, csv: string) => string | null
   'changelog:page': (projectId: string, range?: PageRange) => ChangelogPage

@@ -188,6 +188,9 @@ export type RuleChange = {
   readonly after: Readonly<Record<string, unknown>>
 }
 
+/** How many of a team's turns are added up at once, the newest first. */
+export const MOST_USAGE_EVENTS = 5000
+
 /** What one turn in a shared project used. */
 export type UsageEvent = {
   readonly userId: string

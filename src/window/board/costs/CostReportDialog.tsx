@@ -19,7 +19,11 @@ type CostReportDialogProps = {
 /** What a sprint's cards cost, and what a month did. */
 export const CostReportDialog = ({ projectId, office, sprintId, onClose }: CostReportDialogProps) => {
   const { value, error } = useAnswer(api.costRecords, projectId)
-  const metering = { records: value ?? NONE, loading: !value && error === undefined }
+  const metering = {
+    records: value?.records ?? NONE,
+    keptSince: value?.since,
+    loading: !value && error === undefined,
+  }
   return (
     <Dialog
       title="Costs"

@@ -13,12 +13,21 @@ import { Metered, usd } from './figures'
 const RATE = `$${FREELANCER_USD_PER_HOUR}/hour`
 
 /** What shipped in a month, and what the month's work cost. */
-export const MonthlyCosts = ({ office, records, loading }: Metering & { readonly office: OfficeState }) => {
+export const MonthlyCosts = ({
+  office,
+  records,
+  keptSince,
+  loading,
+}: Metering & { readonly office: OfficeState }) => {
   const changelog = useChangelog(office)
   const [month, setMonth] = useState(thisMonth)
   const months = useMemo(() => reportMonths(changelog, records), [changelog, records])
-  const report = useMemo(() => monthlyReport(month, changelog, records), [month, changelog, records])
-  const { shipped, costUsd, partial } = report
+  const report = useMemo(
+    () => monthlyReport(month, changelog, records, keptSince),
+    [month, changelog, records, keptSince],
+  )
+  const { shipped, costUsd } = report
+  const why = whyHigher(report)
   return (
     <section aria-label="Monthly report">
       <header>
@@ -37,10 +46,8 @@ export const MonthlyCosts = ({ office, records, loading }: Metering & { readonly
         </div>
         <div data-tip="Every token priced at the provider's API list price. It's an equivalent, not a bill: on a subscription you don't pay per token">
           <dt>Cost at API prices</dt>
-          <dd
-            data-tip={partial && "Some of this month's tokens have no price yet, so the real cost is higher"}
-          >
-            {partial && 'at least '}
+          <dd data-tip={why && `${why}, so the real cost is higher`}>
+            {why && 'at least '}
             <Metered figure={usd(costUsd)} loading={loading} />
           </dd>
         </div>
@@ -79,8 +86,15 @@ export const MonthlyCosts = ({ office, records, loading }: Metering & { readonly
 const monthName = (month: string): string =>
   new Date(`${month}-01T12:00`).toLocaleDateString([], { month: 'long', year: 'numeric' })
 
-const hoursText = ({ hours, partial }: MonthlyReport): string | undefined => {
+const whyHigher = ({ costUsd, partial, isCut }: MonthlyReport): string | undefined => {
+  if (costUsd === undefined) return undefined
+  if (isCut) return "This month's first calls aren't kept any more"
+  return partial && "Some of this month's tokens have no price yet"
+}
+
+const hoursText = (report: MonthlyReport): string | undefined => {
+  const { hours } = report
   if (hours === undefined) return undefined
-  if (partial) return `at least ${hours.toFixed(1)} h`
+  if (whyHigher(report)) return `at least ${hours.toFixed(1)} h`
   return hours < 0.1 ? '< 0.1 h' : `≈ ${hours} h`
 }

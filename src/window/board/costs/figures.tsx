@@ -1,9 +1,12 @@
 import type { CallRecord } from '../../../shared/accounts/costs'
 import { dollars } from '../../../shared/basics/dollars'
+import type { Timestamp } from '../../../shared/basics/timestamp'
 
 export type Metering = {
   /** None while they load, and when they can't be read. */
   readonly records: readonly CallRecord[]
+  /** When the first call was made that is still kept, where earlier ones had to make room. */
+  readonly keptSince?: Timestamp | undefined
   readonly loading: boolean
 }
 

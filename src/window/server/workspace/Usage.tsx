@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { shortDollars as money } from '../../../shared/basics/dollars'
+import { MOST_USAGE_EVENTS } from '../../../shared/server/teamServer'
 import { api } from '../../app/state/api'
 import { useAnswer } from '../../app/state/useAnswer'
 import { Awaited } from '../../settings/about/Awaited'
@@ -46,6 +47,7 @@ const Spent = ({ teamId, days }: { readonly teamId: string; readonly days: numbe
     <div className="workspace-usage">
       <p>
         <strong>{money(total)}</strong> across {turns.length.toLocaleString()} turns
+        {turns.length >= MOST_USAGE_EVENTS && ', the latest ones. Those before them are left out.'}
       </p>
       <div>
         <p className="field-label">By person</p>
