@@ -8,10 +8,14 @@ import { hasLargePrograms } from './largePrograms.js'
 import { stop } from './stop.js'
 import { wantedPackages } from './testPrograms.js'
 
+/** @type {Record<number, number>} By the major version. */
+const OLDEST_MINOR = { 20: 19, 22: 12 }
+
 export const setUp = () => {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    stop(`Halvo needs Node 20.19 or newer; this is ${process.versions.node}.`)
+  // For the versions between, npm leaves out the bundler's program.
+  if (major < 20 || major === 21 || minor < (OLDEST_MINOR[major] ?? 0)) {
+    stop(`Halvo needs Node 22.12 or newer, or 20.19 or newer of Node 20; this is ${process.versions.node}.`)
   }
   if (!hasPackages() || !hasChromium()) runScript('setUp.js')
   // An app under development hands these on to its agents, and so to the commands they run.

@@ -10,6 +10,10 @@ const { platform, env } = process
 
 export const homeFolder = (): string => homedir()
 
+/** Where a name or a path leads that the person typed in a folder. */
+export const typedPath = (folder: string, typed: string): string =>
+  resolve(folder, typed.replace(/^~(?=$|[/\\])/, homeFolder))
+
 let login: string | undefined
 
 /** The name by which the system knows the person. */
@@ -34,8 +38,9 @@ export const applicationDataFolder = (): string => {
 
 const movedUserData = switchValue('--user-data-dir')
 
-/** The user-data folder asked for on the command line, if any. */
-export const givenUserDataFolder = (): string | undefined => movedUserData && resolve(movedUserData)
+/** The user-data folder asked for on the command line, if any. Most shells leave the "~" behind a "=" to us. */
+export const givenUserDataFolder = (): string | undefined =>
+  movedUserData && typedPath(process.cwd(), movedUserData)
 
 let userData = givenUserDataFolder() ?? join(applicationDataFolder(), PRODUCT_ID)
 

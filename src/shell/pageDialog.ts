@@ -2,7 +2,7 @@
 import { mkdirSync, readdirSync, statSync, type Dirent } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import type { FolderEntry, FolderList, PathKind } from '../shared/channels/desktop'
-import { homeFolder } from './folders'
+import { homeFolder, typedPath } from './folders'
 
 /** What is in a folder; in the person's home folder when none is named. */
 export const listFolder = (path: string | null): FolderList => {
@@ -43,9 +43,6 @@ export const makeFolder = (parent: string, name: string): string => {
 }
 
 const BY_NAME = new Intl.Collator(undefined, { numeric: true })
-
-const typedPath = (folder: string, typed: string): string =>
-  resolve(folder, typed.replace(/^~(?=$|[/\\])/, homeFolder))
 
 const entriesOf = (folder: string): Dirent[] => {
   try {

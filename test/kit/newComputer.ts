@@ -29,6 +29,10 @@ export type NewComputer = {
 /** The app looks into the package managers' folders whatever its PATH is, so a Claude Code there can't be hidden. */
 export const hasOwnClaude = findInDirs('claude', packageDirs()) !== undefined
 
+/** The folders of this process's PATH in which no Claude Code lies. */
+export const withoutClaude = (): readonly string[] =>
+  pathFolders(process.env).filter(folder => !findInDirs('claude', [folder]))
+
 /** With `git: false` there is none either. */
 export async function newComputer(model: ScriptedModel, { git = true } = {}): Promise<NewComputer> {
   const [home, bin] = [await temporaryFolder(), await temporaryFolder()]
@@ -47,8 +51,7 @@ export async function newComputer(model: ScriptedModel, { git = true } = {}): Pr
   )
   for (const opener of ['open', 'xdg-open']) program(opener, `echo "$1" >> '${opened}'`)
 
-  const withoutClaude = pathFolders(process.env).filter(folder => !findInDirs('claude', [folder]))
-  const programs = git ? withoutClaude : [await withoutGit(withoutClaude)]
+  const programs = git ? withoutClaude() : [await withoutGit(withoutClaude())]
   return {
     claude,
     env: { HOME: home, PATH: [bin, ...programs].join(delimiter), ANTHROPIC_API_KEY: undefined },

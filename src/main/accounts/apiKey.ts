@@ -13,8 +13,11 @@ let stored: string | undefined
 
 export const storedApiKey = (): string | undefined => stored
 
+/** The key in the app's own environment. Read from a file, it may end in a blank or a line end. */
+export const environmentKey = (): string | undefined => process.env.ANTHROPIC_API_KEY?.trim() || undefined
+
 /** The stored key, or else the one in the app's own environment. */
-export const apiKey = (): string | undefined => stored ?? (process.env.ANTHROPIC_API_KEY || undefined)
+export const apiKey = (): string | undefined => stored ?? environmentKey()
 
 /** Enough of a key to tell it from others; nothing of one that is too short to hide the rest. */
 export const mask = (key: string): string => (key.length > 11 ? `${key.slice(0, 7)}…${key.slice(-4)}` : '…')

@@ -25,7 +25,7 @@ const common = { PATH: '/bin', CLAUDE_CODE_MAX_RETRIES: '5', AWS_PROFILE: 'own',
 const login = { ANTHROPIC_AUTH_TOKEN: 'own', CLAUDE_CODE_OAUTH_TOKEN: 'own' }
 
 /** Every setting there is, as it stays in the file when the person changes the method. */
-const settings = { region: 'r', profile: 'p', projectId: 'g', resource: 'f', workspaceId: 'w' }
+const settings = { region: ' r\n', profile: 'p', projectId: 'g', resource: 'f', workspaceId: 'w' }
 
 test.each<[NonNullable<ConnectionConfig['method']>, Readonly<Record<string, string>>]>([
   ['claude', {}],

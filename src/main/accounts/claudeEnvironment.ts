@@ -75,6 +75,8 @@ const OWN_VARS: Readonly<
   }),
 }
 
-/** A setting left empty keeps what the app's own environment says. */
+/** A setting left empty keeps what the app's own environment says. One that was pasted may bring blanks along. */
 const onlySet = (variables: Environment): Environment =>
-  Object.fromEntries(Object.entries(variables).filter(([, value]) => value))
+  Object.fromEntries(
+    Object.entries(variables).flatMap(([name, value = '']) => (value.trim() ? [[name, value.trim()]] : [])),
+  )

@@ -15,12 +15,14 @@ export const connectionProblem = (): string | undefined => {
   if (usesPlanRoute() && !installedClaude(sdkEnv())) {
     return `${PRODUCT_NAME} runs on the Claude Code installed on this ${SYSTEM.computer}, and it isn't installed. Install it in Settings → Connection, then try again.`
   }
-  // Without a key, Claude Code would bill whatever account it finds signed in on this computer.
-  if (connectionMethod() === 'apiKey' && !apiKey() && (requiresApiKey() || !bringsOwnKey())) {
+  if (connectionMethod() === 'apiKey' && lacksKey()) {
     return 'Add your API key in Settings → Connection, then try again.'
   }
   return undefined
 }
+
+/** Whether an API key is missing. Without one, Claude Code would bill whatever account it finds signed in on this computer. */
+export const lacksKey = (): boolean => !apiKey() && (requiresApiKey() || !bringsOwnKey())
 
 /** The environment may lead to a gateway, which takes a key or a token of its own. */
 const bringsOwnKey = (): boolean => {

@@ -54,7 +54,7 @@ const MASKED = 'sk-ant-…abcd'
 
 describe('at the start', () => {
   test('a key in the environment of a new person is the connection', async () => {
-    await start(undefined, { ANTHROPIC_API_KEY: KEY })
+    await start(undefined, { ANTHROPIC_API_KEY: `${KEY}\r\n` })
     expect(sdkEnv().ANTHROPIC_API_KEY).toBe(KEY)
     expect(await connectionStatus()).toMatchObject({
       connected: true,
@@ -93,8 +93,10 @@ test('without its key, nothing runs on another account of this computer', async 
   const method = 'apiKey'
   await start({ method }, { CLAUDE_CODE_OAUTH_TOKEN: 'x' })
   expect(connectionProblem()).toBe('Add your API key in Settings → Connection, then try again.')
+  expect(await connectionStatus()).toMatchObject({ connected: false, detail: 'No key saved' })
   saveConfig({ method, extraEnv: 'ANTHROPIC_API_KEY=\nANTHROPIC_AUTH_TOKEN=of-a-gateway' })
   expect(connectionProblem()).toBeUndefined()
+  expect(await connectionStatus()).toMatchObject({ connected: true })
 })
 
 test.each<[ConnectionConfig, Partial<ConnectionStatus>]>([
@@ -190,10 +192,10 @@ describe('an API key', () => {
     expect(readdirSync(folder)).toEqual(['connection.json'])
   })
 
-  test('that can’t be checked without a network says so', async () => {
+  test('that can’t be checked at its gateway says so', async () => {
     await start()
-    setEnvironment({ ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' })
-    await expect(ask('connection:apiKey', KEY)).rejects.toThrow(/^Couldn't reach Anthropic .*try again\.$/)
+    const gateway = 'ANTHROPIC_BASE_URL=http://127.0.0.1:1'
+    await expect(ask('connection:apiKey', KEY, gateway)).rejects.toThrow(/^Couldn't reach Anthropic .*try again\.$/)
   })
 
   test('is found in no message, event, log or file', async () => {

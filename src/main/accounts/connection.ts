@@ -15,7 +15,7 @@ import { userDataFolder } from '../../shell/folders'
 import { readJson, writeJson } from '../files/store'
 import { setAntigravityRoot } from '../runtimes/google/profile'
 import type { Environment } from '../runtimes/installFolders'
-import { apiKey, checkApiKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
+import { apiKey, checkApiKey, environmentKey, forgetApiKey, keepApiKey, loadApiKey } from './apiKey'
 import { claudeEnvironment } from './claudeEnvironment'
 
 let config: ConnectionConfig = {}
@@ -38,7 +38,7 @@ export const loadConnection = async (): Promise<void> => {
   const saved: ConnectionConfig = readJson(configFile(), {})
   config = isConnectionMethod(saved.method) ? saved : { ...saved, method: 'claude' }
   const isNew = !existsSync(configFile())
-  const needsKey = requiresApiKey() || (isNew && Boolean(process.env.ANTHROPIC_API_KEY))
+  const needsKey = requiresApiKey() || (isNew && environmentKey() !== undefined)
   if (connectionMethod() === 'claude' && needsKey) config = { ...config, method: 'apiKey' }
   keyRead = loadApiKey()
   if (connectionMethod() === 'apiKey') await keyRead
@@ -55,14 +55,22 @@ export const saveConfig = (next: ConnectionConfig): void => {
   config = next
 }
 
-/** Checks an API key, keeps it and connects by it; null forgets the stored one. */
-export const setApiKey = async (key: string | null): Promise<void> => {
+/**
+ * Checks an API key, keeps it and connects by it; null forgets the stored one. The key may be for a gateway that only
+ * the edited extra variables name.
+ */
+export const setApiKey = async (key: string | null, extraEnv?: string): Promise<void> => {
   await keyRead
   if (key === null) return forgetApiKey()
   const trimmed = key.trim()
-  await checkApiKey(trimmed, sdkEnv().ANTHROPIC_BASE_URL)
+  const withKey = (): ConnectionConfig => ({
+    ...config,
+    ...(extraEnv !== undefined && { extraEnv }),
+    method: 'apiKey',
+  })
+  await checkApiKey(trimmed, environmentOf(withKey()).ANTHROPIC_BASE_URL)
   await keepApiKey(trimmed)
-  saveConfig({ ...config, method: 'apiKey' })
+  saveConfig(withKey())
 }
 
 /** Sets what agents without a runtime of their own run on; null is Claude. */
@@ -97,8 +105,10 @@ export const turnBudget = (): number | undefined =>
   usesPlanRoute() ? undefined : config.maxTurnUsd || undefined
 
 /** The environment of every Claude Code that the app starts. */
-export const sdkEnv = (): Environment =>
-  claudeEnvironment({ config, apiKey: apiKey(), keyRequired: requiresApiKey() })
+export const sdkEnv = (): Environment => environmentOf(config)
+
+const environmentOf = (connection: ConnectionConfig): Environment =>
+  claudeEnvironment({ config: connection, apiKey: apiKey(), keyRequired: requiresApiKey() })
 
 /** For signing in to the person's plan, while agents still work by another connection. */
 export const signInEnv = (): Environment => {

@@ -7,6 +7,7 @@ import {
   PROVIDER_LABEL,
 } from '../../shared/accounts/connection'
 import { apiKey, mask, storedApiKey } from './apiKey'
+import { lacksKey } from './claudeProgram'
 import { claudeRow } from './services/claudeRow'
 import { connectionMethod, getConfig, keyLoaded, requiresApiKey } from './connection'
 
@@ -37,9 +38,9 @@ const ofPlan = async (): Promise<Standing & Partial<ConnectionStatus>> => {
 }
 
 const ofKey = (key: string | undefined): Standing => ({
-  connected: key !== undefined,
+  connected: !lacksKey(),
   label: PROVIDER_LABEL.apiKey,
-  detail: key === undefined ? 'No key saved' : mask(key),
+  detail: key ? mask(key) : lacksKey() ? 'No key saved' : 'From your environment variables',
 })
 
 type Cloud = Exclude<ConnectionMethod, 'claude' | 'apiKey'>

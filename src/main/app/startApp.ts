@@ -2,6 +2,7 @@
  * Starts the app, step by step; the order matters. Bringing up the window takes longest, so this file reads only the
  * code that the window needs, and has all other work done while the window opens.
  */
+import { PRODUCT_NAME } from '../../shared/app/brand'
 import { messageOf } from '../../shared/basics/messageOf'
 import { hasSwitch } from '../../shell/commandLine'
 import { userDataFolder } from '../../shell/folders'
@@ -19,7 +20,10 @@ export const startApp = async (): Promise<void> => {
   const work = async () => await import('./startWork')
   const onSecondStart = (words: readonly string[]): void =>
     void work().then(({ takeSecondStart }) => takeSecondStart(words))
-  if (!(await takeInstanceLock(userDataFolder(), onSecondStart, isQuitting).catch(refuse))) return
+  if (!(await takeInstanceLock(userDataFolder(), onSecondStart, isQuitting).catch(refuse))) {
+    console.log(`${PRODUCT_NAME} is running already, so this start only called its window.`)
+    return
+  }
   // The start script has to install packages first.
   if (hasSwitch('--only-hand-over')) process.exit(1)
   quitOnSignals()

@@ -1,8 +1,9 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeHook } from '../../../test/kit/branches'
+import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../../test/kit/project'
 import { checkoutBranch, createBranch, ensureWorkBranch, switchBranch } from './branches'
 import { lockIndex } from './checkouts/lock'
@@ -245,4 +246,11 @@ test("git is turned on for somebody whom it doesn't know, and a quiet try that f
   await nested.git('init', 'part')
   await expect(turnOnGit(nested.folder, { ignoreMedia: true })).rejects.toThrow('part')
   expect(existsSync(join(nested.folder, '.git'))).toBe(false)
+})
+
+test('a project that is the person’s whole home gets no history of their keys', async () => {
+  const { folder } = await temporaryProject({ git: false, files: { '.ssh/id_ed25519': 'KEY' } })
+  setEnvironment({ HOME: folder })
+  await expect(turnOnGit(folder, { ignoreMedia: true })).rejects.toThrow('home folder')
+  expect(readdirSync(folder)).toEqual(['.ssh'])
 })

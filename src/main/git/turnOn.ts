@@ -1,9 +1,11 @@
 /** Making a plain folder a repository. */
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ignoreBlock } from '../../shared/git/quietIgnores'
+import { homeFolder } from '../../shell/folders'
 import { readInFolder, writeInFolder } from '../files/inFolder'
+import { isWithin } from '../files/isWithin'
 import { isEnvFile } from './checkouts/setup'
 import { keepOutOfCommits } from './excludeList'
 import { A_MINUTE, git, gitCommitting, gitEntries } from './git'
@@ -16,6 +18,7 @@ import { hasHead } from './repository'
 export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): Promise<void> => {
   const gitDir = join(folder, '.git')
   const existed = existsSync(gitDir)
+  if (!existed && holdsHome(folder)) throw new Error(NOT_FOR_HOME)
   // A second click would commit whatever the person has changed since the first.
   if (existed && (await hasHead(folder))) return
   if (ignoreMedia) appendIgnores(folder)
@@ -28,6 +31,15 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
     if (ignoreMedia && !existed) await rm(gitDir, { recursive: true, force: true })
     throw error
   }
+}
+
+/** The first commit would take in the person's keys and passwords, and all their other projects would lie in its repository. */
+const NOT_FOR_HOME =
+  "This project holds your whole home folder, with your keys and passwords, so it gets no version control. Make a project of the folder that you work in instead."
+
+const holdsHome = (folder: string): boolean => {
+  const home = homeFolder()
+  return existsSync(home) && isWithin(realpathSync(folder), realpathSync(home))
 }
 
 /** A history goes wherever the project is pushed, and nothing can be taken out of it again. */

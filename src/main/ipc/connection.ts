@@ -1,6 +1,6 @@
 /** The channels of how Claude is reached, and of what is known of the person's plans. */
 import { isConnectionMethod } from '../../shared/accounts/connection'
-import { isRecord } from '../../shared/basics/shapes'
+import { isRecord, isText } from '../../shared/basics/shapes'
 import { claudeLogout } from '../accounts/services/claudeRow'
 import { claudeLogin, claudeLoginInTerminal } from '../accounts/services/claudeSignIn'
 import { getConfig, saveConfig, setApiKey, setDefaultRuntime } from '../accounts/connection'
@@ -25,8 +25,8 @@ export const registerConnection = (): void => {
     return announceConnection()
   })
 
-  handle('connection:apiKey', async key => {
-    await setApiKey(key)
+  handle('connection:apiKey', async (key, extraEnv) => {
+    await setApiKey(key, isText(extraEnv) ? extraEnv : undefined)
     return announceConnection()
   })
 

@@ -4,16 +4,48 @@ import { join } from 'node:path'
 import { messageOf } from '../../shared/basics/messageOf'
 import { homeFolder } from '../../shell/folders'
 import { findInDirs } from './findProgram'
-import { claudeInstallDirs, type Environment, packageDirs, pathFolders } from './installFolders'
+import {
+  claudeInstallDirs,
+  type Environment,
+  packageDirs,
+  pathFolders,
+  withFoldersFirst,
+} from './installFolders'
 import { runProgram } from './runProgram'
-import { programVersion } from './versions'
+import { compareVersions, programVersion } from './versions'
 
 const ENDING = process.platform === 'win32' ? '.exe' : ''
 const PROGRAM = `claude${ENDING}`
 
 /** The Claude Code that the person installed. */
 export const installedClaude = (env: Environment = process.env, home = homeFolder()): string | undefined =>
-  findInDirs(PROGRAM, [...pathFolders(env), ...claudeInstallDirs(home), ...packageDirs(home)])
+  findInDirs(PROGRAM, placesOf(env, home))
+
+const placesOf = (env: Environment, home: string): readonly string[] => [
+  ...pathFolders(env),
+  ...claudeInstallDirs(home),
+  ...packageDirs(home),
+]
+
+type KnownClaude = { readonly program: string; readonly version: string | undefined }
+
+/**
+ * The first Claude Code that starts and is new enough, or else the first of all. Somebody who can't update the one that a
+ * package manager brought installs another, and from then on the app takes that one.
+ */
+export const soundClaude = async (env: Environment, oldest = '0'): Promise<KnownClaude | undefined> => {
+  let first: KnownClaude | undefined
+  for (const folder of new Set(placesOf(env, homeFolder()))) {
+    const program = findInDirs(PROGRAM, [folder])
+    if (!program) continue
+    const found = { program, version: await claudeVersion(program, env) }
+    first ??= found
+    if (!found.version || compareVersions(found.version, oldest) < 0) continue
+    if (found !== first) process.env.PATH = withFoldersFirst({ PATH: process.env.PATH }, [folder]).PATH
+    return found
+  }
+  return first
+}
 
 /** Where Claude Code's own installer puts it, whether it is there or not. */
 export const usualClaude = (): string => join(homeFolder(), '.local', 'bin', PROGRAM)

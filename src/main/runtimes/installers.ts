@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homeFolder } from '../../shell/folders'
-import { claudeVersion, installedClaude } from './claudeCode'
+import { soundClaude } from './claudeCode'
 import { addInstallDirsToPath, type Environment, toolsHome, withInstallDirs } from './installFolders'
 import { commandShell, endGroup, inOwnGroup, type ProgramStart } from './platform'
 
@@ -89,6 +89,6 @@ export const installClaude = async (env: Environment, onTick: Install['onTick'])
 }
 
 const workingClaude = async (env: Environment) => {
-  const program = installedClaude(env)
-  return program && (await claudeVersion(program, withInstallDirs(env))) ? program : undefined
+  const found = await soundClaude(withInstallDirs(env))
+  return found?.version && found.program
 }

@@ -54,7 +54,7 @@ export type ConnectionRequests = {
   'connection:get': () => { readonly config: ConnectionConfig; readonly status: ConnectionStatus }
   'connection:set': (config: ConnectionConfig) => ConnectionStatus
   /** Checks the key and keeps it encrypted; null forgets it. */
-  'connection:apiKey': (key: string | null) => ConnectionStatus
+  'connection:apiKey': (key: string | null, extraEnv?: string) => ConnectionStatus
   /** Null is Claude. */
   'connection:defaultRuntime': (runtime: SubscriptionRuntime | null) => ConnectionStatus
   /** Sends one very small request the way an agent's turn is sent, and gives the reply. */

@@ -53,7 +53,8 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
     const chosen = await api.pickFolder("Choose the project's folder")
     if (!chosen) return
     setFolder(chosen)
-    setName(typed => (typed.trim() ? typed : (chosen.split(/[/\\]/).at(-1) ?? '')))
+    // A name that came from another folder goes with it.
+    setName(typed => (typed.trim() && typed !== nameOf(folder) ? typed : nameOf(chosen)))
   }
   const changeRoot = async (): Promise<void> => {
     const chosen = await api.pickFolder('Where should new workspaces go?')
@@ -130,6 +131,8 @@ export const NewProjectDialog = ({ onClose, onCreated }: NewProjectDialogProps) 
     </Dialog>
   )
 }
+
+const nameOf = (folder = ''): string => folder.split(/[/\\]/).at(-1) ?? ''
 
 /** Where room runs short, its own name is the last to give way. */
 const FolderPath = ({ inside, name }: { readonly inside: string; readonly name: string }) => (

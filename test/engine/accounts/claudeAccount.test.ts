@@ -13,13 +13,14 @@ import {
 import { getConfig, saveConfig } from '../../../src/main/accounts/connection'
 import { testConnection } from '../../../src/main/accounts/testConnection'
 import { usageRecords } from '../../../src/main/accounts/usageLog'
-import { claudeVersion, updateClaude } from '../../../src/main/runtimes/claudeCode'
+import { claudeVersion, installedClaude, updateClaude } from '../../../src/main/runtimes/claudeCode'
 import { probeClaude } from '../../../src/main/runtimes/claudeProbe'
 import type { ServiceRow } from '../../../src/shared/channels/connection'
 import { setUserDataFolder } from '../../../src/shell/folders'
 import { openAddress } from '../../../src/shell/open'
 import { setEnvironment } from '../../kit/cleanup'
 import { failure, scriptedModel } from '../../kit/model'
+import { withoutClaude } from '../../kit/newComputer'
 import { temporaryFolder } from '../../kit/project'
 import { type Behaviour, OPENED_LINK, PRINTED_LINK, standInClaude } from '../../kit/standInClaude'
 
@@ -34,6 +35,7 @@ const MAX = { email: 'ada@example.com', subscriptionType: 'max' }
 
 beforeEach(async () => {
   setUserDataFolder(await temporaryFolder())
+  setEnvironment({ PATH: withoutClaude().join(delimiter) })
   saveConfig({ method: 'claude' })
 })
 
@@ -91,6 +93,13 @@ describe('a Claude Code', () => {
   ])('%s', async (_, behaviour, row) => {
     await standInClaude(behaviour)
     expect(await checkClaude()).toMatchObject(row)
+  })
+
+  test('that is too old gives way to one that the person installed elsewhere', async () => {
+    const { program } = await standInClaude({ account: MAX, confirmed: true })
+    await standInClaude({ version: '2.1.279' })
+    expect(await checkClaude()).toMatchObject({ state: 'connected' })
+    expect(installedClaude()).toBe(program)
   })
 
   test.each<[string, Behaviour, string, object]>([

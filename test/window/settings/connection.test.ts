@@ -22,6 +22,7 @@ const withKey: ConnectionStatus = {
 
 test('a key is checked, saved, used and tried out', async () => {
   const saved: (ConnectionConfig | string | null)[] = []
+  const gateways: string[] = []
   let refusal = ''
   const { page } = await openWindow(undefined, {
     answers: {
@@ -33,7 +34,8 @@ test('a key is checked, saved, used and tried out', async () => {
         saved.push(config)
         return withKey
       },
-      'connection:apiKey': key => {
+      'connection:apiKey': (key, extraEnv = '') => {
+        gateways.push(extraEnv)
         if (key === 'wrong') throw new Error('Anthropic rejected that key. Check it and try again.')
         saved.push(key)
         return { ...signedOut, apiKeyHint: withKey.apiKeyHint }
@@ -46,6 +48,10 @@ test('a key is checked, saved, used and tried out', async () => {
   })
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
   await page.locator('::-p-text(Anthropic API key)').click()
+  const { press, sees, type } = screenOf(page)
+  const extraEnv = 'ANTHROPIC_BASE_URL=https://gateway.test'
+  await press('Extra environment variables')
+  await type('Extra environment variables', extraEnv)
   const field = 'input[type=password]'
   await page.locator(field).fill('   ')
   await page.keyboard.press('Enter')
@@ -60,7 +66,6 @@ test('a key is checked, saved, used and tried out', async () => {
   await page.locator('::-p-text(Use this)').click()
   await page.locator('::-p-text(Saved.)').wait()
 
-  const { press, sees, type } = screenOf(page)
   await type('Stop a turn after ($)', '1O')
   await press('Test connection')
   await sees('Type an amount in dollars')
@@ -71,8 +76,9 @@ test('a key is checked, saved, used and tried out', async () => {
   await sees('Saved.')
   await press('Test connection')
   await page.locator('::-p-text(Connected. Claude replied: “Hello. How are you?)').wait()
-  const limited = { method: 'apiKey', maxTurnUsd: 10 }
-  expect(saved).toEqual(['sk-ant-1', { method: 'apiKey' }, limited, limited])
+  const limited = { method: 'apiKey', maxTurnUsd: 10, extraEnv }
+  expect(saved).toEqual(['sk-ant-1', { method: 'apiKey', extraEnv }, limited, limited])
+  expect(gateways).toEqual([extraEnv, extraEnv])
 
   // Agents keep the way that works while another one is tried out.
   refusal = 'The request failed: no credentials'

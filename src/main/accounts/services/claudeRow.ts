@@ -1,7 +1,7 @@
 /** Where Claude stands in the list of AI services, by the word of the Claude Code that the person installed. */
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import type { ServiceRow } from '../../../shared/channels/connection'
-import { claudeVersion, installedClaude, updateClaude } from '../../runtimes/claudeCode'
+import { installedClaude, soundClaude, updateClaude } from '../../runtimes/claudeCode'
 import { probeClaude } from '../../runtimes/claudeProbe'
 import { CLAUDE_INSTALL_COMMAND, installClaude } from '../../runtimes/installers'
 import { withInstallDirs } from '../../runtimes/installFolders'
@@ -16,9 +16,8 @@ const OLDEST = '2.1.280'
 /** Asks Claude Code itself. It never fails; trouble is a state, too. */
 export const checkClaude = async (): Promise<ServiceRow> => {
   const env = sdkEnv()
-  const program = installedClaude(env)
+  const { program, version } = (await soundClaude(env, OLDEST)) ?? {}
   if (!program) return row('notInstalled')
-  const version = await claudeVersion(program, env)
   if (!version) {
     const message = "Claude Code is installed but doesn't start. Update it, or reinstall it."
     return row('problem', { message })

@@ -9,6 +9,7 @@ import { folderNameOf } from '../../../shell/folderName'
 import { documentsFolder } from '../../../shell/folders'
 import { seedNewProject } from '../../files/project/projectSettings'
 import { errorCode } from '../../files/replaceFile'
+import { reasonOf } from '../../files/store'
 import { startProjectSync } from '../../server/teamSync'
 import { getSettings } from '../settings'
 import { app } from '../state'
@@ -65,7 +66,12 @@ const makeFolder = (parent: string, name: string | undefined): string => {
 }
 
 const add = (folder: string, name: string, known?: Project): Project => {
-  seedNewProject(folder, getSettings().projectsAre)
+  try {
+    seedNewProject(folder, getSettings().projectsAre)
+  } catch (error) {
+    const problem = `${PRODUCT_NAME} keeps a project's team and board in its folder, and can't write in ${folder} (${reasonOf(error)}).`
+    throw new Error(problem, { cause: error })
+  }
   const place = { folder, mark: folderMark(folder), isAway: undefined }
   const project: Project = { id: newId(), ...known, name, ...place, pinned: true }
   const before = app.projects

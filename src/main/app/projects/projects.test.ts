@@ -185,11 +185,13 @@ describe('adding', () => {
     expect([...offices.values()]).toEqual([office])
   })
 
-  test('what is no folder is refused', async () => {
+  test('what is no folder, or can’t be written in, is refused', async () => {
     writeFileSync(join(root, 'file'), '')
     for (const name of ['file', 'missing']) {
       await expect(add(name)).rejects.toThrow(`There is no folder at ${join(root, name)}.`)
     }
+    writeFileSync(join(root, 'shop/.halvo'), '')
+    await expect(add('shop')).rejects.toThrow(`can't write in ${join(root, 'shop')} (`)
     expect(existsSync(projectsFile())).toBe(false)
   })
 

@@ -61,10 +61,13 @@ test('a map that is too long gets coarser: tests first, then purposes, then what
     expect.stringMatching(/thirteen → a\(\), B ## src\/tests\/\*\* \(2 files\)$/),
     expect.stringContaining('eleven twelve… →'),
   ])
-  expect(coarser.slice(-4)).toEqual([
+  expect(coarser.slice(-5)).toEqual([
     expect.stringMatching(/^## \(root\) \(files only\) top.sh ## src - a.ts — .* eight… →/),
     '## (root) (files only) top.sh ## src (files only) a.ts ## src/tests/** (2 files)',
     '## (root) (1 file) ## src (files only) a.ts ## src/tests/** (2 files)',
     '## (root) (1 file) ## src (1 file) ## src/tests/** (2 files)',
+    '## (root) (1 file) ## src/** (3 files)',
   ])
+  const home = Array.from({ length: 2000 }, (_, at) => [`code/${at}/a.c`, { purpose, exports: [] }] as const)
+  expect(renderMap(new Map(home))).toMatch(/alone\.\n\n## code\/\*\* \(2000 files\)\n$/)
 })

@@ -57,6 +57,11 @@ function* steps(folders: readonly Folder[]): Generator<Step> {
   )
   for (const words of shorter) yield others.map(folder => [folder, full(folder, words)])
   yield* reduced(leastExportsFirst(others, folders))
+  // A folder of many projects, such as the person's home, keeps to the cap only so.
+  const trees = grouped(folders, treeOf)
+  for (const tree of new Set(leastExportsFirst(folders, folders).map(treeOf))) {
+    yield rolledUp(tree, trees.get(tree) ?? [])
+  }
 }
 
 function* reduced(folders: readonly Folder[]): Generator<Step> {
@@ -124,9 +129,11 @@ const foldersOf = (entries: ReadonlyMap<string, FileFacts>): readonly Folder[] =
       testTree: TEST_TREE.exec(path)?.[0],
     }))
 
+/** The folder at the project's top that a folder is in. */
+const treeOf = ({ path }: Folder): string => path.split('/', 1).join()
+
 /** What exports the most is what agents look for, so it is reduced last. */
 const leastExportsFirst = (folders: readonly Folder[], all: readonly Folder[]): readonly Folder[] => {
-  const treeOf = ({ path }: Folder): string => path.split('/', 1).join()
   const exportsIn = ({ files }: Folder): number => sum(files.map(({ exports }) => exports.length))
   const inTree = new Map(
     [...grouped(all, treeOf)].map(([tree, ofTree]) => [tree, sum(ofTree.map(exportsIn))]),

@@ -35,12 +35,18 @@ const GENERATED_NAME =
   /\.(?:min|bundle|generated|gen)\.|(?:^|\/)(?:package-lock|yarn\.lock|pnpm-lock|composer\.lock)\b/
 const GENERATED_MARK = /@generated|do not edit|auto-generated/i
 
+/** More than anyone keeps in one project without git. The person's home folder, or one of many projects, has more. */
+const MOST_FILES = 20_000
+
 const isSource = (path: string): boolean => SCRIPT_FILE.test(path) || SOURCE.test(path)
 
 const walk = (root: string): Promise<readonly string[]> => {
   const rules = gitignoreRules(textInFolder(root, '.gitignore', MAX_BYTES) ?? '')
   return walkFiles(root, {
+    most: MOST_FILES,
     isSkipped: (name, { path, isFolder }) =>
+      // In hidden folders lie other programs' files and caches.
+      (isFolder ? name.startsWith('.') : !isSource(name)) ||
       SKIP_DIR.test(name) ||
       rules.some(rule => (isFolder || !rule.foldersOnly) && fits(rule.pattern, rule.anchored ? path : name)),
   })

@@ -9,7 +9,7 @@ import { lockCheckout, lockForLanding, lockWorktree } from '../../git/checkouts/
 import { createWorktree, restoreWorktree } from '../../git/checkouts/making'
 import { checkoutName, checkoutsFolder, isIntact } from '../../git/checkouts/places'
 import { prState } from '../../git/github/merging'
-import { hasBranch, isRepo } from '../../git/repository'
+import { hasBranch, isRepo, needGit } from '../../git/repository'
 import type { Office } from '../office'
 
 export const checkoutsMethods = {
@@ -40,8 +40,10 @@ export const checkoutsMethods = {
       const owner = this.board.get(id)
       if (!owner || this.state.worktrees.has(id) || this.settings.isolation !== 'worktree') return undefined
       try {
-        if (!(await isRepo(this.folder)))
+        if (!(await isRepo(this.folder))) {
+          await needGit(this.folder)
           return "This project isn't a git repo, so the card works in the project folder."
+        }
         await this.makeCheckout(owner)
         return undefined
       } catch (error) {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import { PRODUCT_NAME } from '../../../shared/app/brand'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import { api } from '../../app/state/api'
@@ -8,13 +9,17 @@ import type { ConnectionPartProps } from './ConnectionDialog'
 import { KEYS_PAGE } from './connectionMethods'
 import { KeyField } from './KeyField'
 
+type ApiKeyPartProps = ConnectionPartProps & {
+  readonly onSave: (key: string) => Promise<ConnectionStatus>
+}
+
 /** Saving and removing the person's own API key. */
-export const ApiKeyPart = ({ status, busy, change }: ConnectionPartProps) => {
+export const ApiKeyPart = ({ status, busy, change, onSave }: ApiKeyPartProps) => {
   const { apiKeyHint, apiKeyFromEnvironment } = status
   const isSaved = apiKeyHint && !apiKeyFromEnvironment
   const [key, setKey] = useState('')
   const save = async (): Promise<void> => {
-    await change('Checking the key with Anthropic…', () => api.setApiKey(key), 'Key saved and verified.')
+    await change('Checking the key with Anthropic…', () => onSave(key), 'Key saved and verified.')
     setKey('')
   }
   return (

@@ -88,6 +88,13 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
     wrong?.focus()
     return !wrong
   }
+  /** The key may be for a gateway that the edited variables name. */
+  const saveKey = async (key: string): Promise<ConnectionStatus> => {
+    const { extraEnv } = config
+    const stored = await api.setApiKey(key, extraEnv)
+    setSaved(saved => ({ ...saved, extraEnv }))
+    return stored
+  }
   const save = (): void => void (isRight() && change('Saving…', () => store(config), 'Saved.'))
   const test = (): void => {
     if (!isRight()) return
@@ -155,7 +162,7 @@ const LoadedDialog = ({ config: read, status: first, onPlans, onClose }: Loaded 
           }}
         />
         {method === 'claude' && <ClaudeAccountPart {...part} />}
-        {method === 'apiKey' && <ApiKeyPart {...part} />}
+        {method === 'apiKey' && <ApiKeyPart {...part} onSave={saveKey} />}
         {isCloud && <CloudPart method={method} config={config} onEdit={edit} />}
         {method !== 'claude' && <TurnSettings config={config} onEdit={edit} />}
         <Progress running={running} note={note} />
