@@ -195,7 +195,9 @@ describe('an API key', () => {
   test('that can’t be checked at its gateway says so', async () => {
     await start()
     const gateway = 'ANTHROPIC_BASE_URL=http://127.0.0.1:1'
-    await expect(ask('connection:apiKey', KEY, gateway)).rejects.toThrow(/^Couldn't reach Anthropic .*try again\.$/)
+    await expect(ask('connection:apiKey', KEY, gateway)).rejects.toThrow(
+      /^Couldn't reach Anthropic .*try again\.$/,
+    )
   })
 
   test('is found in no message, event, log or file', async () => {

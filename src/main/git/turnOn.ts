@@ -35,7 +35,7 @@ export const turnOnGit = async (folder: string, { ignoreMedia = false } = {}): P
 
 /** The first commit would take in the person's keys and passwords, and all their other projects would lie in its repository. */
 const NOT_FOR_HOME =
-  "This project holds your whole home folder, with your keys and passwords, so it gets no version control. Make a project of the folder that you work in instead."
+  'This project holds your whole home folder, with your keys and passwords, so it gets no version control. Make a project of the folder that you work in instead.'
 
 const holdsHome = (folder: string): boolean => {
   const home = homeFolder()

@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { setEnvironment } from '../../../../test/kit/cleanup'
+import { atEnd, setEnvironment } from '../../../../test/kit/cleanup'
 import { temporaryFolder } from '../../../../test/kit/project'
 import { unopenedWindow } from '../../../../test/kit/unopenedWindow'
 import type { ProjectsRequests } from '../../../shared/channels/projects'
@@ -45,7 +45,11 @@ beforeEach(async () => {
   setEnvironment({ HOME: join(root, 'home'), XDG_CONFIG_HOME: undefined, WORKSPACE_ROOT: undefined })
   setUserDataFolder(join(root, 'data'))
   for (const name of ['site', 'shop']) mkdirSync(join(root, name))
-  offices.clear()
+  // One that stayed open would look for its deleted folder every second, through the next file's leaps in time too.
+  atEnd(() => {
+    for (const office of offices.values()) office.dispose()
+    offices.clear()
+  })
   loadProjects()
   events = []
   app.win = unopenedWindow()
