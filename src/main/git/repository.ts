@@ -26,7 +26,9 @@ export const placeInRepo = async (
 export const isRepo = async (folder: string): Promise<boolean> => Boolean(await placeInRepo(folder))
 
 /** Fails, and says so, where git isn't installed: then no folder seems to be in a repository. */
-export const needGit = async (folder: string): Promise<void> => void (await git(folder, ['--version']))
+export const needGit = async (folder: string): Promise<void> => {
+  await git(folder, ['--version'])
+}
 
 /** The repository's top. It fails outside a repository. */
 export const root = async (folder: string): Promise<string> =>
