@@ -211,7 +211,7 @@ test('the cards of an agent that is let go stop, and someone else can take them'
   expect(team.taskOf('queued').result).toBe("Its agent isn't on the team any more.")
   expect(team.cardOf('waiting').waiting).toBeUndefined()
   expect(team.notesOf('lead')).toContainEqual(
-    expect.stringContaining("“queued” stopped: its agent isn't on the team"),
+    expect.stringContaining('“queued” stopped: whoever did it has left'),
   )
   expect(model.requests.some(({ text }) => text.includes('Do queued.'))).toBe(false)
   office.act({ type: 'card_delegate', id: 'queued', agentId: 'ben' })

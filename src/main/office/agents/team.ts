@@ -13,6 +13,7 @@ import { teamLead } from '../../../shared/agents/teamOrder'
 import type { Area } from '../../../shared/focused/business'
 import { isUnderWay } from '../../../shared/tasks/taskStates'
 import { agentPaths } from '../../agents/agentFiles'
+import { appView } from '../../basics/appView'
 import { withoutNewPowers } from '../../files/project/folderTrust'
 import type { Office } from '../office'
 import type { CutOff, SavedAgent } from '../state/projectState'
@@ -77,7 +78,11 @@ export const teamMethods = {
       const card = this.cardForTask(task.id)
       if (card) this.saveCard({ id: card.id, waiting: undefined, needsInput: undefined })
       this.updateTask(task, { status: 'failed', result, queuePos: undefined })
-      const text = `“${card?.title ?? task.title}” stopped: its agent isn't on the team any more. Give it to someone else to run it again.`
+      const why =
+        appView() === 'simple'
+          ? 'whoever did it has left your team. Needs you asks who should do it now.'
+          : "its agent isn't on the team any more. Give it to someone else to run it again."
+      const text = `“${card?.title ?? task.title}” stopped: ${why}`
       this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
     }
   },

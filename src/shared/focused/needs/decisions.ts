@@ -105,10 +105,12 @@ export const replanNeed = (proposal: Proposal, board: readonly BoardCard[]): Ite
   ]
 }
 
-/** The planned cards that nobody can do. While anything runs, one may still be picked up. */
+/** The planned cards that nobody can do. While anything runs, and doesn't itself wait for the owner, one may still be picked up. */
 export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office)): readonly BoardCard[] => {
   const { agents, board, tasks, sprints, myReviews } = office
-  if (somethingRunning(office)) return []
+  const asking = new Set(agents.flatMap(({ id, status }) => (status === 'needs_you' ? id : [])))
+  const atWork = tasksUnderWay(tasks).filter(({ agentId }) => !asking.has(agentId))
+  if (somethingRunning({ agents, tasks: atWork })) return []
   const team = new Set<string | undefined>(agents.map(({ id }) => id))
   const awaitsGo = new Set<string | undefined>([
     ...steps.map(({ id }) => id),

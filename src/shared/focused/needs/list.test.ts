@@ -201,6 +201,15 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
   ],
   ['the same while something runs', { board: [card('A')], tasks: [task('t', 'queued')] }],
   [
+    'the same while that waits for the owner',
+    {
+      agents: [agent('Avery', { orchestrator: true }), agent('Ada', { status: 'needs_you' })],
+      board: [card('A')],
+      tasks: [task('t', 'running', { agentId: 'ada' })],
+    },
+    '1 planned job has nobody to do it | Your manager can do “A” now, or suggest a hire. | Let your manager do it, Suggest a hire',
+  ],
+  [
     'a draft',
     { board: [card('A', { taskId: 't' })], tasks: [task('t', 'proposed')] },
     "Avery's plan | 1 step · Starts when you say go | See the plan",
