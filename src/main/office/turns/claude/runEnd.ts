@@ -18,11 +18,13 @@ export const runEndMethods = {
   endRun(this: Office, agent: LiveAgent, message: SDKResultMessage): TurnResult | undefined {
     const { id: agentId } = agent.info
     this.emit({ type: 'delta_clear', agentId })
+    // Charging forgets the run's answers.
+    const isEmpty = !agent.turn?.answers?.size && !agent.turn?.calls.size
     this.chargeRun(agent, message)
     // The error that Claude Code then reports is the stop itself.
     if (message.is_error && agent.abort?.signal.aborted) return undefined
 
-    const { result, note, park, limit } = endingOf(message, this.runOf(agent))
+    const { result, note, park, limit } = endingOf(message, { ...this.runOf(agent), isEmpty })
     if (park) agent.pendingPark = park
     if (note) this.addMessage(agentId, { kind: 'note', tone: 'error', text: note, endsTurn: true })
     if (limit) this.endAtLimit(agent, limit, CLAUDE, result.text)

@@ -34,6 +34,13 @@ test.each<[string, RunEnd, Run, string | undefined]>([
   expect(endingOf(message, run)).toEqual({ result: { ok: false, text: said }, note: said })
 })
 
+test('a task is not done by an answer that is empty, but may end on one', () => {
+  const text = 'The model gave an empty answer.'
+  expect(endingOf(replied(''), { task, isEmpty: true })).toEqual({ result: { ok: false, text }, note: text })
+  expect(endingOf(replied(''), { task, isEmpty: false }).result.ok).toBe(true)
+  expect(endingOf(replied(''), { isEmpty: true }).result.ok).toBe(true)
+})
+
 test('a reply is a success, whatever went wrong on the way', () => {
   expect(endingOf(replied('Done.'), { apiError: 'overloaded', limit: { until: NOON } })).toEqual({
     result: { ok: true, text: 'Done.' },

@@ -18,6 +18,8 @@ export type Run = {
   readonly budget?: Budget | undefined
   /** What a task may use besides; absent for other turns. */
   readonly task?: { readonly maxTurns: number }
+  /** The model neither said nor did anything. */
+  readonly isEmpty?: boolean
 }
 
 /** A limit in dollars: all that the task may spend, or what any one turn may. */
@@ -37,6 +39,8 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
   const said = message.subtype === 'success' ? message.result : message.errors.join('; ')
   // An error can come as a "success", whose text is then the error's.
   if (!message.is_error) {
+    // As a success, it would count as a task that is done.
+    if (run.task && run.isEmpty && !said.trim()) return failed('The model gave an empty answer.')
     return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
   }
   if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
