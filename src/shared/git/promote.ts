@@ -16,13 +16,19 @@ export const promoteGate = (standing: Standing): PromoteInfo['gate'] => {
   return reason ? { ok: false, reason } : { ok: true }
 }
 
-/** The cards that some commits landed: each lands as one commit, under its title. GitHub adds the pull request's number. */
+/**
+ * The cards that some commits landed: each lands as one commit, under its title. GitHub takes the title of a branch's only
+ * commit, and adds the pull request's number.
+ */
 export const cardsInCommits = (
   cards: PromoteInfo['cards'],
   commits: PromoteInfo['commits'],
 ): PromoteInfo['cards'] => {
   const subjects = new Set(
-    commits.flatMap(({ subject }) => [subject.trim(), subject.replace(/\(#\d+\)\s*$/, '').trim()]),
+    commits.flatMap(({ subject }) => [
+      subject.trim(),
+      subject.replaceAll(/^Card (?=#)|\(#\d+\)\s*$/g, '').trim(),
+    ]),
   )
   return cards.filter(({ title }) => subjects.has(title.trim())).map(({ id, title }) => ({ id, title }))
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { branchLabel, branchNameProblem, parseBranches, repoLabel } from './branches'
-import { promoteGate } from './promote'
+import { cardsInCommits, promoteGate } from './promote'
 import { ignoreBlock } from './quietIgnores'
 import { branchParkChoice, branchParkOptions, sharedStartPlan } from './workBranch'
 
@@ -71,4 +71,10 @@ test.each([
     ok: !reason,
     reason,
   })
+})
+
+test("a card is known by its commit, also by GitHub's", () => {
+  const cards = ['#4 Cold soup', 'Fish', 'Stew'].map(title => ({ id: title, title }))
+  const commits = ['Card #4 Cold soup (#12)', 'Fish'].map(subject => ({ sha: '', subject }))
+  expect(cardsInCommits(cards, commits)).toEqual(cards.slice(0, 2))
 })
