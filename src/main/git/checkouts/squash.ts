@@ -133,7 +133,7 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
 const commitSquash = async (top: string, message: string, paths: readonly string[]): Promise<void> => {
   try {
     // The person's settings could have git take a title such as "#4 Cold soup" for a comment.
-    await gitCommitting(top, ['commit', '-q', '--cleanup=whitespace', '-m', message])
+    await gitCommitting(top, ['commit', '-q', '-m', message, '--cleanup=whitespace'])
   } catch (error) {
     // What an agent or a terminal has staged meanwhile stays as an edit: the reset would take it out of the files.
     const others = (await differingPaths(top, '--cached')).filter(path => !paths.includes(path))
