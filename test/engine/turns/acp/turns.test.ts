@@ -172,6 +172,13 @@ test('an agent’s work goes on once it is given another program than the one th
   await team.idle()
 })
 
+test('a card whose program neither says nor does anything has failed', async () => {
+  const { team } = await teamOn({ 'session/prompt': [[ends()]] })
+  team.start('menu')
+  await team.taskIs('menu', 'failed')
+  expect(team.notesOf('ada')).toContain('The model gave an empty answer.')
+})
+
 test('finished calls count as turns, and a card that has used them stops', async () => {
   const ran = (toolCallId: string): readonly Move[] => [
     calls({ toolCallId, kind: 'execute', title: `make ${toolCallId}` }),

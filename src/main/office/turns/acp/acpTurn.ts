@@ -8,6 +8,7 @@ import { mayStartProgram } from '../../../runtimes/pacing'
 import type { LiveAgent, QueueItem, TurnRecord, TurnResult } from '../../agents/liveAgent'
 import type { Office } from '../../office'
 import { SessionGone } from '../claude/claudeTurn'
+import { EMPTY_ANSWER } from '../claude/turnResult'
 import type { Content } from '../claude/turnInput'
 import type { AcpSession } from './acpSession'
 import { failureText, modelRefused, needsSignIn } from './acpTexts'
@@ -192,6 +193,12 @@ export const acpTurnMethods = {
     }
     agent.abort?.signal.throwIfAborted()
     if (stopReason === 'cancelled') return { ok: false, text: 'Stopped.' }
+    const { taskId, calls } = agent.turn ?? {}
+    if (stopReason === 'end_turn' && taskId && !run.replied && !calls?.size) {
+      // As a success, it would count as a task that is done.
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'error', text: EMPTY_ANSWER, endsTurn: true })
+      return { ok: false, text: EMPTY_ANSWER }
+    }
     if (stopReason === 'end_turn') return { ok: true, text: reply }
     if (!this.acpLimit(agent, this.runtimeOf(agent), reply)) {
       const text = `Turn ended: ${stopReason.replaceAll('_', ' ')}`

@@ -35,12 +35,14 @@ export type Ending = {
   readonly limit?: UsageLimit
 }
 
+export const EMPTY_ANSWER = 'The model gave an empty answer.'
+
 export const endingOf = (message: RunEnd, run: Run): Ending => {
   const said = message.subtype === 'success' ? message.result : message.errors.join('; ')
   // An error can come as a "success", whose text is then the error's.
   if (!message.is_error) {
     // As a success, it would count as a task that is done.
-    if (run.task && run.isEmpty && !said.trim()) return failed('The model gave an empty answer.')
+    if (run.task && run.isEmpty && !said.trim()) return failed(EMPTY_ANSWER)
     return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
   }
   if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
