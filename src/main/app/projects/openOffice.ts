@@ -1,7 +1,8 @@
 /** Turns a listed project into a live office, and decides what becomes of everything it announces. */
 import type { Project } from '../../../shared/app/projects'
 import { messageOf } from '../../../shared/basics/messageOf'
-import type { EngineEvent, OfficeEvent } from '../../../shared/channels/officeEvents'
+import type { EngineEvent, OfficeEvent, WindowEvent } from '../../../shared/channels/officeEvents'
+import { WrittenJson, writeRecord } from '../../../shared/channels/wire'
 import { markOut, noteClaudeLimits, plans } from '../../accounts/plans'
 import type { Note } from '../../../shared/documents/notes'
 import { stateFile } from '../../files/dataDir'
@@ -59,13 +60,19 @@ const announce = (projectId: string, event: OfficeEvent): void => {
     case 'attention_resolved':
     case 'busy':
       return keep(projectId, event)
-    default:
+    default: {
       // The window has no use for an office that is still opening, or that has closed.
-      if (!offices.has(projectId)) return
-      send('office:event', projectId, event)
+      const office = offices.get(projectId)
+      if (!office) return
+      send('office:event', projectId, event.type === 'snapshot' ? snapshotOf(office) : event)
       forwardOfficeEvent(projectId, event)
+    }
   }
 }
+
+/** A large team's chats take long to write, and most are as they were the last time. */
+const snapshotOf = (office: Office): WrittenJson<WindowEvent> =>
+  new WrittenJson(writeRecord({ type: 'snapshot', snapshot: new WrittenJson(office.snapshotJson()) }))
 
 /** The notes that each office's window has, or has newer: a large project's would take long to send each time. */
 const notesSent = new WeakMap<Office, readonly Note[]>()
