@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import type { GitStatus } from '../../../shared/channels/git'
 import { api } from '../../app/state/api'
 import { useAppEvent } from '../../app/appEvents'
@@ -35,12 +36,20 @@ const FETCH_EVERY_MS = 300_000
 /** A project's working tree, kept current, and what the person has git do with it. */
 export const useGitWork = (projectId: string): GitWork => {
   const { running, note, ended, run, setNote } = useDeed(projectId)
-  const readStatus = useStable((id: string) =>
-    api.gitStatus(id).catch((error: unknown) => {
-      setNote({ text: errorText(error), failed: true })
+  /** Why the last reading failed. That is over as soon as one succeeds. */
+  const unread = useRef<Note>(undefined)
+  const readStatus = useStable(async (id: string): Promise<GitStatus> => {
+    try {
+      const found = await api.gitStatus(id)
+      if (unread.current && unread.current === note) setNote(undefined)
+      unread.current = undefined
+      return found
+    } catch (error) {
+      unread.current = { text: errorText(error), failed: true }
+      setNote(unread.current)
       throw error
-    }),
-  )
+    }
+  })
   const { value: status, refresh: read } = useLive(readStatus, projectId, {
     everyMs: READ_EVERY_MS,
     paused: running !== undefined,
