@@ -279,6 +279,9 @@ test('a card’s question has no secret of a command in it, and nothing of what 
   expect(ask('Write', { file_path: 'site/.env.local', content })).toEqual({ file_path: 'site/.env.local' })
   expect(ask('Write', { file_path: 'notes.md', content })).toEqual({ file_path: 'notes.md', content })
   expect(ask('Bash', { command: 'deploy --token secret' })).toEqual({ command: 'deploy --token …' })
+  expect(ask('WebFetch', { url: 'https://a.example/?token=secret' })).toEqual({
+    url: 'https://a.example/?token=…',
+  })
 })
 
 test('a step that only the person may approve stops a card, and runs once they allowed it', async () => {

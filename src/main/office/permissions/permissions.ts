@@ -299,14 +299,17 @@ const keptOnCard = ({ toolName, input }: Pick<PermissionRequest, 'toolName' | 'i
   // Passwords and keys.
   if (isEnvFile(basename(file))) return { file_path: file }
   const line = commandText(input.command)
-  const kept = line === undefined ? input : { ...input, command: withoutSecrets(line) }
+  const kept = line === undefined ? input : { ...input, command: line }
   return Object.fromEntries(
     Object.entries(kept).map(([name, value]) => [
       name,
-      isText(value) && value.length > LONGEST_KEPT ? `${cutText(value, LONGEST_KEPT)}…` : value,
+      isText(value) ? keptText(withoutSecrets(value)) : value,
     ]),
   )
 }
+
+const keptText = (text: string): string =>
+  text.length > LONGEST_KEPT ? `${cutText(text, LONGEST_KEPT)}…` : text
 
 /** A promise's value, or nothing as soon as the signal fires. */
 const unlessAborted = async <Value>(

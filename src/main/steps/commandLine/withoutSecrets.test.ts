@@ -15,4 +15,9 @@ test.each([
   ['echo "New token:"; rm -rf "build"', 'echo "New token:"; rm -rf "build"'],
   ['grep authorization: log && rm -rf build', 'grep authorization: … && rm -rf build'],
   ['rm -rf build && git rm tokens.md', 'rm -rf build && git rm tokens.md'],
+  ['curl -u sk_live_0123456789abcdefXYZ: a.example', 'curl -u sk_live_…: a.example'],
+  [
+    'gh auth login <<< ghp_0123456789abcdefXYZ && npm_config_audit=0 npm ci',
+    'gh auth login <<< ghp_… && npm_config_audit=0 npm ci',
+  ],
 ])('%s is kept as %s', (line, kept) => expect(withoutSecrets(line)).toBe(kept))
