@@ -66,7 +66,7 @@ test("an owner's first day, from asking for a setup to letting a hire go", { tim
 
   await chooseFor('Theo', 'What Theo knows')
   await shows('.knows').toMatch(/Which oven\? Answered by Sam: The left one\..*Always name prices\./)
-  await press('Edit')
+  await page.locator('.knows-lessons ::-p-text(Edit)').click()
   await enter('[aria-label=Lesson]', 'Name prices in euros.')
   await shows('.knows-lessons p:first-child').toBe('Name prices in euros.')
   await page.keyboard.press('Escape')

@@ -231,6 +231,12 @@ test("a hire's list is answered row by row, and folds around what IT still needs
   send({ type: 'agent', agent: hire('Ines', 'members', { start: { createdAt: 1, doneAt: 1, items } }) })
   await shows('.starting-row').toBe("Waiting on youYour mailPost · Needs your sign-in Open IT's chat")
   await shows('.starting-known').toContain('Who reads it? Answered by Juno: Members')
+  await press('What Ines knows')
+  await page.locator('.knows-told ::-p-text(Edit)').click()
+  await enter('Your answer: Who reads it?', 'Everybody')
+  await expect.poll(() => page.$$eval('.knows-told input', ({ length }) => length)).toBe(0)
+  await sent().toContainEqual({ ...about, type: 'start_edit', itemId: 'who', answer: 'Everybody' })
+  await press('Close')
 
   await page.locator('.chat [aria-label="More for Ines"]').click()
   await page.locator('::-p-aria([name="Let go"][role="menuitem"])').click()

@@ -92,7 +92,7 @@ export const KnowsSheet = ({ office, act, business, onOpenDoc }: KnowsSheetProps
           </Button>
         )}
       </KnowsPart>
-      <Told items={start?.items} manager={manager} empty="Nothing yet." />
+      <Told items={start?.items} {...{ manager }} edit={{ agentId: hire.id, act }} empty="Nothing yet." />
       <Learned
         {...{ lessons, act }}
         empty={`Nothing yet. When you send ${name}'s work back or tell them how you like things, it's noted here.`}

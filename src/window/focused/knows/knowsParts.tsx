@@ -11,6 +11,7 @@ import { Button } from '../../ui/buttons/Button'
 import { shortDay } from '../../ui/format'
 import { TextArea } from '../../ui/fields/TextField'
 import { Line } from '../jobs/StuckStory'
+import { canEdit, EditedAnswer } from '../start/EditedAnswer'
 import { LessonBox } from './LessonBox'
 import './knows.css'
 
@@ -34,19 +35,45 @@ export const KnowsPart = ({ title, empty, children }: KnowsPartProps) =>
 type ToldProps = Pick<KnowsPartProps, 'empty'> & {
   readonly items: readonly StartItem[] | undefined
   readonly manager: string
+  /** Whom it was told to, and how the owner changes it: the list itself is folded once everything is answered. */
+  readonly edit?: { readonly agentId: string; readonly act: Act }
 }
 
 /** The answers that a hire got when it started. */
-export const Told = ({ items = [], manager, empty }: ToldProps) => {
+export const Told = ({ items = [], manager, edit, empty }: ToldProps) => {
+  const [editedId, setEditedId] = useState<string>()
   const answered = items.filter(({ answer }) => answer)
+  const draw = (item: StartItem) => {
+    const { id, text, answer } = item
+    const line = (
+      <Line
+        label={visibleText(text)}
+      >{`${isByManager(item) ? `Answered by ${manager}: ` : ''}${answer}`}</Line>
+    )
+    if (!edit || !canEdit(item)) return line
+    return editedId === id ? (
+      <>
+        <p className="muted">{visibleText(text)}</p>
+        <EditedAnswer {...{ item, ...edit }} onClose={() => setEditedId(undefined)} />
+      </>
+    ) : (
+      <>
+        {line}
+        <Button kind="link" data-opens-box onClick={() => setEditedId(id)}>
+          Edit
+        </Button>
+      </>
+    )
+  }
   return (
     <KnowsPart title="What you told them" empty={empty}>
-      {answered.length > 0 &&
-        answered.map(item => (
-          <Line key={item.id} label={visibleText(item.text)}>
-            {`${isByManager(item) ? `Answered by ${manager}: ` : ''}${item.answer}`}
-          </Line>
-        ))}
+      {answered.length > 0 && (
+        <ul className="knows-told">
+          {answered.map(item => (
+            <li key={item.id}>{draw(item)}</li>
+          ))}
+        </ul>
+      )}
     </KnowsPart>
   )
 }

@@ -10,6 +10,7 @@ import { Button } from '../../ui/buttons/Button'
 import { Dot } from '../../ui/signs/Dot'
 import { Icon } from '../../ui/signs/Icon'
 import { ReplyBox } from '../jobs/ReplyBox'
+import { canEdit, EditedAnswer } from './EditedAnswer'
 
 type StartRowProps = {
   readonly item: StartItem
@@ -105,36 +106,18 @@ const Waiting = ({ item: { id: itemId, kind, text }, agentId, act }: StartRowPro
   )
 }
 
-const Answered = ({ item, agentId, act, manager }: StartRowProps) => {
-  const [typed, setTyped] = useState<string>()
-  const { id: itemId, kind, text, answer, itAt } = item
-  const close = (): void => setTyped(undefined)
+const Answered = (props: StartRowProps) => {
+  const { item, manager } = props
+  const [isEditing, setEditing] = useState(false)
+  const { answer, itAt } = item
   if (!answer) return null
-  if (typed !== undefined) {
-    return (
-      <ReplyBox
-        label={`Your answer: ${text}`}
-        deed="Save"
-        value={typed}
-        onChange={setTyped}
-        onSend={said => {
-          act({ type: 'start_edit', agentId, itemId, answer: said })
-          close()
-        }}
-        onClose={close}
-      >
-        <Button kind="quiet-link" onClick={close}>
-          Cancel
-        </Button>
-      </ReplyBox>
-    )
-  }
+  if (isEditing) return <EditedAnswer {...props} onClose={() => setEditing(false)} />
   return (
     <p className="muted">
       {isByManager(item) && `Answered by ${manager}: `}
       {visibleText(dotted(answer, itAt !== undefined && 'Connected'))}{' '}
-      {(isByManager(item) || kind === 'question') && (
-        <Button kind="link" data-opens-box onClick={() => setTyped(answer)}>
+      {canEdit(item) && (
+        <Button kind="link" data-opens-box onClick={() => setEditing(true)}>
           Edit
         </Button>
       )}
