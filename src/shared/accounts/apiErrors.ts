@@ -13,6 +13,12 @@ export const API_ERROR_TEXT: ReadonlyMap<string, string> = new Map([
   ['server_error', "Anthropic's servers kept failing, 5 tries in a row. Ask again in a few minutes."],
 ])
 
+/** The same where no answer ever came, by Claude Code's last words: then the servers aren't to blame. */
+export const unreachedText = (said: string): string | undefined =>
+  /\((?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH)\)/.test(said)
+    ? "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again."
+    : undefined
+
 /** Whether only the account can put an error right, so that trying again won't help. */
 export const accountProblem = (error: string | undefined): boolean => ACCOUNT.test(error ?? '')
 

@@ -22,6 +22,12 @@ test.each<[string, RunEnd, Run, string | undefined]>([
     { apiError: 'overloaded' },
     "Anthropic's servers are overloaded right now, and 5 tries didn't get through. Ask again in a few minutes.",
   ],
+  [
+    'no network',
+    replied("API Error: Can't reach the API server — check your internet or DNS (ENOTFOUND)", true),
+    { apiError: 'server_error' },
+    "Claude couldn't be reached, 5 tries in a row. Check your internet connection, then ask again.",
+  ],
   ['a bad key', replied('Invalid API key · Fix it', true), { apiError: 'rate_limit' }, undefined],
   [
     'the limit of one turn in a chat',

@@ -1,6 +1,6 @@
 /** What the end of a run on Claude Code means: a reply, or a failure with its reason and what follows from it. */
 import type { SDKResultError, SDKResultSuccess } from '@anthropic-ai/claude-agent-sdk'
-import { accountProblem, API_ERROR_TEXT } from '../../../../shared/accounts/apiErrors'
+import { accountProblem, API_ERROR_TEXT, unreachedText } from '../../../../shared/accounts/apiErrors'
 import { dollars } from '../../../../shared/basics/dollars'
 import type { Park, TurnResult, UsageLimit } from '../../agents/liveAgent'
 
@@ -46,7 +46,7 @@ export const endingOf = (message: RunEnd, run: Run): Ending => {
     return message.subtype === 'success' ? { result: { ok: true, text: said } } : stopped(message, run)
   }
   if (run.limit) return { result: { ok: false, text: said }, limit: run.limit }
-  const text = accountProblem(said) ? said : API_ERROR_TEXT.get(run.apiError ?? '')
+  const text = accountProblem(said) ? said : (unreachedText(said) ?? API_ERROR_TEXT.get(run.apiError ?? ''))
   if (text || message.subtype === 'success') return failed(text ?? said)
   return stopped(message, run)
 }
