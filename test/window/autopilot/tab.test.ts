@@ -91,6 +91,12 @@ test('a run is planned, trimmed, held up, undone and looked back at', { timeout:
   await screen().type('Your answer for asks', 'Barley')
   await openPlace('Board')
   await openPlace('Autopilot')
+  // Its card, over the page, goes on with the same answer.
+  await app.page.locator('.run-need ::-p-text(asks)').click()
+  await app.page.locator('.card-answer input').fill('Barley soup')
+  await app.page.keyboard.press('Escape')
+  await app.page.waitForSelector('.card-detail', { hidden: true })
+  await expect.poll(() => app.page.$eval('.run-need-answers input', ({ value }) => value)).toBe('Barley soup')
   await screen().named('Your answer for asks', 'textbox').click()
   await app.page.keyboard.press('Enter')
 

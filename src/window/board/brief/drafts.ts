@@ -5,6 +5,7 @@ import type { IdRecord } from '../../app/state/idRecord'
 import { withEntry, withoutEntry } from '../../app/state/idRecord'
 import { recallJson, remember, storageKey } from '../../app/state/local'
 import { readMap } from '../../app/state/storedMap'
+import { windowMap } from '../../app/state/windowMap'
 
 const DRAFTS = storageKey('briefDrafts')
 
@@ -20,16 +21,23 @@ export const writeDraft = (key: string, text: string | undefined): void => {
   )
 }
 
+/** What was typed last: its field may show in two places, as in a card's dialog and on the page below. */
+const typed = windowMap<{ readonly draft: string | undefined } | undefined>(undefined)
+
 /** One draft, as it was stored when its field first showed, and what changes it on screen and in storage. */
 export const useBriefDraft = (
   key: string,
 ): readonly [draft: string | undefined, set: (text: string | undefined) => void] => {
-  const [draft, setDraft] = useState(() => readDrafts()[key])
+  const latest = typed.useValue(key)
+  const [shown, setShown] = useState(() => ({ key, latest, draft: readDrafts()[key] }))
+  if (shown.key !== key) setShown({ key, latest, draft: readDrafts()[key] })
+  // Not what is stored by now: where nothing can be, the person writes all the same.
+  else if (shown.latest !== latest) setShown({ key, latest, draft: latest?.draft })
   return [
-    draft,
-    text => {
-      writeDraft(key, text)
-      setDraft(text)
+    shown.draft,
+    draft => {
+      writeDraft(key, draft)
+      typed.change(key, () => ({ draft }))
     },
   ]
 }
