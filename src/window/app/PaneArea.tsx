@@ -2,8 +2,7 @@ import { showsPane } from '../../shared/app/view'
 import { BranchBadge } from '../code/branches/BranchBadge'
 import { Panes } from '../code/panes/Panes'
 import { PaneToolbar } from '../code/panes/PaneToolbar'
-import { bindings } from '../settings/keys'
-import { useSettings } from '../settings/useSettings'
+import { useCombos } from '../settings/useCombos'
 import type { PaneId } from './places/panes'
 import { useStable } from './state/stable'
 import type { Frame } from './useFrame'
@@ -31,7 +30,7 @@ export const PaneArea = ({ frame }: OfFrame) => {
 /** Turns the panes on and off, at the end of the tabs. */
 export const PaneTools = ({ frame }: OfFrame) => {
   const { project, office, view, open, setPane } = frame
-  const combos = bindings(useSettings()?.keys)
+  const combos = useCombos()
   if (!project || view !== 'developer') return null
   return (
     <PaneToolbar

@@ -4,6 +4,7 @@ import type { Project } from '../../shared/app/projects'
 import type { AppState, OfficeState } from '../app/state/officeState'
 import { useTerm, useView } from '../app/view'
 import { withCombo } from '../settings/keys'
+import { useCombos } from '../settings/useCombos'
 import { Button } from '../ui/buttons/Button'
 import { classes } from '../ui/classes'
 import { Tab } from '../ui/Tab'
@@ -60,7 +61,7 @@ const BusinessTab = ({ project, office, onOpen }: BusinessTabProps) => (
     <Button
       kind="quiet"
       icon="arrow-left"
-      tip={withCombo('Your businesses', 'Mod+0')}
+      tip={withCombo('Your businesses', useCombos().get('home'))}
       className="tab-bar-back"
       onClick={() => onOpen(null)}
     >
@@ -92,7 +93,7 @@ const ProjectTabs = (props: TabBarProps) => {
       <Button
         icon="grid"
         label={term('allProjects')}
-        tip={withCombo(term('allProjects'), 'Mod+0')}
+        tip={withCombo(term('allProjects'), useCombos().get('home'))}
         className={classes('tab-bar-home', !currentId && 'tab-current')}
         aria-current={!currentId || undefined}
         onClick={() => onOpen(null)}
@@ -153,7 +154,7 @@ const NewTab = (props: TabBarProps) => {
         ref={button}
         icon="plus"
         label="New tab"
-        tip={withCombo('New tab', 'Mod+T')}
+        tip={withCombo('New tab', useCombos().get('newTab'))}
         aria-haspopup="dialog"
         aria-expanded={open}
         onClick={() => setOpen(!open)}

@@ -1,5 +1,5 @@
-import { bindings, withCombo } from '../settings/keys'
-import { useSettings } from '../settings/useSettings'
+import { withCombo } from '../settings/keys'
+import { useCombos } from '../settings/useCombos'
 import { Count } from '../ui/signs/Count'
 import { Icon } from '../ui/signs/Icon'
 import { AgentRow } from './AgentRow'
@@ -9,7 +9,7 @@ import type { SidebarParts } from './Sidebar'
 /** Where one can go in a project in the Advanced view: to the lead first, then to its other places. */
 export const PlaceList = (parts: SidebarParts) => {
   const { project, lead, view, onView } = parts
-  const combos = bindings(useSettings()?.keys)
+  const combos = useCombos()
   const marks = useUrgentMarks(parts)
   const counts = countsOf(parts)
   return (

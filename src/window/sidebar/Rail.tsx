@@ -6,6 +6,7 @@ import type { Place } from '../app/places/places'
 import { useTerm, useView } from '../app/view'
 import { ProjectBadge } from '../projects/ProjectBadge'
 import { withCombo } from '../settings/keys'
+import { useCombos } from '../settings/useCombos'
 import { Button } from '../ui/buttons/Button'
 import { Dot } from '../ui/signs/Dot'
 import { Icon } from '../ui/signs/Icon'
@@ -20,6 +21,7 @@ import './Rail.css'
 export const Rail = (parts: SidebarParts) => {
   const { project, office, view, onView, openDialog } = parts
   const term = useTerm()
+  const combos = useCombos()
   const focused = useView() === 'simple'
   const marks = useUrgentMarks(parts)
   const working = countsOf(parts).agents ? <Dot tone="ready" label="Working" /> : null
@@ -30,14 +32,14 @@ export const Rail = (parts: SidebarParts) => {
         <Button
           icon="home"
           label={term('allProjects')}
-          tip={withCombo(term('allProjects'), 'Mod+0')}
+          tip={withCombo(term('allProjects'), combos.get('home'))}
           onClick={parts.onHome}
         />
       )}
       <Button
         icon="sidebar"
         label="Expand sidebar"
-        tip={withCombo('Expand sidebar', 'Mod+B')}
+        tip={withCombo('Expand sidebar', combos.get('toggleSidebar'))}
         onClick={parts.onToggleCollapse}
       />
       <button

@@ -12,6 +12,7 @@ import { useTyping } from '../app/state/streaming'
 import { useView } from '../app/view'
 import { LibraryUpdates } from '../server/library/LibraryUpdates'
 import { withCombo } from '../settings/keys'
+import { useCombos } from '../settings/useCombos'
 import { Button } from '../ui/buttons/Button'
 import { Toast } from '../ui/overlays/Toast'
 import { TaskInbox } from './inbox/TaskInbox'
@@ -91,6 +92,7 @@ const useSaid = (): readonly [text: string | undefined, say: (text: string) => v
 const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string | undefined }) => {
   const { project, office, width, act, lead, openDialog } = parts
   const view = useView()
+  const combos = useCombos()
   const suggested = office.proposals.findLast(
     ({ inSidebar, status, fromId }) => inSidebar && status === 'proposed' && fromId === lead?.id,
   )
@@ -102,7 +104,7 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
             kind="quiet"
             size="small"
             icon="home"
-            tip={withCombo('All projects', 'Mod+0')}
+            tip={withCombo('All projects', combos.get('home'))}
             onClick={parts.onHome}
           >
             Home
@@ -112,7 +114,7 @@ const WholeSidebar = ({ said, ...parts }: SidebarParts & { readonly said: string
           size="small"
           icon="sidebar"
           label="Collapse sidebar"
-          tip={withCombo('Collapse sidebar', 'Mod+B')}
+          tip={withCombo('Collapse sidebar', combos.get('toggleSidebar'))}
           onClick={parts.onToggleCollapse}
         />
       </div>

@@ -2,6 +2,7 @@ import type { ISearchResultChangeEvent, SearchAddon } from '@xterm/addon-search'
 import type { RefObject } from 'react'
 import { useEffect, useState } from 'react'
 import { useStable } from '../../app/state/stable'
+import { withCombo } from '../../settings/keys'
 import { Button } from '../../ui/buttons/Button'
 import { onAppearance } from '../../ui/colors'
 import { matchColors } from './theme'
@@ -53,6 +54,7 @@ export const FindInTerminal = ({ search, input, onClose }: FindProps) => {
           find(target.value, 'typed')
         }}
         onKeyDown={press => {
+          if (press.nativeEvent.isComposing) return
           if (press.key === 'Enter') find(text, press.shiftKey ? 'previous' : 'next')
           else if (press.key === 'Escape') onClose()
           else return
@@ -64,7 +66,7 @@ export const FindInTerminal = ({ search, input, onClose }: FindProps) => {
         icon="chevron-up"
         size="small"
         label="Previous match"
-        tip="Previous match (⇧↩)"
+        tip={withCombo('Previous match', 'Shift+Enter')}
         disabled={!text}
         onClick={() => find(text, 'previous')}
       />
@@ -72,7 +74,7 @@ export const FindInTerminal = ({ search, input, onClose }: FindProps) => {
         icon="chevron-down"
         size="small"
         label="Next match"
-        tip="Next match (↩)"
+        tip={withCombo('Next match', 'Enter')}
         disabled={!text}
         onClick={() => find(text, 'next')}
       />

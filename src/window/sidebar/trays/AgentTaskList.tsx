@@ -1,3 +1,4 @@
+import { comboText } from '../../../shared/app/keyActions'
 import { PARK_OPTION_HINTS } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { TrayRow } from '../../../shared/tasks/trayRows'
@@ -71,6 +72,8 @@ export const AgentTaskList = ({ rows, fresh, nested, act, projectId, agentId }: 
 const movesOn = ({ state, blocked }: TrayRow): boolean =>
   state === 'queued' || (state === 'waiting' && !blocked)
 
+const REORDER_TIP = `Drag to reorder (or ${comboText('Alt+Up')} ${comboText('Alt+Down')}), or onto the running task to run it now`
+
 type TaskBoxProps = {
   readonly row: TrayRow
   readonly act: Act | undefined
@@ -83,12 +86,7 @@ const TaskBox = ({ row, act, moves, isCurrent, isFresh }: TaskBoxProps) => {
   const { card, state, paused, blocked, asks } = row
   const title = visibleText(card.title)
   const line = state === 'queued' ? (paused ? 'Paused' : 'Queued') : visibleText(row.line)
-  const tip = [
-    title,
-    line,
-    moves.movable && 'Drag to reorder (or ⌥↑ ⌥↓), or onto the running task to run it now',
-    state === 'stopped' && 'Click for its options',
-  ]
+  const tip = [title, line, moves.movable && REORDER_TIP, state === 'stopped' && 'Click for its options']
   return (
     <li
       {...moves.drag}
