@@ -58,7 +58,7 @@ export const TouchesEdit = ({ card, act, draft }: TouchesEditProps) => {
         value={text}
         onChange={setTyped}
         onBlur={saveFiles}
-        onKeyDown={({ key }) => key === 'Escape' && saveFiles()}
+        onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && saveFiles()}
       />
       <Select
         label="Scope"

@@ -34,6 +34,7 @@ export const NewTabMenu = ({ anchor, projects, offices, onClose, onPick, onNewPr
 
   const pressKey = (press: KeyboardEvent): void => {
     const picked = found[lit]
+    if (press.nativeEvent.isComposing) return
     if (press.key === 'ArrowDown') setLit(Math.min(lit + 1, found.length - 1))
     else if (press.key === 'ArrowUp') setLit(Math.max(lit - 1, 0))
     else if (press.key === 'Enter' && picked) onPick(picked)

@@ -65,7 +65,15 @@ test('only what was changed reaches the file, which others write too', async () 
   const note = '.halvo/area-notes/ada.md'
   await press('Edit')
   await page.locator('.area-note textarea').click()
-  await page.keyboard.sendCharacter('Ovens.')
+  // The Esc of an input method takes back what it composes, and nothing else.
+  const input = await page.createCDPSession()
+  await input.send('Input.imeSetComposition', { text: 'お', selectionStart: 1, selectionEnd: 1 })
+  await input.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Escape',
+    windowsVirtualKeyCode: 229,
+  })
+  await input.send('Input.insertText', { text: 'Ovens.' })
   await project.write({ [note]: 'Shops.' })
   await press('Save note')
   await press('Edit')

@@ -23,7 +23,7 @@ export const AreaNoteField = ({ name, areaNote }: AreaNoteFieldProps) => {
   const editing = typed !== undefined
   const tooLong = words > AREA_NOTE_WORDS
   const stopOnEscape = (press: KeyboardEvent): void => {
-    if (press.key !== 'Escape' || !editing) return
+    if (press.key !== 'Escape' || press.nativeEvent.isComposing || !editing) return
     press.preventDefault()
     press.stopPropagation()
     type(undefined)

@@ -50,7 +50,7 @@ export const LinkForm = ({ editor, onClose }: LinkFormProps) => {
         value={typed}
         onChange={setTyped}
         onKeyDown={press => {
-          if (press.key !== 'Escape') return
+          if (press.key !== 'Escape' || press.nativeEvent.isComposing) return
           press.preventDefault()
           close()
         }}

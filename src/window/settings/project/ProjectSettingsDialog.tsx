@@ -146,6 +146,7 @@ const Sections = ({ focus, ...parts }: SectionProps & { readonly focus: string |
           value={query}
           onChange={setQuery}
           onKeyDown={press => {
+            if (press.nativeEvent.isComposing) return
             if (press.key === 'Enter' || (press.key === 'Escape' && query)) press.preventDefault()
             if (press.key === 'Escape') setQuery('')
           }}
