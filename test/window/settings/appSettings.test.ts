@@ -177,10 +177,12 @@ test('what is typed is saved on the way out, or the person hears that it was not
 
   await open()
   await press('Notifications')
+  await page.focus('[type=number]')
+  await page.keyboard.press('Tab') // on the way to what comes next
   await named('Seconds before the pop-up fades', 'spinbutton').fill('500')
   await page.keyboard.press('Escape')
   await isClosed()
-  expect(saved.at(-1)).toMatchObject({ attentionPopup: 'fade', attentionPopupSeconds: 120 })
+  expect(saved).toMatchObject([{ attentionPopup: 'fade', attentionPopupSeconds: 120 }])
   await open()
   await press('Notifications')
   await page.locator('::-p-text(Ping)').click()

@@ -17,7 +17,11 @@ export const PopupChoice = ({ settings, change }: SettingsEdits) => {
     checked: mode === attentionPopup,
     onChange: () => change({ attentionPopup: mode }),
   })
+  const chooseFade = (): void => {
+    if (attentionPopup !== 'fade') change({ attentionPopup: 'fade' })
+  }
   const storeSeconds = (): void => {
+    if (typed === String(stored)) return // the keyboard only passed through the field
     const seconds = secondsOf(typed) ?? stored
     setTyped(String(seconds))
     change({ attentionPopup: 'fade', attentionPopupSeconds: seconds })
@@ -46,9 +50,13 @@ export const PopupChoice = ({ settings, change }: SettingsEdits) => {
           max={POPUP_SECONDS.max}
           value={typed}
           onChange={event => setTyped(event.target.value)}
-          onClick={() => attentionPopup !== 'fade' && change({ attentionPopup: 'fade' })}
+          onClick={chooseFade}
           onBlur={storeSeconds}
-          onKeyDown={press => press.key === 'Enter' && press.currentTarget.blur()}
+          onKeyDown={press => {
+            if (press.key !== 'Enter') return
+            chooseFade()
+            press.currentTarget.blur()
+          }}
         />
         <label htmlFor={fade}>s</label>
       </span>
