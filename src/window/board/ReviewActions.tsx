@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { BoardCard } from '../../shared/board/board'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { Tasks } from '../../shared/tasks/taskStates'
@@ -19,11 +19,16 @@ type ReviewActionsProps = {
 export const ReviewActions = ({ card, act, small = false, hideApprove = false }: ReviewActionsProps) => {
   const [note = '', setNote] = useBriefDraft(`card:${card.id}:sendBack`)
   const [writing, setWriting] = useState(false)
+  const opener = useRef<HTMLButtonElement>(null)
   const size = small ? 'small' : undefined
   const inReview = card.column === 'review'
+  const stopWriting = (): void => {
+    setWriting(false)
+    opener.current?.focus()
+  }
   const sendBack = (): void => {
     act({ type: 'card_review', id: card.id, decision: 'send_back', note: note.trim() })
-    setWriting(false)
+    stopWriting()
     setNote(undefined)
   }
   return (
@@ -41,6 +46,7 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
           </Button>
         )}
         <Button
+          ref={opener}
           size={size}
           tip="Send it back with a note; its agent works it again"
           onClick={() => setWriting(true)}
@@ -67,17 +73,17 @@ export const ReviewActions = ({ card, act, small = false, hideApprove = false }:
             value={note}
             onChange={setNote}
             onKeyDown={press => {
-              if (press.key !== 'Escape') return
+              if (press.key !== 'Escape' || press.nativeEvent.isComposing) return
               press.preventDefault()
               press.stopPropagation()
-              setWriting(false)
+              stopWriting()
             }}
           />
           <div>
             <Button kind="primary" size={size} disabled={!note.trim()} onClick={sendBack}>
               Send back
             </Button>
-            <Button kind="quiet" size={size} onClick={() => setWriting(false)}>
+            <Button kind="quiet" size={size} onClick={stopWriting}>
               Cancel
             </Button>
           </div>

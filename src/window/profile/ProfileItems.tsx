@@ -15,8 +15,8 @@ import { api } from '../app/state/api'
 import { useView } from '../app/view'
 import { startTour } from '../firstRun/startTour'
 import { useCalmPlan } from '../settings/useCalmPlan'
-import { bindings } from '../settings/keys'
 import { setView } from '../settings/setView'
+import { useCombos } from '../settings/useCombos'
 import { useSettings } from '../settings/useSettings'
 import { errorText } from '../ui/format'
 import { Dot } from '../ui/signs/Dot'
@@ -82,7 +82,7 @@ const STATUSES: readonly PresenceStatus[] = ['available', 'away', 'dnd']
 /** The person's status, with a menu of the others beside it. */
 const StatusItem = () => {
   const status = useStatus()
-  const entry = useRef<HTMLDivElement>(null)
+  const entry = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const pressKey = (press: KeyboardEvent): void => {
     if (press.key !== (open ? 'ArrowLeft' : 'ArrowRight')) return
@@ -91,13 +91,19 @@ const StatusItem = () => {
   }
   return (
     <div
-      ref={entry}
       role="none"
       onPointerEnter={() => setOpen(true)}
       onPointerLeave={() => setOpen(false)}
       onKeyDown={pressKey}
     >
-      <MenuItem stay aside={<Icon name="chevron-right" />} onClick={() => setOpen(!open)}>
+      <MenuItem
+        ref={entry}
+        stay
+        aria-haspopup="menu"
+        aria-expanded={open}
+        aside={<Icon name="chevron-right" />}
+        onClick={() => setOpen(!open)}
+      >
         <StatusWords status={status} />
       </MenuItem>
       {open && (
@@ -172,10 +178,7 @@ const ViewItems = ({ view }: { readonly view: View }) => (
 
 const SettingsItems = ({ view, onSettings, onProjectSettings }: InView) => (
   <>
-    <MenuItem
-      aside={comboText(bindings(useSettings()?.keys).get('settings') ?? '')}
-      onClick={() => onSettings()}
-    >
+    <MenuItem aside={comboText(useCombos().get('settings') ?? '')} onClick={() => onSettings()}>
       Settings
     </MenuItem>
     {onProjectSettings && (

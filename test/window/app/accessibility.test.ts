@@ -30,6 +30,12 @@ test.each<View>(['simple', 'developer'])('nothing serious is wrong in the %s vie
   await page.locator('.composer textarea').fill('/')
   await page.locator('::-p-text(/clear)').wait()
   expect(await problemsOf(page)).toEqual([])
+  // The way back through the page takes no suggestion along.
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Tab')
+  await page.keyboard.up('Shift')
+  expect(await page.$eval('.composer textarea', box => box.value)).toBe('/')
+  expect(await page.$('.composer textarea:focus')).toBeNull()
 
   await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-connection')))
   await page.locator('dialog').wait()
@@ -41,4 +47,27 @@ test.each<View>(['simple', 'developer'])('nothing serious is wrong in the %s vie
   await page.keyboard.up('Control')
   await page.locator('.home').wait()
   expect(await problemsOf(page)).toEqual([])
+})
+
+test('a menu in a menu opens, is left and gives the keyboard back by its arrows', async () => {
+  const { page } = await openWindow()
+  const menu = () =>
+    page.evaluate(() => document.activeElement?.closest('[role=menu]')?.getAttribute('aria-label'))
+  await page.locator('.profile-button').wait()
+  await page.focus('.profile-button')
+  for (const [key, lands] of [
+    ['Enter', 'You'],
+    ['Home', 'You'],
+    ['ArrowRight', 'Status'],
+    ['ArrowDown', 'Status'],
+    ['ArrowLeft', 'You'],
+    ['ArrowRight', 'Status'],
+    ['Escape', 'You'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect.poll(menu).toBe(lands)
+  }
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Tab')
+  await expect.poll(() => page.$('[role=menu]')).toBeNull()
 })

@@ -70,6 +70,8 @@ test(
     await sees('Review: passed')
     await press('Send back…')
     await app.page.locator('::-p-aria(What to change)').fill('Add fish.')
+    await app.page.keyboard.press('Escape')
+    await app.page.keyboard.press('Enter') // on the button that opened it
     await press('Send back')
     await expect
       .poll(() => model.requests.some(({ text }) => /Review this[^]*Add fish\./.test(text)), TURNS)

@@ -73,7 +73,7 @@ export const CompletedTextArea = <Entry extends ListedCompletion>({
     const isEnter = press.key === 'Enter' && !press.shiftKey
     if (entry && press.key === 'ArrowDown') highlight((index + 1) % entries.length)
     else if (entry && press.key === 'ArrowUp') highlight((index || entries.length) - 1)
-    else if (entry && press.key === 'Tab') onPick(entry, 'Tab')
+    else if (entry && press.key === 'Tab' && !press.shiftKey) onPick(entry, 'Tab')
     else if (entry && isEnter) onPick(entry, 'Enter')
     else if (entry && press.key === 'Escape') setClosed(true)
     else if (isEnter && onEnter) onEnter()

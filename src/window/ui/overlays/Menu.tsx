@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent, PointerEvent, ReactNode } from 'react'
+import type { ComponentProps, KeyboardEvent, MouseEvent, PointerEvent, ReactNode } from 'react'
 import { createContext, useContext, useRef } from 'react'
 import { classes } from '../classes'
 import type { IconName } from '../signs/Icon'
@@ -24,7 +24,9 @@ export const Menu = ({ anchor, onClose, closeOnLeave = false, className, ...rest
     if (press.defaultPrevented) return
     const all = entriesOf(press.currentTarget)
     const here = all.findIndex(entry => entry === document.activeElement)
-    if (press.key === 'Tab' && (here >= 0 || press.target === press.currentTarget)) return onClose()
+    // From a menu opened here too.
+    if (press.key === 'Tab' && press.target instanceof Element && press.target.matches('.menu, .menu-item'))
+      return onClose()
     const next = entryForKey(press, all, here) ?? entryForText(press, all, here, typed.current)
     if (!next) return
     press.preventDefault()
@@ -57,7 +59,7 @@ export const Menu = ({ anchor, onClose, closeOnLeave = false, className, ...rest
   )
 }
 
-type MenuItemProps = {
+type MenuItemProps = Pick<ComponentProps<'button'>, 'ref' | 'aria-haspopup' | 'aria-expanded'> & {
   readonly children: ReactNode
   readonly icon?: IconName
   /** A second, quieter line. */
@@ -88,6 +90,7 @@ export const MenuItem = ({
   tip,
   stay = false,
   onClick,
+  ...rest
 }: MenuItemProps) => {
   const closeMenu = useContext(CloseMenu)
   const choose = (): void => {
@@ -96,6 +99,7 @@ export const MenuItem = ({
   }
   return (
     <button
+      {...rest}
       type="button"
       role={checked === undefined ? 'menuitem' : radio ? 'menuitemradio' : 'menuitemcheckbox'}
       aria-checked={checked}
