@@ -2,6 +2,7 @@
 import type { View } from '../app/view'
 import { cutText } from '../basics/cutText'
 import { dollars } from '../basics/dollars'
+import { plural } from '../basics/words'
 import type { BoardCard } from '../board/board'
 import { findTask, type Tasks } from '../tasks/taskStates'
 import { cardsLeft, cardsOf, type Sprint, sprintSpend } from './sprints'
@@ -20,7 +21,7 @@ export const sprintStartedLine = (
     return `Goal started: ${goal}. The team works through the plan, and anything that needs you shows up under Needs you.${onlyHere}`
   }
   return byItself
-    ? `Sprint started: ${goal}. Working the To do column, up to ${maxParallel} cards at a time.${onlyHere}`
+    ? `Sprint started: ${goal}. Working the To do column, up to ${plural(maxParallel)} at a time.${onlyHere}`
     : `Sprint started: ${goal}. Cards start when you move them to Doing. Turn on "Auto-start future tasks" in project settings and the To do column runs by itself, ${maxParallel} at a time.`
 }
 

@@ -245,7 +245,7 @@ test(
     await press('Stage all')
     await sees('Resolve the conflicts first.')
     await press('Discard all changes')
-    expect(await answerQuestion(page, 'Discard')).toContain('Discard all 1 unstaged changes?')
+    expect(await answerQuestion(page, 'Discard')).toContain('Discard the unstaged change?')
     await expect.poll(() => textsOf('.changed-file'), SLOW).toEqual(['menu.mdshopC'])
     expect(await read('shop/menu.md')).toContain('<<<<<<<')
 

@@ -109,7 +109,9 @@ export const FileList = (props: FileListProps) => {
           onClick={() =>
             void discard(
               all,
-              `Discard all ${all.length} unstaged changes?`,
+              all.length === 1
+                ? 'Discard the unstaged change?'
+                : `Discard all ${all.length} unstaged changes?`,
               "New files will be deleted. This can't be undone.",
             )
           }

@@ -1,4 +1,5 @@
 /** A diff's text, cut into the lines that a person reads. */
+import { plural } from '../../../shared/basics/words'
 
 type DiffLine = { readonly kind: 'hunk' | 'added' | 'removed' | 'same'; readonly text: string }
 
@@ -16,7 +17,7 @@ export const diffLines = (diff: string): readonly DiffLine[] => {
   const read = lines.filter((line, at) => (firstHunk >= 0 && at > firstHunk) || !HEADER.test(line))
   const shown = read.slice(0, MOST_LINES).map((text): DiffLine => ({ kind: kindOf(text), text }))
   const more = read.length - shown.length
-  return more > 0 ? [...shown, { kind: 'hunk', text: `… ${more} more lines` }] : shown
+  return more > 0 ? [...shown, { kind: 'hunk', text: `… ${plural(more, 'more line')}` }] : shown
 }
 
 const kindOf = (line: string): DiffLine['kind'] => {

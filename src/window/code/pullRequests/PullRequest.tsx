@@ -1,3 +1,4 @@
+import { plural } from '../../../shared/basics/words'
 import type { CurrentPr, MergeMethod } from '../../../shared/channels/github'
 import { api } from '../../app/state/api'
 import { SplitButton } from '../../ui/buttons/SplitButton'
@@ -53,7 +54,7 @@ export const PullRequest = ({
       <div className="pr-line num">
         <code className="clip">{head}</code>→<code className="clip">{base}</code>
         <LineCounts always insertions={pr.additions} deletions={pr.deletions} />
-        <span>{`${pr.changedFiles} files`}</span>
+        <span>{plural(pr.changedFiles, 'file')}</span>
         <ChecksSummary {...checks} />
         {reviewDecision && <Verdict decision={reviewDecision} />}
       </div>
@@ -109,7 +110,7 @@ const ChecksSummary = ({ total, failed, pending, passed }: CurrentPr['checks']) 
   return (
     <span className="pr-fact pr-passed">
       <Icon name="check" size={12} />
-      {`${passed} checks`}
+      {plural(passed, 'check')}
     </span>
   )
 }

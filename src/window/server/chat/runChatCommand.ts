@@ -1,6 +1,7 @@
 /** The commands of the team chat's message box. What they did is told to the team by a message that links it. */
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { newId } from '../../../shared/basics/newId'
+import { plural } from '../../../shared/basics/words'
 import { chatLink } from '../../../shared/server/chatLinks'
 import { readDriveCommand } from '../../../shared/server/driveCommand'
 import type { TeamMember } from '../../../shared/server/teamServer'
@@ -84,5 +85,5 @@ const lend = async (
     return { problem: errorText(error) }
   }
   const name = chatLink(`@${driver.name}`, `mention:user:${driver.userId}`)
-  return { message: `${name} can drive my ${lead.name} for ${minutes} minutes (Chat → Co-drive).` }
+  return { message: `${name} can drive my ${lead.name} for ${plural(minutes, 'minute')} (Chat → Co-drive).` }
 }

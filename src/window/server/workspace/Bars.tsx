@@ -1,4 +1,5 @@
 import { shortDollars as money } from '../../../shared/basics/dollars'
+import { plural } from '../../../shared/basics/words'
 import { Meter } from '../../ui/signs/Meter'
 import type { UsageGroup } from './usageGroups'
 
@@ -13,7 +14,7 @@ export const Bars = ({ rows }: { readonly rows: readonly UsageGroup[] }) => {
   return (
     <ul className="workspace-bars num">
       {rows.map(({ name, costUsd, tokens, turns }) => (
-        <li key={name} data-tip={`${turns} turns · ${tokens.toLocaleString()} tokens`}>
+        <li key={name} data-tip={`${plural(turns, 'turn')} · ${tokens.toLocaleString()} tokens`}>
           <span className="clip">{name}</span>
           <Meter label={name} value={Math.max(SHORTEST, costUsd / most)} />
           <span>{money(costUsd)}</span>

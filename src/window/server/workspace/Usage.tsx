@@ -46,7 +46,8 @@ const Spent = ({ teamId, days }: { readonly teamId: string; readonly days: numbe
   return (
     <div className="workspace-usage">
       <p>
-        <strong>{money(total)}</strong> across {turns.length.toLocaleString()} turns
+        <strong>{money(total)}</strong> across {turns.length.toLocaleString()}{' '}
+        {turns.length === 1 ? 'turn' : 'turns'}
         {turns.length >= MOST_USAGE_EVENTS && ', the latest ones. Those before them are left out.'}
       </p>
       <div>
