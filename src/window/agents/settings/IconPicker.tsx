@@ -7,6 +7,18 @@ import type { AgentEdit } from './AgentSettingsDialog'
 
 type IconPickerProps = { readonly file: AgentFile; readonly onEdit: AgentEdit }
 
+const COLOR_NAMES: Readonly<Record<(typeof AVATAR_COLORS)[number], string>> = {
+  '#7c6cf0': 'Violet',
+  '#e05d8f': 'Pink',
+  '#3f9f6e': 'Green',
+  '#4f8cf0': 'Blue',
+  '#c9a227': 'Gold',
+  '#c2557a': 'Raspberry',
+  '#2fa3a3': 'Teal',
+  '#8a6d5a': 'Brown',
+  '#6b7280': 'Gray',
+}
+
 const NO_COLOR = '#888888'
 const PRESET = 'preset:'
 const LONGEST_EMOJI = 8
@@ -60,12 +72,17 @@ export const IconPicker = ({ file, onEdit }: IconPickerProps) => {
         </div>
         <div className="icon-choices" role="radiogroup" aria-label="Color">
           {AVATAR_COLORS.map(choice => (
-            <label key={choice} className="color-choice" style={{ background: choice }}>
+            <label
+              key={choice}
+              className="color-choice"
+              style={{ background: choice }}
+              data-tip={COLOR_NAMES[choice]}
+            >
               <input
                 type="radio"
                 name="agent-color"
                 className="spoken"
-                aria-label={choice}
+                aria-label={COLOR_NAMES[choice]}
                 checked={choice === color}
                 onChange={() => onEdit({ color: choice })}
               />
