@@ -267,6 +267,7 @@ test('the person hears of usage limits once all plans are used up, and each card
   vi.setSystemTime(NOW + HOUR)
   office.limitReset()
   expect(statuses()).toEqual(['queued', 'input'])
+  expect(office.board.get('bound')?.needsInput?.resumeAt).toBe(NOW + 2 * HOUR)
   vi.setSystemTime(NOW + 2 * HOUR)
   office.limitReset()
   expect(statuses()).toEqual(['queued', 'queued'])

@@ -167,11 +167,19 @@ export const usageLimitsMethods = {
     else if (account?.resumeAt)
       this.pauseForAccount(account.reason, this.firstBack(now) || now + LOOK_AGAIN_MS)
     for (const card of this.board.list) {
-      if (card.needsInput?.reason !== 'usage-limit') continue
-      const { plan = CLAUDE } = card.needsInput
-      if (this.limitIsOver(card)) this.answerCard(card.id, 'Carry on')
+      const { id, taskId, needsInput } = card
+      if (needsInput?.reason !== 'usage-limit') continue
+      const { plan = CLAUDE, model } = needsInput
+      if (this.limitIsOver(card)) {
+        this.answerCard(id, 'Carry on')
+        continue
+      }
       // Another project may have found its plan used up for longer.
-      else raise(this.limitUntil, plan, this.planOutUntil(plan, now))
+      raise(this.limitUntil, plan, this.planOutUntil(plan, now))
+      const { resumeAt = 0 } = this.modelLimitPark(model) ?? this.limitPark(plan)
+      if (resumeAt <= now || resumeAt === needsInput.resumeAt || !this.taskById(taskId)) continue
+      const question = `Paused until ${clock(resumeAt, now)} (usage limit).`
+      this.saveCard({ id, needsInput: { ...needsInput, question, resumeAt } })
     }
     this.wakeQueues()
     this.scheduleLimitReset()
