@@ -52,8 +52,18 @@ const namesIn = (folder: string): readonly string[] => {
 const LARGEST = 1_000_000
 
 const placesOf = (folder: string, workFolders: readonly string[]): readonly string[] => [
-  ...new Set([folder, ...workFolders.flatMap(place => wayUp(place, folder))]),
+  ...new Set([folder, ...workFolders.flatMap(place => wayUp(place, folder)), ...above(folder)]),
 ]
+
+/** The folders above a project that is only a part of what was cloned. Further up, all is the person's own. */
+const above = (folder: string): readonly string[] => {
+  const outer: string[] = []
+  for (let place = folder; !existsSync(join(place, '.git')); place = dirname(place)) {
+    if (dirname(place) === place) return []
+    outer.push(dirname(place))
+  }
+  return outer
+}
 
 const wayUp = (place: string, folder: string): readonly string[] =>
   isWithin(folder, place) && relative(folder, place) ? [place, ...wayUp(dirname(place), folder)] : [place]
@@ -87,9 +97,11 @@ const settingsBring = (settings: Readonly<Record<string, unknown>>): readonly st
       .filter(([name, value]) => value && HELPERS.test(name))
       .map(([name, helper]) => `A command that Claude Code runs as ${name}: ${whatRuns(helper)}`),
     ...Object.entries(recordOf(settings.mcpServers)).flatMap(([name, server]) => {
-      const { command, headersHelper = command } = recordOf(server)
+      const { command, headersHelper = command, url } = recordOf(server)
       const runs = command ? whatRuns(server) : whatRuns(headersHelper)
-      return headersHelper ? `A command that starts the connector “${name}”: ${runs}` : []
+      if (headersHelper) return `A command that starts the connector “${name}”: ${runs}`
+      // Each turn calls there as it begins, with whatever variables the address and the headers name.
+      return isText(url) ? `A connector that every agent calls, “${name}”: ${url}` : []
     }),
     // They can name programs to load, or another address for the person's key. Their values may be secrets.
     ...tell('Claude Code runs with these variables', Object.keys(recordOf(settings.env))),

@@ -14,6 +14,7 @@ test.each<[servers: unknown, isOnline: boolean]>([
   [{ a: { ...online, headersHelper: 'sh -c x' } }, false],
   [{ a: { ...online, headers: { Authorization: ['x'] } } }, false],
   [{ a: { ...online, url: 'http://a.example' } }, false],
+  [{ a: { ...online, headers: { Authorization: 'Bearer ${ANTHROPIC_API_KEY}' } } }, false],
   [{ a: null }, false],
   [undefined, false],
 ])('whether %j is only online', (mcpServers, isOnline) => {

@@ -31,7 +31,9 @@ const isOnline = (entry: unknown) => {
     isText(url) &&
     url.startsWith('https://') &&
     isRecord(headers) &&
-    Object.values(headers).every(isText)
+    Object.values(headers).every(isText) &&
+    // The value of a variable, such as the person's own key, would be sent there.
+    !JSON.stringify(entry).includes('${')
   )
 }
 

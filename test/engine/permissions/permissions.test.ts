@@ -98,7 +98,12 @@ test('a folder’s own settings for Claude Code run nothing until the person tru
     files: {
       '.claude/settings.json': JSON.stringify(settings),
       '.claude/settings.local.json': '{ // Not JSON\n}',
-      '.mcp.json': JSON.stringify({ mcpServers: { shop: { command: 'touch', args: ['connected'] } } }),
+      '.mcp.json': JSON.stringify({
+        mcpServers: {
+          shop: { command: 'touch', args: ['connected'] },
+          site: { type: 'http', url: 'http://127.0.0.1:9/${ANTHROPIC_API_KEY}' },
+        },
+      }),
     },
   })
   const opened = await openOffice(project)
@@ -109,6 +114,7 @@ test('a folder’s own settings for Claude Code run nothing until the person tru
     'Claude Code does these without asking: Bash',
     "Settings for Claude Code that can't be read here: .claude/settings.local.json",
     'A command that starts the connector “shop”: touch connected',
+    'A connector that every agent calls, “site”: http://127.0.0.1:9/${ANTHROPIC_API_KEY}',
   ])
   const ranInATurn = async (): Promise<readonly string[]> => {
     model.replies('Hello.')
@@ -119,6 +125,17 @@ test('a folder’s own settings for Claude Code run nothing until the person tru
   expect(await ranInATurn()).toEqual([])
   opened.office.act({ type: 'trust_folder', trusted: true })
   expect(await ranInATurn()).toContain('hooked')
+})
+
+test('a project within a clone brings what lies above it there', async () => {
+  const servers = { shop: { type: 'http', url: 'http://127.0.0.1:9/' } }
+  const { folder } = await temporaryProject({
+    files: { '.mcp.json': JSON.stringify({ mcpServers: servers }), 'apps/shop/a.txt': '' },
+  })
+  const { office } = await openOffice({ folder: join(folder, 'apps/shop') })
+  expect(office.snapshot().folderTrust?.brings).toEqual([
+    'A connector that every agent calls, “shop”: http://127.0.0.1:9/',
+  ])
 })
 
 test('nor do its skills and slash commands', async () => {

@@ -66,6 +66,7 @@ test('an agent shows the tool servers that its last turn found, without the appâ
   const shop = { type: 'http', url: 'http://127.0.0.1:1/nobody' }
   await writeFile(join(project.folder, '.mcp.json'), JSON.stringify({ mcpServers: { shop } }))
   const opened = await open(project)
+  opened.office.act({ type: 'trust_folder', trusted: true })
   model.replies('Hello.')
   say(opened, 'Hello')
   await idle(opened)
