@@ -34,7 +34,9 @@ export const chatMethods = {
     chat.put(added)
     this.emit({ type: 'message', agentId, message: added })
     if (!this.disposed) this.log.add(agentId, added)
-    if (chat.size > MOST_LOADED) this.soonOnce(`unload ${agentId}`, () => this.unloadOldest(agentId))
+    // Not at every message, since a full disk keeps all of it loaded.
+    const isLong = chat.size >= MOST_LOADED && chat.size % STAYS_LOADED === 0
+    if (isLong) this.soonOnce(`unload ${agentId}`, () => this.unloadOldest(agentId))
     return added
   },
 
