@@ -113,6 +113,12 @@ test("the chat's side panel, its job cards, the sidebar and the banner tell the 
   expect(await problemsOf(page)).toEqual([])
   await press(page, '.job-card[aria-label*=Tidy]', 'Allow once')
   await expect.poll(() => actions).toContainEqual({ type: 'card_answer', id: 'tidy', answer: 'Allow once' })
+  await press(page, '.job-card', 'Type an answer')
+  await page.waitForSelector('.job-page input:focus')
+  for (const gone of ['.job-page input', '.job-page']) {
+    await page.keyboard.press('Escape')
+    await page.waitForSelector(gone, { hidden: true })
+  }
 
   await page.setViewport({ width: 760, height: 800 })
   await press(page, 'main', '7 need you')

@@ -78,7 +78,15 @@ const Need = ({ need, worker, act, open }: NeedProps) => {
   const reply = useReply(`${need.id} ${need.cause}`, act)
   const { story, question, kind, title, buttons, suggest, impartial } = need
   if (story) return <StuckStory {...{ story, reply }} />
-  const pressOf = ({ action }: NeedButton): (() => void) | undefined => {
+  /** The job's page, with the box for the owner's own words open there. */
+  const write =
+    open &&
+    (() => {
+      reply.setWriting(true)
+      open()
+    })
+  const pressOf = ({ action, sendBack }: NeedButton): (() => void) | undefined => {
+    if (!action && sendBack) return write
     if (!action) return question === undefined ? open : undefined
     return () => reply.send(action)
   }
@@ -105,7 +113,7 @@ const Need = ({ need, worker, act, open }: NeedProps) => {
       <div className="job-answers">
         {shown.map(draw)}
         {open && buttons.some(({ answer }) => answer) && (
-          <Button kind="quiet-link" className="small" onClick={open}>
+          <Button kind="quiet-link" className="small" onClick={write}>
             Type an answer
           </Button>
         )}

@@ -45,6 +45,8 @@ export const ReplyBox = (props: ReplyBoxProps) => {
         {...field}
         // oxlint-disable-next-line jsx-a11y/no-autofocus -- the owner has just asked to write here
         autoFocus={onClose !== undefined}
+        // A page that opens with the box in it would take the focus.
+        data-autofocus={onClose !== undefined || undefined}
         aria-label={label}
         maxLength={field.maxLength ?? LONGEST_ANSWER}
         onKeyDown={onKeyDown}
