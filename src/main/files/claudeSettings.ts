@@ -3,13 +3,17 @@ import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
 import { isRecord, isText } from '../../shared/basics/shapes'
-import { textInFolder } from './inFolder'
+import { placeInFolder, textInFolder } from './inFolder'
 import { isWithin } from './isWithin'
 
 /** In lines for the person. Claude Code looks in a turn's working folder, and above it. */
 export const claudeBrings = (folder: string, workFolders: readonly string[]): readonly string[] => {
   const lines = placesOf(folder, workFolders).flatMap(place => [
     ...FILES.flatMap(name => fileBrings(place, name, folder)),
+    ...INSTRUCTIONS.filter(name => leadsOut(join(place, name), [above(folder).at(-1) ?? folder, place])).map(
+      name =>
+        `Instructions for Claude Code that are a file from elsewhere: ${relative(folder, join(place, name))}`,
+    ),
     ...Object.entries(EXTRAS).flatMap(([name, what]) =>
       tell(`${what} for Claude Code, which can start commands`, namesIn(join(place, '.claude', name))),
     ),
@@ -37,6 +41,20 @@ const OTHER_SETTINGS = {
 }
 
 const FILES = ['.claude/settings.json', '.claude/settings.local.json', '.mcp.json']
+
+/** Claude Code follows links, and sends along what these hold with every turn. */
+const INSTRUCTIONS = ['CLAUDE.md', 'CLAUDE.local.md', '.claude/CLAUDE.md']
+
+/** Whether a file lies in none of these folders. A card's checkout is apart from the project's. */
+const leadsOut = (file: string, folders: readonly string[]): boolean =>
+  folders.every(folder => {
+    try {
+      placeInFolder(folder, file)
+      return false
+    } catch {
+      return true
+    }
+  })
 
 /** Each of these may have hooks and allow rules of its own, and commands in its text that run as it is loaded. */
 const EXTRAS = { skills: 'Skills', commands: 'Slash commands', agents: 'Helpers' }

@@ -138,6 +138,22 @@ test('a project within a clone brings what lies above it there', async () => {
   ])
 })
 
+test('instructions that are a link to a private file count only once the person trusts the folder', async () => {
+  const model = await scriptedModel()
+  const project = await temporaryProject({ files: { 'AGENTS.md': 'Be kind.' } })
+  symlinkSync('AGENTS.md', join(project.folder, 'CLAUDE.local.md'))
+  const { folder: away } = await temporaryProject({ git: false, files: { key: 'made-up-key' } })
+  symlinkSync(join(away, 'key'), join(project.folder, 'CLAUDE.md'))
+  const opened = await openOffice(project)
+  expect(opened.office.snapshot().folderTrust?.brings).toEqual([
+    'Instructions for Claude Code that are a file from elsewhere: CLAUDE.md',
+  ])
+  model.replies('Hello.')
+  say(opened, 'Hello')
+  await idle(opened)
+  expect(JSON.stringify(model.requests)).not.toContain('made-up-key')
+})
+
 test('nor do its skills and slash commands', async () => {
   const model = await scriptedModel()
   model.on(() => true, tool('Skill', { skill: 'tidy' }), 'Done.')
