@@ -150,12 +150,15 @@ test('a command is the same call under any title, in any words, and as a list', 
 })
 
 test('the person sees where a file outside lies, however the step names it', async () => {
-  const { office, agent } = await open()
+  const { office, events } = await openOffice(await temporaryProject())
+  const agent = office.mustGet('lead')
   setEnvironment({ HOME: '/home/ann' })
   const input = { file_path: '~/Desktop/a.txt' }
   void office.askPermission(agent, 'Write', input, { signal: new AbortController().signal })
   const shown = office.snapshot().permissions.map(request => stepExplain(request, 'Lead').what)
   expect(shown).toEqual(['Change a file in your Desktop folder: a.txt.'])
+  const text = "Wants to change files outside this business's folder"
+  expect(events).toContainEqual({ type: 'attention', agentId: 'lead', reason: 'needs_you', text })
 })
 
 type Input = Readonly<Record<string, unknown>>
