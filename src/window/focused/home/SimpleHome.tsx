@@ -13,7 +13,7 @@ import { AskDock } from '../dock/AskDock'
 import { hireLeadAsk } from '../dock/homeAsks'
 import type { NeedHost } from '../needs/NeedRow'
 import { needsCount } from '../needs/officeNeeds'
-import { statusLook, type StatusTone } from '../people/status'
+import { isDoneForToday, statusLook, type StatusTone } from '../people/status'
 import { NeedsSection } from './NeedsSection'
 import { TeamMap } from './TeamMap'
 import { WhatsNext } from './WhatsNext'
@@ -89,7 +89,8 @@ const summaryOf = (office: OfficeState, managerName: string): string => {
   // A job that waits for the owner gets on no further, though its task goes on.
   const waiting = idsOf('needs')
   const underWay = tasksUnderWay(tasks).filter(({ agentId }) => !waiting.includes(agentId))
-  const runs = somethingRunning({ agents, tasks: underWay }) || isTeammateAtWork(office)
+  const runs =
+    (somethingRunning({ agents, tasks: underWay }) && !isDoneForToday(office)) || isTeammateAtWork(office)
   // After Go, the order of the jobs is worked out first.
   if (runs || office.autopilot.status === 'planning') return 'The team is working'
   return office.suggestions?.length || needsCount(office) ? 'Nothing running' : 'All quiet'

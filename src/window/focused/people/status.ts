@@ -2,6 +2,7 @@
 import type { AgentInfo } from '../../../shared/agents/agents'
 import { quoted } from '../../../shared/basics/words'
 import { agentNow, reviewLine, startProgress } from '../../../shared/focused/jobs/atWork'
+import { dayIsUsed } from '../../../shared/focused/needs/jobNeeds'
 import { settlingLine } from '../../../shared/landing/needsCheck'
 import type { OfficeState } from '../../app/state/officeState'
 import { visibleText } from '../../markdown/visibleText'
@@ -35,7 +36,7 @@ export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => 
     return state('needs', 'Needs you', needs === 1 ? 'Waiting on you' : `${needs} things wait on you`)
 
   const checking = reviewLine(id, office)
-  if (checking) return state('busy', checking)
+  if (checking) return state(isDoneForToday(office) ? 'free' : 'busy', checking)
   const now = agentNow(id, office)
   const line = visibleText(now.line)
   if (now.tone === 'busy') return { ...state('busy', 'Working', `Working on ${quoted(line)}`), detail: line }
@@ -47,6 +48,10 @@ export const statusOf = (agent: AgentInfo, office: OfficeState): PersonState => 
   if (settling) return { ...state('free', newHireLine(settling)), short: 'New', newHire: true }
   return state('free', AVAILABLE)
 }
+
+/** Whether the day's budget holds all work back until tomorrow, and nobody is still ending a turn. */
+export const isDoneForToday = (office: OfficeState): boolean =>
+  dayIsUsed(office) && !office.agents.some(({ status }) => status === 'working')
 
 const state = (tone: StatusTone, word: string, line = word): PersonState => ({ tone, word, line })
 

@@ -75,6 +75,22 @@ test.each<[string, Partial<OfficeState>, readonly string[]]>([
     ['All caught up', 'Next: Newsletter, tomorrow'],
   ],
   [
+    'a check that waits for tomorrow',
+    {
+      dailyBudget: 5,
+      spendToday: 5,
+      board: [
+        card('w', {
+          column: 'review',
+          taskId: 'w',
+          review: { verdict: 'running', by: 'ada', notes: '', at: 1 },
+        }),
+      ],
+      tasks: [task('w', 'done', { agentId: 'ben' })],
+    },
+    ['needs'],
+  ],
+  [
     'more than there is room for',
     {
       board: [
