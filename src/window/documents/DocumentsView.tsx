@@ -11,6 +11,7 @@ import { Count } from '../ui/signs/Count'
 import { DropHint } from '../ui/fields/DropHint'
 import { Empty } from '../ui/Empty'
 import { FileButton } from '../ui/buttons/FileButton'
+import { takeLostFocus } from '../ui/overlays/lostFocus'
 import { SegmentedControl } from '../ui/fields/SegmentedControl'
 import { SearchField } from '../ui/fields/TextField'
 import { useFileDrop } from '../ui/fields/useFileDrop'
@@ -51,6 +52,12 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
     setFollowed(focus)
     select(ownDoc(focus?.id))
   }
+  /** The document last read on its own, to go on from in the list. */
+  const [left, setLeft] = useState<string>()
+  const goBack = (): void => {
+    setLeft(selection?.id)
+    select(undefined)
+  }
   const docs = useMemo(
     () => office.notes.filter(isAgentDoc).toSorted((a, b) => b.updatedAt - a.updatedAt),
     [office.notes],
@@ -59,7 +66,11 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
 
   if (!isAdvanced && !open)
     return (
-      <FinishedWork {...{ office, docs, search }} onSearch={setSearch} onOpen={id => select(ownDoc(id))} />
+      <FinishedWork
+        {...{ office, docs, search, left }}
+        onSearch={setSearch}
+        onOpen={id => select(ownDoc(id))}
+      />
     )
 
   const screen = docsScreen(layout, open !== undefined)
@@ -71,7 +82,7 @@ const View = ({ office, act, projectId, focus, onOpenCard }: DocumentsViewProps)
     <main className="docs" aria-label={isAdvanced ? 'Documents' : 'Finished work'}>
       <header className="docs-head">
         {screen === 'doc' && (
-          <Button kind="quiet" icon="arrow-left" onClick={() => select(undefined)}>
+          <Button ref={takeLostFocus} kind="quiet" icon="arrow-left" onClick={goBack}>
             {isAdvanced ? 'All documents' : 'Finished work'}
           </Button>
         )}

@@ -217,9 +217,11 @@ test(
     reviews('VERDICT: PASS')
     await type('Your answer to: Which day?', 'Monday')
     await type('Your answer to: Who cooks?', 'Ben')
-    // They look something up first.
-    await press('Finished work')
-    await app.page.locator('.finished-doc > button').click()
+    // They look something up first, and go on from the row they came from.
+    await app.page.locator('.docs-head button').click()
+    await app.page.waitForSelector('.finished-doc > button:focus')
+    await app.page.keyboard.press('Enter')
+    await app.page.waitForSelector('.docs-head button:focus')
     await press('Send answers (2)')
     await sees('Sent to Ada. The job is open again.')
     await running.reached

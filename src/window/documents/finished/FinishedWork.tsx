@@ -9,6 +9,7 @@ import { visibleText } from '../../markdown/visibleText'
 import { AvatarShape } from '../../ui/signs/AvatarShape'
 import { Status } from '../../ui/signs/Dot'
 import { timeAgo } from '../../ui/format'
+import { takeLostFocus } from '../../ui/overlays/lostFocus'
 import { SegmentedControl } from '../../ui/fields/SegmentedControl'
 import { SearchField } from '../../ui/fields/TextField'
 import { useNow } from '../../ui/useNow'
@@ -21,12 +22,14 @@ type FinishedWorkProps = {
   /** Newest first. */
   readonly docs: readonly Note[]
   readonly search: string
+  /** The one that the owner comes back from. */
+  readonly left: string | undefined
   readonly onSearch: (search: string) => void
   readonly onOpen: (docId: string) => void
 }
 
 /** The list of documents as the owner of a business reads it. */
-export const FinishedWork = ({ office, docs, search, onSearch, onOpen }: FinishedWorkProps) => {
+export const FinishedWork = ({ office, docs, search, left, onSearch, onOpen }: FinishedWorkProps) => {
   const [filter, setFilter] = useState<FinishedFilter>('all')
   const now = useNow()
   const groups = useMemo(() => finishedGroups(office, docs, search, filter), [office, docs, search, filter])
@@ -68,7 +71,7 @@ export const FinishedWork = ({ office, docs, search, onSearch, onOpen }: Finishe
           <h2>{`${visibleText(team)} · ${rows.length}`}</h2>
           <ul className="focused-rows card">
             {rows.map(row => (
-              <Row key={row.doc.id} {...row} {...{ now, onOpen }} />
+              <Row key={row.doc.id} {...row} {...{ now, onOpen }} isLeft={row.doc.id === left} />
             ))}
           </ul>
         </section>
@@ -85,14 +88,19 @@ const nothingSaid = (docs: readonly Note[], search: string, filter: FinishedFilt
   return filter === 'needs' ? 'Nothing here needs you.' : 'Nothing ready yet.'
 }
 
-type RowProps = FinishedRow & { readonly now: Timestamp; readonly onOpen: (docId: string) => void }
+type RowProps = FinishedRow & {
+  readonly now: Timestamp
+  readonly isLeft: boolean
+  readonly onOpen: (docId: string) => void
+}
 
-const Row = memo(({ doc, author, checked, needs, now, onOpen }: RowProps) => {
+const Row = memo(({ doc, author, checked, needs, now, isLeft, onOpen }: RowProps) => {
   const title = visibleText(doc.title) || 'Untitled'
   const second = visibleText(dotted(author?.name, checked, timeAgo(doc.updatedAt, now)))
   return (
     <li className="finished-doc">
       <button
+        ref={isLeft ? takeLostFocus : undefined}
         type="button"
         data-tip={[title, second, needs && 'Needs you'].filter(Boolean).join('\n')}
         onClick={() => onOpen(doc.id)}
