@@ -76,11 +76,21 @@ const placesOf = (folder: string, workFolders: readonly string[]): readonly stri
 /** The folders above a project that is only a part of what was cloned. Further up, all is the person's own. */
 const above = (folder: string): readonly string[] => {
   const outer: string[] = []
-  for (let place = folder; !existsSync(join(place, '.git')); place = dirname(place)) {
+  for (let place = folder; !isRepository(place); place = dirname(place)) {
     if (dirname(place) === place) return []
     outer.push(dirname(place))
   }
   return outer
+}
+
+/** Git passes over a folder of this name that holds none. In a worktree it is a file. */
+const isRepository = (place: string): boolean => {
+  const own = join(place, '.git')
+  try {
+    return existsSync(join(own, 'HEAD')) || lstatSync(own, { throwIfNoEntry: false })?.isFile() === true
+  } catch {
+    return false // Git can't get at it either.
+  }
 }
 
 const wayUp = (place: string, folder: string): readonly string[] =>

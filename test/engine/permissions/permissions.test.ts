@@ -1,4 +1,4 @@
-import { existsSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
@@ -136,6 +136,12 @@ test('a project within a clone brings what lies above it there', async () => {
   expect(office.snapshot().folderTrust?.brings).toEqual([
     'A connector that every agent calls, “shop”: http://127.0.0.1:9/',
   ])
+
+  // An empty folder above makes no clone of what is below.
+  const plain = await temporaryProject({ files: { '.codex/a': '', 'apps/shop/a.txt': '' }, git: false })
+  mkdirSync(join(plain.folder, '.git'))
+  const below = await openOffice({ folder: join(plain.folder, 'apps/shop') })
+  expect(below.office.snapshot().folderTrust).toBeUndefined()
 })
 
 test('instructions that are a link to a private file count only once the person trusts the folder', async () => {
