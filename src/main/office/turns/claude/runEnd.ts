@@ -18,8 +18,8 @@ export const runEndMethods = {
   endRun(this: Office, agent: LiveAgent, message: SDKResultMessage): TurnResult | undefined {
     const { id: agentId } = agent.info
     this.emit({ type: 'delta_clear', agentId })
-    // Charging forgets the run's answers.
-    const isEmpty = !agent.turn?.answers?.size && !agent.turn?.calls.size
+    // Charging forgets the run's answers. A run that only hears of a command from before doesn't ask the model.
+    const isEmpty = message.num_turns > 0 && !agent.turn?.answers?.size && !agent.turn?.calls.size
     this.chargeRun(agent, message)
     // The error that Claude Code then reports is the stop itself.
     if (message.is_error && agent.abort?.signal.aborted) return undefined
