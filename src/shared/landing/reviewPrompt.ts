@@ -42,7 +42,7 @@ export const reviewPrompt = (
       'What the owner said while it ran',
       added.length > 0 &&
         [
-          'This counts over the brief and over earlier answers.',
+          'This counts over the brief and over earlier answers, and the last of it counts most. Only a follow-up or review notes in the brief may be newer: where those differ from this, accept either.',
           ...added.map(said => `> ${said.replaceAll('\n', '\n> ')}`),
         ].join('\n\n'),
     ),

@@ -44,7 +44,8 @@ test('what the owner said in the middle of a job holds for its check, and for wh
   const check = office.reviewTurn(shop.cardOf('menu'), shop.taskOf('menu'), office.mustGet('lead'), [])
   expect(check.prompt).toContain('> Sorry, I meant fish.')
   office.act({ type: 'card_review', id: 'menu', decision: 'send_back', note: 'Warmer.' })
-  await vi.waitFor(() => expect(shop.queueOf('maya').join()).toMatch(/Warmer\.[^]*Sorry, I meant fish\./))
+  // The later word stands last.
+  await vi.waitFor(() => expect(shop.queueOf('maya').join()).toMatch(/Sorry, I meant fish\.\s+Warmer\./))
 })
 
 test('six corrections an hour go to the manager, and the next one waits its turn', async () => {

@@ -44,8 +44,9 @@ export const decisionsMethods = {
     if (branch) tellLead(this, 'info', `“${title}” wasn't merged. Its work is on the branch ${branch}.`)
   },
 
-  sendWorkBack(this: Office, card: BoardCard, { agentId, fromId }: Task, note: string, by: string): void {
+  sendWorkBack(this: Office, card: BoardCard, task: Task, note: string, by: string): void {
     const { id, title, description } = card
+    const { agentId, fromId, added } = task
     const focused = this.reviewsFocused()
     endCall(this, card)
     this.endReview(id)
@@ -57,6 +58,8 @@ export const decisionsMethods = {
       ...this.mergedPrPatch(card),
       ...(note && { description: appendSection(description, 'Review notes (sent back)', note) }),
     })
+    // What was said while the work ran goes along to the next run, and this may take it back.
+    if (note && added) this.updateTask(task, { added: [...added, note] })
     if (focused && note && this.agents.has(agentId)) this.addMessage(agentId, { kind: 'user', text: note })
     if (!this.startCard(failed, { now: true, reason: 'send-back' })) {
       // There the owner is asked who should do it; in Review it would only be offered for approval again.
