@@ -177,6 +177,15 @@ test('a landing that fails is told once, waits longer each time, and follows a c
   await vi.waitFor(() => expect(office.landPoll).toBe(false), TURNS)
 })
 
+test('a hook that refuses a landing again is no news, however long it took', async () => {
+  const shop = await openShop()
+  await writeHook(shop, 'pre-commit', 'echo "Failed in $$ ms"; exit 1')
+  await shop.finish('menu', { 'menu.md': 'Soup\n' })
+  await shop.office.land('menu')
+  expect(shop.cardOf('menu').landError?.tries).toBe(2)
+  expect(shop.notices()).toEqual(["Couldn't merge: menu"])
+})
+
 test("a held lock or an ignored file in the way is no conflict, and the file stays the person's", async () => {
   const shop = await openShop({ files: { '.gitignore': '*.local\n' } })
   await shop.git('switch', '-qc', 'dev')

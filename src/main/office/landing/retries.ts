@@ -35,7 +35,8 @@ export const retriesMethods = {
     })
     this.landStatus = status
     this.watchFolderForLandings()
-    if (before?.detail === detail) return
+    const isKnown = files ? before?.detail === detail : before && wordsOf(before.detail) === wordsOf(detail)
+    if (isKnown) return
     tellNeed(this, card, `Couldn't merge “${title}”: ${detail}`)
     callPerson(this, card, `Couldn't merge: ${title}`, this.taskById(card.taskId)?.agentId)
   },
@@ -130,6 +131,13 @@ export const retriesMethods = {
     if (this.board.get(cardId)?.landError) await this.land(cardId)
   },
 }
+
+/** A failure's words, but for those that differ at each try: how long a hook took, or a temporary folder's name. */
+const wordsOf = (detail: string): string =>
+  detail
+    .split(/\s+/)
+    .filter(word => !/\d/.test(word))
+    .join(' ')
 
 /** A status without the app's own files, which come and go at every save, but for those that are in a landing's way. */
 const personsPart = (status: string, inTheWay: readonly string[]): string =>
