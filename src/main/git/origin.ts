@@ -23,11 +23,12 @@ export const pullBase = async (folder: string, base: string): Promise<boolean> =
 
 /**
  * Has a push note what becomes of a branch on origin. A clone of one branch, as a shallow one is, follows no other, and
- * git would refuse to push over what it has pushed itself.
+ * git would refuse to push over what it has pushed itself. A hook's own fetch goes by this too, and would fail for a
+ * branch that origin doesn't have yet, were it not named by a pattern.
  */
 export const following = (branch: string): readonly string[] => [
   '-c',
-  `remote.origin.fetch=+${localRef(branch)}:${originRef(branch)}`,
+  `remote.origin.fetch=+${localRef(branch)}*:${originRef(branch)}*`,
 ]
 
 /** Deletes origin's branch, unless it has moved on from the commit that merged. One that origin lacks counts as deleted. */

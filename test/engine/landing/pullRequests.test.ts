@@ -1,7 +1,7 @@
 /** Cards that land through GitHub. */
 import { expect, test, vi } from 'vitest'
 import { hasPrograms } from '../../../scripts/testPrograms.js'
-import { openShop, REVIEWER_FILES, shopOf } from '../../kit/branches'
+import { openShop, REVIEWER_FILES, shopOf, writeHook } from '../../kit/branches'
 import { standInGitHub } from '../../kit/github'
 import { TURNS } from '../../kit/team'
 
@@ -17,8 +17,9 @@ withGitHub(
   async () => {
     const { shop, github } = await open()
     const { office } = shop
-    // As a shallow clone has it.
+    // As a shallow clone has it, where a hook asks what is new before each push.
     await shop.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
+    await writeHook(shop, 'pre-push', 'git fetch -q')
     await shop.finish('menu', { 'menu.md': 'Soup\n' })
     expect(github.pulls).toMatchObject([
       {
