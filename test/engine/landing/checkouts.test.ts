@@ -201,6 +201,16 @@ test('undo, a deleted card and an idle one keep every file on a branch; what has
   expect([...office.state.worktrees.keys()]).toEqual(['closed', 'detached', 'open'])
 })
 
+test('a checkout whose making was cut off goes with its card', async () => {
+  const shop = await openShop()
+  shop.put('sign')
+  await shop.finish('menu', {}, BY_PERSON)
+  await shop.git('worktree', 'lock', '--reason', 'initializing', shop.checkoutOf('menu').path)
+  shop.office.deleteCard('menu')
+  await shop.office.sweepWorktrees()
+  expect(shop.notesOf('lead').at(-1)).toContain('Cleaned up 1 leftover checkout.')
+})
+
 test('Discard stops the run and the preview before the checkout goes, and the next run starts afresh', async () => {
   const model = await scriptedModel()
   const shop = await openShop({ held: false })

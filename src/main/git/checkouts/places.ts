@@ -47,9 +47,12 @@ export const gitDirOf = (top: string): string | undefined => {
 }
 
 /** Whether a checkout is there, and its making wasn't cut off. */
-export const isIntact = (place: Place): boolean => {
+export const isIntact = (place: Place): boolean => gitDirOf(topOf(place)) !== undefined && !isHalfMade(place)
+
+/** Whether a checkout's making was cut off. Nobody has worked in it yet. */
+export const isHalfMade = (place: Place): boolean => {
   const gitDir = gitDirOf(topOf(place))
-  return gitDir !== undefined && textOf(join(gitDir, 'locked')).trim() !== BEING_MADE
+  return gitDir !== undefined && textOf(join(gitDir, 'locked')).trim() === BEING_MADE
 }
 
 /** Marks a checkout as still being made, as git itself does, or as ready. */

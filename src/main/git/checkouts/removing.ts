@@ -7,7 +7,7 @@ import { git, tryGit, TWO_MINUTES } from '../git'
 import { prState } from '../github/merging'
 import { plainName } from '../names'
 import { deleteRemoteBranch } from '../origin'
-import { type Checkout, goneCheckouts, topOf } from './places'
+import { type Checkout, goneCheckouts, isHalfMade, topOf } from './places'
 import { commitAll } from './work'
 
 /** Removes a checkout with all that isn't committed there. What stays is found by the next sweep. */
@@ -43,7 +43,8 @@ export const setAsideWorktree = async (
   name: string,
   message: string,
 ): Promise<string> => {
-  if (existsSync(topOf(checkout))) await commitAll(checkout, message, { hooks: false })
+  if (existsSync(topOf(checkout)) && !isHalfMade(checkout))
+    await commitAll(checkout, message, { hooks: false })
   await removeWorktree(folder, checkout, false)
   await git(folder, ['branch', '-m', plainName(checkout.branch), plainName(name)])
   return name

@@ -13,7 +13,7 @@ import { following } from '../origin'
 import { currentBranch } from '../repository'
 import { isUnmerged, isUntracked, statusEntries } from '../status'
 import { LandConflict } from './errors'
-import { type Checkout, gitDirOf, isIntact, type Place, prefixOf, topOf } from './places'
+import { type Checkout, gitDirOf, isHalfMade, isIntact, type Place, prefixOf, topOf } from './places'
 import { isEnvFile } from './setup'
 import { submodulesOf, submoduleWithWork } from './submodules'
 
@@ -65,7 +65,7 @@ const uncommittedIn = async (checkout: Checkout & Partial<Based>): Promise<reado
 
 /** Whether a checkout holds work that its branch doesn't. What the app itself writes there is none. */
 export const hasUncommitted = async (checkout: Checkout): Promise<boolean> => {
-  if (!existsSync(topOf(checkout))) return false
+  if (!existsSync(topOf(checkout)) || isHalfMade(checkout)) return false
   const appData = `${prefixOf(checkout)}${DATA_FOLDER}/`
   return (await uncommittedIn(checkout)).some(path => !path.startsWith(appData))
 }
