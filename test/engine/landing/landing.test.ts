@@ -213,7 +213,10 @@ test('a base that is in use elsewhere or a signature that nobody gives is no con
   expect(shop.cardOf('sign').landError?.detail).toMatch(
     `Switch ${elsewhere} to another branch first: it has dev checked out.\n`,
   )
-  await shop.git('worktree', 'remove', elsewhere)
+  await rm(elsewhere, { recursive: true })
+  await shop.office.land('sign')
+  expect(shop.cardOf('sign').landError?.detail).toContain('run “git worktree prune”')
+  await shop.git('worktree', 'prune')
   await shop.office.land('sign')
   expect(await shop.git('show', 'dev:out/sign.md')).toBe('Open')
 

@@ -1,4 +1,5 @@
 /** Landing a card's branch on this computer: as one commit on its base, without moving what the person has open. */
+import { existsSync } from 'node:fs'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { WorktreeRecord } from '../../../shared/chat/work'
 import { A_MINUTE, git, gitCommitting, tryGit, WITH_HOOKS } from '../git'
@@ -37,6 +38,9 @@ const wayClear = async (top: string, base: string, said: string): Promise<string
   const [, place] = /already (?:checked out|used by worktree) at '(.+)'/.exec(said) ?? []
   // Git keeps a branch for what it has begun there.
   if (place === top) return "Finish the rebase or bisect in the project's folder first."
+  // Only the person knows whether it comes back, as a drive does.
+  if (place && !existsSync(place))
+    return `Git keeps ${base} for a checkout at ${place}, which isn't there. If it has gone for good, run “git worktree prune” in the project's folder.`
   if (place) return `Switch ${place} to another branch first: it has ${base} checked out.`
   return `Switch the project to ${base} first (it's on ${(await currentBranch(top)) ?? DETACHED}).`
 }
