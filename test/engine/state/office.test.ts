@@ -255,8 +255,13 @@ test('a folder whose settings have git run commands has no git until the person 
   const project = await temporaryProject()
   await project.git('config', 'filter.tidy.clean', 'touch ran; cat')
   await project.write({ '.gitattributes': '* filter=tidy\n', 'README.md': '# Changed\n' })
-  const { office } = await openOffice(project)
-  expect(office.snapshot().folderTrust?.brings).toEqual(['A command that git runs by itself: touch ran; cat'])
+  const opened = await openOffice(project)
+  const question = { brings: ['A command that git runs by itself: touch ran; cat'], declined: false }
+  expect(opened.office.snapshot().folderTrust).toEqual(question)
+  // A start without an answer is no answer.
+  opened.office.persist()
+  const { office } = await opened.reopen()
+  expect(office.snapshot().folderTrust).toEqual(question)
   await expect(gitStatus(project.folder)).rejects.toThrow('until you trust the folder')
   expect(existsSync(join(project.folder, 'ran'))).toBe(false)
   office.act({ type: 'trust_folder', trusted: true })

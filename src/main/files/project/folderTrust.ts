@@ -68,7 +68,11 @@ export const trustQuestion = (
     ...otherProgramsBring(folder, workFolders),
     ...gitBrings(folder),
   ]
-  if (brings.length && (known || !openedBefore)) return { brings, declined: known?.trusted === false }
+  if (brings.length && (known || !openedBefore)) {
+    // Closed without an answer, it would count as open before from the next start on.
+    if (!known) remember(folder, {})
+    return { brings, declined: known?.trusted === false }
+  }
   if (!known) setTrusted(folder, true)
   return undefined
 }
