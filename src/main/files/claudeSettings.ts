@@ -3,6 +3,7 @@ import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
 import { isRecord, isText } from '../../shared/basics/shapes'
+import { homeFolder } from '../../shell/folders'
 import { placeInFolder, textInFolder } from './inFolder'
 import { isWithin } from './isWithin'
 
@@ -73,12 +74,16 @@ const placesOf = (folder: string, workFolders: readonly string[]): readonly stri
   ...new Set([folder, ...workFolders.flatMap(place => wayUp(place, folder)), ...above(folder)]),
 ]
 
-/** The folders above a project that is only a part of what was cloned. Further up, all is the person's own. */
+/**
+ * The folders above a project that is only a part of what was cloned. Further up, all is the person's own, and so is
+ * their home, which some keep in git.
+ */
 const above = (folder: string): readonly string[] => {
   const outer: string[] = []
   for (let place = folder; !isRepository(place); place = dirname(place)) {
-    if (dirname(place) === place) return []
-    outer.push(dirname(place))
+    const next = dirname(place)
+    if (next === place || next === homeFolder()) return []
+    outer.push(next)
   }
   return outer
 }

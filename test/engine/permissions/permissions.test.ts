@@ -142,6 +142,12 @@ test('a project within a clone brings what lies above it there', async () => {
   mkdirSync(join(plain.folder, '.git'))
   const below = await openOffice({ folder: join(plain.folder, 'apps/shop') })
   expect(below.office.snapshot().folderTrust).toBeUndefined()
+
+  // Nor is a home one whose owner keeps it in git.
+  const home = await temporaryProject({ files: { '.codex/a': '', 'apps/shop/a.txt': '' } })
+  setEnvironment({ HOME: home.folder })
+  const atHome = await openOffice({ folder: join(home.folder, 'apps/shop') })
+  expect(atHome.office.snapshot().folderTrust).toBeUndefined()
 })
 
 test('instructions that are a link to a private file count only once the person trusts the folder', async () => {
