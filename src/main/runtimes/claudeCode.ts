@@ -4,13 +4,7 @@ import { join } from 'node:path'
 import { messageOf } from '../../shared/basics/messageOf'
 import { homeFolder } from '../../shell/folders'
 import { findInDirs } from './findProgram'
-import {
-  claudeInstallDirs,
-  type Environment,
-  packageDirs,
-  pathFolders,
-  withFoldersFirst,
-} from './installFolders'
+import { claudeInstallDirs, type Environment, packageDirs, pathFolders } from './installFolders'
 import { runProgram } from './runProgram'
 import { compareVersions, programVersion } from './versions'
 
@@ -21,7 +15,14 @@ const PROGRAM = `claude${ENDING}`
 export const installedClaude = (env: Environment = process.env, home = homeFolder()): string | undefined =>
   findInDirs(PROGRAM, placesOf(env, home))
 
+/**
+ * The folder of a sound one behind others. The PATH stays as it is: agents would get that folder's other programs too,
+ * such as another Node than the project's.
+ */
+let preferred: readonly string[] = []
+
 const placesOf = (env: Environment, home: string): readonly string[] => [
+  ...preferred,
   ...pathFolders(env),
   ...claudeInstallDirs(home),
   ...packageDirs(home),
@@ -41,7 +42,7 @@ export const soundClaude = async (env: Environment, oldest = '0'): Promise<Known
     const found = { program, version: await claudeVersion(program, env) }
     first ??= found
     if (!found.version || compareVersions(found.version, oldest) < 0) continue
-    if (found !== first) process.env.PATH = withFoldersFirst({ PATH: process.env.PATH }, [folder]).PATH
+    if (found !== first) preferred = [folder]
     return found
   }
   return first

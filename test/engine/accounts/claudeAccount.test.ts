@@ -98,8 +98,11 @@ describe('a Claude Code', () => {
   test('that is too old gives way to one that the person installed elsewhere', async () => {
     const { program } = await standInClaude({ account: MAX, confirmed: true })
     await standInClaude({ version: '2.1.279' })
+    const { PATH } = process.env
     expect(await checkClaude()).toMatchObject({ state: 'connected' })
     expect(installedClaude()).toBe(program)
+    // What else lies in its folder is no business of the agents.
+    expect(process.env.PATH).toBe(PATH)
   })
 
   test.each<[string, Behaviour, string, object]>([
