@@ -207,6 +207,7 @@ test.each<[command: string, verdict: Verdict]>([
   ["N='a[`git push`]'; echo $((N))", 'send: origin'],
   ["echo ${A['$(git push)']} ${A:'$(npm i -g vercel)'}", 'install: vercel'],
   ["A='$(git push)'; echo ${A@P}", "unchecked: its quotes or brackets don't match up"],
+  ["TEXT='- [ ] Try `git push`'; printf '- [x] Run `npm i -g vercel`' >> todo.md", 'ordinary'],
   [`printf "[%s] it's $(date)" "\${A['b']}" && echo '$(git push)' \${A:-'$(git push)'}`, 'ordinary'],
 ])('%s → %s', (command, verdict) => {
   expect(verdictOn('Bash', { command })).toBe(verdict)

@@ -74,8 +74,10 @@ export const shellCode = (words: readonly string[]): string | undefined => {
 const subscriptCode = (words: readonly string[]): readonly string[] => {
   const takesNames = TAKES_NAMES.test(programName(commandWords(words)[0]))
   return words.flatMap(word => {
-    // What is put into the word before any list is named has been read.
-    const inside = takesNames || /^\w+(?:\+?=|\[)/.test(word) ? /^[^[$`]*(\[[^]*)/.exec(word)?.[1] : undefined
+    const mayName = takesNames || /^\w+(?:\+?=|\[)/.test(word)
+    // A list's name stands right before the bracket, unlike what comes before the boxes of a text's "- [ ]". What is put
+    // into the word before any list is named has been read.
+    const inside = mayName ? /^[^$`]*?\w(\[[^]*)/.exec(word)?.[1] : undefined
     // In such a text, quotes have no meaning either.
     return inside && /\$\(|`/.test(inside) ? `cat <<SUBSCRIPT\n${inside}\nSUBSCRIPT` : []
   })
