@@ -115,10 +115,12 @@ test("the chat's side panel, its job cards, the sidebar and the banner tell the 
   await expect.poll(() => actions).toContainEqual({ type: 'card_answer', id: 'tidy', answer: 'Allow once' })
   await press(page, '.job-card', 'Type an answer')
   await page.waitForSelector('.job-page input:focus')
-  for (const gone of ['.job-page input', '.job-page']) {
+  // Step by step, the keyboard comes back to where it was.
+  for (const place of ['.job-page', '.job-card']) {
     await page.keyboard.press('Escape')
-    await page.waitForSelector(gone, { hidden: true })
+    await page.waitForSelector(`${place} button:focus`)
   }
+  await page.waitForSelector('.job-page', { hidden: true })
 
   await page.setViewport({ width: 760, height: 800 })
   await press(page, 'main', '7 need you')

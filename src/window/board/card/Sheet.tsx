@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useEffect, useEffectEvent, useInsertionEffect, useLayoutEffect, useRef } from 'react'
 import { classes } from '../../ui/classes'
 import { useEscape } from '../../ui/overlays/escape'
 import './Sheet.css'
@@ -31,9 +31,14 @@ export const Sheet = ({ label, className, onClose, children }: SheetProps) => {
     return () => window.removeEventListener('pointerdown', heard, true)
   }, [])
 
+  // A box that is open in it takes the focus before the layout effects run.
+  const focused = useRef<Element>(null)
+  useInsertionEffect(() => {
+    focused.current = document.activeElement
+  }, [])
   useLayoutEffect(() => {
     const sheet = ref.current
-    const opener = document.activeElement
+    const opener = focused.current
     const first = sheet?.querySelector<HTMLElement>('[data-autofocus]') ?? sheet
     first?.focus({ preventScroll: true })
     return () => {

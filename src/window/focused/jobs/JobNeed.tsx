@@ -46,7 +46,12 @@ export const JobNeed = ({ cardId, need, reply, worker, onOpenDoc }: JobNeedProps
           }
         />
         {!reply.isWriting && buttons.some(({ answer }) => answer) && (
-          <Button kind="quiet-link" disabled={reply.isSent} onClick={() => reply.setWriting(true)}>
+          <Button
+            kind="quiet-link"
+            disabled={reply.isSent}
+            data-opens-box
+            onClick={() => reply.setWriting(true)}
+          >
             Type an answer
           </Button>
         )}
@@ -111,7 +116,12 @@ export const JobActions = ({ card, isReview, retry, reply }: JobActionsProps) =>
             >
               Approve
             </Button>
-            <Button disabled={isSent} aria-expanded={isWriting} onClick={() => reply.setWriting(!isWriting)}>
+            <Button
+              disabled={isSent}
+              aria-expanded={isWriting}
+              data-opens-box
+              onClick={() => reply.setWriting(!isWriting)}
+            >
               Send back
             </Button>
           </>
