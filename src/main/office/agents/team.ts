@@ -80,7 +80,7 @@ export const teamMethods = {
       this.updateTask(task, { status: 'failed', result, queuePos: undefined })
       const why =
         appView() === 'simple'
-          ? 'whoever did it has left your team. Needs you asks who should do it now.'
+          ? 'whoever did it has left your team. Needs you asks who should do it once nothing else runs.'
           : "its agent isn't on the team any more. Give it to someone else to run it again."
       const text = `“${card?.title ?? task.title}” stopped: ${why}`
       this.addMessage(this.leadId, { kind: 'note', tone: 'error', text })
