@@ -4,14 +4,16 @@ import { dirname, join, relative } from 'node:path'
 import { RUNTIME_NAMES } from '../../shared/accounts/accounts'
 import { isRecord, isText } from '../../shared/basics/shapes'
 import { homeFolder } from '../../shell/folders'
+import { repositoryOf } from './gitSettings'
 import { placeInFolder, textInFolder } from './inFolder'
 import { isWithin } from './isWithin'
 
 /** In lines for the person. Claude Code looks in a turn's working folder, and above it. */
 export const claudeBrings = (folder: string, workFolders: readonly string[]): readonly string[] => {
+  const top = above(folder).at(-1) ?? folder
   const lines = placesOf(folder, workFolders).flatMap(place => [
     ...FILES.flatMap(name => fileBrings(place, name, folder)),
-    ...INSTRUCTIONS.filter(name => leadsOut(join(place, name), [above(folder).at(-1) ?? folder, place])).map(
+    ...INSTRUCTIONS.filter(name => leadsOut(join(place, name), [top, place])).map(
       name =>
         `Instructions for Claude Code that are a file from elsewhere: ${relative(folder, join(place, name))}`,
     ),
@@ -79,23 +81,8 @@ const placesOf = (folder: string, workFolders: readonly string[]): readonly stri
  * their home, which some keep in git.
  */
 const above = (folder: string): readonly string[] => {
-  const outer: string[] = []
-  for (let place = folder; !isRepository(place); place = dirname(place)) {
-    const next = dirname(place)
-    if (next === place || next === homeFolder()) return []
-    outer.push(next)
-  }
-  return outer
-}
-
-/** Git passes over a folder of this name that holds none. In a worktree it is a file. */
-const isRepository = (place: string): boolean => {
-  const own = join(place, '.git')
-  try {
-    return existsSync(join(own, 'HEAD')) || lstatSync(own, { throwIfNoEntry: false })?.isFile() === true
-  } catch {
-    return false // Git can't get at it either.
-  }
+  const top = repositoryOf(folder)?.top
+  return top === undefined || isWithin(top, homeFolder()) ? [] : wayUp(folder, top).slice(1)
 }
 
 const wayUp = (place: string, folder: string): readonly string[] =>

@@ -8,7 +8,7 @@ import { readIfThere } from './readFile'
 
 /** In lines for the person. What runs only at a commit or a switch, as most hooks do, isn't among them. */
 export const gitBrings = (folder: string): readonly string[] => {
-  const { top, places } = repositoryOf(folder)
+  const { top, places } = repositoryOf(folder) ?? { top: folder, places: [] }
   const lines = places.flatMap(place => {
     const text = ['config', 'config.worktree'].map(name => readIfThere(join(place, name)) ?? '').join('\n')
     const hookFolders = [join(place, 'hooks'), ...valuesIn(text, /hookspath/).map(path => resolve(top, path))]
@@ -54,8 +54,10 @@ const valuesIn = (text: string, names: RegExp): readonly string[] =>
     ([, value = '']) => value.replaceAll(/\\\r?\n|\\?"/g, '').trim(),
   )
 
-/** The checkout that a folder is in, and where git keeps its settings. */
-const repositoryOf = (folder: string): { readonly top: string; readonly places: readonly string[] } => {
+/** The top of the checkout that a folder is in, and where git keeps its settings; nothing outside a repository. */
+export const repositoryOf = (
+  folder: string,
+): { readonly top: string; readonly places: readonly string[] } | undefined => {
   const inside = join(folder, '.git')
   // In a further checkout this is a file, which names the place.
   const link = readIfThere(inside)
@@ -65,5 +67,5 @@ const repositoryOf = (folder: string): { readonly top: string; readonly places: 
   // Git also takes a folder for a repository that only looks like the inside of one.
   if (existsSync(join(folder, 'HEAD')) && existsSync(join(folder, 'objects')))
     return { top: folder, places: [folder] }
-  return dirname(folder) === folder ? { top: folder, places: [] } : repositoryOf(dirname(folder))
+  return dirname(folder) === folder ? undefined : repositoryOf(dirname(folder))
 }

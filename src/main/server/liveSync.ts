@@ -106,9 +106,10 @@ export class LiveSync implements TeamSync {
       },
       onDeletion: (table, id) => {
         if (table === 'cards') this.take(id, { deleteCard: id })
-        if (table !== 'notes') return
-        this.notes.hearDeletion(id)
-        this.takeSoon()
+        if (table === 'notes') {
+          this.notes.hearDeletion(id)
+          this.takeSoon()
+        }
       },
       onLive: () => {
         // What is on its way up now may arrive before the server begins to tell.

@@ -11,3 +11,6 @@ const GAP = /\s{40,}/g
 /** The same for a step that the person is asked about: all that it does has to be in sight. */
 export const visibleStep = (step: string): string =>
   visibleText(step).replace(GAP, gap => `\n[${gap.length} blanks]\n`)
+
+/** Whether a step has such room in it. */
+export const hasGap = (step: string): boolean => step.search(GAP) >= 0

@@ -64,15 +64,18 @@ const announce = (projectId: string, event: OfficeEvent): void => {
       // The window has no use for an office that is still opening, or that has closed.
       const office = offices.get(projectId)
       if (!office) return
-      send('office:event', projectId, event.type === 'snapshot' ? snapshotOf(office) : event)
+      send('office:event', projectId, event.type === 'snapshot' ? written(office, event) : event)
       forwardOfficeEvent(projectId, event)
     }
   }
 }
 
 /** A large team's chats take long to write, and most are as they were the last time. */
-const snapshotOf = (office: Office): WrittenJson<WindowEvent> =>
-  new WrittenJson(writeRecord({ type: 'snapshot', snapshot: new WrittenJson(office.snapshotJson()) }))
+const written = (
+  office: Office,
+  { type, snapshot }: Extract<OfficeEvent, { type: 'snapshot' }>,
+): WrittenJson<WindowEvent> =>
+  new WrittenJson(writeRecord({ type, snapshot: new WrittenJson(office.snapshotJson(snapshot)) }))
 
 /** The notes that each office's window has, or has newer: a large project's would take long to send each time. */
 const notesSent = new WeakMap<Office, readonly Note[]>()

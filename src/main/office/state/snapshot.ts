@@ -73,8 +73,8 @@ export const snapshotMethods = {
   },
 
   /** The same as JSON. What didn't change since the last time isn't written again. */
-  snapshotJson(this: Office): string {
-    const { messages, ...rest } = this.snapshot()
+  snapshotJson(this: Office, snapshot: Snapshot = this.snapshot()): string {
+    const { messages, ...rest } = snapshot
     const chats = new WrittenJson(this.writtenChats.write(messages))
     return this.writtenSnapshot.write({ ...rest, messages: chats })
   },

@@ -1,4 +1,5 @@
 /** Which code blocks can be run, what to ask about first, and what a command does in plain words. */
+import { hasGap } from '../../markdown/visibleText'
 
 const SHELL_LANGS: ReadonlySet<string> = new Set(['bash', 'sh', 'zsh', 'shell', 'console', 'terminal'])
 
@@ -9,15 +10,12 @@ const SHELL_LANGS: ReadonlySet<string> = new Set(['bash', 'sh', 'zsh', 'shell', 
 // oxlint-disable-next-line no-control-regex -- they are what it looks for
 const OTHER_KEYS = /[\u0000-\u0009\u000B-\u001F\u007F-\u009F]/
 
-/** So much room has no use in a command, but it keeps what follows out of sight. */
-const GAP = /\s{40}/
-
 const PROMPT = /^\s*\$\s+/
 
 /** The command that a code block holds, one or more lines of it; nothing when the block can't be run. */
 export const shellCommand = (language: string | undefined, block: string): string | undefined => {
   const text = block.replaceAll('\r\n', '\n').replace(/\n+$/, '')
-  if (!text.trim() || OTHER_KEYS.test(text) || GAP.test(text)) return undefined
+  if (!text.trim() || OTHER_KEYS.test(text) || hasGap(text)) return undefined
   const isCommand = language ? SHELL_LANGS.has(language.toLowerCase()) : readsAsCommand(text)
   if (!isCommand) return undefined
   const lines = text.split('\n').map(line => line.replace(PROMPT, ''))

@@ -1,9 +1,7 @@
-import { useState } from 'react'
 import type { Lesson } from '../../../shared/agents/lessons'
 import { LONGEST_LESSON } from '../../../shared/agents/lessons'
 import type { OfficeAction } from '../../../shared/channels/actions'
-import { Button } from '../../ui/buttons/Button'
-import { ReplyBox } from '../jobs/ReplyBox'
+import { EditBox } from '../jobs/EditBox'
 
 type LessonBoxProps = {
   readonly lesson: Lesson
@@ -13,24 +11,11 @@ type LessonBoxProps = {
 }
 
 /** Where the owner rewords a lesson. */
-export const LessonBox = ({ lesson, label, act, onClose }: LessonBoxProps) => {
-  const [text, setText] = useState(lesson.text)
-  const save = (words: string): void => {
-    act({ type: 'lesson_edit', lessonId: lesson.id, text: words })
-    onClose()
-  }
-  return (
-    <ReplyBox
-      {...{ label, onClose }}
-      deed="Save"
-      maxLength={LONGEST_LESSON}
-      value={text}
-      onChange={setText}
-      onSend={save}
-    >
-      <Button kind="quiet" onClick={onClose}>
-        Cancel
-      </Button>
-    </ReplyBox>
-  )
-}
+export const LessonBox = ({ lesson: { id, text }, act, ...box }: LessonBoxProps) => (
+  <EditBox
+    {...box}
+    text={text}
+    maxLength={LONGEST_LESSON}
+    onSave={words => act({ type: 'lesson_edit', lessonId: id, text: words })}
+  />
+)

@@ -1,9 +1,7 @@
-import { useState } from 'react'
 import type { StartItem } from '../../../shared/agents/agents'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { isByManager } from '../../../shared/focused/startRows'
-import { Button } from '../../ui/buttons/Button'
-import { ReplyBox } from '../jobs/ReplyBox'
+import { EditBox } from '../jobs/EditBox'
 
 /** Whether the owner can change what a hire was told. */
 export const canEdit = (item: StartItem): boolean => isByManager(item) || item.kind === 'question'
@@ -16,24 +14,16 @@ type EditedAnswerProps = {
 }
 
 /** Where the owner changes what a hire was told when it got started. */
-export const EditedAnswer = ({ item, agentId, act, onClose }: EditedAnswerProps) => {
-  const { id: itemId, text, answer = '' } = item
-  const [typed, setTyped] = useState(answer)
-  return (
-    <ReplyBox
-      label={`Your answer: ${text}`}
-      deed="Save"
-      value={typed}
-      onChange={setTyped}
-      onSend={said => {
-        act({ type: 'start_edit', agentId, itemId, answer: said })
-        onClose()
-      }}
-      onClose={onClose}
-    >
-      <Button kind="quiet-link" onClick={onClose}>
-        Cancel
-      </Button>
-    </ReplyBox>
-  )
-}
+export const EditedAnswer = ({
+  item: { id, text, answer = '' },
+  agentId,
+  act,
+  onClose,
+}: EditedAnswerProps) => (
+  <EditBox
+    label={`Your answer: ${text}`}
+    text={answer}
+    onSave={said => act({ type: 'start_edit', agentId, itemId: id, answer: said })}
+    onClose={onClose}
+  />
+)
