@@ -108,8 +108,6 @@ export class SavedTexts {
     const counts = stateIn(saved)
     if ((counts.get(this.id) ?? 0) >= this.written) this.hasUnsaved = false
     for (const { insertions, deletions } of this.others.undoStack) {
-      // Who takes something out twice does no harm.
-      deletions.clients.clear()
       for (const [window, parts] of insertions.clients) {
         const count = counts.get(window) ?? 0
         const unsaved = parts.filter(({ clock, len }) => clock + len > count)
@@ -121,6 +119,8 @@ export class SavedTexts {
         if (unsaved.length) insertions.clients.set(window, unsaved)
         else insertions.clients.delete(window)
       }
+      // Who takes something out twice does no harm. But what isn't saved yet may stand in its place.
+      if (!insertions.clients.size) deletions.clients.clear()
     }
     if (this.others.undoStack.every(({ insertions }) => !insertions.clients.size)) this.others.clear()
   }
