@@ -38,7 +38,7 @@ const start = async (handlers = {}) => {
     atEnd(() => socket.terminate())
     return socket
   }
-  return { own, get, connect, showFirst: server.showFirst }
+  return { own, port, get, connect, showFirst: server.showFirst }
 }
 
 it('answers only its own page, by HTTP and by web socket', async () => {
@@ -65,12 +65,19 @@ it('answers only its own page, by HTTP and by web socket', async () => {
 })
 
 it('gives a caller without the secret the page that the browser starts with, and nothing else', async () => {
-  const { get, showFirst } = await start()
+  const { get, port, showFirst } = await start()
   const path = showFirst('The ground').slice(WINDOW_ORIGIN.length)
   const host = { host: WINDOW_HOST }
   expect(await get(path, { host: '127.0.0.1' })).toBe('nothing')
   expect(await get('/?', host)).toBe('nothing')
   expect(await get(path, host)).toBe('200 The ground')
+
+  // The browser would save what isn't a page among the person's downloads.
+  const [answer]: IncomingMessage[] = await once(
+    request({ host: '127.0.0.1', port, path, headers: host }).end(),
+    'response',
+  )
+  expect(answer?.headers['content-type']).toBe('text/html; charset=utf-8')
 })
 
 it('gives no file outside its folder', async () => {

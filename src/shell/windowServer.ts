@@ -65,7 +65,7 @@ export const startWindowServer = async (
   const server = createServer(
     guarded((caller, answer: ServerResponse) => {
       if (first && caller.url === first.path && caller.headers.host === WINDOW_HOST) {
-        answer.writeHead(200, { 'content-type': contentType('.html'), 'cache-control': 'no-store' })
+        answer.writeHead(200, { 'content-type': contentType('index.html'), 'cache-control': 'no-store' })
         return void answer.end(first.page)
       }
       if (!knows(caller)) return void caller.socket.destroy()
