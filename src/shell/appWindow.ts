@@ -57,6 +57,10 @@ export type Notice = {
   readonly onClick: () => void
 }
 
+/** Some systems never minimise a window. */
+const MINIMIZE_MS = 1000
+const LOOK_EVERY_MS = 20
+
 const NEW: WindowState = { focused: false, visible: true }
 
 const CLOSE_MS = 5000
@@ -167,8 +171,15 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     await session.send('Page.bringToFront')
   }
 
+  /** Waits until the system has done so: before, it would ignore that the window is to come back. */
   async minimize(): Promise<void> {
     await this.#setWindow({ windowState: 'minimized' })
+    const { session } = await this.#window()
+    for (let waited = 0; waited < MINIMIZE_MS; waited += LOOK_EVERY_MS) {
+      const { bounds } = await session.send('Browser.getWindowForTarget')
+      if (bounds.windowState === 'minimized') return
+      await wait(LOOK_EVERY_MS)
+    }
   }
 
   async restore(): Promise<void> {

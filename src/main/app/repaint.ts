@@ -13,12 +13,15 @@ type Bitmap = { readonly width: number; readonly height: number; readonly data: 
 /** How far apart two colours may lie, summed over their three parts, and still count as the same. */
 const SAME_COLOR = 24
 
-/** Whether a picture shows one colour only, judged by pixels spread evenly over it. */
+/** Each sample lies this share of the width further right, so no run of them falls in one column. */
+const GOLDEN = (Math.sqrt(5) - 1) / 2
+
+/** Whether a picture shows one colour only, judged by pixels spread over all of it. */
 const isBlank = ({ width, height, data }: Bitmap, samples = 400): boolean => {
-  const pixels = width * height
-  if (!pixels || data.length < pixels * 4) return true
-  const stride = Math.max(1, Math.floor(pixels / samples))
-  for (let pixel = 0; pixel < pixels; pixel += stride) {
+  if (!width || !height || data.length < width * height * 4) return true
+  for (let sample = 0; sample < samples; sample++) {
+    const row = Math.floor((sample * height) / samples)
+    const pixel = row * width + Math.floor(((sample * GOLDEN) % 1) * width)
     let difference = 0
     for (let part = 0; part < 3; part++)
       difference += Math.abs((data[pixel * 4 + part] ?? 0) - (data[part] ?? 0))
@@ -58,6 +61,9 @@ const ensurePainted = async (steps: Steps, settleMs = 150): Promise<Painted> => 
 
 export type Reason = 'restore' | 'show' | 'overlay-closed'
 
+/** How late a busy system may tell that the window came back from the watchdog's own reshow. */
+const TOLD_WITHIN_MS = 10_000
+
 /** What the watchdog needs of a window. */
 type WatchedWindow = Steps & {
   readonly isOpen: () => boolean
@@ -77,7 +83,8 @@ export const keepPainted = (
 ): ((why: Reason) => void) => {
   const waiting = new Set<Reason>()
   let checking = false
-  let reshowing = false
+  /** Until then, the window's coming back is the reshow's own doing. */
+  let ownReturnUntil = 0
 
   const record = async (why: Reason, found: object): Promise<void> => {
     const entry = { at: new Date().toISOString(), why, ...found }
@@ -94,8 +101,8 @@ export const keepPainted = (
   const check = async (why: Reason): Promise<void> => {
     if (!window.isOpen() || !(options.force || window.isVisible())) return
     const reshow = async (): Promise<void> => {
-      reshowing = true
-      await window.reshow?.().finally(() => (reshowing = false))
+      ownReturnUntil = Infinity
+      await window.reshow?.().finally(() => (ownReturnUntil = Date.now() + TOLD_WITHIN_MS))
     }
     try {
       const step = await ensurePainted({ ...window, ...(window.reshow && { reshow }) })
@@ -115,8 +122,7 @@ export const keepPainted = (
   }
 
   return why => {
-    // The reshow's own event is no reason to look again.
-    if (reshowing && (why === 'show' || why === 'restore')) return
+    if (why !== 'overlay-closed' && Date.now() < ownReturnUntil) return
     waiting.add(why)
     if (!checking) void run()
   }
