@@ -5,8 +5,8 @@ export const SOURCES = {
   bridge: ['src/bridge', 'src/shared'],
 }
 
-/** What shapes every part. */
-export const COMMON = ['scripts/build', 'package-lock.json']
+/** What shapes every part; the version stands in package.json. */
+export const COMMON = ['scripts/build', 'package.json', 'package-lock.json']
 
 /** @param {string} name */
 export const isTest = name => /\.test\.tsx?$/.test(name)

@@ -113,3 +113,29 @@ test('a language server answers for Python, also on what isn’t saved', { timeo
     }, SLOW)
     .toBe('till.py [cart.py]')
 })
+
+test(
+  'without a language server, a C function is found where it is defined',
+  { timeout: WALK_MS },
+  async () => {
+    const { page, keys, lines, tabs, sees } = await open(
+      {
+        'area.h': 'int area(int side);\n',
+        'area.c': '#include "area.h"\n\nint area(int side)\n{\n  return side * side;\n}\n',
+        'main.c': '#include "area.h"\nint main(void) { return area(2); }',
+      },
+      'See `main.c:1`.',
+    )
+    await page.locator('.file-link').click()
+    await expect.poll(lines, SLOW).toContain('int main')
+    await sees('Install clangd')
+    await keys('Control+End')
+    for (let steps = 0; steps < 8; steps++) await keys('ArrowLeft')
+    await expect
+      .poll(async () => {
+        await keys('F12')
+        return tabs()
+      }, SLOW)
+      .toBe('main.c [area.c]')
+  },
+)

@@ -57,13 +57,29 @@ const SERVERS = [
   { id: 'ruby', name: 'ruby-lsp', languages: ['ruby'], files: /\.rb$/, commands: [['ruby-lsp']] },
 ] as const satisfies readonly ServerDefinition[]
 
-export const INSTALL = {
+const INSTALL = {
   python: 'npm install -g pyright',
   go: 'go install golang.org/x/tools/gopls@latest',
   rust: 'rustup component add rust-analyzer',
-  c: 'brew install llvm (for clangd)',
   ruby: 'gem install ruby-lsp',
 } as const
+
+/** clangd comes with the system's packages, under another name in each. */
+const CLANGD = {
+  'apt-get': 'sudo apt-get install clangd',
+  dnf: 'sudo dnf install clang-tools-extra',
+  pacman: 'sudo pacman -S clang',
+  zypper: 'sudo zypper install clang-tools',
+  winget: 'winget install LLVM.LLVM',
+  brew: 'brew install llvm',
+} as const
+
+/** A command for the person's terminal that installs a server. */
+export const installCommand = (server: keyof typeof INSTALL | 'c'): string => {
+  if (server !== 'c') return INSTALL[server]
+  const found = Object.entries(CLANGD).find(([manager]) => findOnPath(manager))
+  return found?.[1] ?? CLANGD.brew
+}
 
 export const serverFor = (language: string): (typeof SERVERS)[number] | undefined =>
   SERVERS.find(({ languages }) => languages.some(each => each === language))
@@ -90,6 +106,9 @@ const findOnPath = (name: string): string | undefined =>
     join(homeFolder(), '.cargo', 'bin'),
     '/opt/homebrew/bin',
     '/usr/local/bin',
+    // Homebrew doesn't link clangd, since macOS has programs of the same names.
+    '/opt/homebrew/opt/llvm/bin',
+    '/usr/local/opt/llvm/bin',
   ])
 
 /** By program: how its one trial run went. */

@@ -2,7 +2,7 @@
 import { realpath } from 'node:fs/promises'
 import type { LanguageServerStatus } from '../../../shared/channels/editor'
 import { changesBetween, type FileMarks, markFiles } from './fileChanges'
-import { INSTALL, resolveServer, type ServerDefinition, serverFor } from './languageServers'
+import { installCommand, resolveServer, type ServerDefinition, serverFor } from './languageServers'
 import type { LspClient } from './lspClient'
 
 type Running = { readonly client: LspClient; marks: FileMarks; lookedAt: number }
@@ -26,7 +26,7 @@ export class LspPool {
     const server = serverFor(language)
     if (!server) return { supported: false }
     const installed = (await resolveServer(server)) !== undefined
-    return { supported: true, name: server.name, installed, install: INSTALL[server.id] }
+    return { supported: true, name: server.name, installed, install: installCommand(server.id) }
   }
 
   /** A living client that knows what changed on disk; nothing when no server for the language is installed. */

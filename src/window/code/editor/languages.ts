@@ -108,6 +108,16 @@ const MOST_DEFINITIONS = 8
 const KEYWORDS =
   'def|class|function|func|fn|struct|enum|interface|type|trait|module|const|let|var|val|object|protocol|record'
 
+/** A pattern for the usual ways to declare a name. */
+const declarationOf = (name: string, language: string): string => {
+  // The group in the middle is the receiver of a method in Go.
+  const byKeyword = `(${KEYWORDS})[[:space:]]+(\\(.*\\)[[:space:]]+)?${name}([^A-Za-z0-9_]|$)`
+  if (language !== 'c' && language !== 'cpp') return byKeyword
+  // A function there begins with its type, at the start of a line; with a semicolon it is only announced.
+  const asFunction = `^([A-Za-z_][^;=(]*[^A-Za-z0-9_;=(])?${name}[[:space:]]*\\([^;]*$`
+  return `${byKeyword}|${asFunction}|^[[:space:]]*#[[:space:]]*define[[:space:]]+${name}([^A-Za-z0-9_]|$)`
+}
+
 /** The places that declare the word under the cursor in one of the usual ways. */
 const searchDefinitions = async (
   model: editor.ITextModel,
@@ -116,8 +126,7 @@ const searchDefinitions = async (
   const file = fromUri(model.uri)
   const word = model.getWordAtPosition(position)?.word
   if (!file || !word || !/^[a-z_]\w+$/i.test(word)) return []
-  // The group in the middle is the receiver of a method in Go.
-  const declaration = `(${KEYWORDS})[[:space:]]+(\\(.*\\)[[:space:]]+)?${word}([^A-Za-z0-9_]|$)`
+  const declaration = declarationOf(word, model.getLanguageId())
   const hits = await api
     .searchInFiles(file.projectId, declaration, { regex: true, caseSensitive: true })
     .catch(() => [])
