@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { appVersionLabel, PACKAGED, VERSION } from '../../shared/app/build'
 import type { About, AppSnapshot, SnapshotPart } from '../../shared/channels/app'
 import { WrittenJson, writeRecord } from '../../shared/channels/wire'
-import { appFolder, resourcesFolder } from '../../shell/folders'
+import { appFolder, homeFolder, resourcesFolder } from '../../shell/folders'
 import { devMetering } from '../accounts/metering'
 import { forgetServiceCheck } from '../accounts/services/serviceRows'
 import { goOnSignedIn } from '../app/announceConnection'
@@ -82,6 +82,7 @@ const snapshot = (part?: SnapshotPart): WrittenJson<AppSnapshot> => {
     ...(devMetering() && { dev: true }),
     ...(readBuildInfo() && { selfUpdate: true }),
     browserHome: process.env.HOME_URL,
+    homeFolder: homeFolder(),
   }
   return new WrittenJson(writeRecord(answer))
 }

@@ -46,6 +46,11 @@ test('installs Claude Code where the app finds it, and leaves one that works alo
 const UNFINISHED = "The Claude Code installer didn't finish. Check your internet connection and try again."
 
 test.each<[string, () => void, string]>([
+  [
+    'no program to download with',
+    () => undefined,
+    "The Claude Code installer needs the program curl, which isn't installed.",
+  ],
   ['no network', () => download('', 6), UNFINISHED],
   ['half a download', () => download('mkdir -p ~/.local', 18), UNFINISHED],
   ['an installer that fails', () => download('exit 3'), UNFINISHED],

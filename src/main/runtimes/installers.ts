@@ -3,10 +3,19 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homeFolder } from '../../shell/folders'
 import { soundClaude } from './claudeCode'
-import { addInstallDirsToPath, type Environment, toolsHome, withInstallDirs } from './installFolders'
+import {
+  addInstallDirsToPath,
+  type Environment,
+  findTool,
+  toolsHome,
+  withInstallDirs,
+} from './installFolders'
 import { commandShell, endGroup, inOwnGroup, type ProgramStart } from './platform'
 
 const INSTALL_TIMEOUT_MS = 900_000
+
+/** How a shell ends that was asked for a program it doesn't find. */
+const NO_SUCH_PROGRAM = 127
 
 type Install = {
   /** A line for the shell. */
@@ -52,6 +61,10 @@ export const runInstaller = async ({
     const [code] = await once(child, 'exit')
     if (late) throw new Error(`The ${label} installer took too long and was stopped.`)
     if (code !== 0) {
+      const [downloader = ''] = command.split(' ')
+      if (code === NO_SUCH_PROGRAM && !findTool(downloader, env)) {
+        throw new Error(`The ${label} installer needs the program ${downloader}, which isn't installed.`)
+      }
       throw new Error(`The ${label} installer didn't finish. Check your internet connection and try again.`)
     }
   } finally {

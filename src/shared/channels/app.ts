@@ -17,6 +17,8 @@ export type AppSnapshot = {
   readonly selfUpdate?: true
   /** Set where the projects' browsers begin elsewhere than at `HOME_URL`. */
   readonly browserHome?: string
+  /** The person's home folder, for paths to be shown without it. */
+  readonly homeFolder: string
 }
 
 export type About = {

@@ -29,6 +29,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
 
   const closeTab = (): boolean => {
     if (document.activeElement?.closest('.ed')) raise('app:editor-close')
+    else if (isDialogOpen()) return true
     else if (project) {
       whenLeft(() => {
         void api.setPinned(project.id, false)
@@ -68,7 +69,7 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     switch (action) {
       case 'newTab':
         // Outside an open dialog nothing can be pressed, and the list would be there.
-        if (!document.querySelector('dialog:modal')) onNewTab()
+        if (!isDialogOpen()) onNewTab()
         return true
       case 'closeTab':
         return closeTab()
@@ -149,3 +150,6 @@ export const useKeyActions = ({ frame, order, onNewTab, onToggleSidebar }: KeysO
     return () => window.removeEventListener('keydown', heard)
   }, [])
 }
+
+/** What is behind a dialog can't be seen to change. */
+const isDialogOpen = (): boolean => document.querySelector('dialog:modal') !== null

@@ -83,9 +83,17 @@ const ProjectTabs = (props: TabBarProps) => {
   )
   const strip = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const tabs = [...(strip.current?.children ?? [])]
-    const tab = tabs.find(({ attributes }) => attributes.getNamedItem('data-tab')?.value === currentId)
-    tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const row = strip.current
+    if (!row) return undefined
+    // Also when the row gets narrower, such as by the branch that comes to stand beside it.
+    const observer = new ResizeObserver(() => {
+      const tab = [...row.children].find(
+        ({ attributes }) => attributes.getNamedItem('data-tab')?.value === currentId,
+      )
+      tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    })
+    observer.observe(row)
+    return () => observer.disconnect()
   }, [currentId])
 
   return (

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { duration, errorText, formatTokens, tildify, timeAgo } from './format'
+import { duration, errorText, formatTokens, showHomeAs, tildify, timeAgo } from './format'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -19,10 +19,13 @@ it.each([
 })
 
 it.each([
-  ['/Users/ana/code/site', '~/code/site'],
-  ['/Users/ana', '~'],
-  ['/srv/Users/ana', '/srv/Users/ana'],
-])('shortens %s to %s', (path, short) => {
+  ['/home/ana', '/home/ana/code/site', '~/code/site'],
+  ['/Users/ana', '/Users/ana', '~'],
+  ['C:\\Users\\ana', 'C:\\Users\\ana\\site', '~\\site'],
+  ['/home/ana', '/home/anabel/site', '/home/anabel/site'],
+  ['/home/ana', '/srv/home/ana', '/srv/home/ana'],
+])('from the home %s, shortens %s to %s', (home, path, short) => {
+  showHomeAs(home)
   expect(tildify(path)).toBe(short)
 })
 

@@ -24,8 +24,18 @@ export const errorText = (error: unknown): string => {
   )
 }
 
+let home = ''
+
+/** Tells `tildify` where the person's home folder is. It stays the same while the window is open. */
+export const showHomeAs = (folder: string): void => {
+  home = folder
+}
+
 /** A path with "~" for the person's home folder. */
-export const tildify = (path: string): string => path.replace(/^\/Users\/[^/]+/, '~')
+export const tildify = (path: string): string =>
+  home && path.startsWith(home) && /^(?:$|[/\\])/.test(path.slice(home.length))
+    ? `~${path.slice(home.length)}`
+    : path
 
 /** A count of tokens in a few characters: 999, 12.3k, 1.5M. */
 export const formatTokens = (count: number): string => {

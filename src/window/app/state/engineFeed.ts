@@ -2,6 +2,7 @@
 import { flushSync } from 'react-dom'
 import type { Bridge } from '../../../bridge'
 import type { AppSnapshot } from '../../../shared/channels/app'
+import { showHomeAs } from '../../ui/format'
 import { frameQueue } from './frameQueue'
 import type { Schedule } from './frameQueue'
 import { idRecord, withEntry } from './idRecord'
@@ -84,7 +85,8 @@ export const followEngine = (
   }
 }
 
-const loadedFrom = ({ projects, offices, problems, ...build }: AppSnapshot): AppState => {
+const loadedFrom = ({ projects, offices, problems, homeFolder, ...build }: AppSnapshot): AppState => {
+  showHomeAs(homeFolder)
   const opened = idRecord<OfficeState>()
   for (const [projectId, snapshot] of Object.entries(offices)) opened[projectId] = officeFrom(snapshot)
   return { loaded: true, projects, offices: opened, problems, build }
