@@ -204,9 +204,11 @@ export type EngineEvent =
       readonly reason: 'needs_you' | 'finished'
       readonly text: string
       readonly key?: string
+      /** The person wrote to the agent and waits for this. */
+      readonly isReply?: boolean
     }
   | { readonly type: 'attention_resolved'; readonly key: string }
-  /** The project's first agent started a turn, or its last one ended. */
+  /** The project's first agent is at work, or none is any more. */
   | { readonly type: 'busy'; readonly busy: boolean }
 
 /** Everything an office announces. */

@@ -59,6 +59,7 @@ export const splitReply = (text: string): { readonly to?: ReplyRef; readonly wor
 export const preview = (text: string, length = 60): string => {
   const line = text
     .replaceAll(/```[^]*?```/g, ' code ')
+    .replaceAll(/^\s*[-+] +/gm, '')
     .replaceAll(/[*_`#>]+/g, '')
     .replaceAll(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replaceAll(/\s+/g, ' ')

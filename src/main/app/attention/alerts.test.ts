@@ -38,7 +38,7 @@ const item = (agentName: string, text: string, more: Partial<AttentionItem> = {}
 })
 
 test('words of one item and of several', () => {
-  const ann = item('Ann', ' Wrote\n\n the  text ')
+  const ann = item('Ann', ' **Wrote**\n\n- the  [text](text.md) ')
   const bo = item('Bo', 'Set the prices')
   expect(noticeOf([ann], 'simple')).toEqual({
     title: 'Ann · Shop',
@@ -51,7 +51,13 @@ test('words of one item and of several', () => {
     body: 'Ann: Wrote the text · Bo: Set the prices',
   })
   expect(noticeOf([ann, bo], 'developer').title).toBe('2 agents finished')
-  expect(noticeOf([{ ...ann, reason: 'needs_you' }], 'simple').subtitle).toBe('Needs you')
+  const ask = { ...ann, reason: 'needs_you' } as const
+  expect(noticeOf([ask, { ...ask, text: 'Which one?' }], 'simple')).toEqual({
+    title: 'Ann · Shop',
+    subtitle: 'Needs you',
+    body: 'Wrote the text · Which one?',
+  })
+  expect(noticeOf([ask, { ...bo, reason: 'needs_you' }], 'developer').title).toBe('2 agents need you')
 })
 
 test.each([

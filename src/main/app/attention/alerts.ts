@@ -2,6 +2,7 @@
 import type { Alert } from '../../../shared/app/settings'
 import type { View } from '../../../shared/app/view'
 import type { Timestamp } from '../../../shared/basics/timestamp'
+import { preview } from '../../../shared/chat/reply'
 import { appView } from '../../basics/appView'
 import { send } from '../send'
 import { DEFAULT_SETTINGS, getSettings } from '../settings'
@@ -25,7 +26,7 @@ export const chime = (reason: Reason): void => {
   playSound(sound)
 }
 
-/** Alerts the person to one item, or to several finished ones together. */
+/** Alerts the person to one item, or to several of one reason together. */
 export const deliver = (items: AttentionItems): void => {
   if (getSettings().status === 'dnd') return
   const [first] = items
@@ -40,14 +41,19 @@ type Notice = { readonly title: string; readonly subtitle: string; readonly body
 /** The words of a notification. */
 export const noticeOf = (items: AttentionItems, view: View): Notice => {
   const [first] = items
-  const single = items.length === 1
-  const text = single ? first.text : items.map(item => `${item.agentName}: ${item.text}`).join(' · ')
+  const agents = new Set(items.map(({ project, agentId }) => `${project.id} ${agentId}`)).size
+  const isFinished = first.reason === 'finished'
+  const texts = items.map(({ agentName, text }) => {
+    const line = preview(text, Infinity)
+    return agents === 1 ? line : `${agentName}: ${line}`
+  })
   return {
-    title: single
-      ? `${first.agentName} · ${first.project.name}`
-      : `${items.length} ${view === 'simple' ? 'people' : 'agents'} finished`,
-    subtitle: first.reason === 'finished' ? 'Finished' : 'Needs you',
-    body: text.replaceAll(/\s+/g, ' ').trim().replace(TOO_LONG, '$1…'),
+    title:
+      agents === 1
+        ? `${first.agentName} · ${first.project.name}`
+        : `${agents} ${view === 'simple' ? 'people' : 'agents'} ${isFinished ? 'finished' : 'need you'}`,
+    subtitle: isFinished ? 'Finished' : 'Needs you',
+    body: texts.join(' · ').replace(TOO_LONG, '$1…'),
   }
 }
 

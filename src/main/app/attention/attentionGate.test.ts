@@ -46,10 +46,11 @@ test('tells of all finishes together, once the last has settled', () => {
   expect(heardAfter(10_000)).toEqual([])
 })
 
-test('waits for a team at work, and then for it to settle', () => {
+test('waits for a team at work, and then for it to settle, but for no other team', () => {
   gate.setBusy('shop', true)
   gate.add(item('shop/ann', 'Text'))
   gate.add(item('blog/ann', 'Post'))
+  expect(heardAfter(2000)).toEqual(['finished', 'Post'])
   expect(heardAfter(60_000)).toEqual([])
   gate.setBusy('shop', false)
   expect(heardAfter(1999)).toEqual([])
@@ -57,15 +58,24 @@ test('waits for a team at work, and then for it to settle', () => {
   expect(heardAfter(60_000)).toEqual([])
   gate.setBusy('shop', false)
   gate.setBusy('another', true)
-  expect(heardAfter(2000)).toEqual(['finished', 'Text + Post'])
+  expect(heardAfter(2000)).toEqual(['finished', 'Text'])
 })
 
-test('a project that is removed while its team works holds nothing back', () => {
+test('a reply that the person waits for is told while others work', () => {
+  gate.setBusy('shop', true)
+  gate.add(item('shop/bo', 'Prices'))
+  gate.add(item('shop/ann', 'It opens at 8.', { isReply: true }))
+  expect(heardAfter(2000)).toEqual(['finished', 'It opens at 8.'])
+  gate.setBusy('shop', false)
+  expect(heardAfter(2000)).toEqual(['finished', 'Prices'])
+})
+
+test('a project that is removed says no more', () => {
   gate.setBusy('shop', true)
   gate.add(item('shop/ann', 'Text'))
-  gate.add(item('blog/ann', 'Post'))
   gate.forget('shop')
-  expect(heardAfter(2000)).toEqual(['finished', 'Post'])
+  gate.setBusy('shop', false)
+  expect(heardAfter(5000)).toEqual([])
 })
 
 test.each<[string, boolean, OnScreen, string[]]>([
@@ -81,13 +91,19 @@ test.each<[string, boolean, OnScreen, string[]]>([
   expect(heardAfter(2000)).toEqual(heard)
 })
 
-test('asks at once, and once for each key until it is resolved', () => {
+test('asks in a moment, and once for each key until it is resolved', () => {
   ask('shop/ann', 'Which colour?', 'card:1')
   ask('shop/ann', 'Which colour, please?', 'card:1')
-  expect(heardAfter(0)).toEqual(['needs_you', 'Which colour?'])
+  expect(heardAfter(300)).toEqual(['needs_you', 'Which colour?'])
   gate.resolve('shop', 'card:1')
   ask('shop/ann', 'Which size?', 'card:1')
-  expect(heardAfter(0)).toEqual(['needs_you', 'Which size?'])
+  expect(heardAfter(300)).toEqual(['needs_you', 'Which size?'])
+})
+
+test('tells of several asks together, without those that are resolved by then', () => {
+  for (const card of [1, 2, 3]) ask('shop/lead', `Start card ${card}?`, `card:${card}`)
+  gate.resolve('shop', 'card:2')
+  expect(heardAfter(300)).toEqual(['needs_you', 'Start card 1? + Start card 3?'])
 })
 
 test('an ask that was on screen stays silent off screen', () => {
@@ -102,14 +118,10 @@ test('an ask that was on screen stays silent off screen', () => {
 test('projects and asks without a key don’t silence each other', () => {
   ask('shop/lead', 'Keep going?', 'auto-pause')
   ask('blog/lead', 'Keep going too?', 'auto-pause')
+  expect(heardAfter(300)).toEqual(['needs_you', 'Keep going? + Keep going too?'])
   gate.resolve('blog', 'auto-pause')
   ask('shop/lead', 'Still?', 'auto-pause')
   ask('shop/lead', 'May I?')
   ask('shop/lead', 'May I?')
-  expect(heardAfter(0).filter(text => text !== 'needs_you')).toEqual([
-    'Keep going?',
-    'Keep going too?',
-    'May I?',
-    'May I?',
-  ])
+  expect(heardAfter(300)).toEqual(['needs_you', 'May I? + May I?'])
 })

@@ -1,7 +1,7 @@
 /**
- * Decides when the person hears of their agents. What needs them is told at once, and once only until it is
- * resolved. What finished waits until its team has settled, so that a burst of finishes makes one notice.
- * Whatever is on screen anyway isn't told.
+ * Decides when the person hears of their agents. What needs them is told in a moment, and once only until it is
+ * resolved. What finished waits until its team has settled, unless the person waits for that reply. So a burst of
+ * either makes one notice. Whatever is on screen anyway isn't told.
  */
 import type { Project } from '../../../shared/app/projects'
 import { after } from '../../basics/timers'
@@ -15,9 +15,11 @@ export type AttentionItem = {
   readonly text: string
   /** What it is about, such as "card:<id>"; the office resolves it by this key. */
   readonly key?: string | undefined
+  /** It is the reply to what the person wrote, and waits for no other agent's work. */
+  readonly isReply?: boolean | undefined
 }
 
-/** At least one item; several are always finished ones. */
+/** At least one item; several have one reason. */
 export type AttentionItems = readonly [AttentionItem, ...AttentionItem[]]
 
 type AttentionOutput = {
@@ -36,6 +38,8 @@ export class AttentionGate {
   /** Finished items, the latest of each agent. */
   #pending: readonly AttentionItem[] = []
   #cancelFlush: (() => void) | undefined
+  /** What needs the person and was just said: more of the same turn may follow. */
+  #needs: readonly AttentionItem[] = []
   /** The projects whose agents are working. */
   readonly #busy = new Set<string>()
   /** What the person was asked about and hasn't resolved. */
@@ -53,29 +57,27 @@ export class AttentionGate {
       this.#pending = [...this.#pending.filter(other => !sameAgent(other, item)), item]
       this.#arm()
     } else if (this.#isNew(item) && !this.onScreen(item)) {
-      this.#tell([item])
+      if (!this.#needs.length) after(GATHER_MS, () => this.#tellNeeds())
+      this.#needs = [...this.#needs, item]
     }
   }
 
   /** The next item with this key is news again. */
   resolve(projectId: string, key: string): void {
     this.#asked.delete(askedId(projectId, key))
+    this.#needs = this.#needs.filter(need => need.project.id !== projectId || need.key !== key)
   }
 
   setBusy(projectId: string, busy: boolean): void {
-    if (busy) {
-      this.#busy.add(projectId)
-      if (this.#pending.some(({ project }) => project.id === projectId)) this.#disarm()
-    } else {
-      this.#busy.delete(projectId)
-      this.#arm()
-    }
+    if (busy) this.#busy.add(projectId)
+    else this.#busy.delete(projectId)
+    if (!busy && this.#pending.some(({ project }) => project.id === projectId)) this.#arm()
   }
 
-  /** For a project that is removed: nobody will say that its team has settled, and everything would wait for it. */
+  /** For a project that is removed. */
   forget(projectId: string): void {
     this.#pending = this.#pending.filter(({ project }) => project.id !== projectId)
-    this.setBusy(projectId, false)
+    this.#busy.delete(projectId)
   }
 
   onScreen({ project, agentId }: AttentionItem): boolean {
@@ -91,20 +93,28 @@ export class AttentionGate {
     return true
   }
 
-  /** Starts the settling anew, unless a team is still at work: then everything waits for it. */
+  /** Starts the settling anew. */
   #arm(): void {
-    this.#disarm()
-    if (!this.#pending.length || this.#pending.some(({ project }) => this.#busy.has(project.id))) return
+    this.#cancelFlush?.()
     this.#cancelFlush = after(this.#settleMs, () => this.#flush())
   }
 
-  #disarm(): void {
-    this.#cancelFlush?.()
+  /** Tells of what has settled. The rest waits until its own team says that it is done. */
+  #flush(): void {
+    const isSettled = ({ project, isReply }: AttentionItem) => isReply || !this.#busy.has(project.id)
+    const settled = this.#pending.filter(isSettled)
+    this.#pending = this.#pending.filter(item => !isSettled(item))
+    this.#tellUnseen(settled)
   }
 
-  #flush(): void {
-    const [first, ...others] = this.#pending.filter(item => !this.onScreen(item))
-    this.#pending = []
+  #tellNeeds(): void {
+    const needs = this.#needs
+    this.#needs = []
+    this.#tellUnseen(needs)
+  }
+
+  #tellUnseen(items: readonly AttentionItem[]): void {
+    const [first, ...others] = items.filter(item => !this.onScreen(item))
     if (first) this.#tell([first, ...others])
   }
 
@@ -113,6 +123,9 @@ export class AttentionGate {
     this.#output.deliver(items)
   }
 }
+
+/** How long the first of several asks waits for the others, unnoticed by anyone. */
+const GATHER_MS = 300
 
 const sameAgent = (a: AttentionItem, b: AttentionItem): boolean =>
   a.project.id === b.project.id && a.agentId === b.agentId

@@ -122,6 +122,7 @@ export const permissionsMethods = {
       this.permissions.set(request.id, { request, settle })
       this.emit({ type: 'permission', request })
       this.setStatus(agent, 'needs_you')
+      this.noteBusy()
       const text = key === undefined ? 'Has a question for you' : wish(request)
       this.emit({ type: 'attention', agentId: agent.info.id, reason: 'needs_you', text })
     })
@@ -141,6 +142,7 @@ export const permissionsMethods = {
     const { agentId } = pending.request
     const agent = this.agents.get(agentId)
     if (agent?.running) this.setStatus(agent, this.hasPendingPermission(agentId) ? 'needs_you' : 'working')
+    this.noteBusy()
     pending.settle(answer)
   },
 

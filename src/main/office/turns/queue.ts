@@ -91,9 +91,11 @@ export const queueMethods = {
     for (const agent of this.agents.values()) if (agent.queue.length && !agent.running) void this.drain(agent)
   },
 
-  /** Says when the project's first agent starts to work and when the last one ends. */
+  /** Says when the project's first agent starts to work and when none does any more. One that asks something doesn't. */
   noteBusy(this: Office): void {
-    const busy = !this.idle()
+    const busy = [...this.agents.values()].some(
+      ({ running, info }) => running && !this.hasPendingPermission(info.id),
+    )
     if (busy === this.wasBusy) return
     this.wasBusy = busy
     this.emit({ type: 'busy', busy })
@@ -212,7 +214,8 @@ export const queueMethods = {
     if (!wasAsked || last.unanswered) return
     // After a failure, the last reply is an earlier one.
     const text = last.result.ok ? (this.lastReply(agentId) ?? '') : last.result.text
-    this.emit({ type: 'attention', agentId, reason: 'finished', text })
+    const isReply = last.item.source === 'user'
+    this.emit({ type: 'attention', agentId, reason: 'finished', text, ...(isReply && { isReply }) })
   },
 }
 
