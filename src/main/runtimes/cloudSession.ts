@@ -1,7 +1,7 @@
 /** Hands a piece of work to a Claude Code session in Anthropic's cloud, by way of a terminal. */
 import { inFolder, openInTerminal, quoteArg } from './platform'
 
-export const launchCloudSession = (folder: string, prompt: string): void =>
+export const launchCloudSession = (folder: string, prompt: string): Promise<void> =>
   openInTerminal(cloudLine(folder, prompt))
 
 /** The prompt is a card's text, which anybody may have written. */

@@ -111,8 +111,15 @@ describe('terminal windows', () => {
   test('the first terminal that exists is opened', async () => {
     addProgram('konsole')
     addProgram('xterm')
-    openInTerminal('claude', 'linux')
+    await openInTerminal('claude', 'linux')
     expect(await ran()).toEqual(['konsole', '-e', 'sh', '-c', 'claude; exec "${SHELL:-/bin/sh}"'])
+  })
+
+  test('where there is none, the person gets the command', async () => {
+    vi.stubEnv('PATH', folder)
+    await expect(openInTerminal('claude auth login', 'linux')).rejects.toThrow(
+      'No terminal program was found. Run this in one yourself:\nclaude auth login',
+    )
   })
 })
 

@@ -145,9 +145,11 @@ export const terminalLaunch = (
   ]
 }
 
-/** Opens a terminal window that runs a command line. Nothing waits for it. */
-export const openInTerminal = (line: string, platform: Platform = process.platform): void =>
-  openFirst(terminalLaunch(line, platform), platform)
+/** Opens a terminal window that runs a command line. Nothing waits for its end. */
+export const openInTerminal = async (line: string, platform: Platform = process.platform): Promise<void> => {
+  for (const start of terminalLaunch(line, platform)) if (await opens(start, platform)) return
+  throw new Error(`No terminal program was found. Run this in one yourself:\n${line}`)
+}
 
 /** Copies a folder without using room or time for it, on a system that has a way to. */
 export const cloneCommand = (
@@ -217,12 +219,12 @@ const signalGroup = (child: Ending, signal: NodeJS.Signals | 0): boolean => {
   }
 }
 
-const openFirst = ([start, ...others]: readonly ProgramStart[], platform: Platform) => {
-  if (!start) return
+/** Starts a program in a window of its own, and gives whether there is one. */
+const opens = (start: ProgramStart, platform: Platform): Promise<boolean> => {
   const options = { ...inOwnGroup(start, platform), windowsHide: false, stdio: 'ignore' } as const
   const child = spawn(start.file, start.args, options)
-  child.on('error', error => {
-    if ('code' in error && error.code === 'ENOENT') openFirst(others, platform)
-  })
   child.unref()
+  return new Promise(resolve => {
+    child.once('spawn', () => resolve(true)).once('error', () => resolve(false))
+  })
 }

@@ -40,6 +40,7 @@ export const AppDialogs = ({ frame, openFile }: AppDialogsProps) => {
             resumeAutopilot(frame)
           }}
           onConnection={() => openDialogs({ settings: undefined, connection: true })}
+          onPlans={() => openDialogs({ settings: undefined, connectAI: true })}
         />
       )}
       {dialogs.connectAI && (

@@ -3,7 +3,7 @@ import { useEffect } from 'react'
 import { themeCss } from '../../shared/app/themeCss'
 import { findTheme } from '../../shared/app/themes'
 import { useSettings } from '../settings/useSettings'
-import { applyColorTheme } from '../ui/colors'
+import { applyColorTheme, applyWarmth } from '../ui/colors'
 import { themeInks } from './themeInks'
 import { useView } from './view'
 
@@ -16,7 +16,7 @@ export const useAppearance = (): void => {
     applyColorTheme(`${themeCss(theme)}\n${themeInks(theme)}`)
   }, [settings])
   useEffect(() => {
-    document.documentElement.classList.toggle('hv-focused', view === 'simple')
+    applyWarmth(view === 'simple')
   }, [view])
 }
 

@@ -51,7 +51,10 @@ export const HoverCard = ({ children, card, side = 'left', off = false }: HoverC
       onPointerLeave={hide}
       // It leads somewhere else, and the card would cover that.
       onPointerDown={hide}
-      onFocus={({ target }: FocusEvent) => target.matches(':focus-visible') && wait()}
+      // A row that gets the focus back, after it was renamed say, isn't one that somebody came to.
+      onFocus={({ target, relatedTarget }: FocusEvent) =>
+        relatedTarget && target.matches(':focus-visible') && wait()
+      }
       onBlur={hide}
     >
       {children}

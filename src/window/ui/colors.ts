@@ -62,6 +62,14 @@ export const applyColorTheme = (css: string): void => {
   window.dispatchEvent(new Event(APPEARANCE_EVENT))
 }
 
+/** Gives the page the Focused view's warm colours or takes them away, and says so when that changed it. */
+export const applyWarmth = (isWarm: boolean): void => {
+  const { classList } = document.documentElement
+  if (classList.contains('hv-focused') === isWarm) return
+  classList.toggle('hv-focused', isWarm)
+  window.dispatchEvent(new Event(APPEARANCE_EVENT))
+}
+
 const addThemeElement = (): HTMLStyleElement => {
   const style = document.createElement('style')
   style.id = THEME_ELEMENT

@@ -167,7 +167,7 @@ describe('signing in', () => {
     const folder = await temporaryFolder()
     writeFileSync(join(folder, 'x-terminal-emulator'), '#!/bin/sh\nshift\nexec "$@"\n', { mode: 0o755 })
     setEnvironment({ PATH: [folder, process.env.PATH].join(delimiter), SHELL: '/bin/true' })
-    claudeLoginInTerminal()
+    await claudeLoginInTerminal()
     await vi.waitFor(async () => expect((await checkClaude()).state).toBe('connected'))
   })
 

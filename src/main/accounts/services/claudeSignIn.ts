@@ -68,8 +68,8 @@ export const claudeLogin = async (billing: string): Promise<void> => {
 }
 
 /** For when a browser can't be opened from here: Claude Code's sign-in in a terminal, which nothing waits for. */
-export const claudeLoginInTerminal = (): void => {
+export const claudeLoginInTerminal = async (): Promise<void> => {
   const program = planBinary()
   if (!program) throw new Error("Couldn't find the Claude Code binary.")
-  openInTerminal(`${quoteArg(program)} auth login`)
+  await openInTerminal(`${quoteArg(program)} auth login`)
 }

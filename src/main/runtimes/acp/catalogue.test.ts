@@ -34,7 +34,10 @@ test('a command line comes before the runtime, and is split without a shell', as
   setEnvironment({ PATH: '' })
   const listed = await listRuntimes({ runtime: 'goose', command: `'${bin}'` })
   expect(listed.map(({ id }) => id).join()).toBe('claude,codex,opencode,gemini,antigravity,goose')
-  expect(listed[1]).toMatchObject({ installed: false, install: 'Connect ChatGPT under Connect your AI' })
+  expect(listed[1]).toMatchObject({
+    installed: false,
+    install: 'Connect ChatGPT in Settings, under Connect your AI',
+  })
   expect(listed[5]).toMatchObject({ installed: true, version: 'stand-in 1.2.3' })
 })
 

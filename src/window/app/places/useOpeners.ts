@@ -5,6 +5,8 @@ import type { Timestamp } from '../../../shared/basics/timestamp'
 import { hasTeammates } from '../../../shared/board/people'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { openCard } from '../../board/cardOpen'
+import { errorText } from '../../ui/format'
+import { raise } from '../appEvents'
 import { api } from '../state/api'
 import type { Place } from './places'
 import { useStable } from '../state/stable'
@@ -115,8 +117,8 @@ export const useOpeners = (frame: OpenersOf): Openers => {
       ),
     ),
     launchCloud: useStable((projectId: string, prompt: string) => {
-      // It opens a terminal of its own, which shows what went wrong.
-      api.launchCloud(projectId, prompt).catch(() => undefined)
+      // It opens a terminal of its own, which shows what went wrong there.
+      api.launchCloud(projectId, prompt).catch((error: unknown) => raise('app:refused', errorText(error)))
     }),
   }
 }

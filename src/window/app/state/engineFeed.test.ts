@@ -11,6 +11,7 @@ const answer = (...projectIds: string[]): AppSnapshot => ({
   projects: projectIds.map(id => ({ id, name: id, folder: `/${id}` })),
   offices: Object.fromEntries(projectIds.map(id => [id, emptySnapshot])),
   version: '1.0.0',
+  homeFolder: '/home/ada',
 })
 const spent = (today: number): WindowEvent => ({ type: 'spend', today })
 

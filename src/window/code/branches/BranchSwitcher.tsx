@@ -86,6 +86,12 @@ export const BranchSwitcher = ({ projectId, repo, onClose, onDone }: BranchSwitc
               spellCheck={false}
               value={query}
               onChange={setQuery}
+              onKeyDown={press => {
+                const found = shown.find(({ name }) => name === query.trim()) ?? shown[0]
+                if (press.key !== 'Enter' || press.nativeEvent.isComposing || !query.trim() || !found) return
+                press.preventDefault()
+                pick(found.name)
+              }}
             />
             <div role="listbox" aria-label="Branches" className="switcher-list">
               {shown.map(({ name, remote, current }) => (

@@ -15,10 +15,12 @@ import { useServices } from '../connection/useServices'
 type ConnectionSettingsProps = {
   readonly connection: ConnectionStatus | undefined
   readonly onConnection: () => void
+  /** Shows the person's plans, to connect one. */
+  readonly onPlans: () => void
 }
 
 /** What agents run on: in the Focused view the person's plans, and else all ways there are. */
-export const ConnectionSettings = ({ connection, onConnection }: ConnectionSettingsProps) =>
+export const ConnectionSettings = ({ connection, onConnection, onPlans }: ConnectionSettingsProps) =>
   useView() === 'simple' ? (
     <Plans {...{ connection, onConnection }} />
   ) : (
@@ -30,11 +32,17 @@ export const ConnectionSettings = ({ connection, onConnection }: ConnectionSetti
         </div>
         <ApiKeyRow connection={connection} />
       </PrefGroup>
-      <SubscriptionRows />
+      <SubscriptionRows
+        aside={
+          <Button size="small" onClick={onPlans}>
+            Connect your AI
+          </Button>
+        }
+      />
     </>
   )
 
-const Plans = ({ connection, onConnection }: ConnectionSettingsProps) => {
+const Plans = ({ connection, onConnection }: Omit<ConnectionSettingsProps, 'onPlans'>) => {
   const services = useServices()
   const card = useRef<HTMLDivElement>(null)
   const ready = services.rows?.some(isReady) ?? false

@@ -39,11 +39,12 @@ type SettingsDialogProps = {
   readonly onClose: () => void
   /** Leads to where the connection to Claude is set up. */
   readonly onConnection: () => void
+  readonly onPlans: () => void
 }
 
 /** The app's own settings: a list of sections, and the picked one. Every change is saved at once. */
 export const SettingsDialog = (props: SettingsDialogProps) => {
-  const { section, state, connection, onClose, onConnection } = props
+  const { section, state, connection, onClose, onConnection, onPlans } = props
   const view = useView()
   const saves = useSaves()
   const edits = useSettingsEdits(saves.save)
@@ -93,20 +94,25 @@ export const SettingsDialog = (props: SettingsDialogProps) => {
         </header>
         {saves.problem && <Banner tone="danger">{saves.problem}</Banner>}
         <div key={shown.id} className="dialog-body">
-          <Section id={shown.id} edits={edits} save={saves.save} {...{ state, connection, onConnection }} />
+          <Section
+            id={shown.id}
+            edits={edits}
+            save={saves.save}
+            {...{ state, connection, onConnection, onPlans }}
+          />
         </div>
       </div>
     </Modal>
   )
 }
 
-type SectionProps = Pick<SettingsDialogProps, 'state' | 'connection' | 'onConnection'> &
+type SectionProps = Pick<SettingsDialogProps, 'state' | 'connection' | 'onConnection' | 'onPlans'> &
   Pick<Saves, 'save'> & {
     readonly id: SectionId
     readonly edits: SettingsEdits
   }
 
-const Section = ({ id, edits, state, connection, onConnection, save }: SectionProps) => {
+const Section = ({ id, edits, state, connection, onConnection, onPlans, save }: SectionProps) => {
   const view = useView()
   switch (id) {
     case 'general':
@@ -120,7 +126,7 @@ const Section = ({ id, edits, state, connection, onConnection, save }: SectionPr
     case 'keyboard':
       return <KeyboardSettings keys={edits.settings.keys} onChange={keys => edits.change({ keys })} />
     case 'connection':
-      return <ConnectionSettings {...{ connection, onConnection }} />
+      return <ConnectionSettings {...{ connection, onConnection, onPlans }} />
     case 'integrations':
       return <Integrations />
     case 'workspace':

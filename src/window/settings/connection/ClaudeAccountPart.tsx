@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import type { ConnectionStatus } from '../../../shared/accounts/connection'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import { api } from '../../app/state/api'
 import { Button } from '../../ui/buttons/Button'
@@ -63,7 +64,10 @@ const SignIn = ({ status, busy, change, signedIn, services }: SignInProps) => {
       <p className="connection-hint">
         This is the Claude sign-in shared with the <code>claude</code> command on this {SYSTEM.computer}. If
         the browser doesn't open,{' '}
-        <Button kind="link" onClick={() => void api.claudeLoginInTerminal().catch(() => undefined)}>
+        <Button
+          kind="link"
+          onClick={() => void change('Opening a terminal…', inTerminal, 'Go on in the terminal that opened.')}
+        >
           sign in from Terminal
         </Button>
         .
@@ -93,4 +97,9 @@ const useSignIn = (change: ConnectionPartProps['change']) => {
       void api.aiSignInCancel()
     },
   }
+}
+
+const inTerminal = async (): Promise<ConnectionStatus> => {
+  await api.claudeLoginInTerminal()
+  return (await api.getConnection()).status
 }
