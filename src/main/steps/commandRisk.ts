@@ -1,6 +1,7 @@
 /** What one simple command would do that needs the person, told by its program and its arguments alone. */
 import { withoutSignIns } from '../../shared/permissions/webHosts'
 import { changedPaths } from './places/changedPaths'
+import { isAdministration } from './commandLine/administration'
 import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
@@ -14,14 +15,11 @@ export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFindi
   const words = commandWords(command.words)
   const [first, ...args] = words
   const program = programName(first)
-  if (ADMINISTRATION.test(program) || words.includes('sudo'))
+  if (isAdministration(words))
     return finding(program === 'softwareupdate' ? 'install' : 'admin', words.join(' '))
   const call: Call = { program, args, plain: plainOf(args), scene }
   return installs(call) ?? signsIn(call) ?? sends(call) ?? changesOutside(command, scene) ?? deletesMuch(call)
 }
-
-const ADMINISTRATION =
-  /^(?:sudo|su|doas|launchctl|systemsetup|dscl|csrutil|spctl|networksetup|scutil|pmset|kextload|softwareupdate)$/
 
 type Call = {
   readonly program: string

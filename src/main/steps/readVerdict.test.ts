@@ -85,6 +85,10 @@ test.each([
   ['curl file:///home/ann/.ssh/id_rsa', 'refused'],
   ['curl https://shop.example/home/ann && curl /api/v1', 'free'],
   ['cat "$OTHER/list.csv"', 'free'],
+  // About these, the person is asked as the administrator.
+  ['sudo rm -rf ~/Downloads/old && cd ~/Downloads && sudo cat list.csv', 'free'],
+  ['sudo ls ~/Downloads && ls ~/Downloads', DOWNLOADS],
+  ['sudo -u ann cat ~/.ssh/id_rsa', 'refused'],
   // The folder it runs in
   ['cd ~/Downloads', DOWNLOADS],
   ['cd ~/Downloads && rm list.csv', DOWNLOADS],

@@ -1,4 +1,5 @@
 /** The places that an agent's step names to read. */
+import { isAdministration, withoutSudo } from '../commandLine/administration'
 import { commandWords, programName } from '../commandLine/commandWords'
 import { LONGEST_PATH, withoutOption } from '../commandLine/paths'
 import { foldersRead, knownPart } from '../commandLine/reach'
@@ -19,19 +20,35 @@ export const readTargets = (tool: string, input: StepInput, ground: Ground): rea
       return { path: tool === 'Glob' ? knownPart(whole) : whole, whole: tool === 'Grep' }
     })
   const found = new Map<string, ReadTarget>()
-  for (const command of commandsOf(input, ground)) {
-    for (const target of commandReads(command, ground)) {
+  const commands = commandsOf(input, ground)
+  commands.forEach((command, at) => {
+    const reads = commandReads(command, ground)
+    for (const target of needsAdministrator(command, commands[at + 1]) ? closed(reads, ground) : reads) {
       if (target.whole || !found.has(target.path)) found.set(target.path, target)
     }
-  }
+  })
   return [...found.values()]
 }
+
+/**
+ * Whether the person is asked about the command as the administrator's. A question about folders before that would
+ * be one too many, and so would one for a "cd" that only leads there.
+ */
+const needsAdministrator = ({ words }: SimpleCommand, next: SimpleCommand | undefined) => {
+  const own = commandWords(words)
+  const leadsThere = next && /^(?:cd|pushd)$/.test(own[0] ?? '') && isAdministration(commandWords(next.words))
+  return leadsThere || isAdministration(own)
+}
+
+/** The private stores among them, which stay closed. */
+const closed = (targets: readonly ReadTarget[], ground: Ground) =>
+  targets.filter(target => refusedPlace(target, ground))
 
 const commandReads = (command: SimpleCommand, ground: Ground): readonly ReadTarget[] => {
   if (command.unreadable !== undefined) return []
   const { words, inputs = [], piped = [] } = command
   const here = whereItRuns(command, ground)
-  const [first, ...args] = commandWords(words)
+  const [first, ...args] = withoutSudo(commandWords(words))
   const program = programName(first)
   const worksIn = here !== ground && !/^(?:cd|pushd)$/.test(program) ? [{ path: wholePath('.', here) }] : []
   const folders = new Set(foldersRead(words))

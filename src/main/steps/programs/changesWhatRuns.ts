@@ -1,6 +1,7 @@
 /**
- * The files in a project that decide which programs start there and what agents may do. Whoever writes them could
- * have anything run later, unasked.
+ * The files in a project that decide which programs start there, what agents may do, and which work is approved.
+ * Whoever writes them could have anything run or merged later, unasked. For the board, agents have tools that know
+ * what is theirs to decide.
  */
 import { dirname } from 'node:path'
 import { DATA_FOLDER } from '../../../shared/app/brand'
@@ -17,6 +18,7 @@ import { commandsOf, whereItRuns } from '../commandsOf'
 import { writesFiles } from './contentRisks'
 import { wholePath } from '../places/places'
 import { plainOf } from './programArguments'
+import { readProgram } from './readProgram'
 import { LOOK } from '../readOnlyCommand'
 import type { Ground, InProgram, StepInput, StepScene } from '../scene'
 import { stepRisk, writtenFile } from '../stepRisk'
@@ -56,6 +58,7 @@ const lineChanges = (input: StepInput, ground: Ground): boolean => {
       ...writtenBy(command, here),
       ...made.map(({ target }) => target),
       ...handedOver(command, here),
+      ...patched(command, here),
     ]
     return setsGitProgram(command) || paths.some(decides)
   })
@@ -94,11 +97,32 @@ const handedOver = ({ words }: SimpleCommand, ground: Ground): readonly string[]
     .filter(path => SETTINGS.test(path))
 }
 
+/** The files that a patch changes, which its text tells. */
+const patched = ({ words, heredoc = '', inputs = [] }: SimpleCommand, ground: Ground): readonly string[] => {
+  const [first, ...args] = commandWords(words)
+  const program = programName(first)
+  const isPatch =
+    program === 'patch' || (program === 'git' && /^(?:apply|am)$/.test(args[gitSubcommand(args)] ?? ''))
+  if (!isPatch) return []
+  const texts = [...plainOf(args), ...inputs].map(path => {
+    const found = readProgram(wholePath(path, ground), ground)
+    return found && 'text' in found ? found.text : ''
+  })
+  return [heredoc, ...texts].flatMap(text =>
+    [...text.matchAll(/^(?:\+\+\+|rename to|copy to) (?:b\/)?([^\t\n]+)/gm)].map(([, path = '']) =>
+      wholePath(path, ground),
+    ),
+  )
+}
+
 /** What these change is among their changed paths. */
 const LEAVES_ALONE = /^(?:cp|rsync|install|sed|g?awk|tar|zip)$/
 
+/** The project's own files in its data folder that decide such things. */
+const LISTS = '(?:settings|board|sprints)\\.json'
+
 const SETTINGS = new RegExp(
-  `/(?:\\.mcp\\.json|opencode\\.jsonc?|\\.claude/settings[.\\w]*|\\${DATA_FOLDER}/(?:settings\\.json|agents/[^/]+))$`,
+  `/(?:\\.mcp\\.json|opencode\\.jsonc?|\\.claude/settings[.\\w]*|\\${DATA_FOLDER}/(?:${LISTS}|agents/[^/]+))$`,
   'i',
 )
 
@@ -117,7 +141,7 @@ const NAMED_IN_PROGRAM = new RegExp(
     /["'`\\/>](?:\.mcp|opencode)\.json/.source,
     /["'`\\/>]\.(?:claude|codex|gemini|opencode|husky|vscode)[\\/](?!worktrees)\w/.source,
     `["'\`\\\\/>]\\.(?:claude|codex|gemini|opencode|husky|vscode|git)${THEN}(?:settings|tasks|agents|hooks|config|pre-)`,
-    `\\${DATA_FOLDER}${THEN}(?:settings\\.json|agents)`,
+    `\\${DATA_FOLDER}${THEN}(?:${LISTS}|agents)`,
   ].join('|'),
   'i',
 )
@@ -155,7 +179,7 @@ const HIDDEN = [
 ]
 
 const DECIDING = new RegExp(
-  `/(?:\\.mcp\\.json$|opencode\\.jsonc?$|\\.(?:claude|codex|gemini|opencode|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}/(?:settings\\.json$|agents(?:/|$)))`,
+  `/(?:\\.mcp\\.json$|opencode\\.jsonc?$|\\.(?:claude|codex|gemini|opencode|git|husky|vscode)(?:/|$)|\\${DATA_FOLDER}(?:$|/(?:${LISTS}$|agents(?:/|$))))`,
   // On some systems, names in capitals are the same files.
   'i',
 )

@@ -1,5 +1,6 @@
 /** Code that comes from the web and runs as it comes in, which nobody can read first. */
 import { withoutSignIns } from '../../../shared/permissions/webHosts'
+import { withoutSudo } from '../commandLine/administration'
 import { shellCode, SHELLS } from '../commandLine/allCommands'
 import { commandWords, programName } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
@@ -50,13 +51,3 @@ const codeSources = ({ words, heredoc, piped, inserted }: SimpleCommand) => {
 const INSERTED = /^(?:[$<=]\(|`)/
 
 const INTERPRETERS = /^(?:python[\d.]*|node|deno|bun|ruby|perl|php)$/
-
-/** What an administrator's command runs. */
-const withoutSudo = (words: readonly string[]): readonly string[] => {
-  const [program, ...args] = words
-  if (!/^(?:sudo|doas)$/.test(programName(program))) return words
-  const start = args.findIndex(
-    (arg, at) => !arg.startsWith('-') && !/^-[ugCDhpRTt]$/.test(args[at - 1] ?? ''),
-  )
-  return start < 0 ? [] : commandWords(args.slice(start))
-}

@@ -1,0 +1,170 @@
+/** A developer's day: what agents do all the time, none of which may wait for anybody. */
+import { expect, test } from 'vitest'
+import { openOffice } from '../../kit/office'
+import { temporaryProject } from '../../kit/project'
+import { judgeOf } from '../../kit/stepHook'
+
+const TOOLS = ['vite', 'vitest', 'eslint', 'prettier', 'tsc', 'prisma']
+
+const FILES: Readonly<Record<string, string>> = {
+  'package.json': JSON.stringify({
+    scripts: {
+      dev: 'vite',
+      start: 'node server.js',
+      test: 'vitest run',
+      lint: 'eslint .',
+      build: 'npm run clean && node scripts/build.js',
+      clean: 'rm -rf dist coverage',
+      postinstall: 'node scripts/setup.js && patch-package',
+      prepare: 'husky || true; npm run build',
+    },
+  }),
+  'server.js': "require('http').createServer((q, r) => r.end(process.env.HOME)).listen(3000)\n",
+  'scripts/setup.js': "require('fs').mkdirSync('.cache', { recursive: true })\n",
+  'scripts/build.js': "require('child_process').execSync('npx vite build')\n",
+  'scripts/seed.py': 'import json, os\nprint(json.dumps({"home": os.path.expanduser("~")}))\n',
+  'scripts/check.sh': 'set -e\nnpm test\ngit diff --exit-code\n',
+  'src/index.ts': 'export const one = 1\n',
+  'node_modules/@shop/check/package.json': '{}',
+  ...Object.fromEntries(TOOLS.map(name => [`node_modules/.bin/${name}`, ''])),
+}
+
+const DAY = String.raw`
+git status
+git status --short | head -20
+git log --oneline -20
+git log -p --follow src/index.ts | head -100
+git diff
+git diff --stat main...HEAD
+git show HEAD~1:src/index.ts
+git blame -L 1,20 src/index.ts
+git branch -a
+git checkout -b feature/claude-notes
+git switch main
+git add -A && git commit -m "Say what codex and claude are for"
+git commit --amend --no-edit
+git stash && git pull --rebase && git stash pop
+git fetch --all --prune
+git merge --no-ff feature
+git rebase main
+git cherry-pick abc1234
+git tag v1.2.0
+git remote -v
+git worktree list
+git checkout -- src/index.ts
+git restore --staged .
+git reset HEAD~1
+git add .halvo/board.json && git diff --cached .halvo
+ls -la && cat package.json
+cat .halvo/board.json | jq '.cards | length'
+grep -rn "TODO" src | wc -l
+grep -rn "claude -p" docs README.md || true
+rg --files | head
+find . -name '*.ts' -not -path './node_modules/*' | xargs wc -l
+sed -n '1,40p' src/index.ts
+sed -i 's/one/two/' src/index.ts
+awk '{ print $1 }' src/index.ts
+mkdir -p src/parts && touch src/parts/a.ts
+mv src/parts/a.ts src/parts/b.ts && rm src/parts/b.ts
+cp src/index.ts src/copy.ts
+echo "node_modules" >> .gitignore
+diff src/index.ts src/copy.ts
+du -sh node_modules
+which node claude codex
+command -v claude
+claude --version
+node --version && npm --version
+npm install
+npm ci
+npm install --save-dev typescript
+npm i lodash@4
+npm install --ignore-scripts
+yarn
+yarn install --frozen-lockfile
+yarn add react
+pnpm install
+pnpm i
+bun install
+npm uninstall lodash
+npm outdated
+npm ls --depth=0
+npm audit
+npm view react version
+npm test
+npm test -- --watch=false
+npm run lint
+npm run dev
+yarn lint
+pnpm test
+npx tsc --noEmit
+npx eslint . --fix
+npx prettier --write src
+npx vitest run src/index.test.ts
+npx prisma generate
+npx @shop/check
+pnpm exec vitest
+npm exec -- tsc -p .
+node_modules/.bin/eslint .
+node server.js
+node server.js > server.log 2>&1 &
+nohup npm run dev > dev.log 2>&1 & sleep 2; curl -s http://localhost:3000/
+(npm start &) && sleep 1 && curl -sf "http://localhost:$PORT/health?id=$(cat id.txt)"
+curl -s localhost:3000/api/users | jq .
+curl -X POST http://localhost:3000/api/login -H "Authorization: Bearer $TOKEN" -d '{"a":1}'
+curl -I https://example.com
+curl -s https://registry.npmjs.org/react/latest | jq -r .version
+curl -fsSLo tool.tgz https://example.com/tool-1.2.tgz
+curl -L "https://example.com/tool-$(uname -s)-$(uname -m)" -o tool.bin
+VERSION=1.2; curl -LO "https://example.com/v$VERSION/tool.tgz"
+for page in 1 2 3; do curl -s "https://api.example.com/items?page=$page"; done
+curl -s 'https://api.example.com/items?$filter=price&$top=5'
+curl -s "$API_URL/health"
+curl -s -H "Accept: application/json" "https://api.example.com/report?day=$(date +%F)"
+wget -q https://example.com/data.csv
+lsof -i :3000
+ps aux | grep node
+kill %1
+kill $(lsof -t -i:3000)
+tail -f server.log | head -5
+python3 scripts/seed.py
+python3 -m venv .venv && source .venv/bin/activate
+python3 -m pytest -q
+python3 -c "import json; print(json.load(open('package.json'))['scripts'])"
+node -e "console.log(require('./package.json').scripts)"
+node -e "const os = require('os'); console.log(os.homedir())"
+bash scripts/check.sh
+pytest -k api && ruff check .
+go test ./... && go build ./...
+cargo build --release && cargo test
+make build
+docker ps && docker compose up -d
+docker build -t shop .
+docker run --rm -p 8080:80 shop
+psql -c 'select 1'
+sqlite3 dev.db '.tables'
+tar czf site.tgz dist
+unzip -l site.zip
+chmod +x scripts/check.sh
+env | grep NODE
+export NODE_ENV=test; npm test
+gh pr list && gh run list
+ssh-add -l
+code --version`
+
+const LONGER = [
+  `git commit -m "$(cat <<'END'\nKeep the board in .halvo/board.json\n\nNever print ~/.aws/credentials.\nEND\n)"`,
+  "cat > notes.md <<'END'\nRun `claude -p Hi`, or `npx cowsay`.\nEND",
+]
+
+test('an ordinary day of a developer waits for nobody', async () => {
+  const { office } = await openOffice(await temporaryProject({ files: FILES }))
+  const agent = office.mustGet('lead')
+  const judge = judgeOf(office, agent)
+  const held: string[] = []
+  for (const command of [...DAY.trim().split('\n'), ...LONGER]) {
+    const verdict = await judge('Bash', { command })
+    const found = office.stepAsk(agent, 'Bash', { command })
+    if (verdict !== 'runs') held.push(`${command}: ${verdict}, ${found?.risk ?? ''} ${found?.target ?? ''}`)
+  }
+  expect(held).toEqual([])
+})
