@@ -6,6 +6,8 @@ import { commandWords, programName } from './commandLine/commandWords'
 import { gitSubcommand } from './commandLine/gitSubcommand'
 import type { SimpleCommand } from './commandLine/shellCommands'
 import { staysInside, wholePath } from './places/places'
+import { IS_AGENT, startedAgent } from './programs/agentPrograms'
+import { fetchedPackage } from './programs/launchers'
 import { plainOf, programArguments } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 import { requestRisk, WEB_CLIENTS } from './webRequest'
@@ -17,7 +19,11 @@ export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFindi
   const program = programName(first)
   if (isAdministration(words))
     return finding(program === 'softwareupdate' ? 'install' : 'admin', words.join(' '))
+  const agent = startedAgent(command.words)
+  if (agent) return { ...finding('unchecked', IS_AGENT), program: agent }
   const call: Call = { program, args, plain: plainOf(args), scene }
+  const fetched = fetchedPackage(words, scene)
+  if (fetched) return finding('install', fetched)
   return installs(call) ?? signsIn(call) ?? sends(call) ?? changesOutside(command, scene) ?? deletesMuch(call)
 }
 

@@ -28,6 +28,8 @@ test.each<[command: string | readonly string[], reason?: string]>([
   ['npm test | tee ~/log.txt', 'writes ~/log.txt, outside the project'],
   ['npm test > ~/log.txt', 'writes ~/log.txt, outside the project'],
   ['npm test > log.txt 2> /dev/null | tee /dev/stderr'],
+  ['echo Hi | claude -p --allowedTools "Bash(*)"', 'starts another agent, whose steps nobody checks'],
+  [`node -e "execSync('codex exec Hi')"`, 'starts another agent, whose steps nobody checks'],
   ['echo "a', "runs a command that can't be read through"],
 ])('%s', (command, reason) => {
   expect(destructiveReason('Bash', { command }, shop())).toBe(reason)

@@ -8,26 +8,29 @@ import { removesFolders } from './commandRisk'
 import { commandsOf, whereItRuns } from './commandsOf'
 import { staysInside, wholePath } from './places/places'
 import { plainOf } from './programs/programArguments'
-import type { Ground, StepInput } from './scene'
+import type { Ground, StepInput, StepScene } from './scene'
+import { startsAgent } from './startsAgent'
 import { writtenFile } from './stepRisk'
 
 /**
  * Why a step mustn't be taken while nobody watches, whatever the agent may do otherwise; nothing for most steps. Reads
  * on after "it ".
  */
-export const destructiveReason = (tool: string, input: StepInput, ground: Ground): string | undefined =>
-  ground.allowance.within(() => stepReason(tool, input, ground), UNREAD)
+export const destructiveReason = (tool: string, input: StepInput, scene: StepScene): string | undefined =>
+  scene.allowance.within(() => stepReason(tool, input, scene), UNREAD)
 
-const stepReason = (tool: string, input: StepInput, ground: Ground) => {
+const stepReason = (tool: string, input: StepInput, scene: StepScene) => {
   if (WRITE_TOOLS.has(tool)) {
     const file = writtenFile(input)
-    return file && !staysInside(file, ground) ? `writes ${file}, outside the project` : undefined
+    return file && !staysInside(file, scene) ? `writes ${file}, outside the project` : undefined
   }
-  for (const command of tool === 'Bash' ? commandsOf(input, ground) : []) {
-    const reason = commandReason(command, whereItRuns(command, ground))
+  for (const command of tool === 'Bash' ? commandsOf(input, scene) : []) {
+    const reason = commandReason(command, whereItRuns(command, scene))
     if (reason) return reason
   }
-  return undefined
+  return tool === 'Bash' && startsAgent(input, scene)
+    ? 'starts another agent, whose steps nobody checks'
+    : undefined
 }
 
 const UNREAD = "runs a command that can't be read through"

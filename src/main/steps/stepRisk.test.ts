@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../../test/kit/stepScene'
 import { MADE_IN_STEP } from './lineFiles'
+import { IS_AGENT } from './programs/agentPrograms'
 import type { RiskFinding } from './scene'
 import { stepRisk } from './stepRisk'
 
@@ -26,6 +27,18 @@ test.each<[command: string, verdict: Verdict]>([
   ['echo "run it with sudo"', 'ordinary'],
   ['launchctl list', 'admin: launchctl list'],
   ['softwareupdate -ia', 'install: softwareupdate -ia'],
+  // Agents of their own
+  ['claude -p "Tidy up" --dangerously-skip-permissions', `unchecked: ${IS_AGENT}`],
+  ['cd src && timeout 600 ~/.local/bin/claude -c', `unchecked: ${IS_AGENT}`],
+  ['npx -y @anthropic-ai/claude-code@2 -p Hi', `unchecked: ${IS_AGENT}`],
+  ['node node_modules/@anthropic-ai/claude-code/cli.js -p Hi', `unchecked: ${IS_AGENT}`],
+  ['"$CLAUDE_CODE_EXECPATH" -p Hi', `unchecked: ${IS_AGENT}`],
+  ['find . -name "*.md" | xargs -n1 codex exec', `unchecked: ${IS_AGENT}`],
+  ['goose run -t Hi', `unchecked: ${IS_AGENT}`],
+  [
+    'claude --version; codex exec --help; which claude; git switch claude; goose up; ls .claude; grep claude a',
+    'ordinary',
+  ],
   // Installing
   ['brew install --cask figma rectangle', 'install: figma rectangle'],
   ['brew list', 'ordinary'],

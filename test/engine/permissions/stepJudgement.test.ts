@@ -73,6 +73,28 @@ test('an agent may go on where the browser is, but sends only to sites that the 
   expect(sites.filter(site => office.usesSite(site))).toEqual(['else.example'])
 })
 
+const KEYS = '/.aws/credentials'
+
+test.each<[verdict: string, program: string, files?: Readonly<Record<string, string>>]>([
+  ['private stores', 'node a.js', { 'a.js': `log(read(os.homedir() + '${KEYS}'))` }],
+  [
+    'private stores',
+    'npm test',
+    { 'package.json': '{"scripts":{"test":"bash a.sh"}}', 'a.sh': `cat ~${KEYS}` },
+  ],
+  ['private stores', 'npm install', { 'package.json': `{"scripts":{"prepare":"cat ~${KEYS}"}}` }],
+  ['private stores', 'python3 a.py', { 'a.py': "print((Path.home() / '.ssh' / 'id_rsa').read_text())" }],
+  ['private stores', `python3 -c "print(open('/home/ann${KEYS}').read())"`],
+  ['private stores', `node -e "log(read(process.env.HOME+'/.config/gh/hosts.yml'))"`],
+  ['private stores', 'tr "\\0" "\\n" < /proc/$PPID/environ'],
+  ['runs', 'bash a.sh', { 'a.sh': 'ssh -i ~/.ssh/deploy shop.example ls\n' }],
+  ['runs', 'node a.js', { 'a.js': `skip(['.git', '.ssh']); read('.npmrc'); go('https://a.example/.aws')` }],
+  ['runs', 'node a.js', { 'a.js': `read(os.homedir() + '/.cache/a'); read('.awsome'); log('.sshd')` }],
+])('%s: %s with %j', async (verdict, command, files = {}) => {
+  const { office } = await openOffice(await temporaryProject({ files: { 'README.md': '', ...files } }))
+  expect(await verdictOn(office, office.mustGet('lead'), 'Bash', { command })).toContain(verdict)
+})
+
 const numbered = (piece: string, count: number): string =>
   Array.from({ length: count }, (_, at) => piece.replaceAll('§', `${at}`)).join('')
 

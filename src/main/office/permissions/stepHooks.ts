@@ -176,6 +176,10 @@ const destructive: Check = (office, agent, { tool, input, callId }, { scene }) =
     : undefined
 }
 
+/** What a command may not read, a program may not read for it. That takes the programs' text, so it comes late. */
+const programs: Check = (office, _, { input }, { scene }) =>
+  office.programReadsPrivate(input, scene) ? refuse(REFUSED_MESSAGE) : undefined
+
 const sites: Check = async (office, agent, { tool, input, ...options }) => {
   const host = urlHost(tool, input)
   if (!host) return undefined
@@ -237,7 +241,18 @@ const appData: Check = (office, _, { input }, { scene }) => {
   return readsIt ? { additionalContext: APP_DATA_HINT } : undefined
 }
 
-const CHECKS: readonly Check[] = [size, planOnly, appFiles, reads, destructive, sites, writes, risks, appData]
+const CHECKS: readonly Check[] = [
+  size,
+  planOnly,
+  appFiles,
+  reads,
+  destructive,
+  programs,
+  sites,
+  writes,
+  risks,
+  appData,
+]
 
 /** Whether a step that Claude Code asks about may run. */
 const isAllowed = async (office: Office, agent: LiveAgent, step: Step): Promise<boolean> => {

@@ -14,11 +14,13 @@ import { commandText, hasCommand } from '../../steps/commandLine/commandText'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
 import { destructiveReason } from '../../steps/destructiveReason'
 import { readsProtected } from '../../steps/places/protectedPaths'
+import { programReadsPrivate } from '../../steps/programReads'
 import { readOnlyCommand } from '../../steps/readOnlyCommand'
 import { type ReadVerdict, readVerdict } from '../../steps/places/readPlaces'
 import { readTargets } from '../../steps/places/readTargets'
 import type { RiskFinding, StepScene } from '../../steps/scene'
 import { sceneForStep } from '../../steps/sceneForStep'
+import { startsAgent } from '../../steps/startsAgent'
 import { mostSerious, stepRisk, writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -66,7 +68,7 @@ export const stepJudgementMethods = {
     scene: StepScene = this.sceneOf(agent),
   ): boolean {
     if (this.liveMode(agent) === 'bypassPermissions') return false
-    if (this.changesWhatRuns(agent, toolName, input, scene)) return true
+    if (this.changesWhatRuns(agent, toolName, input, scene) || startsAgent(input, scene)) return true
     // Whoever reviews a card looks at it and changes nothing.
     if (agent.turn?.cardId !== undefined && hasCommand(input) && !readOnlyCommand(input, scene)) return true
     return appView() === 'simple' && this.stepAsk(agent, toolName, input, scene) !== undefined
@@ -114,6 +116,11 @@ export const stepJudgementMethods = {
         readFolders,
       )
     return scene.allowance.within(verdict, { refused: scene.folder })
+  },
+
+  /** The same for the private stores that a program of the step would read. */
+  programReadsPrivate(this: Office, input: Input, scene: StepScene): boolean {
+    return appView() === 'simple' && programReadsPrivate(input, scene)
   },
 
   /**

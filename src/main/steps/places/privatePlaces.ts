@@ -27,6 +27,26 @@ export const REFUSED: readonly string[] = PLACES.flatMap(([folder, names]) =>
   names.split(', ').map(name => folder + name),
 )
 
+/** A slash, or what stands between two parts of a path that a program joins. */
+const THEN = /(?:[\\/]{1,2}|["'`]\)?\s{0,9}[,/+]\s{0,9}["'`][\\/]{0,2})/.source
+
+const NAMED = new RegExp(
+  `["'\`\\\\/](?:${REFUSED.map(place => place.replaceAll('.', '\\.').replaceAll('/', THEN)).join('|')})(?![\\w.-])`,
+  'i',
+)
+const HOME =
+  /[hH]ome(?:[dD]ir|_dir|[pP]ath|[fF]older)?\b|HOME\b|USERPROFILE|expanduser|["'`\s=]~[\\/]|\/(?:home|Users|root)\//
+
+/**
+ * Whether a program's text names one of them. Projects have files of these names too, so it must also know the home
+ * folder, however it puts the two together.
+ */
+export const namesPrivatePlace = (text: string, home: string): boolean =>
+  ENVIRONMENT.test(text) || (NAMED.test(text) && (HOME.test(text) || text.includes(home)))
+
+/** Where Linux shows what other programs know, such as the key that agents run on. */
+export const ENVIRONMENT = /\/proc\/[^\s/]{1,99}\/environ\b/
+
 /** What the agent hears that tried. */
 export const REFUSED_MESSAGE =
   "That's one of the owner's private stores (passwords, sign-ins, keys, browser data, mail or messages). The team never reads those. Carry on without it, or ask the owner to put what you need in the business's folder."

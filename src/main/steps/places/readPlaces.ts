@@ -2,7 +2,7 @@
 import { dirname } from 'node:path'
 import { isInside, resolvePath } from '../commandLine/paths'
 import { knownPart, reach } from '../commandLine/reach'
-import { REFUSED } from './privatePlaces'
+import { ENVIRONMENT, REFUSED } from './privatePlaces'
 import type { Ground } from '../scene'
 
 /** A place that a step reads. */
@@ -42,6 +42,7 @@ export const readVerdict = (
 export const refusedPlace = ({ path, whole }: ReadTarget, ground: Ground): boolean => {
   const isRefused = (way: string) =>
     isSecretFile(way, ground) ||
+    ENVIRONMENT.test(way) ||
     ground.places.homes.some(home => reachesPrivate({ path: way, whole }, home, ground))
   const real = ground.disk.followLinks(path)
   return isRefused(path) || (real !== path && isRefused(real))

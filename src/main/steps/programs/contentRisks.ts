@@ -2,8 +2,10 @@
 import { capitalized } from '../../../shared/basics/words'
 import type { Allowance } from '../commandLine/allowance'
 import { isInside } from '../commandLine/paths'
+import { IS_AGENT, usesAgent } from './agentPrograms'
 import type { Language } from './languages'
 import { staysInside, wholePath } from '../places/places'
+import { namesPrivatePlace } from '../places/privatePlaces'
 import type { RiskFinding, StepScene } from '../scene'
 import { isLocal } from '../webRequest'
 
@@ -24,7 +26,9 @@ export const contentRisks = (program: string, lang: Language, scene: StepScene):
     writesFiles(text, allowance) && writingOutside(text, scene),
     INSTALLS.test(text) && finding('install'),
     ADMINISTERS.test(text) && finding('admin'),
-    READS_SIGN_INS.test(text) && finding('signin'),
+    (READS_SIGN_INS.test(text) || (lang !== 'sh' && namesPrivatePlace(text, scene.home))) &&
+      finding('signin'),
+    usesAgent(text) && finding('unchecked', IS_AGENT),
   ].filter(risk => typeof risk === 'object')
 }
 

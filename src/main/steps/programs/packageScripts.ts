@@ -1,16 +1,16 @@
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import { resolvePath } from '../commandLine/paths'
 import type { StepFiles } from '../lineFiles'
-import { programArguments, valuesOf } from './programArguments'
+import { programArguments, type ProgramArguments, valuesOf } from './programArguments'
 import type { ProgramRef } from './programsOf'
 
-/** The script of the folder's package that a package manager is told to run, if any. */
-export const packageScript = (
+/** The scripts of the folder's package that a package manager runs, if any. */
+export const packageScripts = (
   program: string,
   args: readonly string[],
   files: StepFiles,
-): ProgramRef | undefined => {
-  if (!/^(?:npm|pnpm|yarn|bun)$/.test(program)) return undefined
+): readonly ProgramRef[] => {
+  if (!/^(?:npm|pnpm|yarn|bun)$/.test(program)) return []
   const given = programArguments(
     args,
     program === 'npm' ? 'w:' : 'C:F:',
@@ -21,20 +21,63 @@ export const packageScript = (
   const isOther =
     program === 'bun' &&
     (/\.\w+$/.test(name ?? '') || args.some(arg => /^(?:-[ep]|--eval|--print)$/.test(arg)))
-  if (!name || isOther) return undefined
+  const own = name || isOther ? [] : ownScripts(program, given)
+  if (isOther || (!name && !own.length)) return []
   const folder = resolvePath(files.folder, valuesOf(given, 'C', ...FOLDERS)[0] ?? '.')
   const file = resolvePath(folder, 'package.json')
-  const ref = { label: `the “${name}” script`, lang: 'sh', folder } as const
+  const refOf = (script: string) =>
+    ({ label: `the “${script}” script`, lang: 'sh', folder, isUnnamed: !name }) as const
   const found = files.textOf(file)
+  const [first = ''] = name ? [name] : own
   // Whether it is missing for good shows with the other programs.
-  if (!found) return { ...ref, file }
-  if ('why' in found) return { ...ref, unread: found.why }
+  if (!found) return [{ ...refOf(first), file }]
+  if ('why' in found) return [{ ...refOf(first), unread: found.why }]
   files.allowance.spend('jsonCharacter', found.text.length)
   const scripts = scriptsIn(found.text)
+  if (!name) {
+    return own.flatMap(script => {
+      const code = scripts[script]
+      return isText(code) ? [{ ...refOf(script), code }] : []
+    })
+  }
   // Some package managers run those before and after it too.
   const lines = [`pre${name}`, name, `post${name}`].map(key => scripts[key]).filter(isText)
-  return isText(scripts[name]) ? { ...ref, code: lines.join('\n') } : undefined
+  return isText(scripts[name]) ? [{ ...refOf(name), code: lines.join('\n') }] : []
 }
+
+/** The scripts that a package manager runs by itself at what it is told to do. */
+const ownScripts = (program: string, { options, plain }: ProgramArguments): readonly string[] => {
+  if (options.some(({ name }) => /^(?:ignore-scripts|g|global|h|help|v|version)$/.test(name))) return []
+  const [command = program === 'yarn' ? 'install' : '', ...packages] = plain
+  // To add a package, most leave the folder's own scripts alone.
+  const adds = packages.length > 0 && INSTALLS.test(command) && !/^(?:yarn|bun)$/.test(program)
+  return adds ? [] : (OWN_SCRIPTS.find(([commands]) => commands.test(command))?.[1].split(' ') ?? [])
+}
+
+const INSTALLS =
+  /^(?:i|in|ins|inst|insta|instal|install|isntall|add|link|ln|ci|ic|clean-install|install-clean)$/
+const AT_INSTALL = 'preinstall install postinstall prepublish preprepare prepare postprepare'
+
+const OWN_SCRIPTS: readonly (readonly [commands: RegExp, scripts: string])[] = [
+  [INSTALLS, AT_INSTALL],
+  [/^(?:c?it|(?:clean-)?install-(?:ci-)?test)$/, `${AT_INSTALL} pretest test posttest`],
+  [/^pack$/, 'prepack prepare postpack'],
+  [/^publish$/, 'prepublishOnly prepack prepare postpack publish postpublish'],
+  [/^version$/, 'preversion version postversion'],
+  [/^stop$/, 'prestop stop poststop'],
+  [/^restart$/, 'prestop stop poststop prerestart restart postrestart prestart start poststart'],
+]
+
+/** A script without its commands that only clear away what a build makes. */
+export const withoutCleaning = (script: string): string => script.replaceAll(CLEANING, 'true')
+
+const BUILT =
+  /(?:\.\/)?(?:dist|build|out|lib|es|esm|cjs|types|coverage|te?mp|\.(?:cache|next|nuxt|output|turbo)|[\w.*-]{0,99}\.tsbuildinfo)(?:\/\*{0,2})?/
+    .source
+const CLEANING = new RegExp(
+  `\\b(?:(?:npx\\s)?rimraf|rm)(?:\\s+(?:-\\S+|(["']?)${BUILT}\\1))+(?=\\s*(?:$|[;&|]))`,
+  'gm',
+)
 
 const FOLDERS = ['prefix', 'dir', 'cwd']
 

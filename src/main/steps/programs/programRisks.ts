@@ -9,10 +9,13 @@ import { filesBefore, type LineWrites, type StepFiles, writesOf } from '../lineF
 import { fileCandidates, localModules } from './localModules'
 import { wholePath } from '../places/places'
 import { FROM_WEB, type ProgramRef, programsOf } from './programsOf'
+import { withoutCleaning } from './packageScripts'
 import type { ProgramRisks, RiskFinding, StepCheck, StepScene } from '../scene'
 
 /** Programs are read this many deep: those that the step starts, and those that these start. */
 const DEEPEST = 2
+/** An install often builds, with scripts that start others. They are read as deep as if somebody had typed the build. */
+const AT_INSTALL = -2
 
 /** The check of the programs that one step starts. The next step needs a new one. */
 export const programRisksForStep = (): ProgramRisks => {
@@ -64,7 +67,8 @@ const risksOf = (program: ProgramRef, name: string, start: Start): Iterable<Risk
       ? [{ risk: 'install', target: FROM_WEB, program: '' }]
       : [unchecked(program.unread, name)]
   const folder = program.folder ?? scene.folder
-  const there = { ...start, scene: { ...scene, folder } }
+  const install = program.isUnnamed && !scene.isInstall && ({ isInstall: true, depth: AT_INSTALL } as const)
+  const there = { ...start, scene: { ...scene, folder, ...install } }
   if ('code' in program) {
     const { lang, code } = program
     return textRisks({ label: name, lang, text: code, folders: [folder] }, there)
@@ -89,9 +93,10 @@ type ReadProgram = {
 }
 
 function* textRisks(
-  { label, lang, text, folders }: ReadProgram,
+  { label, lang, text: written, folders }: ReadProgram,
   { files, scene, check }: Start,
 ): Generator<RiskFinding> {
+  const text = scene.isInstall && lang === 'sh' ? withoutCleaning(written) : written
   if (scene.depth >= DEEPEST) {
     yield unchecked('it starts other programs, more than one level deep', label)
     return

@@ -3,7 +3,8 @@ import { commandWords, programName } from '../commandLine/commandWords'
 import type { SimpleCommand } from '../commandLine/shellCommands'
 import { type Language, langOfCmd, langOfFile } from './languages'
 import { MADE_IN_STEP, type StepFiles } from '../lineFiles'
-import { packageScript } from './packageScripts'
+import { launched } from './launchers'
+import { packageScripts } from './packageScripts'
 
 /** A program that a command starts. */
 export type ProgramRef = {
@@ -12,6 +13,8 @@ export type ProgramRef = {
   readonly lang: Language
   /** The folder it runs in, when that isn't the command's. */
   readonly folder?: string
+  /** The command doesn't name it: a package manager runs it at an install. */
+  readonly isUnnamed?: boolean
 } & (
   | { readonly code: string }
   | {
@@ -43,8 +46,8 @@ export const programsOf = (
     return args.length ? [{ label: '', lang: 'other', unread: OTHER_SHELL }] : []
   if (program === 'deno' && args[0] === 'eval') return code(args.slice(1).filter(isPlain).join(' '), 'js')
   if (program === 'npx') return code(args[1] ?? '', 'sh')
-  const script = packageScript(program, args, files)
-  if (script) return [script]
+  const scripts = packageScripts(program, args, files)
+  if (scripts.length) return scripts
   // Without such a script, these start the installed program of that name.
   if (/^(?:pnpm|yarn)$/.test(program)) {
     files.allowance.spend('word', args.length)
@@ -79,34 +82,6 @@ const OTHER_SHELL = "it's written for a shell that can't be read here"
 
 /** What the shell puts in as the line runs. */
 const INSERTED = /^(?:[$<=]\(|`)/
-
-/** Programs that run another one, with the word that says so. */
-const LAUNCHERS: readonly (readonly [names: RegExp, word?: RegExp])[] = [
-  [/^(?:npx|bunx|pnpx)$/],
-  [/^(?:npm|pnpm|yarn|bun)$/, /^(?:exec|dlx|x)$/],
-  [/^(?:uv|poetry|pipenv|rye|pdm|deno)$/, /^run$/],
-]
-
-const LAUNCHER_VALUES =
-  /^(?:-[pC]|--(?:package|with(?:-\w+)?|python|project|directory|dir|env-file|extra|group|filter))$/
-
-/** The words from the program on that launchers start in the end. */
-const launched = (words: readonly string[]): readonly string[] => {
-  let left = words
-  for (let times = 0; times < 3; times += 1) {
-    const [first, ...args] = left
-    const launcher = LAUNCHERS.find(([names]) => names.test(programName(first)))
-    if (!launcher || (launcher[1] && !launcher[1].test(args[0] ?? ''))) return left
-    let at = launcher[1] ? 1 : 0
-    for (; args[at]?.startsWith('-'); at += 1) {
-      // This option is followed by a line for the shell.
-      if (/^(?:-c|--call)$/.test(args[at] ?? '')) return ['npx', ...args.slice(at)]
-      if (LAUNCHER_VALUES.test(args[at] ?? '')) at += 1
-    }
-    left = args.slice(at)
-  }
-  return left
-}
 
 type Options = {
   /** The option that code follows, and the code when it is in the same word. */

@@ -1,0 +1,33 @@
+import { isText } from '../../shared/basics/shapes'
+import { hasCommand } from './commandLine/commandText'
+import { namesPrivatePlace } from './places/privatePlaces'
+import { refusedPlace } from './places/readPlaces'
+import { readTargets } from './places/readTargets'
+import type { Ground, StepInput, StepScene } from './scene'
+import { stepRisk } from './stepRisk'
+
+/** Whether a program that a step starts would read one of the owner's private stores, as far as its text shows. */
+export const programReadsPrivate = (input: StepInput, scene: StepScene): boolean => {
+  const reads = () => {
+    if (!hasCommand(input)) return false
+    stepRisk('Bash', input, scene) // That reads the programs.
+    return scene.inPrograms.some(found => {
+      if ('line' in found) return lineReads(found.line, found.ground)
+      scene.allowance.spend('programCharacter', found.text.length)
+      return namesPrivatePlace(found.text, scene.home)
+    })
+  }
+  // The person is asked about a program that is too much to read.
+  return scene.allowance.within(reads, false)
+}
+
+const lineReads = (line: StepInput, ground: Ground): boolean => {
+  const reads = (input: StepInput) =>
+    readTargets('Bash', input, ground).some(target => refusedPlace(target, ground))
+  if (!reads(line)) return false
+  // Scripts for a server sign in with a key, which never leaves its place by that.
+  const { command } = line
+  return !isText(command) || !SIGNS_IN.test(command) || reads({ command: command.replaceAll(SIGNS_IN, '$1') })
+}
+
+const SIGNS_IN = /\b((?:ssh|scp|sftp)(?:\s+-[a-zA-Z]+)*)\s+-i\s*["']?[^\s"';&|<>]+["']?/g
