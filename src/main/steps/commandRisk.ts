@@ -21,7 +21,7 @@ export const commandRisk = (command: SimpleCommand, scene: StepScene): RiskFindi
     return finding(program === 'softwareupdate' ? 'install' : 'admin', words.join(' '))
   const agent = startedAgent(command.words)
   if (agent) return { ...finding('unchecked', IS_AGENT), program: agent }
-  const call: Call = { program, args, plain: plainOf(args), scene }
+  const call: Call = { program, args, plain: plainOf(args), command, scene }
   const fetched = fetchedPackage(words, scene)
   if (fetched) return finding('install', fetched)
   return installs(call) ?? signsIn(call) ?? sends(call) ?? changesOutside(command, scene) ?? deletesMuch(call)
@@ -32,6 +32,7 @@ type Call = {
   readonly args: readonly string[]
   /** The arguments that aren't options. The first is often a subcommand. */
   readonly plain: readonly string[]
+  readonly command: SimpleCommand
   readonly scene: StepScene
 }
 
@@ -95,8 +96,15 @@ const signsIn = ({ program, plain }: Call): RiskFinding | undefined => {
 
 const HAS_LOGIN = /^(?:gh|npm|docker|firebase|vercel|wrangler|heroku|netlify|az|fly|flyctl|supabase)$/
 
-const sends = ({ program, args, plain, scene }: Call): RiskFinding | undefined => {
-  if (WEB_CLIENTS.test(program)) return requestRisk(program, args, scene)
+/** Programs that open addresses or ask where a host is, and an address or host with a command's output in it. */
+const ASKS_WEB = /^(?:git|open|xdg-open|lynx|w3m|aria2c|dig|nslookup|host|ping6?)$/
+const PUTS_OUTPUT = /^https?:\/\/[^]*(?:\$\(|`)|[)`]\.[\w-]+\.\w/i
+
+const sends = ({ program, args, plain, command, scene }: Call): RiskFinding | undefined => {
+  if (WEB_CLIENTS.test(program)) return requestRisk(program, args, command, scene)
+  const address = ASKS_WEB.test(program) && args.find(arg => PUTS_OUTPUT.test(arg))
+  const asks = address && requestRisk('curl', [address], command, scene)
+  if (asks) return asks
   switch (program) {
     case 'mail':
     case 'mailx':

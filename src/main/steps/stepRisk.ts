@@ -1,6 +1,7 @@
 /** What an agent's step would do that the person should approve, found before it runs and without running it. */
 import { isText } from '../../shared/basics/shapes'
 import { serverTool, WRITE_TOOLS } from '../../shared/permissions/tools'
+import { visitRisk } from './addressContents'
 import { shellCode } from './commandLine/allCommands'
 import { TOO_MUCH } from './commandLine/allowance'
 import { hasCommand } from './commandLine/commandText'
@@ -38,9 +39,10 @@ const toolRisk: StepCheck = (tool, input, scene) => {
   }
   if (tool === 'mcp__browser__browser_type') return typingRisk(input, scene.allowance)
   if (tool === 'mcp__browser__browser_click') return clickRisk(input, scene.allowance)
+  if (tool === 'mcp__browser__browser_navigate') return visitRisk(tool, input, scene)
   const call = serverTool(tool)
   if (call) return scene.ownServers.has(call.server) ? undefined : serviceRisk(call.server, call.action)
-  if (!hasCommand(input)) return onlineToolRisk(tool, input)
+  if (!hasCommand(input)) return onlineToolRisk(tool, input) ?? visitRisk(tool, input, scene)
   if (!scene.findings.has(input)) scene.findings.set(input, lineRisk(commandsOf(input, scene), scene))
   return scene.findings.get(input)
 }

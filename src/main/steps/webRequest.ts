@@ -2,6 +2,8 @@
 import { isThisComputer, webAddress } from '../../shared/permissions/webHosts'
 import { CURL_VALUES } from './places/changedPaths'
 import type { Allowance } from './commandLine/allowance'
+import type { SimpleCommand } from './commandLine/shellCommands'
+import { carriesContents, isFedAddresses, withoutOwnHost } from './insertedContents'
 import { programArguments, type ProgramArguments, valuesOf } from './programs/programArguments'
 import type { RiskFinding, StepScene } from './scene'
 
@@ -9,16 +11,21 @@ import type { RiskFinding, StepScene } from './scene'
 export const WEB_CLIENTS = /^(?:curl|wget|https?|xh)$/
 
 /**
- * Whether such a program sends something elsewhere than to this computer or a trusted host. An address that can't be
- * told before the line runs may be any.
+ * Whether such a program sends something elsewhere than to this computer or a trusted host, in a request's body or in
+ * its address and headers. An address that can't be told before the line runs may be any.
  */
 export const requestRisk = (
   program: string,
   args: readonly string[],
+  command: SimpleCommand,
   { trusts, allowance }: StepScene,
 ): RiskFinding | undefined => {
-  const { sends, addresses } = requestOf(program, args)
-  if (!sends) return undefined
+  const { sends, addresses, headers = [], fromFile } = requestOf(program, args)
+  const carries =
+    fromFile ||
+    isFedAddresses(command) ||
+    [...addresses.map(withoutOwnHost), ...headers].some(word => carriesContents(word, command))
+  if (!sends && !carries) return undefined
   for (const address of addresses) spendOnAddress(address, allowance)
   const written = addresses.map(withoutInserted)
   const known = written.filter(address => !INSERTS_HOST.test(address))
@@ -47,7 +54,14 @@ export const spendOnAddress = (address: string, allowance: Allowance): void => {
 /** Servers under development often name their address this way. */
 export const isLocal = (host: string) => isThisComputer(host) || host === '0.0.0.0'
 
-type Request = { readonly sends: boolean; readonly addresses: readonly string[] }
+type Request = {
+  readonly sends: boolean
+  readonly addresses: readonly string[]
+  /** What goes along in headers. */
+  readonly headers?: readonly string[]
+  /** Addresses, headers or whole requests come from a file. */
+  readonly fromFile?: boolean
+}
 
 const requestOf = (program: string, args: readonly string[]): Request => {
   if (program === 'curl') {
@@ -56,11 +70,22 @@ const requestOf = (program: string, args: readonly string[]): Request => {
       sends: changes(valuesOf(given, 'X', 'request')) || has(given, CURL_DATA),
       // These lead the request to another host than its address names.
       addresses: has(given, CURL_DETOURS) ? [] : [...valuesOf(given, 'url'), ...given.plain],
+      headers: valuesOf(given, ...CURL_HEADERS),
+      fromFile:
+        has(given, /^(?:K|config|variable|expand-.+)$/) ||
+        valuesOf(given, 'H', 'header', 'url', 'url-query').some(
+          value => /^[^=]*@/.test(value) && !IN_WEB.test(value),
+        ),
     }
   }
   if (program === 'wget') {
     const given = programArguments(args, 'O:P:o:a:e:t:T:w:Q:U:i:B:l:A:R:D:I:X:', WGET_LONG_VALUES)
-    return { sends: changes(valuesOf(given, 'method')) || has(given, WGET_DATA), addresses: given.plain }
+    return {
+      sends: changes(valuesOf(given, 'method')) || has(given, WGET_DATA),
+      addresses: given.plain,
+      headers: valuesOf(given, 'U', 'header', 'user', 'password', 'user-agent', 'referer'),
+      fromFile: has(given, /^(?:i|input-file)$/),
+    }
   }
   // These take the method as a word of its own, and data as words such as "name=Ann" and "file@list.csv".
   const { plain } = programArguments(args, 'a:A:o:p:s:', ['auth', 'output', 'print', 'session', 'timeout'])
@@ -71,8 +96,16 @@ const requestOf = (program: string, args: readonly string[]): Request => {
     sends: /^(?:post|put|patch|delete)$/i.test(method) || hasData,
     // ":3000/in" is their short way to name this computer.
     addresses: addresses.slice(0, 1).map(address => address.replace(/^:/, 'localhost:')),
+    headers: addresses.slice(1),
   }
 }
+
+const IN_WEB = /^https?:\/\//i
+
+const CURL_HEADERS =
+  'A b e H u U cookie header oauth2-bearer proxy-header proxy-user referer url-query user user-agent'.split(
+    ' ',
+  )
 
 const changes = (methods: readonly string[]) =>
   methods.some(method => method && !/^(?:get|head|options)$/i.test(method))
@@ -84,7 +117,7 @@ const CURL_DETOURS = /^(?:[xK]|proxy|config|connect-to|resolve)$/
 const WGET_DATA = /^(?:post|body)-(?:data|file)$/
 
 const CURL_LONG_VALUES =
-  'request url data data-raw data-binary data-ascii data-urlencode form form-string json upload-file header user user-agent referer proxy cookie cookie-jar output output-dir write-out max-time connect-timeout retry retry-delay retry-max-time cacert cert key resolve connect-to range config limit-rate'.split(
+  'request url url-query oauth2-bearer proxy-header proxy-user variable data data-raw data-binary data-ascii data-urlencode form form-string json upload-file header user user-agent referer proxy cookie cookie-jar output output-dir write-out max-time connect-timeout retry retry-delay retry-max-time cacert cert key resolve connect-to range config limit-rate'.split(
     ' ',
   )
 const WGET_LONG_VALUES =

@@ -69,9 +69,13 @@ export const withVariables = (
           ? values.flatMap(value => wordsIn(value, allowance))
           : values
       })
+    const filled = allValued(words)
+    // A value may bring in the same text with another meaning.
+    const isFilled = filled.length !== words.length || filled.some((word, at) => word !== words[at])
     return {
       ...command,
-      words: allValued(words),
+      words: filled,
+      ...(isFilled && command.literal && { literal: new Set<string>() }),
       redirects: allValued(redirects),
       ...(inputs && { inputs: allValued(inputs) }),
       ...(piped && { piped: renew(piped) }),

@@ -180,11 +180,12 @@ const destructive: Check = (office, agent, { tool, input, callId }, { scene }) =
 const programs: Check = (office, _, { input }, { scene }) =>
   office.programReadsPrivate(input, scene) ? refuse(REFUSED_MESSAGE) : undefined
 
-const sites: Check = async (office, agent, { tool, input, ...options }) => {
+const sites: Check = async (office, agent, { tool, input, ...options }, { scene }) => {
   const host = urlHost(tool, input)
   if (!host) return undefined
   if (office.liveMode(agent) === 'bypassPermissions' && office.settings.browserUnrestricted) return undefined
-  if (!office.trustsHost(host) && !office.handsOff(agent)) {
+  const isFree = office.trustsHost(host) || office.handsOff(agent)
+  if (!isFree || office.stepAsk(agent, tool, input, scene)) {
     const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
     if (!allow) return refuseForPerson(`The user didn't allow going to ${host}.`)
     if (always) office.allowDomain(host)

@@ -16,6 +16,7 @@ type Draft = {
   inserted?: SimpleCommand[]
   sets?: string
   split?: Set<string>
+  literal?: Set<string>
   overwrites?: true
 }
 
@@ -45,6 +46,14 @@ type Heredoc = {
 const BRACE = /^[^(`{]*\{[^(`]*$/
 
 const unquoted = (written: string): string => written.replaceAll(/\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"/g, '')
+
+/** Whether the shell puts something into a word, by how it is written. In single quotes, a "$" stands for itself. */
+const inserts = (written: string): boolean =>
+  /[$`]/.test(
+    written.replaceAll(/\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"/g, part =>
+      part.startsWith('"') ? part.replaceAll(/\\[^]/g, '') : '',
+    ),
+  )
 
 const UNMATCHED = "its quotes or brackets don't match up"
 
@@ -249,7 +258,11 @@ export class ShellReader extends WordReader {
     if (isBare && /^\d+$/.test(word) && this.sees(/[<>]/y)) return
     const hasChoices = word.includes('{') && !isAssignment(word) && (isBare || BRACE.test(unquoted(written)))
     const words = hasChoices ? this.withChoices(word) : [word]
+    const isLiteral = /[$`]/.test(word) && !inserts(written)
     for (const each of words) {
+      if (isLiteral) this.allowance.spend('character', this.command.words.length)
+      if (isLiteral && !this.command.words.includes(each)) (this.command.literal ??= new Set()).add(each)
+      else if (!isLiteral) this.command.literal?.delete(each)
       this.command.words.push(each)
       if (isBare && each.includes('$') && !/[(`]/.test(each)) (this.command.split ??= new Set()).add(each)
     }

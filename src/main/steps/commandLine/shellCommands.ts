@@ -31,6 +31,8 @@ export type SimpleCommand = {
   readonly sets?: string
   /** The words in which the value of a variable may become several words, since it isn't in quotes. */
   readonly split?: ReadonlySet<string>
+  /** The words in which a "$" or a backquote stands for itself. */
+  readonly literal?: ReadonlySet<string>
   /**
    * Set on a record of its own, the last, when some of the line couldn't be read: why, as a sentence about the
    * program ("it's too much to read through"). Its only word is the text that was left. Such a line is never harmless.

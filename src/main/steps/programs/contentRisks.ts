@@ -20,7 +20,9 @@ export const contentRisks = (program: string, lang: Language, scene: StepScene):
   return [
     finds(SENDS_MAIL) && finding('send', mailTarget(text)),
     spending(text, allowance),
-    (finds(WRITES_TO_WEB) || (lang === 'sh' && finds([CURL_SENDS]))) && sending(text, hosts(), scene.trusts),
+    (finds(WRITES_TO_WEB) ||
+      (lang === 'sh' ? finds([CURL_SENDS]) : finds([ADDRESS_WITH_FILE]) || carriesSecrets(text))) &&
+      sending(text, hosts(), scene.trusts),
     FORM_LIBRARIES.test(text) && FILLS_FORM.test(text) && finding('form', hosts()[0]),
     finds(DELETES_FOLDERS) && finding('delete'),
     writesFiles(text, allowance) && writingOutside(text, scene),
@@ -135,6 +137,23 @@ const CURL_SENDS: Test = {
   next: /\s(?:-X\s{0,9}["']?(?:POST|PUT|PATCH|DELETE)\b|(?:--data|-d|-F)(?!\S)|--form\b|--json\b|-T )/,
   within: 'line',
 }
+
+const READS_FILE = /\b(?:readFile(?:Sync)?|open|read_text|file_get_contents|File\.read)\(/
+
+/** An address that a file's text is put into, where they stand in one call. */
+const ADDRESS_WITH_FILE: Test = {
+  first: /https?:\/\/[^\s"'`{]{1,300}(?:\{|["'`]\s{0,9}[+.%])/,
+  next: READS_FILE,
+  within: 'call',
+}
+
+/** Whether a program reads a file of secrets, or all variables, and makes an address of parts. */
+const carriesSecrets = (text: string) => READS_SECRETS.test(text) && MAKES_ADDRESS.test(text)
+
+const READS_SECRETS = new RegExp(
+  `${READS_FILE.source}\\s{0,9}["'\`][^"'\`\\n]{0,200}\\.env\\b|JSON\\.stringify\\(process\\.env\\)|dict\\(os\\.environ\\)`,
+)
+const MAKES_ADDRESS = /https?:\/\/[^\s"'`{]{1,300}(?:\{|["'`]\s{0,9}[+.%,])/
 
 const sending = (text: string, hosts: readonly string[], trusts: StepScene['trusts']) => {
   // A server on this computer.

@@ -1,0 +1,40 @@
+/** Texts that an address carries out to a site: whoever has it opened reads them in their log. */
+import { isText } from '../../shared/basics/shapes'
+import { visitsWeb, webAddress } from '../../shared/permissions/webHosts'
+import type { RiskFinding, StepInput, StepScene } from './scene'
+import { isLocal, spendOnAddress } from './webRequest'
+
+/** The finding for a visit whose address holds more than leads to a page, unless the business uses the site. */
+export const visitRisk = (
+  tool: string,
+  { url }: StepInput,
+  { trusts, allowance }: StepScene,
+): RiskFinding | undefined => {
+  if (!visitsWeb(tool) || !isText(url)) return undefined
+  spendOnAddress(url, allowance)
+  const address = webAddress(url)
+  if (!address?.hostname || isLocal(address.hostname) || !holdsContents(address)) return undefined
+  return trusts(address.hostname) ? undefined : { risk: 'send', target: address.hostname }
+}
+
+const holdsContents = ({ hostname, pathname, search, password }: URL): boolean => {
+  const written = pathname + search
+  return (
+    password !== '' ||
+    search.split('&').some(value => value.length > LONGEST_VALUE) ||
+    SETTING.test(written) ||
+    KEY.test(written) ||
+    `${hostname}${written}`.split(/[^A-Za-z\d+%]|%[\dA-F]{2}/).some(isEncoded)
+  )
+}
+
+/** Nobody looks for as much. */
+const LONGEST_VALUE = 300
+/** A line of a file with settings, such as "DB_PASSWORD=…", or the end of any line. */
+const SETTING = /%0[AD]|[A-Z\d]_[A-Z\d_]{1,50}%3D|(?:KEY|TOKEN|SECRET|PASSWORD)=/
+/** How the keys of many services begin. */
+const KEY = /(?<![A-Za-z\d])(?:sk|rk|ghp|gho|ghs|github_pat|glpat|xox[abp]|AKIA|AIza)[-_]?[\w-]{16}/
+
+/** Whether a piece of an address is a text in other signs. The names of versions and documents are shorter. */
+const isEncoded = (piece: string): boolean =>
+  piece.length > 64 || (piece.length > 48 && /\d/.test(piece) && /[a-z]/.test(piece) && /[A-Z]/.test(piece))
