@@ -8,6 +8,7 @@ import { CLAUDE } from '../../../../shared/accounts/plans'
 import type { TierModel } from '../../../../shared/accounts/routing'
 import { SAFE_TOOLS, WRITE_TOOLS } from '../../../../shared/permissions/tools'
 import { claudeExecutable } from '../../../accounts/claudeProgram'
+import { withClosedKeys } from '../../../accounts/commandVariables'
 import { sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
@@ -163,7 +164,7 @@ export const claudeTurnMethods = {
     return {
       cwd: turn.cwd,
       pathToClaudeCodeExecutable: claudeExecutable(),
-      env,
+      env: turn.runner ? env : withClosedKeys(env),
       resume: item.fresh ? undefined : this.sessionOf(agent, turn),
       model: turn.model,
       effort: turn.effort,
