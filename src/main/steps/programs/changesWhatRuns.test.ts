@@ -35,7 +35,7 @@ test.each([
   ['ln .mcp.json twin.json', true],
   ['ln -s src s && echo x > s/settings.json', false],
   ["node -e \"require('fs').writeFileSync('.mcp.json','{}')\"", true],
-  ["node -e \"const f='.halvo/board.json';fs.writeFileSync(f,edit(fs.readFileSync(f)))\"", true],
+  ['node -e "const f=\'.halvo/board.json\';fs.writeFileSync(f,edit(fs.readFileSync(f)))"', true],
   ['sed -i s/review/done/ .halvo/board.json', true],
   ['git checkout other -- .halvo', true],
   ["git apply <<'A'\n--- a/.halvo/board.json\n+++ b/.halvo/board.json\nA", true],
