@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { setAppView } from '../../../src/main/basics/appView'
 import type { OfficeEvent } from '../../../src/shared/channels/officeEvents'
 import { openShop, REVIEWER_FILES, shopOf } from '../../kit/branches'
-import { hold, scriptedModel } from '../../kit/model'
+import { hold, scriptedModel, tool } from '../../kit/model'
 import { TURNS } from '../../kit/team'
 
 const MENU = { 'menu.md': 'Soup\n' }
@@ -91,6 +91,38 @@ test("the person's decision ends a review that runs, and a quit or a halt doesn'
   expect(shop.notesOf('lead')).toContain("Rita's review of “halted” didn't finish. It's waiting in Review.")
   expect(await shop.subjects()).toEqual(['approved', 'First commit'])
 })
+
+test.each([true, false])(
+  'a checker and a lead whom nobody answers all night hold up nothing else, focused: %s',
+  async focused => {
+    const model = await scriptedModel()
+    const shop = await openShop({ ...REVIEWED, focused })
+    const { office } = shop
+    office.permissionParkMs = 300
+    const commands = ['npm test', 'npx tsc'].map(command => tool('Bash', { command }))
+    model.on(/./, 'Noted.')
+    model.on(/VERDICT/, ...commands, 'It reads well.\nVERDICT: PASS')
+    model.on(/\[Task update\]/, tool('Bash', { command: 'sudo reboot' }), 'Noted.')
+    // The person's own request waits for them, until something else is to be done.
+    model.on(/Clean up/, tool('Bash', { command: 'sudo halt' }), 'Not done.')
+    office.held = false
+    office.act({ type: 'send', agentId: 'lead', text: 'Clean up' })
+    await vi.waitFor(() => expect(office.permissions.size).toBe(1))
+    await new Promise(resolve => setTimeout(resolve, 700))
+    expect(office.permissions.size).toBe(1)
+
+    office.held = true
+    for (const id of ['menu', 'prices']) await shop.finish(id, { [`${id}.md`]: id })
+    office.held = false
+    office.wakeQueues()
+    const verdicts = () => office.board.list.map(({ review }) => review?.verdict)
+    await vi.waitFor(() => expect(verdicts()).toEqual(['pass', 'pass']), TURNS)
+    await shop.idle()
+    expect(shop.notesOf('lead')).toContainEqual(expect.stringMatching(/^Wanted to .+, and nobody answered/))
+    const heard = model.requests.some(({ text }) => text.includes('Nobody was there to allow this step'))
+    expect(heard).toBe(true)
+  },
+)
 
 test('work that conflicted before its review is reviewed before it lands', async () => {
   const shop = await openShop({ ...REVIEWED, files: { ...REVIEWER_FILES, 'menu.md': 'Bread\n' } })

@@ -13,6 +13,7 @@ import { idle, say } from '../../kit/lead'
 import { hold, type ModelRequest, scriptedModel, tool } from '../../kit/model'
 import { openOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
+import { openTeam, TURNS } from '../../kit/team'
 
 /** One pixel. */
 const PICTURE =
@@ -200,6 +201,36 @@ test('an agent that waits for an answer to its question reads what the person wr
   expect(opened.office.lastReply('lead')).toBe('Green it is.')
   expect(model.requests.at(-1)?.text).toContain('Neither, make it green')
   expect(opened.office.permissions.size).toBe(0)
+})
+
+test('what isn’t meant as an answer leaves a card its question', async () => {
+  const model = await scriptedModel()
+  const team = await openTeam()
+  const { office } = team
+  const options = ['Red', 'Blue'].map(label => ({ label, description: 'A colour' }))
+  const question = { question: 'Which colour?', header: 'Colour', options, multiSelect: false }
+  model.on(/./, 'Noted.')
+  model.on(/Do door/, tool('AskUserQuestion', { questions: [question] }), 'Painted.')
+  model.on(/Why this line/, 'Because.')
+  model.on(/What is blue/, 'A colour.')
+  team.start('door')
+  await vi.waitFor(() => expect(office.permissions.size).toBe(1), TURNS)
+
+  office.act({ type: 'send', agentId: 'ada', text: 'Why this line?', newTopic: true })
+  expect(office.permissions.size).toBe(1)
+  expect(team.queueOf('ada')).toEqual(['Why this line?'])
+  // Nor is it one to ask first what something means. The agent has to be free for that.
+  office.act({ type: 'send', agentId: 'ada', text: 'What is blue?', clarify: true })
+  await team.taskIs('door', 'input')
+  expect(team.cardOf('door').needsInput).toMatchObject({
+    question: 'Had a question for you, and you wanted something explained first.',
+    pending: { input: { questions: [question] } },
+  })
+  await team.idle()
+  const said = office
+    .chatOf('ada')
+    .list.flatMap(message => (message.kind === 'assistant' ? message.text : []))
+  expect(said.join()).toMatch(/Because\.[^]*A colour\./)
 })
 
 test('mentions name agents, and files of the project that exist', async () => {

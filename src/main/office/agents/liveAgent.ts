@@ -135,6 +135,7 @@ export type TurnRecord = {
   readonly taskId?: string
   /** The card under review. */
   readonly cardId?: string
+  readonly source: TurnSource
   /** The folder it works in, and the card whose checkout that is. */
   readonly cwd: string
   readonly wtCard?: string
@@ -175,6 +176,8 @@ export type TurnRecord = {
   readonly calls: Map<string, string>
   /** The ids of those that the person had allowed once. */
   readonly allowedCalls: Set<string>
+  /** Nobody answered when it asked for something, so it goes on without whatever needs the person. */
+  unanswered?: true | undefined
   /** The id of the refused call with whose answer the turn ends. */
   lastCall?: string | undefined
   /** The names of the tool servers that the app itself gave it. */

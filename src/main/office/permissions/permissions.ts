@@ -44,6 +44,7 @@ type AskOptions = {
 
 type AskFinding = Omit<RiskFinding, 'risk'> & { readonly risk: StepRisk }
 
+const HAD_A_QUESTION = 'Had a question for you'
 const LONGEST_REASON = 200
 /** How much of each text of its input a card keeps of a step that nobody answered. */
 const LONGEST_KEPT = 2000
@@ -85,6 +86,7 @@ export const permissionsMethods = {
     const isRead = finding?.risk === 'read'
     const key = isRead ? readKey(finding.target) : callKey(toolName, input)
     if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
+    if (agent.turn?.unanswered) return undefined
     const job = this.taskById(agent.turn?.taskId)?.title
     const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
     const request: PermissionRequest = {
@@ -101,7 +103,7 @@ export const permissionsMethods = {
     return this.waitForPerson(agent, request, signal, isQuestion ? undefined : key)
   },
 
-  /** Shows a step to the person until it is settled. A card's agent doesn't wait for ever. */
+  /** Shows a step to the person until it is settled, or has waited for so long that it holds up other work. */
   waitForPerson(
     this: Office,
     agent: LiveAgent,
@@ -110,11 +112,20 @@ export const permissionsMethods = {
     key: string | undefined,
   ): Promise<PermissionAnswer | undefined> {
     const giveUp = (): void => this.settlePermission(request.id, undefined)
-    const park = (): void => this.parkPermission(agent, request, key)
-    const cancelPark = agent.turn?.taskId && after(this.permissionParkMs, park, { keepAlive: false })
+    let cancelWait = (): void => undefined
+    const wait = (): void => {
+      cancelWait = after(
+        this.permissionParkMs,
+        () => {
+          if (!this.goOnWithout(agent, request, key)) wait()
+        },
+        { keepAlive: false },
+      )
+    }
+    wait()
     return new Promise(resolve => {
       const settle = (answer: PermissionAnswer | undefined): void => {
-        if (cancelPark) cancelPark()
+        cancelWait()
         signal.removeEventListener('abort', giveUp)
         resolve(answer)
       }
@@ -126,6 +137,31 @@ export const permissionsMethods = {
       const text = key === undefined ? 'Has a question for you' : wish(request)
       this.emit({ type: 'attention', agentId: agent.info.id, reason: 'needs_you', text })
     })
+  },
+
+  /**
+   * Ends the wait for a person who doesn't come, and says whether it has. What they asked for themselves waits on until
+   * the agent has something else to do.
+   */
+  goOnWithout(this: Office, agent: LiveAgent, request: PermissionRequest, key: string | undefined): boolean {
+    const { turn } = agent
+    if (!turn || (turn.source === 'user' && !agent.queue.length)) return false
+    if (turn.taskId) {
+      this.parkPermission(agent, request, key)
+      return true
+    }
+    turn.unanswered = true
+    if (!agent.quiet) {
+      const wanted = key === undefined ? HAD_A_QUESTION : wish(request).replace(/^Wants/, 'Wanted')
+      const text = `${wanted}, ${this.nobodyAnswered()}. It went on without that.`
+      this.addMessage(agent.info.id, { kind: 'note', tone: 'info', text })
+    }
+    this.settlePermission(request.id, undefined)
+    return true
+  },
+
+  nobodyAnswered(this: Office): string {
+    return `and nobody answered for ${Math.round(this.permissionParkMs / 60_000)} minutes`
   },
 
   /** Takes the person's answer to a step that waits. */
@@ -150,12 +186,16 @@ export const permissionsMethods = {
     return [...this.permissions.values()].some(({ request }) => request.agentId === agentId)
   },
 
+  /** The questions that an agent's turn waits with. */
+  openQuestions(this: Office, agentId: string): readonly PermissionRequest[] {
+    return [...this.permissions.values()]
+      .map(({ request }) => request)
+      .filter(request => request.agentId === agentId && request.toolName === ASK_USER_TOOL)
+  },
+
   /** The person writes to an agent in the place of an answer. It reads that once its questions wait no longer. */
   skipQuestions(this: Office, agentId: string): void {
-    for (const { request } of this.permissions.values()) {
-      if (request.agentId === agentId && request.toolName === ASK_USER_TOOL)
-        this.settlePermission(request.id, { allow: false })
-    }
+    for (const { id } of this.openQuestions(agentId)) this.settlePermission(id, { allow: false })
   },
 
   /** An agent's turn is over: none of its steps waits any more. */
@@ -169,15 +209,20 @@ export const permissionsMethods = {
    * Nobody answered a card's agent: the card keeps the question, and the agent is free for other work. `key` names the
    * step for its next run; a question has none.
    */
-  parkPermission(this: Office, agent: LiveAgent, request: PermissionRequest, key: string | undefined): void {
+  parkPermission(
+    this: Office,
+    agent: LiveAgent,
+    request: PermissionRequest,
+    key: string | undefined,
+    why: string = this.nobodyAnswered(),
+  ): void {
     const { id, at: _, ...asked } = request
     const task = this.taskById(agent.turn?.taskId)
     if (task && key !== undefined) this.updateTask(task, { blockedCall: key })
-    const did = key === undefined ? 'Had a question for you' : `Wanted to use ${shortTool(asked.toolName)}`
-    const minutes = Math.round(this.permissionParkMs / 60_000)
+    const did = key === undefined ? HAD_A_QUESTION : `Wanted to use ${shortTool(asked.toolName)}`
     agent.pendingPark = {
       reason: 'permission',
-      question: `${did}, and nobody answered for ${minutes} minutes.`,
+      question: `${did}, ${why}.`,
       pending: { ...asked, input: keptOnCard(asked) },
     }
     this.settlePermission(id, undefined)
@@ -215,7 +260,7 @@ export const permissionsMethods = {
     const { turn } = agent
     // The person saw all of a call that they allowed.
     if (this.allowedOnce(agent, callKey(toolName, input), callId)) return true
-    while (!signal.aborted && agent.turn === turn) {
+    while (!signal.aborted && agent.turn === turn && !agent.turn?.unanswered) {
       if (this.liveMode(agent) === 'bypassPermissions') return true
       const asked = this.readAsks.get(folder) ?? this.askToRead(agent, toolName, input, folder, options)
       const answer = await unlessAborted(asked, signal)

@@ -51,7 +51,14 @@ type Verdict = Omit<PreToolUseHookSpecificOutput, 'hookEventName'> & {
   readonly byPerson?: true
 }
 
-export const DENIED = 'The user denied this action.'
+const DENIED = 'The user denied this action.'
+const UNANSWERED =
+  "Nobody was there to allow this step, so it didn't run. Carry on without it, and say in the end what you couldn't do."
+const QUESTIONS_UNANSWERED =
+  "Nobody was there to answer these questions. Carry on with what doesn't depend on them. If you still need to know, ask in plain words in the chat."
+
+/** What an agent hears of a step that the person didn't allow. */
+export const deniedWhy = ({ unanswered }: TurnRecord, why = DENIED): string => (unanswered ? UNANSWERED : why)
 
 /** A teammate who drives an agent doesn't get at the person's browser, or at the web from their computer. */
 export const NOT_FOR_DRIVERS: readonly string[] = ['WebFetch', 'mcp__browser__*']
@@ -94,7 +101,9 @@ export const stepChecks = (
   const canUseTool: CanUseTool = async (tool, input, { signal, toolUseID: callId }) => {
     const step = { tool, input, callId, startsIn: folders.get(callId), signal: untilStopped(signal) }
     if (tool === ASK_USER_TOOL) return answerQuestions(office, agent, step)
-    return (await isAllowed(office, agent, step)) ? { behavior: 'allow', updatedInput: input } : deny(DENIED)
+    return (await isAllowed(office, agent, step))
+      ? { behavior: 'allow', updatedInput: input }
+      : deny(deniedWhy(turn))
   }
 
   return { hooks: { PreToolUse: [{ hooks: [judge], timeout: HOOK_SECONDS }] }, canUseTool }
@@ -158,9 +167,8 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
     // A folder comes up again when the step as a whole is allowed, by the mode or for this once.
     if (passed.has(folder)) return undefined
     if (!(await office.readAllowed(agent, tool, input, folder, options))) {
-      return refuseForPerson(
-        `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`,
-      )
+      const why = `The owner didn't allow reading files in ${folder}. Carry on without them, or ask the owner to put what you need in the business's folder.`
+      return refuseForPerson(deniedWhy(judgement.turn, why))
     }
     passed.add(folder)
     // Files and links may have changed while the step waited.
@@ -180,14 +188,14 @@ const destructive: Check = (office, agent, { tool, input, callId }, { scene }) =
 const programs: Check = (office, _, { input }, { scene }) =>
   office.programReadsPrivate(input, scene) ? refuse(REFUSED_MESSAGE) : undefined
 
-const sites: Check = async (office, agent, { tool, input, ...options }, { scene }) => {
+const sites: Check = async (office, agent, { tool, input, ...options }, { scene, turn }) => {
   const host = urlHost(tool, input)
   if (!host) return undefined
   if (office.liveMode(agent) === 'bypassPermissions' && office.settings.browserUnrestricted) return undefined
   const isFree = office.trustsHost(host) || office.handsOff(agent)
   if (!isFree || office.stepAsk(agent, tool, input, scene)) {
     const { allow, always } = await office.askPermissionFull(agent, tool, input, options)
-    if (!allow) return refuseForPerson(`The user didn't allow going to ${host}.`)
+    if (!allow) return refuseForPerson(deniedWhy(turn, `The user didn't allow going to ${host}.`))
     if (always) office.allowDomain(host)
   }
   return { permissionDecision: 'allow', permissionDecisionReason: `${host} is allowed for this project.` }
@@ -305,5 +313,5 @@ const answerQuestions = async (
     : await office.askPermissionFull(agent, tool, input, { ...options, suggest })
   return answer.allow && answer.answers
     ? { behavior: 'allow', updatedInput: answeredInput(input, answer.answers) }
-    : deny(ASK_USER_SKIPPED)
+    : deny(agent.turn?.unanswered ? QUESTIONS_UNANSWERED : ASK_USER_SKIPPED)
 }

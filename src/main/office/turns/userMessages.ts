@@ -29,6 +29,8 @@ type SentAlong = {
 /** What a message has besides its text. */
 type Sent = Pick<QueueItem, 'attachments' | 'driver' | 'appNote' | 'clarify'>
 
+const EXPLAIN_FIRST = 'and you wanted something explained first'
+
 export const userMessagesMethods = {
   /**
    * Takes a message to its agent. It answers the card that waits for the person, goes into the turn under way when that
@@ -42,7 +44,10 @@ export const userMessagesMethods = {
   ): void {
     const agent = this.mustGet(agentId)
     if (!driver) this.seeWelcome()
-    if (clarify) return this.queueMessage(agent, text, clarifyPrompt(text), { driver, clarify })
+    if (clarify) {
+      this.queueMessage(agent, text, clarifyPrompt(text), { driver, clarify })
+      return this.freeForExplaining(agent, driver)
+    }
 
     // A teammate can't speak for the person, a file is more than an answer, and a command is none.
     const mayAnswer = !driver && !newTopic && !uploads.length && !text.startsWith('/')
@@ -63,7 +68,10 @@ export const userMessagesMethods = {
         driver,
       }
       const prompt = this.expandMentions(text)
-      if (!this.steer(agent, text, prompt, sent)) this.queueMessage(agent, text, prompt, sent)
+      // Another topic answers no question, and the agent couldn't read of it before that has its answer.
+      const comesNext = newTopic && this.openQuestions(agentId).length > 0
+      if (comesNext || !this.steer(agent, text, prompt, sent)) this.queueMessage(agent, text, prompt, sent)
+      if (!newTopic && agent.turn?.driver === driver) this.skipQuestions(agentId)
     }
     for (const problem of problems) this.addMessage(agentId, { kind: 'note', tone: 'error', text: problem })
   },
@@ -84,7 +92,7 @@ export const userMessagesMethods = {
     const message = this.addMessage(info.id, { kind: 'user', text, attachments, whileWorking: 'steered' })
     const item: QueueItem = { prompt, ...sent, source: 'user', waitingMessageId: message.id }
     turn.input.add(item, userContent(item, turn.runner !== undefined))
-    this.skipQuestions(info.id)
+    turn.unanswered = undefined // They are back.
     this.persist()
     return true
   },
@@ -95,8 +103,18 @@ export const userMessagesMethods = {
     const { attachments } = sent
     const { id } = this.addMessage(agent.info.id, { kind: 'user', text, attachments, whileWorking })
     this.enqueue(agent, { prompt, ...sent, source: 'user', waitingMessageId: whileWorking && id })
-    // The turn under way would wait for its answer, and the message for that turn.
-    if (agent.turn?.driver === sent.driver) this.skipQuestions(agent.info.id)
+  },
+
+  /**
+   * The person wants something explained before they answer, and the agent can't while it waits for them. A card keeps
+   * its question meanwhile.
+   */
+  freeForExplaining(this: Office, agent: LiveAgent, driver: string | undefined): void {
+    const { turn, info } = agent
+    if (!turn || turn.driver !== driver) return
+    const [question] = this.openQuestions(info.id)
+    if (question && turn.taskId) this.parkPermission(agent, question, undefined, EXPLAIN_FIRST)
+    else this.skipQuestions(info.id)
   },
 
   /**

@@ -12,7 +12,7 @@ import { mostSerious } from '../../../steps/stepRisk'
 import { allowedByRules, ruleAgainst } from '../../../steps/toolRules'
 import type { LiveAgent, TurnRecord } from '../../agents/liveAgent'
 import type { Office } from '../../office'
-import { DENIED, judged, NOT_FOR_DRIVERS } from '../../permissions/stepHooks'
+import { deniedWhy, judged, NOT_FOR_DRIVERS } from '../../permissions/stepHooks'
 import { type Action, actionOfCall, actionOfHook, refusedCall, type ToolUse } from './actions'
 import { callOf } from './acpUpdates'
 import type { OpenPrompt } from './liveAcp'
@@ -123,7 +123,7 @@ const decide = async (
   let mustAsk = deletes > FEW_FILES || steps.some(saysTooLittle)
   for (const step of steps) {
     const verdict = await judged(office, agent, { ...step, callId, startsIn, signal }, turn)
-    const { permissionDecision, permissionDecisionReason: why = DENIED, byPerson } = verdict ?? {}
+    const { permissionDecision, permissionDecisionReason: why = deniedWhy(turn), byPerson } = verdict ?? {}
     if (permissionDecision === 'deny') return { allow: false, why, byPerson }
     if (permissionDecision === 'ask') mustAsk = true
     if (permissionDecision !== 'allow') unsettled.push(step)
@@ -147,7 +147,7 @@ const decide = async (
   for (const path of changes) office.forgetUnchanged(turn, path)
   const options = { signal, callId, startsIn, finding }
   const { allow, always } = await office.askPermissionFull(agent, shown.tool, shown.input, options)
-  if (!allow) return { allow: false, why: DENIED, byPerson: true }
+  if (!allow) return { allow: false, why: deniedWhy(turn), byPerson: true }
   turn.allowedCalls.add(callId)
   return { allow, always }
 }

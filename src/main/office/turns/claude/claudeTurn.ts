@@ -100,6 +100,7 @@ export const claudeTurnMethods = {
       id: randomUUID().slice(0, 12),
       taskId,
       cardId,
+      source: item.source,
       cwd,
       wtCard,
       startedAt: Date.now(),
