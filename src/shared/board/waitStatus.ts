@@ -2,11 +2,18 @@
 import { plural } from '../basics/words'
 import type { Tasks } from '../tasks/taskStates'
 import { findTask } from '../tasks/taskStates'
+import { agentsQuestion } from './agentsQuestion'
 import type { BlockerReason, BoardCard, CardWait } from './board'
 import { cardsById, cardsOf } from './cardIndex'
 
 /** The card that others wait on and that won't finish by itself, with a few words why. */
-export type BlockedBy = { readonly cardId: string; readonly title: string; readonly reason: string }
+export type BlockedBy = {
+  readonly cardId: string
+  readonly title: string
+  readonly reason: string
+  /** Its agent has a question, so that only the person's answer gets it on. */
+  readonly asks?: boolean
+}
 
 type WaitStatus =
   | ({ readonly kind: 'blocked'; readonly on: BoardCard | undefined } & BlockedBy)
@@ -34,8 +41,11 @@ export const waitStatus = (
     const cardId = on?.id ?? id
     const isMarked = wait.blocked?.cardId === id || wait.blocked?.cardId === cardId
     const reason = (on && blockerStop(on, tasks)) ?? (isMarked ? ENGINE_SEES[wait.blocked.reason] : undefined)
-    if (reason)
-      return { kind: 'blocked', on, cardId, title: (on ?? findTask(tasks, id))?.title ?? label, reason }
+    if (reason) {
+      const title = (on ?? findTask(tasks, id))?.title ?? label
+      const asks = on?.needsInput && agentsQuestion(on.needsInput) !== undefined
+      return { kind: 'blocked', on, cardId, title, reason, ...(asks && { asks }) }
+    }
   }
   return { kind: 'waiting', on: first.on, title: first.on?.title ?? label, more: open.length - 1 }
 }

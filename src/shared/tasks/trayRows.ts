@@ -118,8 +118,12 @@ const waiting = (wait: CardWait, { board, tasks }: Work): Standing => {
   if (status.kind === 'waiting') {
     return { state: 'waiting', line: `Waiting on ${status.title}${status.more ? ` +${status.more}` : ''}` }
   }
-  const { cardId, title, reason } = status
-  return { state: 'waiting', line: `Blocked: ${title} ${reason}`, blocked: { cardId, title, reason } }
+  const { cardId, title, reason, asks } = status
+  return {
+    state: 'waiting',
+    line: `Blocked: ${title} ${reason}`,
+    blocked: { cardId, title, reason, ...(asks && { asks }) },
+  }
 }
 
 const BY_THE_PERSON = /^(?:Stopped: moved|Sent back|Closed by the user|You sent it back|You closed it)/

@@ -92,6 +92,9 @@ test('a card whose blocker stops says so once, and waits on when that runs again
   // To the agent's own question, "Stop, unfinished" would be an answer like any other.
   team.office.parkInput(team.taskOf('first').id, { reason: 'asked', question: 'Soup?' })
   await labelIs('Blocked: “first” stopped (needs input)')
+  // So would "Carry on", and the agent would go by it.
+  team.office.act({ type: 'blocker_retry', cardId: 'first' })
+  expect(team.cardOf('first')).toMatchObject({ needsInput: { question: 'Soup?' } })
   team.office.act({ type: 'blocker_done', cardId: 'first' })
   await team.taskIs('c', 'queued')
   expect(team.cardOf('first')).toMatchObject({ column: 'done', doneNote: 'Unfinished' })

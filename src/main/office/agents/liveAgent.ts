@@ -135,7 +135,8 @@ export type TurnRecord = {
   readonly taskId?: string
   /** The card under review. */
   readonly cardId?: string
-  readonly source: TurnSource
+  /** Their own words began it, and not a card, news or the app. */
+  readonly fromPerson?: boolean
   /** The folder it works in, and the card whose checkout that is. */
   readonly cwd: string
   readonly wtCard?: string

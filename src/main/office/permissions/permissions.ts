@@ -145,7 +145,7 @@ export const permissionsMethods = {
    */
   goOnWithout(this: Office, agent: LiveAgent, request: PermissionRequest, key: string | undefined): boolean {
     const { turn } = agent
-    if (!turn || (turn.source === 'user' && !agent.queue.length)) return false
+    if (!turn || (turn.fromPerson && !agent.queue.length)) return false
     if (turn.taskId) {
       this.parkPermission(agent, request, key)
       return true

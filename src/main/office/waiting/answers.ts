@@ -7,8 +7,8 @@ import {
   parkChoice,
   type ParkOption,
 } from '../../../shared/board/board'
+import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import { NOT_MERGED_NOTE } from '../../../shared/board/doneNotes'
-import { ASK_USER_TOOL, readQuestions } from '../../../shared/chat/askUser'
 import { permissionWhat } from '../../../shared/permissions/askWords'
 import { branchParkChoice } from '../../../shared/git/workBranch'
 import { LONGEST_ANSWER } from '../../../shared/tasks/ownerAnswers'
@@ -100,7 +100,7 @@ export const answersMethods = {
     if (blockedCall && allowsCall(input, answer)) {
       this.updateTask(task, { allowOnce: [...allowOnce, blockedCall] })
     }
-    const question = askedText(input)
+    const question = agentsQuestion(input)
     if (question !== undefined) {
       this.keepAnswer(cardId, question, answer)
       const from = task.fromId ?? this.leadId
@@ -149,22 +149,14 @@ export const answersMethods = {
 export const choiceOf = (input: CardInput, answer: string): ParkOption | undefined => {
   if (!isAutomatic(input)) return undefined
   const isOldName = LEGACY_PARK_OPTIONS.has(answer.toLowerCase())
-  return isOldName && askedText(input) !== undefined ? undefined : parkChoice(answer)
-}
-
-/** What the agent itself asked; nothing when the app stopped it. */
-const askedText = ({ reason, question, pending }: CardInput): string | undefined => {
-  if (reason === 'asked' || reason === 'unfinished') return question
-  if (pending?.toolName !== ASK_USER_TOOL) return undefined
-  const questions = readQuestions(pending.input) ?? []
-  return questions.map(asked => asked.question).join(' / ') || question
+  return isOldName && agentsQuestion(input) !== undefined ? undefined : parkChoice(answer)
 }
 
 /** Whether an answer lets the step run once that the card stopped for. */
 const allowsCall = (input: CardInput, answer: string): boolean =>
   input.reason === 'destructive'
     ? parkChoice(answer) === 'Allow once'
-    : input.reason === 'permission' && askedText(input) === undefined && answer === 'Allow'
+    : input.reason === 'permission' && agentsQuestion(input) === undefined && answer === 'Allow'
 
 /** What the agent is told. */
 const answerPrompt = (
@@ -174,7 +166,7 @@ const answerPrompt = (
   manager: string | undefined,
 ): string => {
   const { reason, question, pending } = input
-  const asked = askedText(input)
+  const asked = agentsQuestion(input)
   if (asked !== undefined) {
     const who = manager ? `${manager}, your manager,` : 'The user'
     const opening =

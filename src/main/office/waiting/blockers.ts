@@ -1,5 +1,6 @@
 /** Cards that others wait for and that won't finish by themselves: noticing them, and the person's ways out. */
 import { DAY } from '../../../shared/basics/durations'
+import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BlockerReason, BoardCard, CardWait } from '../../../shared/board/board'
 import type { Task } from '../../../shared/tasks/tasks'
 import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
@@ -26,7 +27,8 @@ export const blockersMethods = {
       const why = `“${this.titleOf(stopped.cardId)}” ${IN_WORDS[stopped.reason]}`
       const waiting = { ...wait, label: `Blocked: ${why}`, blocked: { ...stopped, at: Date.now() } }
       this.saveCard({ id, waiting })
-      const text = `“${title}” is blocked: ${why}. Retry it, mark it done, or stop waiting.`
+      const way = this.asksItself(this.board.get(stopped.cardId)) ? 'Answer' : 'Retry'
+      const text = `“${title}” is blocked: ${why}. ${way} it, mark it done, or stop waiting.`
       this.addMessage(agentId, { kind: 'note', tone: 'error', text })
       this.emit({ type: 'attention', agentId, reason: 'needs_you', text: `Blocked: ${title}` })
       this.pumpSoon()
@@ -94,7 +96,10 @@ export const blockersMethods = {
     if (!card) return this.retryTask(cardId)
     const say = (tone: 'info' | 'error', text: string): void =>
       void this.addMessage(this.leadId, { kind: 'note', tone, text })
-    if (this.awaitsAnswer(card)) this.answerCard(cardId, 'Carry on')
+    // Any words would be taken for the answer.
+    if (this.asksItself(card))
+      say('info', `“${card.title}” waits for your answer, which is to be given on its card.`)
+    else if (this.awaitsAnswer(card)) this.answerCard(cardId, 'Carry on')
     else if (card.landError && this.state.worktrees.has(cardId)) void this.land(cardId)
     else if (isFinished(card, this.state.tasks)) say('info', finishedNote(card.title))
     else if (this.isAgentCard(card)) {
@@ -158,6 +163,11 @@ export const blockersMethods = {
     const text = `Trying “${title}” again, on a card of its own.`
     this.addMessage(this.leadId, { kind: 'note', tone: 'info', text })
     this.startFromBoard(card)
+  },
+
+  /** Whether a card's agent has a question of its own, and not just a reason to stop. */
+  asksItself(this: Office, card: BoardCard | undefined): boolean {
+    return card?.needsInput !== undefined && agentsQuestion(card.needsInput) !== undefined
   },
 
   /** Whether a card asks the person something that an answer settles. */

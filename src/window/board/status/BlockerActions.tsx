@@ -2,6 +2,7 @@ import { PARK_OPTION_HINTS } from '../../../shared/board/board'
 import type { BlockedBy } from '../../../shared/board/waitStatus'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { Button } from '../../ui/buttons/Button'
+import { openCard } from '../cardOpen'
 import type { IconName } from '../../ui/signs/Icon'
 import './BlockerActions.css'
 
@@ -38,12 +39,21 @@ export const BlockerActions = ({ blocked, cardId, act }: BlockerActionsProps) =>
   const title = `“${blocked.title}”`
   return (
     <span className="blocker-actions">
-      <RowAction
-        glyph="refresh"
-        label={`Carry on with ${title}`}
-        hint={`${PARK_OPTION_HINTS['Carry on']} (${title})`}
-        onClick={() => act({ type: 'blocker_retry', cardId: blocked.cardId })}
-      />
+      {blocked.asks ? (
+        <RowAction
+          glyph="reply"
+          label={`Answer ${title}`}
+          hint="It asks you something, and goes on once you answer"
+          onClick={() => openCard(blocked.cardId)}
+        />
+      ) : (
+        <RowAction
+          glyph="refresh"
+          label={`Carry on with ${title}`}
+          hint={`${PARK_OPTION_HINTS['Carry on']} (${title})`}
+          onClick={() => act({ type: 'blocker_retry', cardId: blocked.cardId })}
+        />
+      )}
       <RowAction
         glyph="check"
         label={`Mark ${title} done`}

@@ -1,6 +1,7 @@
 /** What came of a card's task: its report, what it cost, and the ways on. */
 import { useState } from 'react'
 import { plural } from '../../../shared/basics/words'
+import { agentsQuestion } from '../../../shared/board/agentsQuestion'
 import type { BoardCard } from '../../../shared/board/board'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import { reportSummary } from '../../../shared/tasks/reports'
@@ -66,13 +67,16 @@ type CardTaskActionsProps = OfTask & {
 export const CardTaskActions = ({ card, task, tasks, act, awaitsMe, onOpenAgent }: CardTaskActionsProps) => {
   if (!task) return card.taskId && awaitsMe ? <ReviewActions small {...{ card, act }} /> : null
   const isOpen = !isFinished(card, tasks)
+  const { needsInput } = card
+  // Whatever it is told would count as the answer to its question.
+  const mayRetry = needsInput ? agentsQuestion(needsInput) === undefined : ENDED.has(task.status)
   return (
     <div className="card-buttons">
       <FinishedActions small {...{ card, tasks, act }} />
       <Button kind="quiet" size="small" onClick={() => onOpenAgent(cardAgent(card) ?? task.agentId)}>
         Open chat
       </Button>
-      {isOpen && (ENDED.has(task.status) || card.needsInput) && (
+      {isOpen && mayRetry && (
         <Button
           size="small"
           tip="The same agent works it again"

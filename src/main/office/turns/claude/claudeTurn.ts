@@ -100,7 +100,7 @@ export const claudeTurnMethods = {
       id: randomUUID().slice(0, 12),
       taskId,
       cardId,
-      source: item.source,
+      fromPerson: item.source === 'user',
       cwd,
       wtCard,
       startedAt: Date.now(),
