@@ -17,6 +17,7 @@ import { chatStart, shownMessages } from './chatFacts'
 import { ChatHead } from './ChatHead'
 import type { ComposerHandle } from './composer/Composer'
 import { Composer } from './composer/Composer'
+import { meansToClear } from './composer/meansToClear'
 import { ComposerControls } from './composer/ComposerControls'
 import { Conversation } from './Conversation'
 import type { Drafts } from './composer/drafts'
@@ -149,6 +150,7 @@ const ChatView = (props: ChatProps) => {
               starting={start.screen !== undefined}
               offersTeam={start.newProject && messages.length > 0 && !busy}
               newestId={messages.findLast(({ kind }) => kind === 'user')?.id}
+              mayClear={() => meansToClear(agent, office)}
               onSend={() => scroll.current?.follow()}
               onUnsentChange={props.onUnsentChange}
               onShowPane={props.onShowPane}

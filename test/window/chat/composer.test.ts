@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { OfficeAction } from '../../../src/shared/channels/actions'
 import { temporaryFolder } from '../../kit/project'
+import { answerQuestion } from '../../kit/question'
 import { agent, lead, message, openWindow } from '../../kit/window'
 import type { PlayedWindow } from '../../kit/window'
 
@@ -157,12 +158,32 @@ test.each(['/clear shows an error', '/model shows the wrong name'])(
   },
 )
 
+test('a chat is deleted only after a question that names what goes, and never by a bare slash', async () => {
+  const { page, send } = window
+  await page.keyboard.type('/')
+  await page.locator('.completions').wait()
+  await page.keyboard.press('Enter')
+  expect([await page.$$('.completion-current, [role=alertdialog]'), await typed()]).toEqual([[], '/'])
+
+  const task = { id: 't', agentId: 'lead', brief: '', createdAt: 1, updatedAt: 1 }
+  send({ type: 'task', task: { ...task, title: 'Menu', status: 'running' } })
+  send({ type: 'task', task: { ...task, id: 'u', title: 'Prices', status: 'queued' } })
+  await page.keyboard.type('cl')
+  await page.keyboard.press('Enter')
+  expect(await answerQuestion(page, 'Cancel')).toBe(
+    'Start a fresh conversation with Juno? This deletes your whole chat with Juno for good. It also stops “Menu” and “Prices”.',
+  )
+  expect(sent()).toEqual([])
+  for (const id of ['t', 'u']) send({ type: 'task', task: { ...task, id, title: '', status: 'declined' } })
+})
+
 test('commands run in the window, or are completed for the agent', async () => {
   const { page } = window
   await page.keyboard.type('/cl')
   await page.keyboard.press('Tab')
   expect(await typed()).toBe('/clear')
   await page.keyboard.press('Enter')
+  await answerQuestion(page, 'Delete the chat')
   await page.locator('::-p-text(Started a fresh conversation with Juno.)').wait()
   await page.keyboard.type('/mod')
   await page.keyboard.press('Enter')

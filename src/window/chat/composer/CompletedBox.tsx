@@ -23,9 +23,14 @@ export const useCompletedBox = (text: string) => {
     /** Until the next edit, or until the box is left and entered again. */
     isClosed,
     setClosed,
-    /** The place of the highlighted entry. Another word begins at its first, and there may be fewer by now. */
-    indexIn: (entries: readonly ListedCompletion[]): number =>
-      lit.behind === behind ? Math.min(lit.index, entries.length - 1) : 0,
+    /**
+     * The place of the highlighted entry. Another word begins at its first, and there may be fewer by now. After a slash
+     * alone it is -1: nobody has chosen a command yet, and Enter would run it.
+     */
+    indexIn: (entries: readonly ListedCompletion[]): number => {
+      if (lit.behind === behind) return Math.min(lit.index, entries.length - 1)
+      return behind === '/' ? -1 : 0
+    },
     highlight: (index: number): void => setLit({ behind, index }),
     focus: (): void => ref.current?.focus({ preventScroll: true }),
     /** Changes the text, and goes on writing at a place or at its end. */
@@ -70,14 +75,16 @@ export const CompletedTextArea = <Entry extends ListedCompletion>({
   const pressKey = (press: KeyboardEvent): void => {
     if (press.nativeEvent.isComposing) return
     const entry = entries[index]
+    const isOpen = entries.length > 0
     const isEnter = press.key === 'Enter' && !press.shiftKey
-    if (entry && press.key === 'ArrowDown') highlight((index + 1) % entries.length)
-    else if (entry && press.key === 'ArrowUp') highlight((index || entries.length) - 1)
+    if (isOpen && press.key === 'ArrowDown') highlight((index + 1) % entries.length)
+    else if (isOpen && press.key === 'ArrowUp') highlight((index > 0 ? index : entries.length) - 1)
+    else if (isOpen && press.key === 'Escape') setClosed(true)
     else if (entry && press.key === 'Tab' && !press.shiftKey) onPick(entry, 'Tab')
     else if (entry && isEnter) onPick(entry, 'Enter')
-    else if (entry && press.key === 'Escape') setClosed(true)
-    else if (isEnter && onEnter) onEnter()
-    else return
+    else if (isEnter && onEnter) {
+      if (!isOpen) onEnter()
+    } else return
     press.preventDefault()
   }
   return (
@@ -90,7 +97,7 @@ export const CompletedTextArea = <Entry extends ListedCompletion>({
       aria-label={label}
       aria-autocomplete="list"
       aria-controls={entries.length ? listId : undefined}
-      aria-activedescendant={entries.length ? optionId(listId, index) : undefined}
+      aria-activedescendant={entries[index] ? optionId(listId, index) : undefined}
       onChange={({ target }) => {
         onText(target.value)
         setCaret(target.selectionStart)

@@ -37,6 +37,8 @@ type ComposerProps = Pick<
   readonly offersTeam: boolean
   /** The person's newest message in the chat. */
   readonly newestId: string | undefined
+  /** Asks whether the chat and the agent's work may go. */
+  readonly mayClear: () => Promise<boolean>
   /** A message is about to go. */
   readonly onSend: () => void
 }
@@ -108,6 +110,7 @@ export const Composer = (props: ComposerProps) => {
       onShowPane: props.onShowPane,
       onSettings: props.onSettings,
       onHint: setHint,
+      mayClear: props.mayClear,
     })
 
   /** Whatever the person wrote, attached or picked since then stays. */

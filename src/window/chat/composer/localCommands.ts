@@ -9,7 +9,7 @@ type LocalCommand = {
 }
 
 const LOCAL_COMMANDS = [
-  { name: 'clear', description: 'Start a fresh conversation with this agent' },
+  { name: 'clear', description: 'Delete this chat and start a fresh conversation' },
   { name: 'stop', description: 'Stop what this agent is doing' },
   {
     name: 'model',

@@ -12,6 +12,8 @@ type CommandTarget = {
   readonly act: (action: OfficeAction) => void
   readonly onShowPane: (id: string) => void
   readonly onSettings: () => void
+  /** Asks whether the chat may go. */
+  readonly mayClear: () => Promise<boolean>
   /** Shows the command's answer above the composer; nothing takes an earlier one away. */
   readonly onHint: (hint: ReactNode) => void
 }
@@ -19,7 +21,7 @@ type CommandTarget = {
 /** Carries out a line that begins with "/". False when it isn't the window's: then it is for the agent. */
 export const runCommand = (line: string, target: CommandTarget): boolean => {
   const [, name = '', argument = ''] = /^\/(\S*)(.*)$/s.exec(line) ?? []
-  const { agent, view, act, onShowPane, onSettings, onHint } = target
+  const { agent, view, act, onShowPane, onSettings, onHint, mayClear } = target
   const agentId = agent.id
   if (view === 'simple' && ADVANCED_ONLY_COMMANDS.has(name)) {
     onHint(`/${name} is in Advanced view.`)
@@ -27,8 +29,11 @@ export const runCommand = (line: string, target: CommandTarget): boolean => {
   }
   switch (name) {
     case 'clear':
-      act({ type: 'clear', agentId })
-      onHint(`Started a fresh conversation with ${agent.name}.`)
+      void mayClear().then(yes => {
+        if (!yes) return
+        act({ type: 'clear', agentId })
+        onHint(`Started a fresh conversation with ${agent.name}.`)
+      })
       return true
     case 'stop':
       act({ type: 'stop', agentId })
