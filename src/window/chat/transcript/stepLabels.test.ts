@@ -14,6 +14,7 @@ test.each([
   [call('Grep', `{"pattern":"${long}"}`), `Searching code for “${'a'.repeat(39)}…”…`, undefined],
   [call('Glob'), 'Finding files…', 'Found files'],
   [call('WebFetch', '{"url":"https://docs.example.com/a/b"}'), 'Reading docs.example.com…', undefined],
+  [call('WebFetch', '{"url":"https://bank.example@evil.example/login"}'), 'Reading evil.example…', undefined],
   [call('WebFetch', '{}'), 'Reading a page…', 'Read a page'],
   [call('Agent', '{"description":"the tests"}'), 'Handing off: the tests…', 'Handed off: the tests'],
   [call('mcp__workspace__board_list'), 'Checking the board…', 'Checked the board'],

@@ -4,6 +4,7 @@ import type { View } from '../../../shared/app/view'
 import { isRecord, isText } from '../../../shared/basics/shapes'
 import type { ToolMessage } from '../../../shared/chat/chat'
 import { shortTool } from '../../../shared/permissions/tools'
+import { webAddress } from '../../../shared/permissions/webHosts'
 import { commandLabel } from './commandLabels'
 import { base, pair, quote } from './stepWords'
 import type { StepLabel } from './stepWords'
@@ -85,7 +86,7 @@ const knownTool = (
     case 'Bash':
       return commandLabel(input || summary, output, appData, view)
     case 'WebFetch': {
-      const host = (field(input, 'url') ?? '').replace(/^https?:\/\//, '').split('/')[0] || 'a page'
+      const host = webAddress(field(input, 'url') ?? '')?.host || 'a page'
       return pair(`Reading ${host}`, `Read ${host}`)
     }
     case 'WebSearch': {
