@@ -11,6 +11,7 @@ import { folderOf } from '../app/projects/projects'
 import { hire, reloadTeam } from '../app/projects/roster'
 import { offices } from '../app/state'
 import { appView } from '../basics/appView'
+import { rememberMode } from '../files/project/folderTrust'
 import { areaNoteFile, readAreaNote, writeAreaNote } from '../files/project/areaNotes'
 import { type Ask, askAgentDraft } from '../office/turns/oneShotCalls'
 import { handle } from './channels'
@@ -22,6 +23,7 @@ export const registerAgentFiles = (): void => {
     const isAdvanced = ADVANCED_KEYS.some(key => Object.hasOwn(patch, key))
     if (isAdvanced && appView() === 'simple') throw new Error(ADVANCED_ONLY_NOTICE)
     updateAgentFile(agentFile(projectId, agentId).path, patch)
+    if (patch.permissionMode) rememberMode(folderOf(projectId), agentId, patch.permissionMode)
     offices.get(projectId)?.takeInChoice([agentId])
   })
 

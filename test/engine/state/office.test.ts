@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { loadTeam } from '../../../src/main/agents/loadTeam'
+import { agentsWithoutUntrusted } from '../../../src/main/files/project/folderTrust'
 import { MessageLog } from '../../../src/main/files/project/messageLog'
 import { writeBoard } from '../../../src/main/files/project/boardFile'
 import { flushSaves } from '../../../src/main/files/store'
@@ -241,6 +243,13 @@ test('the commands and permissions that a folder brings count once the person tr
     allowRules: ['Read'],
     maxParallel: 4,
   })
+  // So does the mode that they give a new agent.
+  office.writeHire({ name: 'Bo', role: '', instructions: '', permissionMode: 'auto' })
+  const team = agentsWithoutUntrusted(project.folder, loadTeam(project.folder, 'Project').agents)
+  expect(team.filter(({ builtIn }) => !builtIn).map(({ permissionMode }) => permissionMode)).toEqual([
+    undefined,
+    'auto',
+  ])
   office.act({ type: 'trust_folder', trusted: false })
   const declined = (await opened.reopen()).office
   expect(declined.settings).toMatchObject({ worktreeSetup: '', allowRules: ['Read'] })

@@ -21,6 +21,8 @@ type Known = {
   readonly trusted?: boolean
   /** The settings that the person made here all the same, by the names below. */
   readonly own?: readonly string[]
+  /** The modes that they chose here for single agents, by the agent's id. */
+  readonly modes?: Readonly<Record<string, PermissionMode>>
 }
 
 const trustFile = (): string => join(dataDir(), 'trusted-folders.json')
@@ -63,7 +65,7 @@ export const trustQuestion = (
   const workFolders = team.map(({ cwd }) => cwd).filter(cwd => isWithin(folder, cwd))
   const brings = [
     ...untrusted(folder, settings).flatMap(risk => risk.tell(settings) ?? []),
-    ...team.flatMap(agent => agentBrings(folder, agent)),
+    ...team.flatMap(agent => agentBrings(folder, agent, known)),
     ...claudeBrings(folder, workFolders),
     ...otherProgramsBring(folder, workFolders),
     ...gitBrings(folder),
@@ -98,15 +100,27 @@ export const withoutUntrusted = (folder: string, settings: ProjectSettings): Pro
 export const agentsWithoutUntrusted = (
   folder: string,
   team: readonly AgentConfig[],
-): readonly AgentConfig[] =>
-  knownOf(folder)?.trusted
-    ? team
-    : team.map(agent => ({
-        ...agent,
-        command: undefined,
-        cwd: isWithin(folder, agent.cwd) ? agent.cwd : folder,
-        permissionMode: isLoose(agent.permissionMode) ? undefined : agent.permissionMode,
-      }))
+): readonly AgentConfig[] => {
+  const known = knownOf(folder)
+  if (known?.trusted) return team
+  return team.map(agent => ({
+    ...agent,
+    command: undefined,
+    cwd: isWithin(folder, agent.cwd) ? agent.cwd : folder,
+    permissionMode: isFromElsewhere(agent, known) ? undefined : agent.permissionMode,
+  }))
+}
+
+/** Whether an agent's mode lets it do more, and the person hasn't chosen it. */
+const isFromElsewhere = ({ id, permissionMode }: AgentConfig, known: Known | undefined): boolean =>
+  isLoose(permissionMode) && new Map(Object.entries(known?.modes ?? {})).get(id) !== permissionMode
+
+/** The mode that the person has chosen for an agent counts, also in a folder that isn't trusted. */
+export const rememberMode = (folder: string, agentId: string, mode: PermissionMode | undefined): void => {
+  const known = knownOf(folder)
+  if (isLoose(mode) && !known?.trusted)
+    remember(folder, { ...known, modes: { ...known?.modes, ...(mode && { [agentId]: mode }) } })
+}
 
 /**
  * An agent whose file changed while its project is open. Agents can write these files too, so what one newly allows
@@ -226,14 +240,14 @@ const untrusted = (folder: string, settings: Risky): readonly Risk[] => {
   return RISKS.filter(risk => risk.tell(settings) && !known?.own?.includes(risk.name))
 }
 
-const agentBrings = (
-  folder: string,
-  { name, command, permissionMode, cwd }: AgentConfig,
-): readonly string[] => [
-  ...(command ? [`${name} runs a program of its own: ${command}`] : []),
-  ...(isLoose(permissionMode) ? [`${name} works in the mode “${permissionMode}”`] : []),
-  ...(isWithin(folder, cwd) ? [] : [`${name} works in another folder: ${cwd}`]),
-]
+const agentBrings = (folder: string, agent: AgentConfig, known: Known | undefined): readonly string[] => {
+  const { name, command, permissionMode, cwd } = agent
+  return [
+    ...(command ? [`${name} runs a program of its own: ${command}`] : []),
+    ...(isFromElsewhere(agent, known) ? [`${name} works in the mode “${permissionMode}”`] : []),
+    ...(isWithin(folder, cwd) ? [] : [`${name} works in another folder: ${cwd}`]),
+  ]
+}
 
 /** Whether an agent in this mode does more without asking than one without any choice. */
 const isLoose = (mode: PermissionMode | undefined): boolean => mode === 'auto' || mode === 'bypassPermissions'

@@ -13,6 +13,7 @@ import { welcomeLine } from '../../../shared/focused/welcome'
 import { PERMISSION_MODES, type PermissionMode } from '../../../shared/permissions/permissions'
 import { moveAgent } from '../../agents/agentFiles'
 import { type Position, removeAgent, writeAgent } from '../../agents/newAgents'
+import { rememberMode } from '../../files/project/folderTrust'
 import { appView } from '../../basics/appView'
 import { MOST_ROUTINES } from '../drive/routines'
 import type { Office } from '../office'
@@ -36,7 +37,9 @@ export const hiringMethods = {
   writeHire(this: Office, agent: NewAgent, position: Position = {}): string {
     if (this.isTeamElsewhere()) throw new Error(TEAM_ELSEWHERE)
     const isRemembered = (id: string): boolean => id !== REVIEWER_ID && this.state.agents.has(id)
-    return writeAgent(this.folder, agent, position, isRemembered)
+    const id = writeAgent(this.folder, agent, position, isRemembered)
+    rememberMode(this.folder, id, agent.permissionMode)
+    return id
   },
 
   approveProposal(this: Office, proposed: Proposal, decision: Decision): void {
