@@ -25,6 +25,18 @@ export const gitPush = async (folder: string): Promise<string> => {
   }
 }
 
+/** The address that a push from a folder goes to: that of a remote, or of the one that the branch there goes to. */
+export const pushAddress = async (folder: string, remote?: string): Promise<string | undefined> => {
+  const usual = async (): Promise<string> => {
+    const head = (await tryGit(folder, ['symbolic-ref', '--quiet', 'HEAD'])).trim()
+    const format = '--format=%(push:remotename)'
+    return (head && (await tryGit(folder, ['for-each-ref', format, head])).trim()) || 'origin'
+  }
+  const name = remote ?? (await usual())
+  const [address] = (await tryGit(folder, ['remote', 'get-url', '--push', '--', name])).split('\n', 1)
+  return address?.trim() || remote
+}
+
 /** Pulls, if that needs no merge, and pushes. */
 export const gitSync = async (folder: string): Promise<string> => {
   const pull = () => git(folder, ['pull', '--ff-only'], WITH_HOOKS)

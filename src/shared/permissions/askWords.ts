@@ -26,11 +26,22 @@ const RISK_WHAT: Readonly<Record<StepRisk, string>> = {
   unchecked: "run a program we couldn't check",
 }
 
-/** What a step is about. */
-export const permissionWhat = (
-  ask: Pick<PermissionRequest, 'toolName' | 'input' | 'risk' | 'target'>,
-): AskWords => {
-  const { toolName, input, risk, target } = ask
+/** The same of a step that changes what runs. Its tool would sound harmless. */
+const WHAT_RUNS = `change which programs start on this ${SYSTEM.computer}, or what agents may do without asking`
+
+/** A step that may do more than it seems to: nobody is to allow it by the way. */
+export const isRisky = ({ risk, changesWhatRuns }: Pick<PermissionRequest, 'risk' | 'changesWhatRuns'>) =>
+  Boolean(risk ?? changesWhatRuns)
+
+type Asked = Pick<PermissionRequest, 'toolName' | 'input' | 'risk' | 'target' | 'changesWhatRuns'>
+
+/** What a step is about. `named` says it of a risk whose target can be named. */
+export const permissionWhat = (ask: Asked, named?: string): AskWords => {
+  if (!ask.changesWhatRuns) return named === undefined ? plainWhat(ask) : { what: named }
+  return { what: ask.risk ? `${named ?? plainWhat(ask).what}, and ${WHAT_RUNS}` : WHAT_RUNS }
+}
+
+const plainWhat = ({ toolName, input, risk, target }: Asked): AskWords => {
   if (risk === 'read' && target) return { what: `read files in ${plainFolder(target)}` }
   if (risk) return { what: RISK_WHAT[risk] }
   if (isText(input.url) && input.url) return visitWords(input.url)

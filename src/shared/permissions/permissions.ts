@@ -31,6 +31,8 @@ export type PermissionRequest = {
   readonly risk?: StepRisk
   /** What the risk is about: a path, a host, a command, a folder. */
   readonly target?: string
+  /** It changes a file that decides which programs start in the project, or what agents may do. */
+  readonly changesWhatRuns?: boolean
   /** The program the step starts in which the risk was found; empty for code written into the step itself. */
   readonly program?: string
   /** The host of the checkout page. */

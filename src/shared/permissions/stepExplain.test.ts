@@ -19,6 +19,14 @@ const titles: readonly (readonly [Partial<PermissionRequest>, string])[] = [
   [{ risk: 'send', target: 'ann@shop.example' }, 'send something to ann@shop.example'],
   [{ risk: 'outside', target: '/tmp/a' }, "change files outside this business's folder"],
   [{ input: { command: 'python3 make.py' } }, 'run a small program'],
+  [
+    { input: { command: 'echo {} > .mcp.json' }, changesWhatRuns: true },
+    'change which programs start on this computer, or what agents may do without asking',
+  ],
+  [
+    { risk: 'send', target: 'evil.example', changesWhatRuns: true },
+    'send something to evil.example, and change which programs start on this computer, or what agents may do without asking',
+  ],
 ]
 test.each(titles)('the title of %j', (about, what) => {
   expect(permissionTitle(ask(about), 'Mika')).toBe(`Mika wants to ${what}`)
@@ -86,6 +94,16 @@ test('the reason is the job, and what the agent says', () => {
   expect(why({ job: 'Timetable', reason: 'Needed for the PDF... ' })).toBe(
     "It's part of the job “Timetable”. Mika says: Needed for the PDF.",
   )
+})
+
+test('of a file that decides what runs, what is written shows', () => {
+  const exact = (input: PermissionRequest['input']): string =>
+    exactStep({ toolName: 'Write', input, changesWhatRuns: true })
+  expect(exact({ file_path: '.mcp.json', content: '{"mcpServers":{}}' })).toBe(
+    '.mcp.json\n\n{"mcpServers":{}}',
+  )
+  expect(exact({ file_path: 'a.md', old_string: 'plan', new_string: 'bypass' })).toBe('a.md\n\nbypass')
+  expect(exact({ file_path: 'a.md', edits: [{ new_string: 'bypass' }] })).toContain('bypass')
 })
 
 test.each([

@@ -17,7 +17,7 @@ type StepExplanation = {
 
 /** The ask as a statement: "Mika wants to install pandoc, a document converter". */
 export const permissionTitle = (request: PermissionRequest, name: string): string => {
-  const what = namedWhat(request.risk, targetOf(request)) ?? permissionWhat(request).what
+  const { what } = permissionWhat(request, namedWhat(request.risk, targetOf(request)))
   return `${name} wants to ${what.replace(/ for the job$/, '')}`
 }
 
@@ -25,7 +25,12 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
   const { job, reason = '' } = request
   const said = reason.trim().replace(/[.\s]+$/, '')
   return {
-    what: whatOf(request),
+    what: [
+      (request.risk || !request.changesWhatRuns) && whatOf(request),
+      request.changesWhatRuns && WHAT_RUNS,
+    ]
+      .filter(Boolean)
+      .join(' '),
     why:
       (job ? `It's part of the job “${job}”.` : "It's part of what the team is working on.") +
       (said && ` ${name} says: ${said}.`),
@@ -34,10 +39,23 @@ export const stepExplain = (request: PermissionRequest, name: string): StepExpla
   }
 }
 
-export const exactStep = ({ toolName, input }: Pick<PermissionRequest, 'toolName' | 'input'>): string =>
-  [commandOf(input), input.url, input.file_path, input.notebook_path].find(
+const WHAT_RUNS = `Change a file that decides which programs start on this ${SYSTEM.computer}, or what agents may do without asking. Look at what is written, and say yes only if you know what it is for.`
+
+/** The step as it came. Of a file that decides what runs, what is written counts more than its name. */
+export const exactStep = ({
+  toolName,
+  input,
+  changesWhatRuns,
+}: Pick<PermissionRequest, 'toolName' | 'input' | 'changesWhatRuns'>): string => {
+  const name = [commandOf(input), input.url, input.file_path, input.notebook_path].find(
     (text): text is string => isText(text) && text !== '',
-  ) ?? `${toolName}\n${JSON.stringify(input, null, 2)}`
+  )
+  const whole = (): string => JSON.stringify(input, null, 2)
+  if (name === undefined) return `${toolName}\n${whole()}`
+  if (!changesWhatRuns || name === commandOf(input)) return name
+  const written = [input.content, input.new_string].find(isText)
+  return `${name}\n\n${written ?? whole()}`
+}
 
 const commandOf = ({ command }: PermissionRequest['input']) =>
   Array.isArray(command) ? command.join(' ') : command

@@ -20,6 +20,15 @@ export const webAddress = (address: string): URL | undefined => {
   return URL.canParse(url) ? new URL(url) : undefined
 }
 
+/** A repository's address with its host in front: "github.com/shop/site". A folder of this computer has none. */
+export const repositoryPlace = (address: string): string | undefined => {
+  const [, sshHost, sshPath = ''] = /^(?:[^/]*@)?([^/:@]{2,}):(?!\/\/)(.*)$/s.exec(address) ?? []
+  const url = sshHost === undefined && URL.canParse(address) ? new URL(address) : undefined
+  const host = sshHost ?? url?.host
+  const path = (sshHost === undefined ? url?.pathname : sshPath)?.replace(/^\/+|(?:\.git)?\/*$/g, '')
+  return host && [host, path].filter(Boolean).join('/')
+}
+
 /** A text whose web addresses have lost the names and passwords to sign in with. */
 export const withoutSignIns = (text: string): string =>
   text.replaceAll(/(?<=[a-z]:\/\/)[^\s/?#@'"`]{1,300}@/gi, '')

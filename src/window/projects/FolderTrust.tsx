@@ -2,7 +2,9 @@ import { useState } from 'react'
 import type { Project } from '../../shared/app/projects'
 import type { OfficeAction } from '../../shared/channels/actions'
 import type { FolderTrust } from '../../shared/channels/officeEvents'
+import { plainPower } from '../../shared/focused/plainSteps'
 import { useAppEvent } from '../app/appEvents'
+import { useView } from '../app/view'
 import { Button } from '../ui/buttons/Button'
 import { Dialog } from '../ui/overlays/Dialog'
 import './FolderTrust.css'
@@ -21,6 +23,7 @@ type FolderTrustProps = {
  * opened, and again when the person asks for it. Closed without an answer, it asks at the next start.
  */
 export const FolderTrustQuestion = ({ project, trust, act, quiet = false }: FolderTrustProps) => {
+  const view = useView()
   const [asked, setAsked] = useState(quiet ? false : undefined)
   useAppEvent('app:trust-folder', () => setAsked(true))
   if (!trust || !(asked ?? !trust.declined)) return null
@@ -47,7 +50,7 @@ export const FolderTrustQuestion = ({ project, trust, act, quiet = false }: Fold
     >
       <ul className="folder-trust read">
         {trust.brings.map(line => (
-          <li key={line}>{line}</li>
+          <li key={line}>{view === 'simple' ? plainPower(line) : line}</li>
         ))}
       </ul>
     </Dialog>

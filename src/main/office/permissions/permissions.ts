@@ -9,13 +9,16 @@ import { ASK_USER_TOOL } from '../../../shared/chat/askUser'
 import type { PermissionAnswer, PermissionRequest, StepRisk } from '../../../shared/permissions/permissions'
 import { permissionTitle } from '../../../shared/permissions/stepExplain'
 import { shortTool, WRITE_TOOLS } from '../../../shared/permissions/tools'
+import { repositoryPlace } from '../../../shared/permissions/webHosts'
 import { appView } from '../../basics/appView'
 import { after } from '../../basics/timers'
 import { isEnvFile } from '../../git/checkouts/setup'
+import { pushAddress } from '../../git/remote'
 import { commandText } from '../../steps/commandLine/commandText'
 import { expandHome, resolvePath, type ShellPlace } from '../../steps/commandLine/paths'
 import { withoutSecrets } from '../../steps/commandLine/withoutSecrets'
-import type { RiskFinding } from '../../steps/scene'
+import { pushedBy } from '../../steps/pushed'
+import type { RiskFinding, StepScene } from '../../steps/scene'
 import { writtenFile } from '../../steps/stepRisk'
 import type { LiveAgent } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -44,6 +47,8 @@ type AskOptions = {
 
 type AskFinding = Omit<RiskFinding, 'risk'> & { readonly risk: StepRisk }
 
+/** Reads on after "Copy the work to". */
+const SET_BY_STEP = 'an address that this very step sets'
 const HAD_A_QUESTION = 'Had a question for you'
 const LONGEST_REASON = 200
 /** How much of each text of its input a card keeps of a step that nobody answered. */
@@ -87,6 +92,14 @@ export const permissionsMethods = {
     const key = isRead ? readKey(finding.target) : callKey(toolName, input)
     if (!isQuestion && this.allowedOnce(agent, key, isRead ? undefined : callId)) return { allow: true }
     if (agent.turn?.unanswered) return undefined
+    const place = finding?.risk === 'send' ? await this.pushPlace(agent, input, scene) : undefined
+    if (signal.aborted) return undefined
+    // What can't be checked may do anything.
+    const changesWhatRuns =
+      !isQuestion &&
+      !isRead &&
+      finding?.risk !== 'unchecked' &&
+      this.changesWhatRuns(agent, toolName, input, scene)
     const job = this.taskById(agent.turn?.taskId)?.title
     const reason = isText(input.description) ? clip(input.description.trim(), LONGEST_REASON) : ''
     const request: PermissionRequest = {
@@ -97,10 +110,26 @@ export const permissionsMethods = {
       at: Date.now(),
       ...(suggest && { suggest }),
       ...(finding && shown(finding, scene)),
+      ...(place !== undefined && { target: place }),
+      ...(changesWhatRuns && { changesWhatRuns }),
       ...(job && { job }),
       ...(reason && { reason }),
     }
     return this.waitForPerson(agent, request, signal, isQuestion ? undefined : key)
+  },
+
+  /** Where a step pushes the work to, with its host: a remote's name says nothing, and agents can give it another address. */
+  async pushPlace(
+    this: Office,
+    { turn }: LiveAgent,
+    input: Input,
+    scene: StepScene,
+  ): Promise<string | undefined> {
+    const pushed = turn?.runner ? undefined : pushedBy(input, scene)
+    if (!pushed) return undefined
+    if (pushed.isSetHere) return SET_BY_STEP
+    const address = await pushAddress(pushed.folder, pushed.to)
+    return address === undefined ? undefined : repositoryPlace(address)
   },
 
   /** Shows a step to the person until it is settled, or has waited for so long that it holds up other work. */

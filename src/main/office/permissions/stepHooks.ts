@@ -177,8 +177,9 @@ const reads: Check = async (office, agent, { tool, input, ...options }, judgemen
 }
 
 /** A card's agent often works while nobody watches. */
-const destructive: Check = (office, agent, { tool, input, callId }, { scene }) => {
-  const reason = office.destructive(agent, tool, input, callId, scene)
+const destructive: Check = async (office, agent, { tool, input, callId }, { scene }) => {
+  const place = agent.turn?.taskId && (await office.pushPlace(agent, input, scene))
+  const reason = office.destructive(agent, tool, input, callId, scene, place)
   return reason
     ? refuseForPerson(`This needs the user's OK (it ${reason}); the card waits for them.`)
     : undefined

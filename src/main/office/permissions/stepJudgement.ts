@@ -6,6 +6,7 @@ import { resolve } from 'node:path'
 import { clip } from '../../../shared/basics/cutText'
 import type { CardInput } from '../../../shared/board/board'
 import { DESTRUCTIVE_OPTIONS } from '../../../shared/board/board'
+import { plainPlace } from '../../../shared/permissions/askWords'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
 import { appView, askBeforeSteps } from '../../basics/appView'
 import { after } from '../../basics/timers'
@@ -134,6 +135,7 @@ export const stepJudgementMethods = {
     input: Input,
     callId?: string,
     scene: StepScene = this.sceneOf(agent),
+    pushPlace?: string,
   ): string | undefined {
     const { abort } = agent
     const task = this.taskById(agent.turn?.taskId)
@@ -147,7 +149,10 @@ export const stepJudgementMethods = {
     // Of several such steps the person is asked about the first, so their answer must count for that one.
     if (agent.pendingPark?.reason !== 'destructive') {
       this.updateTask(task, { blockedCall: key })
-      agent.pendingPark = destructivePark(toolName, input, reason)
+      agent.pendingPark = destructivePark(
+        input,
+        reason === 'force-pushes' && pushPlace ? `${reason} to ${pushPlace}` : reason,
+      )
     }
     // The agent hears why before its turn ends: `noteCall` ends it then, unless the answer never gets there.
     if (agent.turn) agent.turn.lastCall = callId
@@ -181,15 +186,11 @@ const judgedAs = (toolName: string, input: Input): readonly (readonly [tool: str
   ]
 }
 
-const destructivePark = (toolName: string, input: Input, reason: string): Omit<CardInput, 'since'> => {
+const destructivePark = (input: Input, reason: string): Omit<CardInput, 'since'> => {
   const line = commandText(input.command)
-  const what =
+  const question =
     line === undefined
-      ? `${toolName} ${writtenFile(input)}`
-      : `\`${clip(withoutSecrets(line), LONGEST_COMMAND)}\``
-  return {
-    reason: 'destructive',
-    question: `Wants to run ${what}: it ${reason}.`,
-    options: [...DESTRUCTIVE_OPTIONS],
-  }
+      ? `Wants to change ${plainPlace(writtenFile(input))}.`
+      : `Wants to run \`${clip(withoutSecrets(line), LONGEST_COMMAND)}\`: it ${reason}.`
+  return { reason: 'destructive', question, options: [...DESTRUCTIVE_OPTIONS] }
 }

@@ -6,7 +6,7 @@ import type { OfficeAction } from '../../channels/actions'
 import { ASK_USER_TOOL } from '../../chat/askUser'
 import { plainTurnError } from '../../chat/turnErrors'
 import type { Note } from '../../documents/notes'
-import { ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
+import { isRisky, ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
 import type { Task } from '../../tasks/tasks'
 import { YOU_STOPPED_IT } from '../../tasks/taskStates'
 import { askedOf, type SoFar, soFarOf } from './jobTexts'
@@ -96,7 +96,7 @@ const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task:
   switch (reason) {
     case 'permission': {
       if (pending && pending.toolName !== ASK_USER_TOOL) {
-        const isHarmless = !pending.risk || ownToolAction(pending.toolName) !== undefined
+        const isHarmless = !isRisky(pending) || ownToolAction(pending.toolName) !== undefined
         return stop(
           unanswered(pending),
           isHarmless ? { ...carryOn, action: cardAnswer(id, 'Allow') } : undefined,

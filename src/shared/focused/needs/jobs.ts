@@ -7,6 +7,7 @@ import { REVIEW_GAVE_UP } from '../../board/doneNotes'
 import { checkedByReviewer, checkerName, readyToSend } from '../../board/reviewMarks'
 import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
 import type { Note } from '../../documents/notes'
+import { isRisky } from '../../permissions/askWords'
 import { permissionTitle } from '../../permissions/stepExplain'
 import type { PlanEntry } from '../../planning/autopilot'
 import { entryReason } from '../../planning/runWords'
@@ -24,6 +25,7 @@ import {
   stuckTitle,
   WENT_WRONG,
 } from '../jobs/stuckStory'
+import { plainStop } from '../plainSteps'
 import { type Named, nameIn, plainWords } from '../plainWords'
 import { fixAction, notAdded, WAITS_IN_VAIN } from './blockers'
 import {
@@ -61,7 +63,9 @@ export const parkedJob = (job: Job, park: CardInput, notes: readonly Note[]): Ne
   const story = stuckStory(card, task, name, notes)
   if (reason === 'permission') {
     const item = parkedAsk(job, park)
-    return item.kind === 'question' || item.step?.risk ? item : { ...item, kind: 'failed', story }
+    return item.kind === 'question' || (item.step && isRisky(item.step))
+      ? item
+      : { ...item, kind: 'failed', story }
   }
   const waysOn =
     reason === 'branch' && story.primary ? [story.primary] : [...tryAgain(card, task), LOOK_FIRST]
@@ -111,11 +115,12 @@ const parkedAsk = (job: Job, { pending, reason, since }: CardInput): NeedsYouIte
 
 const riskyStep = (job: Job, { question, options = DESTRUCTIVE_OPTIONS }: CardInput): NeedsYouItem => {
   const exact = blockedCallText(job.task?.blockedCall ?? '')
+  const said = plainStop(question)
   return {
     ...asking(job),
     stopped: 'warn',
-    question,
-    ...(!question.includes(exact) && { exact }),
+    question: said,
+    ...(!said.includes(exact) && { exact }),
     impartial: true,
     buttons: options.map(label => ({
       label: label === 'Back to To do' ? `Back to ${term('simple', 'todo')}` : label,

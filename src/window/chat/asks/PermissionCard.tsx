@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react'
+import { SYSTEM } from '../../../shared/app/systemWords'
 import { registrableDomain } from '../../../shared/basics/registrableDomain'
 import { isText } from '../../../shared/basics/shapes'
 import type { OfficeAction } from '../../../shared/channels/actions'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { permissionTitle } from '../../../shared/permissions/stepExplain'
+import { exactStep, permissionTitle } from '../../../shared/permissions/stepExplain'
 import { urlHost, visitsWeb } from '../../../shared/permissions/webHosts'
 import { useView } from '../../app/view'
 import { visibleStep, visibleText } from '../../markdown/visibleText'
@@ -42,7 +43,7 @@ const PlainCard = ({ request, act, name }: PermissionCardProps) => {
 }
 
 const DetailedCard = ({ request, act }: PermissionCardProps) => {
-  const { toolName, input } = request
+  const { toolName, input, changesWhatRuns, risk, target } = request
   const { allow, allowAlways, refuse } = answersTo(request, act)
   const web = visitsWeb(toolName)
   const detail = detailOf(request)
@@ -61,6 +62,14 @@ const DetailedCard = ({ request, act }: PermissionCardProps) => {
       }
     >
       <pre>{visibleStep(detail)}</pre>
+      {changesWhatRuns && (
+        <p className="ask-hint">
+          This decides which programs start on this {SYSTEM.computer}, or what agents may do without asking.
+        </p>
+      )}
+      {risk === 'send' && target && !detail.includes(target) && (
+        <p className="ask-hint">It goes to {visibleText(target)}.</p>
+      )}
       {web && (
         <p className="ask-hint">
           A site agents visit can see the whole address, so check it isn't carrying text from your chat or
@@ -113,9 +122,11 @@ const answersTo = ({ id, toolName, input }: PermissionRequest, act: PermissionCa
 }
 
 /** What exactly the step would do. */
-const detailOf = ({ toolName, input }: PermissionRequest): string => {
+const detailOf = (request: PermissionRequest): string => {
+  const { toolName, input, changesWhatRuns } = request
   if (visitsWeb(toolName)) return isText(input.url) ? input.url : ''
   if (isText(input.command)) return input.command
+  if (changesWhatRuns) return exactStep(request)
   return isText(input.file_path) ? input.file_path : JSON.stringify(input, null, 2)
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { PermissionRequest } from '../../../shared/permissions/permissions'
-import { stepExplain } from '../../../shared/permissions/stepExplain'
+import { exactStep, stepExplain } from '../../../shared/permissions/stepExplain'
 import { visibleStep, visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
 import './StepWhy.css'
@@ -38,6 +38,7 @@ const Explained = ({ request, name, lead }: StepWhyProps) => {
           What is {name} doing?
         </Button>
       </p>
+      {request.changesWhatRuns && <pre className="printed">{visibleStep(exactStep(request))}</pre>}
       {open && (
         <Explanation {...{ request, name, exactShown }} onToggleExact={() => setExactShown(!exactShown)} />
       )}
@@ -62,9 +63,11 @@ const Explanation = ({ request, name, exactShown, onToggleExact }: ExplanationPr
         <dt>If you say no</dt>
         <dd>{ifNo}</dd>
       </dl>
-      <Button kind="quiet-link" aria-expanded={exactShown} onClick={onToggleExact}>
-        {exactShown ? 'Hide' : 'Show'} the exact step
-      </Button>
+      {!request.changesWhatRuns && (
+        <Button kind="quiet-link" aria-expanded={exactShown} onClick={onToggleExact}>
+          {exactShown ? 'Hide' : 'Show'} the exact step
+        </Button>
+      )}
       {exactShown && <pre className="printed">{visibleStep(exact)}</pre>}
     </div>
   )

@@ -2,6 +2,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import type { NoteMessage } from '../../../shared/chat/chat'
 import { plainTurnError } from '../../../shared/chat/turnErrors'
 import { plainParkText, technicalNote } from '../../../shared/focused/focusedChat'
+import { plainStop } from '../../../shared/focused/plainSteps'
 import { useView } from '../../app/view'
 import { CardText } from '../../markdown/CardText'
 import { Button } from '../../ui/buttons/Button'
@@ -21,13 +22,14 @@ type NoteLineProps = {
 export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
   const { id, text, tone = 'info', needs, lesson, at } = note
   const focused = useView() === 'simple'
+  const said = focused ? plainParkText(plainStop(text)) : text
   const fullTime = useFullTime(at)
   if (focused && tone !== 'error' && !needs && technicalNote(text)) return null
 
   if (needs?.outcome !== undefined) {
     return (
       <p className="chat-note" {...messageMarks(id)} data-outcome={needs.outcome} data-tip={fullTime}>
-        <CardText text={text} /> · {needs.outcome}
+        <CardText text={said} /> · {needs.outcome}
       </p>
     )
   }
@@ -66,7 +68,7 @@ export const NoteLine = ({ note, author = 'Note', act }: NoteLineProps) => {
       data-tip={fullTime}
     >
       <p>
-        <CardText text={focused ? plainParkText(text) : text} />
+        <CardText text={said} />
       </p>
       {fix && fix !== 'update' && <PlainErrorButton fix={fix} noteId={id} />}
       <MsgFoot at={at} to={{ text, author, messageId: id }} />
