@@ -53,6 +53,7 @@ test('a follow-up goes on with the session, and each turn is charged its own par
     agentId: 'lead',
     reason: 'finished',
     text: 'Eight.',
+    isReply: true,
   })
 
   say(opened, '/compact')
