@@ -262,3 +262,30 @@ test('a person is asked once for each time that a card comes to them, and after 
   expect([requests().length, shop.notices().length]).toEqual([2, 2])
   expect(await shop.subjects()).toEqual(['First commit'])
 })
+
+test('a card that is dropped on Done while it works lands once that has ended, or waits in Review', async () => {
+  const shop = await openShop()
+  const { office } = shop
+  const drop = async (id: string, settings: Parameters<typeof shop.set>[0]): Promise<void> => {
+    shop.set(settings)
+    await shop.begin(id, { [`${id}.md`]: '' })
+    office.act({ type: 'card_move', id, column: 'done' })
+    await shop.end(id)
+  }
+  await drop('off', { reviewMode: 'off' })
+  expect(shop.cardOf('off')).toMatchObject({ column: 'done', doneNote: 'Done · merged into dev' })
+  await drop('nobody', { reviewMode: 'agent' })
+  await drop('person', { reviewMode: 'off', reviewDefault: 'person:Kim', people: [{ name: 'Kim' }] })
+  expect(office.board.idsIn('review')).toEqual(['nobody', 'person'])
+  expect(shop.notesOf('lead')).toContain('“person” is in Review for Kim.')
+})
+
+test('a card that is dropped on Done before its next turn lands what it has', async () => {
+  const shop = await openShop()
+  await shop.begin('menu', MENU)
+  shop.office.updateTask(shop.taskOf('menu'), { status: 'queued' })
+  shop.office.act({ type: 'card_move', id: 'menu', column: 'done' })
+  await shop.columnIs('menu', 'done')
+  expect(shop.cardOf('menu').doneNote).toBe('Done · merged into dev')
+  expect(await shop.git('show', 'dev:menu.md')).toBe('Soup')
+})

@@ -72,19 +72,40 @@ test('a card dragged out of Doing stops, also while its start is prepared', asyn
   expect(taskOf()).toMatchObject({ status: 'failed', result: 'Stopped: moved back off Doing.' })
 })
 
-test('a card with a question that is dragged away ends its run, and the next one hears of it', () => {
+test.each([
+  ['todo', 'failed', 'Stopped: moved back off Doing.'],
+  ['backlog', 'superseded', 'Superseded: the card was moved to Backlog.'],
+] as const)(
+  'a card with a question that is dragged to %s ends its run, and the next one hears that nobody answered',
+  (column, status, result) => {
+    const { office } = opened
+    put('c', { description: 'The menu', assignee: 'lead' })
+    office.userMoveCard('c', 'doing')
+    const { id = '' } = taskOf() ?? {}
+    office.parkInput(id, { reason: 'asked', question: 'Fish?' })
+    office.userMoveCard('c', column)
+    expect(office.taskById(id)).toMatchObject({ status, result })
+    expect(found()?.needsInput).toBeUndefined()
+    office.userMoveCard('c', 'doing')
+    expect(taskOf()).toMatchObject({ status: 'queued', freshSession: true })
+    const brief = taskOf()?.brief ?? ''
+    expect(brief.match(/## Open question from the earlier run\n\nFish\?/g)).toHaveLength(1)
+    expect(brief).toContain('An earlier run of this card stopped: Fish? ')
+    expect(brief).toContain('It asked the user: Fish?\n  Nobody answered.')
+    expect(found()?.earlierRun).toBeUndefined()
+  },
+)
+
+test('a card that the person drags off Doing and back has not failed, however often they do', () => {
   const { office } = opened
-  put('c', { description: 'The menu', assignee: 'lead' })
+  put('c', { assignee: 'lead' })
+  for (let time = 0; time < 7; time++) {
+    office.userMoveCard('c', 'doing')
+    office.userMoveCard('c', 'todo')
+  }
   office.userMoveCard('c', 'doing')
-  const { id = '' } = taskOf() ?? {}
-  office.parkInput(id, { reason: 'asked', question: 'Fish?' })
-  office.userMoveCard('c', 'todo')
-  expect(office.taskById(id)).toMatchObject({ status: 'failed', result: 'Stopped: moved back off Doing.' })
-  expect(found()?.needsInput).toBeUndefined()
-  office.userMoveCard('c', 'doing')
-  expect(taskOf()).toMatchObject({ status: 'queued', freshSession: true })
-  expect(taskOf()?.brief).toContain('## Open question from the earlier run\n\nFish?')
-  expect(found()?.earlierRun).toBeUndefined()
+  expect(found()?.blocked).toBeUndefined()
+  expect(taskOf()?.status).toBe('queued')
 })
 
 test('a card whose runs keep failing is blocked until the person clears that', () => {

@@ -20,11 +20,14 @@ export const cardRunsMethods = {
   /** Closes a run that no longer fits its card. The next one hears how far it got. */
   supersede(this: Office, card: BoardCard, task: Task, why: string): void {
     const { id, title, needsInput, waiting } = card
-    if (why === STARTED_AGAIN) this.noteBadRun(id, task.id)
+    const isStopped = task.status === 'failed' && isNoFailure(task.result ?? '')
+    if (why === STARTED_AGAIN && !isStopped) this.noteBadRun(id, task.id)
     this.dropTurns(task)
     const question = needsInput?.reason === 'asked' ? needsInput.question : undefined
     const failure = task.status === 'failed' ? task.result : undefined
-    const earlierRun = this.handoffOf(task, why, needsInput?.question ?? failure ?? waiting?.label, question)
+    const stoppedBy = needsInput?.question ?? failure ?? waiting?.label
+    // One that was stopped with its question open has said so already.
+    const earlierRun = card.earlierRun ?? this.handoffOf(task, why, stoppedBy, question)
     this.saveCard({
       id,
       taskId: undefined,
@@ -70,11 +73,15 @@ export const cardRunsMethods = {
     this.persist()
   },
 
-  /** Stops the work on a card that was moved off Doing. */
-  stopCard(this: Office, card: BoardCard, task: Task): void {
+  /** Stops the work on a card that was moved off Doing. What it had asked, the next run hears as of a closed one. */
+  stopCard(this: Office, card: BoardCard, task: Task, why: string): void {
     const { id, needsInput } = card
     if (needsInput) this.emit({ type: 'attention_resolved', key: `card:${id}` })
-    if (needsInput?.reason === 'asked') this.saveCard({ id, description: withOpenQuestion(card) })
+    if (needsInput?.reason === 'asked') {
+      const { question } = needsInput
+      const earlierRun = this.handoffOf(task, why, question, question)
+      this.saveCard({ id, description: withOpenQuestion(card), earlierRun })
+    }
     this.endEarly(card, task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
     const text = `Stopped “${card.title}”: it was moved off Doing.`
     this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })

@@ -168,7 +168,7 @@ export const tasksMethods = {
     const timed = { ...withRunTime(card, status, before), stoppedRun }
     this.board.put(timed)
     if (isActiveTask(status) || status === 'waiting') this.mayAssign(card.id, false)
-    const column = columnFor(timed, status)
+    const column = columnFor(timed, status, this.state.worktrees.has(card.id))
     if (column === card.column) this.saveBoard()
     else this.moveCard(card.id, column)
     // A run that waited for the person is going again, however they started its card.
@@ -200,10 +200,15 @@ const withRunTime = (card: BoardCard, status: TaskStatus, before: TaskStatus): B
   return { ...card, startedAt: undefined, actual: { usd: actual?.usd ?? 0, minutes } }
 }
 
-const columnFor = ({ column, waiting }: BoardCard, status: TaskStatus): BoardCard['column'] => {
+const columnFor = (
+  { column, waiting }: BoardCard,
+  status: TaskStatus,
+  isOnBranch: boolean,
+): BoardCard['column'] => {
   if (status === 'carded' || status === 'proposed') return column
   const next = status === 'waiting' && waiting?.kind === 'after' ? 'todo' : columnForTask(status)
-  // Finished work stays finished, and what the person put off stays put off until it starts.
-  const stays = (column === 'done' && next === 'review') || (column === 'backlog' && next === 'todo')
+  // Finished work stays finished once it has landed, and what the person put off stays put off until it starts.
+  const stays =
+    (column === 'done' && next === 'review' && !isOnBranch) || (column === 'backlog' && next === 'todo')
   return stays ? column : next
 }

@@ -51,7 +51,9 @@ export const teammatesMethods = {
     const branch = this.state.worktrees.get(card.id)?.branch
     const isNews = card.column === 'done' && before?.column !== 'done'
     if (!isNews || !branch || card.branch !== branch || wasCancelled(card)) return false
-    return !this.isRunning(card) && this.taskById(card.taskId) !== undefined
+    const task = this.taskById(card.taskId)
+    // A turn under way may finish; what only waits for its next one is over.
+    return task !== undefined && task.status !== 'running'
   },
 
   /** Lands the work on cards that are done on the board that git brought. An older state of it approves nothing. */
