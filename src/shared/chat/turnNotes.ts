@@ -11,9 +11,9 @@ export const PLAN_RAN_OUT_NOTE =
 /** Goes on with a turn that was cut off. */
 export const RESUME_PROMPT = 'You were interrupted by an app restart; continue where you left off.'
 
-/** Resumes a task that was paused so that another could run first. */
-export const PAUSE_RESUME_PROMPT =
-  'The user paused this task to run another one first; that one is finished now. Continue where you left off.'
+/** Resumes a task that was paused so that another could run first. Its agent may have paused several. */
+export const pauseResumePrompt = (title: string): string =>
+  `The user paused “${title}” to run another task first; that one is finished now. Continue “${title}” where you left off.`
 
 /** Answers a shell command that reads the app's own data. */
 export const APP_DATA_HINT =

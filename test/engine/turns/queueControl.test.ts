@@ -49,7 +49,7 @@ test('a running task pauses for one that the person puts first, and goes on afte
   const held = hold()
   model.on(/Do long\./, held)
   model.on(/Do quick\./, 'Quick one done.')
-  model.on(/The user paused this task/, 'Long one done.')
+  model.on(/The user paused “long” [^]* Continue “long” where you left off/, 'Long one done.')
   queue('long')
   queue('quick')
   await held.reached

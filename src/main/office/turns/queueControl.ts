@@ -1,7 +1,7 @@
 /** What the person does with an agent's queue: another order, a task first, one taken out, Stop and Clear. */
 import { defaultEffortFor } from '../../../shared/accounts/effort'
 import { CLAUDE } from '../../../shared/accounts/plans'
-import { PAUSE_RESUME_PROMPT } from '../../../shared/chat/turnNotes'
+import { pauseResumePrompt } from '../../../shared/chat/turnNotes'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
 import type { LiveAgent, QueueItem } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -35,7 +35,7 @@ export const queueControlMethods = {
     // One that is about to ask the person something ends by itself.
     const pauses = running?.status === 'running' && !agent.pendingPark
     const resume: readonly QueueItem[] = pauses
-      ? [{ prompt: PAUSE_RESUME_PROMPT, source: 'task', taskId: running.id }]
+      ? [{ prompt: pauseResumePrompt(running.title), source: 'task', taskId: running.id }]
       : []
     agent.queue = [...items, ...resume, ...others]
     if (pauses) {
