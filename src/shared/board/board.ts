@@ -63,6 +63,10 @@ export type BoardCard = BriefSections &
     readonly createdBy?: string
     /** The lead is picking who works it. */
     readonly assigning?: true
+    /** In words, that the lead put nobody on it when it was started, and why. */
+    readonly unassigned?: string
+    /** It was started without waiting for other cards, and still gets its brief or someone to work it. */
+    readonly startAnyway?: true
 
     readonly estimate?: CardCost
     /** Spent so far. */
@@ -130,6 +134,7 @@ export type CardPatch = Partial<BoardCard>
 export const inColumn = (card: BoardCard, column: BoardColumn): BoardCard => ({
   ...card,
   column,
+  ...(column !== card.column && { unassigned: undefined }),
   ...(column !== 'done' && { doneNote: undefined }),
   ...(column !== 'review' && { landError: undefined, merging: undefined }),
 })

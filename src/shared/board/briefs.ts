@@ -50,6 +50,12 @@ export const partsFromBrief = (text: string): BriefParts | undefined => {
   return parts.problem || parts.solution || parts.doneWhen ? parts : undefined
 }
 
+/** Whether a brief is written in sections. Those follow every edit of them: one that is emptied must not stay in it. */
+export const hasOwnSections = (text: string): boolean => {
+  const { problem, solution } = partsFromBrief(text) ?? {}
+  return Boolean(problem ?? solution)
+}
+
 /** What stays of a description when it is written anew from a card's fields: all that none of them holds. */
 export const contextOf = (description: string): string | undefined => {
   const parts = partsFromBrief(description)
@@ -101,18 +107,22 @@ export const sectionsFollowDescription = <Card extends Described>(card: Card): C
 
 /**
  * Brings a card's description and its sections back in line after a patch. Sections that were given rebuild the
- * description once there is a problem and a solution; otherwise the sections follow a description that was given.
+ * description once there is a problem and a solution, or when it was built from them; otherwise the sections follow a
+ * description that was given.
  */
 export const syncSections = (card: BoardCard, patch: CardPatch, descriptionBefore: string): BoardCard => {
   const isDescribed = 'description' in patch
-  if (SECTIONS.some(section => section in patch) && card.problem && card.solution) {
+  const isWhole = card.problem && card.solution && SECTIONS.some(section => section in patch)
+  const losesSection = !isDescribed && TEXTS.some(text => text in patch) && hasOwnSections(descriptionBefore)
+  if (isWhole || losesSection) {
     const context = contextOf(isDescribed ? card.description : descriptionBefore)
     return { ...card, description: briefFrom({ ...card, context }) }
   }
   return isDescribed ? sectionsFollowDescription(card) : card
 }
 
-const SECTIONS = ['problem', 'solution', 'doneWhen', 'files', 'scope'] as const
+const TEXTS = ['problem', 'solution', 'doneWhen'] as const
+const SECTIONS = [...TEXTS, 'files', 'scope'] as const
 
 /**
  * Brings a card's description and fields back in line when its project opens. Sections in the description

@@ -99,6 +99,8 @@ export type TaskAction =
       readonly taskId: string
       readonly column: Extract<BoardColumn, 'todo' | 'backlog'>
       readonly brief?: string
+      /** Only from To do. */
+      readonly joinSprint?: boolean
     }
   | { readonly type: 'task_brief'; readonly taskId: string; readonly brief: string }
   | { readonly type: 'task_draft'; readonly taskId: string; readonly draft: BriefSections }

@@ -3,7 +3,6 @@ import { Markdown } from '../markdown/Markdown'
 import { TextArea } from '../ui/fields/TextField'
 import { SECTION_HEADS } from './brief/sections'
 import type { Sections } from './touches'
-import { sectionsOf } from './touches'
 import './CardSections.css'
 
 type SectionsEdit = {
@@ -21,33 +20,30 @@ type CardSectionsProps = {
 const LEAST_HEIGHT = 48
 const HEADING_HEIGHT = 22
 
-/** A structured brief: to read, or as three boxes while it is edited. */
-export const CardSections = ({ card, edit }: CardSectionsProps) => {
-  const sections = edit ? card : sectionsOf(card)
-  if (!sections) return null
-  return (
-    <div className="card-sections">
-      {SECTION_HEADS.map(([key, heading], at) => {
-        const text = sections[key] ?? ''
-        const height = edit?.heights[at]
-        return (
-          <section key={key}>
-            <h4>{heading}</h4>
-            {edit ? (
-              <TextArea
-                aria-label={heading}
-                value={text}
-                style={{ minHeight: height && Math.max(LEAST_HEIGHT, height - HEADING_HEIGHT) }}
-                onChange={changed => edit.onChange(key, changed)}
-              />
-            ) : (
-              <div className="read">
-                <Markdown text={text} />
-              </div>
-            )}
-          </section>
-        )
-      })}
-    </div>
-  )
-}
+/** A structured brief: what it says, to read, or three boxes while it is edited. */
+export const CardSections = ({ card, edit }: CardSectionsProps) => (
+  <div className="card-sections">
+    {SECTION_HEADS.map(([key, heading], at) => {
+      const text = card[key] ?? ''
+      if (!edit && !text.trim()) return null
+      const height = edit?.heights[at]
+      return (
+        <section key={key}>
+          <h4>{heading}</h4>
+          {edit ? (
+            <TextArea
+              aria-label={heading}
+              value={text}
+              style={{ minHeight: height && Math.max(LEAST_HEIGHT, height - HEADING_HEIGHT) }}
+              onChange={changed => edit.onChange(key, changed)}
+            />
+          ) : (
+            <div className="read">
+              <Markdown text={text} />
+            </div>
+          )}
+        </section>
+      )
+    })}
+  </div>
+)

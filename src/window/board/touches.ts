@@ -1,5 +1,6 @@
 /** The files that a card plans to change, or has changed, and the three sections of its brief. */
 import type { BoardCard } from '../../shared/board/board'
+import { partsFromBrief } from '../../shared/board/briefs'
 import type { TurnChanges } from '../../shared/chat/work'
 import type { Task } from '../../shared/tasks/tasks'
 
@@ -74,4 +75,10 @@ export const sectionsOf = (
   const solution = card?.solution?.trim()
   const doneWhen = card?.doneWhen?.trim()
   return problem && solution && doneWhen ? { problem, solution, doneWhen } : undefined
+}
+
+/** The same of a brief that is written in sections, also when one of them was emptied. */
+export const writtenSections = (card: BoardCard | undefined): Sections | undefined => {
+  const { problem = '', solution = '', doneWhen = '' } = partsFromBrief(card?.description ?? '') ?? {}
+  return sectionsOf(card) ?? (problem || solution ? { problem, solution, doneWhen } : undefined)
 }

@@ -1,5 +1,6 @@
 /** Drafts: what the person makes of proposed work, and how its brief reaches the agent. */
 import { beforeEach, expect, test, vi } from 'vitest'
+import { briefFrom } from '../../../src/shared/board/briefs'
 import type { Task } from '../../../src/shared/tasks/tasks'
 import { card } from '../../kit/card'
 import { openOffice, type OpenedOffice } from '../../kit/office'
@@ -69,7 +70,7 @@ test('finished work and drafts for someone who left stay proposed', () => {
 test('a draft put on the board runs nothing, and its card starts that same task', async () => {
   const { office } = opened
   const draft = propose()
-  office.cardTask(draft.id, 'backlog', undefined)
+  office.cardTask(draft.id, 'backlog')
   const carded = cardOf(draft)
   expect(carded?.column).toBe('backlog')
   expect(office.taskById(draft.id)).toMatchObject({ status: 'carded', result: 'Added to Backlog.' })
@@ -89,6 +90,46 @@ test('the sections of a draft make its brief once it has a problem and a solutio
   expect(office.taskById(id)?.brief).toBe(
     '## Problem\n\nNo menu\n\n## Solution\n\nA page\n\n## Context\n\nWrite it.',
   )
+})
+
+test.each(['the draft itself', 'a card of its own'])(
+  'a brief on %s says only what its sections say by now, also when one was emptied',
+  where => {
+    const { office } = opened
+    const before = { problem: 'Old', solution: 'Page', doneWhen: 'Up' }
+    const { id: taskId } = propose({ ...before, brief: briefFrom({ ...before, context: 'Soon.' }) })
+    const isOnCard = where !== 'the draft itself'
+    if (isOnCard) office.board.put(card('c', { taskId, ...before, description: briefFrom(before) }))
+    const context = '\n\n## Context\n\nSoon.'
+    const edits = [
+      [{ problem: 'New', solution: 'Poster', doneWhen: '' }, '## Problem\n\nNew\n\n## Solution\n\nPoster'],
+      [{ problem: 'New', solution: '', doneWhen: '' }, '## Problem\n\nNew'],
+      [{ problem: 'New', solution: 'Flag', doneWhen: '' }, '## Problem\n\nNew\n\n## Solution\n\nFlag'],
+    ] as const
+    for (const [draft, brief] of edits) {
+      if (isOnCard) office.act({ type: 'card_save', card: { id: 'c', ...draft } })
+      else office.act({ type: 'task_draft', taskId, draft })
+      expect(office.taskById(taskId)?.brief).toBe(brief + context)
+    }
+    office.decideTask({ taskId, approve: true })
+    expect(office.taskById(taskId)).toMatchObject({ status: 'queued', brief: edits[2][1] + context })
+  },
+)
+
+test('a draft that is put in To do joins the running sprint where that is ticked', () => {
+  const { office } = opened
+  office.sprints = [{ id: 's', goal: 'Open', status: 'active', createdAt: 1, cardIds: [], burndown: [] }]
+  const put = (column: 'todo' | 'backlog', joinSprint?: boolean) => {
+    const draft = propose()
+    office.act({ type: 'task_card', taskId: draft.id, column, joinSprint })
+    return cardOf(draft)?.sprintId
+  }
+  expect([put('todo', true), put('todo', false), put('todo'), put('backlog', true)]).toEqual([
+    's',
+    undefined,
+    undefined,
+    undefined,
+  ])
 })
 
 test('a draft added to an open card closes, and an agent that knows the card hears of it', () => {

@@ -68,6 +68,23 @@ test('a thin card gets one drafted brief, and starts when the person accepts it'
   expect(team.taskOf('c').brief).toContain('## Context\n\nFrom the card: A menu?')
 })
 
+test('a card that is started anyway still is once its brief and its agent are found', async () => {
+  const { office } = team
+  office.fleshOutAsk = async () => JSON.stringify(DRAFT)
+  team.put('first')
+  for (const id of ['c', 'free'])
+    team.put(id, { blockedBy: ['first'], assignee: id === 'c' ? 'ada' : undefined })
+  for (const id of ['c', 'free']) {
+    expect(await press(id, true)).toMatchObject({ needsReview: true })
+    await office.acceptDraft(id)
+  }
+  office.assignCard('free', 'ben')
+  for (const id of ['c', 'free']) {
+    expect(team.taskOf(id).status).toBe('queued')
+    expect(team.cardOf(id).startAnyway).toBeUndefined()
+  }
+})
+
 test('a draft that fails, or comes for a card that is gone, leaves the board alone', async () => {
   const model = await scriptedModel()
   model.replies(failure(400))
@@ -92,9 +109,20 @@ test('the lead picks someone for a card with nobody on it, and may do so after a
   expect(team.queueOf('lead')).toHaveLength(1)
   office.holdTurns(false)
   await vi.waitFor(() => expect(team.cardOf('c').assigning).toBeUndefined(), TURNS)
+  expect(team.cardOf('c').unassigned).toBe('Nobody was assigned. The lead said: “Ada or Ben?”')
   office.act({ type: 'send', agentId: 'lead', text: 'Ben, please.' })
   await vi.waitFor(() => expect(office.taskById(team.cardOf('c').taskId)?.status).toBe('done'), TURNS)
   expect(team.taskOf('c').agentId).toBe('ben')
+  expect(team.cardOf('c').unassigned).toBeUndefined()
+  await team.idle()
+
+  model.on(/\[Assign\] .* card d /, failure(400, 'Your credit balance is too low'))
+  team.put('d', BRIEF)
+  await press('d')
+  await vi.waitFor(
+    () => expect(team.cardOf('d').unassigned).toMatch(/^Nobody was assigned: .*credit/i),
+    TURNS,
+  )
   await team.idle()
 })
 

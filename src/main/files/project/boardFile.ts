@@ -88,6 +88,7 @@ const KINDS: { readonly [Field in keyof BoardCard]?: (value: unknown) => boolean
   splitFrom: isText,
   owner: isText,
   assignee: isText,
+  unassigned: isText,
   reviewer: isText,
   createdBy: isText,
   unsure: isText,

@@ -6,7 +6,7 @@ import type { Handlers } from './handlers'
 
 export const TASK_ACTIONS: Handlers<TaskAction> = {
   task_decision: (office, action) => office.decideTask({ joinSprint: true, ...action }),
-  task_card: (office, { taskId, column, brief }) => office.cardTask(taskId, column, brief),
+  task_card: (office, { taskId, column, ...how }) => office.cardTask(taskId, column, how),
   task_brief: (office, { taskId, brief }) => office.rebriefDraft(taskId, brief),
   task_draft: (office, { taskId, draft }) => office.reviseDraft(taskId, draft),
   card_merge: (office, action) => office.mergeIntoCard(action),

@@ -47,7 +47,12 @@ export const newCard = (
 /** A card with a patch on it. A field given without a value is removed, unless every card has it. */
 export const patchedCard = (card: BoardCard, patch: CardPatch): BoardCard => {
   const given = Object.entries(patch).filter(([field, value]) => value !== undefined || !NEEDED.has(field))
-  const patched = { ...card, ...Object.fromEntries(given), updatedAt: Date.now() }
+  const patched = {
+    ...card,
+    ...(patch.assignee && { unassigned: undefined }),
+    ...Object.fromEntries(given),
+    updatedAt: Date.now(),
+  }
   const synced = syncSections(patched, patch, card.description)
   return 'draftBrief' in patch ? synced : withDraftAfter(card, synced)
 }

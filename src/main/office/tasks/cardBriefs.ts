@@ -15,7 +15,7 @@ export const cardBriefsMethods = {
     if (!task || (task.status !== 'proposed' && !isUnderWay(task))) return
     const [was, text] = [cardText(before), cardText(card)]
     if (was === text && FIELDS.every(field => isDeepStrictEqual(before[field], card[field]))) return
-    if (task.status === 'proposed' && task.problem && isThin(before)) {
+    if (task.status === 'proposed' && isAheadOf(task, before)) {
       return this.updateTask(task, revisedDraft(task, before, card))
     }
     const { problem, solution, doneWhen, files, scope } = card
@@ -92,6 +92,12 @@ export const fromCard = ({
   const own = contextOf(description)
   return own && !problem ? `From the card: ${own}` : own
 }
+
+/** Whether a draft has sections that its card has yet to take over. */
+const isAheadOf = (task: Task, card: BoardCard): boolean =>
+  Boolean(task.problem) && isThin(card) && SECTIONS.some(key => (task[key] ?? '') !== (card[key] ?? ''))
+
+const SECTIONS = ['problem', 'solution', 'doneWhen'] as const
 
 /**
  * A draft after an edit of its card. Until it takes that over, it has sections that the card hasn't, and only quotes

@@ -1,6 +1,6 @@
 /** Drafts: work that was proposed, and what the person makes of it. None is on the board before they chose. */
 import { type BoardCard, type BoardColumn, isFinishedColumn } from '../../../shared/board/board'
-import { briefFrom, contextOf, sectionsFollowDescription } from '../../../shared/board/briefs'
+import { briefFrom, contextOf, hasOwnSections, sectionsFollowDescription } from '../../../shared/board/briefs'
 import type { BriefSections } from '../../../shared/board/jobs'
 import type { FieldsOf } from '../../../shared/channels/actions'
 import type { Task } from '../../../shared/tasks/tasks'
@@ -50,10 +50,7 @@ export const draftsMethods = {
     if (!draft) return
     const blockers = now ? [] : this.unfinished(draft.after)
     const card = this.cardForDraft(draft, blockers.length ? 'todo' : 'doing')
-    const sprint = this.sprints.find(({ status }) => status === 'active')
-    if (joinSprint && sprint && !card.sprintId && card.column !== 'backlog') {
-      this.saveCard({ id: card.id, sprintId: sprint.id })
-    }
+    if (joinSprint) this.joinSprint(card)
     // The task may be saved at any moment from here. After a kill, a card that doesn't know of it would get another.
     this.flushBoard()
     if (!blockers.length) return this.startTask(draft)
@@ -65,8 +62,7 @@ export const draftsMethods = {
     this: Office,
     taskId: string,
     column: Extract<BoardColumn, 'todo' | 'backlog'>,
-    brief: string | undefined,
-    by?: string,
+    { brief, joinSprint = false, by }: Pick<Decision, 'brief' | 'joinSprint'> & { readonly by?: string } = {},
   ): void {
     const found = this.draftById(taskId)
     if (!found) return
@@ -75,6 +71,7 @@ export const draftsMethods = {
     const card = this.cardForDraft(draft, column)
     if (before && brief?.trim() && !card.problem) this.saveCard({ id: card.id, description: brief.trim() })
     if (card.column !== column) this.moveCard(card.id, column)
+    if (joinSprint) this.joinSprint({ ...card, column })
     const place = column === 'todo' ? 'To do' : 'Backlog'
     this.updateTask(draft, { status: 'carded', result: `Added to ${place}.` })
     const who = this.agents.get(by ?? '')?.info.name ?? 'The user'
@@ -82,6 +79,13 @@ export const draftsMethods = {
       draft.fromId ?? this.leadId,
       `${who} added "${draft.title}" to ${place} (card ${card.id}) instead of running it now. It hasn't started; don't start it unless they ask.`,
     )
+    if (joinSprint) this.pumpSprints()
+  },
+
+  /** Puts a card in the sprint that runs, unless it has one or is put off. */
+  joinSprint(this: Office, { id, sprintId, column }: BoardCard): void {
+    const sprint = this.sprints.find(({ status }) => status === 'active')
+    if (sprint && !sprintId && column !== 'backlog') this.saveCard({ id, sprintId: sprint.id })
   },
 
   /** Gives a draft a new brief. Its sections follow, or its card would be written from the old ones. */
@@ -104,8 +108,8 @@ export const draftsMethods = {
     if (card) return void this.saveCard({ id: card.id, ...sections })
     const { problem, solution, doneWhen, files, scope } = { ...draft, ...sections }
     const changed = { problem, solution, doneWhen, files, scope }
-    const isWhole = problem?.trim() && solution?.trim()
-    const brief = isWhole ? briefFrom({ ...changed, context: contextOf(draft.brief) }) : draft.brief
+    const isWritten = (problem?.trim() && solution?.trim()) || hasOwnSections(draft.brief)
+    const brief = isWritten ? briefFrom({ ...changed, context: contextOf(draft.brief) }) : draft.brief
     this.updateTask(draft, { ...changed, brief })
   },
 

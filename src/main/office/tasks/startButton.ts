@@ -9,8 +9,9 @@ import type { StartOutcome } from '../../../shared/channels/board'
 import { ALREADY_STARTED } from '../../../shared/tasks/startable'
 import { isFinished, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../tools/toolReply'
-import type { QueueItem } from '../agents/liveAgent'
+import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
+import { shortError } from './cardRuns'
 import { AGENT_GONE } from './drafts'
 
 const LONGEST_BRIEF = 3000
@@ -32,21 +33,23 @@ export const startButtonMethods = {
       if (!this.agents.has(task.agentId)) return { error: AGENT_GONE }
       return this.startFromBoard(this.saveCard({ id: cardId, assignee: task.agentId }), force)
     }
-    if (card.draftBrief) return { needsReview: true, draft: card.draftBrief }
-    if (isThin(card)) return { needsReview: true, draft: await this.fleshOutCard(cardId) }
-    if (this.isAgentCard(card)) return this.startFromBoard(card, force)
-    if (isPerson(card.assignee)) return { error: PERSONS_CARD }
+    const isReady = !card.draftBrief && !isThin(card)
+    if (isReady && this.isAgentCard(card)) return this.startFromBoard(card, force)
+    if (isReady && isPerson(card.assignee)) return { error: PERSONS_CARD }
+    if (force !== Boolean(card.startAnyway)) this.saveCard({ id: cardId, startAnyway: force || undefined })
+    if (!isReady) return { needsReview: true, draft: card.draftBrief ?? (await this.fleshOutCard(cardId)) }
     if (!card.assigning) this.askToAssign(card)
     return { assigning: true }
   },
 
   /** Starts an agent's card for the person: now, or when those are done that it comes after. */
-  startFromBoard(this: Office, { id, column, sprintId, blocked }: BoardCard, force = false): StartOutcome {
-    const sprint = this.sprints.find(({ status }) => status === 'active')
+  startFromBoard(this: Office, before: BoardCard, force = false): StartOutcome {
+    const { id, blocked, startAnyway } = before
+    this.joinSprint(before)
     const card = this.saveCard({
       id,
-      ...(sprint && !sprintId && column !== 'backlog' && { sprintId: sprint.id }),
       ...(blocked && { blocked: undefined }),
+      ...(startAnyway && { startAnyway: undefined }),
     })
     const started = this.startCard(card, { now: force || !this.unfinished(card.blockedBy).length })
     this.pumpSprints()
@@ -88,26 +91,28 @@ export const startButtonMethods = {
     const card = this.board.get(cardId)
     if (!card?.draftBrief) return { error: 'No draft to accept.' }
     this.applyDraft(card)
-    return this.startCardFromBoard(cardId)
+    return this.startCardFromBoard(cardId, card.startAnyway)
   },
 
   discardDraft(this: Office, cardId: string): void {
-    if (this.board.get(cardId)?.draftBrief) this.saveCard({ id: cardId, draftBrief: undefined })
+    if (!this.board.get(cardId)?.draftBrief) return
+    this.saveCard({ id: cardId, draftBrief: undefined, startAnyway: undefined })
   },
 
   // Someone for a card with nobody on it
 
-  /** Asks the lead who should do a card. The card shows that until the lead's turn is over, however that ends. */
+  /** Asks the lead who should do a card. The card shows that until the lead's turn is over, and then what came of it. */
   askToAssign(this: Office, { id, title, description }: BoardCard): void {
-    this.saveCard({ id, assigning: true })
+    this.saveCard({ id, assigning: true, unassigned: undefined })
     this.mayAssign(id, true)
     this.addMessage(this.leadId, { kind: 'note', tone: 'info', text: `Picking a teammate for “${title}”.` })
     const item: QueueItem = {
       prompt: `[Assign] The user started card ${id} “${title}” from the board with no one on it. Pick the right teammate and start the card with assign_card. Don't ask: it is already approved.\n\n${cutText(description, LONGEST_BRIEF)}`,
       source: 'update',
     }
-    this.turnDone.set(item, () => {
-      if (this.board.get(id)?.assigning) this.saveCard({ id, assigning: undefined })
+    this.turnDone.set(item, result => {
+      if (!this.board.get(id)?.assigning) return
+      this.saveCard({ id, assigning: undefined, unassigned: whyNobody(result) })
     })
     this.enqueue(this.mustGet(this.leadId), item)
   },
@@ -145,7 +150,7 @@ export const startButtonMethods = {
     const { name } = agent.info
     const assigned = this.saveCard({ id: cardId, assignee: agentId, assigning: undefined })
     if (isUnderWay(task)) return { text: `Assigned to ${name}; it was already started.` }
-    const outcome = this.startFromBoard(assigned)
+    const outcome = this.startFromBoard(assigned, assigned.startAnyway)
     return 'error' in outcome ? refusal(outcome.error) : { text: `Started: ${name} is on it.` }
   },
 }
@@ -165,6 +170,13 @@ const draftFields = ({ description, originalNote = description, draftBrief = {} 
     originalNote,
     draftBrief: undefined,
   }
+}
+
+/** Why nobody is on a card after the lead's turn. */
+const whyNobody = ({ ok, text }: TurnResult): string => {
+  const said = shortError(text)
+  if (!said) return 'Nobody was assigned.'
+  return ok ? `Nobody was assigned. The lead said: “${said}”` : `Nobody was assigned: ${said}`
 }
 
 const NO_CARD = 'No such card.'

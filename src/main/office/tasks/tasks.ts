@@ -50,7 +50,7 @@ export const tasksMethods = {
 
   /** The project approves a draft for the person. What they said to put off goes on the board instead. */
   approveByItself(this: Office, taskId: string): void {
-    if (this.taskById(taskId)?.suggest === 'backlog') this.cardTask(taskId, 'backlog', undefined)
+    if (this.taskById(taskId)?.suggest === 'backlog') this.cardTask(taskId, 'backlog')
     else this.decideTask({ taskId, approve: true, joinSprint: true })
   },
 

@@ -93,7 +93,7 @@ const boardAddCard = defineTool({
 
     const draft = office.draftFor({ fromTaskId, agentId: assignee, title })
     if (draft?.status === 'proposed') {
-      office.cardTask(draft.id, fields.column ?? 'todo', undefined, by)
+      office.cardTask(draft.id, fields.column ?? 'todo', { by })
       const card = office.saveCard({
         id: office.cardForTask(draft.id)?.id,
         title: title.trim() || draft.title,

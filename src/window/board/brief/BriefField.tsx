@@ -8,7 +8,7 @@ import { TextArea } from '../../ui/fields/TextField'
 import { CardSections } from '../CardSections'
 import { ChangeWithAI } from './ChangeWithAI'
 import { useBriefDraft, writeDraft } from './drafts'
-import { packSections, sectionsFromMarkdown, sectionsToMarkdown, unpackSections } from './sections'
+import { isPacked, packSections, sectionsFromMarkdown, sectionsToMarkdown, unpackSections } from './sections'
 import './brief.css'
 
 type BriefFieldProps = {
@@ -29,8 +29,10 @@ type BriefFieldProps = {
 
 /** A brief that is edited where it stands, and saved when it is left. */
 export const BriefField = (props: BriefFieldProps) => {
-  const { draftKey, text, structured = false, editable, editing, onEditingChange, onSave, onChange } = props
+  const { draftKey, text, editable, editing, onEditingChange, onSave, onChange } = props
   const [draft, setDraft] = useBriefDraft(draftKey)
+  // The saved brief may have lost its sections since the edit began.
+  const structured = props.structured === true || (draft !== undefined && isPacked(draft))
   const [heights, setHeights] = useState(NOT_MEASURED)
   const committed = useRef<string>(undefined)
 

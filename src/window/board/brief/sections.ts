@@ -19,6 +19,9 @@ export const unpackSections = (text: string): Sections => {
   return { problem: section('problem'), solution: section('solution'), doneWhen: section('doneWhen') }
 }
 
+/** Whether a text is sections that were packed. */
+export const isPacked = (text: string): boolean => packSections(unpackSections(text)) === text
+
 const parsed = (text: string): unknown => {
   try {
     return JSON.parse(text)

@@ -7,14 +7,14 @@ import type { OfficeState } from '../../app/state/officeState'
 import { tasksById } from '../../app/state/taskList'
 import { useView } from '../../app/view'
 import { BriefField } from '../../board/brief/BriefField'
-import { packSections, unpackSections } from '../../board/brief/sections'
+import { isPacked, packSections, unpackSections } from '../../board/brief/sections'
 import { useTaskBody } from '../../board/cardMemory'
 import { openCard } from '../../board/cardOpen'
 import { CardFold, CardToggle } from '../../board/CardRow'
 import { DraftActions } from '../../board/DraftActions'
 import { STATUS_TONE } from '../../board/draftCard'
 import { FinishedActions } from '../../board/ReviewActions'
-import { sectionsOf } from '../../board/touches'
+import { sectionsOf, writtenSections } from '../../board/touches'
 import { TouchesEdit } from '../../board/TouchesEdit'
 import { TouchesLine } from '../../board/TouchesLine'
 import { Markdown } from '../../markdown/Markdown'
@@ -54,7 +54,7 @@ export const OpenTaskCard = (props: OpenTaskCardProps) => {
       </h3>
       <TouchesLine card={facts.shown} {...{ office, folder }} />
       {(bodyOpen || editing) && <TaskBody {...props} />}
-      {isDraft && sprint && (
+      {isDraft && sprint && !focused && (
         <Checkbox
           checked={decision.joinSprint}
           onChange={decision.setJoinSprint}
@@ -133,7 +133,7 @@ const TopLine = ({ task, agent, act, onOpenAgent, facts, onFold }: OpenTaskCardP
 
 const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardProps) => {
   const focused = useView() === 'simple'
-  const sections = sectionsOf(shown)
+  const sections = writtenSections(shown)
   const { result, outcome, brief } = task
   return (
     <div className="task-body">
@@ -145,7 +145,7 @@ const TaskBody = ({ task, facts: { shown, own }, act, decision }: OpenTaskCardPr
         editable={task.status === 'proposed'}
         editing={decision.editing}
         onEditingChange={decision.setEditing}
-        onSave={text => saveBrief(text, { task, own, structured: sections !== undefined, act })}
+        onSave={text => saveBrief(text, { task, own, act })}
         onChange={sections ? undefined : decision.setTyped}
       >
         {shown && <TouchesEdit card={shown} act={act} draft={!own} />}
@@ -180,15 +180,18 @@ const COLUMN_TONE = {
 type BriefOwner = {
   readonly task: Task
   readonly own: BoardCard | undefined
-  readonly structured: boolean
   readonly act: TaskCardProps['act']
 }
 
-/** Saves a draft's brief where it lives: with the task, or on the card that it has already. */
-const saveBrief = (text: string, { task, own, structured, act }: BriefOwner): void => {
-  if (!structured) return act({ type: 'task_brief', taskId: task.id, brief: text })
-  const draft = sectionsOf(unpackSections(text))
-  if (!draft) return undefined
+/**
+ * Saves a draft's brief where it lives: with the task, or on the card that it has already. A section may be empty; with
+ * none, there is no brief.
+ */
+const saveBrief = (text: string, { task, own, act }: BriefOwner): void => {
+  if (!isPacked(text)) return act({ type: 'task_brief', taskId: task.id, brief: text })
+  const { problem, solution, doneWhen } = unpackSections(text)
+  const draft = { problem: problem.trim(), solution: solution.trim(), doneWhen: doneWhen.trim() }
+  if (!Object.values(draft).some(Boolean)) return undefined
   return act(
     own
       ? { type: 'card_save', card: { id: own.id, ...draft } }

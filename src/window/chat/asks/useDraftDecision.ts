@@ -51,7 +51,7 @@ export const useDraftDecision = ({ task, linked, board, act }: Draft): DraftDeci
     decided()
   }
   const putOnBoard = (column: Column): void => {
-    act({ type: 'task_card', taskId, column, ...brief })
+    act({ type: 'task_card', taskId, column, ...brief, joinSprint: readJoinSprint() })
     decided()
   }
   return {
