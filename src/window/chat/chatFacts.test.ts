@@ -10,6 +10,8 @@ const lead = { id: 'lead', orchestrator: true } as AgentInfo
 const it = { id: 'it', reportsTo: 'lead', builtIn: true, orchestrator: false } as AgentInfo
 const hire = { id: 'mika', reportsTo: 'lead', orchestrator: false } as AgentInfo
 const newHire = { ...hire, start: { items: [], createdAt: 0, preparing: true } } as AgentInfo
+const withList = (doneAt?: number) =>
+  ({ ...hire, start: { items: [{ id: 'q' }], createdAt: 0, doneAt } }) as unknown as AgentInfo
 
 const user = { id: 'u', at: 1, kind: 'user', text: 'Hi' } as const
 const kickoff = { id: 'k', at: 1, kind: 'proposal', proposalId: 'plan' } as const
@@ -32,7 +34,10 @@ test.each<[name: string, Case, expected: string]>([
   ['a project with a proposed team', { proposals: [proposal('proposed')] }, 'new'],
   ['a hire’s empty chat', { agent: hire }, 'new'],
   ['a new hire', { agent: newHire, view: 'simple' }, 'getting started'],
-  ['a new hire in the Advanced view', { agent: newHire }, 'new'],
+  ['a new hire in the Advanced view', { agent: newHire }, 'getting started'],
+  ['a hire whose list is open there', { agent: withList() }, 'getting started'],
+  ['a hire that has started there', { agent: withList(1) }, 'new'],
+  ['a hire that has started', { agent: withList(1), view: 'simple' }, 'getting started'],
   [
     'an approved kickoff',
     { agents: [lead, hire], proposals: [proposal('approved')], messages: [user, kickoff] },

@@ -50,8 +50,10 @@ export const chatStart = (
     orchestrator &&
     !agents.some(({ reportsTo, builtIn }) => reportsTo === id && !builtIn) &&
     !proposals.some(({ fromId, status }) => fromId === id && status === 'proposed')
-  const gettingStarted =
-    view === 'simple' && !orchestrator && !builtIn && Boolean(start?.items.length || start?.preparing)
+  // A hire's jobs wait for its list in both views. How that ended, only the Focused view tells.
+  const { items = [], preparing = false, doneAt } = start ?? {}
+  const hasList = items.length > 0 && (view === 'simple' || !doneAt)
+  const gettingStarted = !orchestrator && !builtIn && (preparing || hasList)
   if (!messages.length && !typing && !newProject && !gettingStarted) {
     return { newProject, gettingStarted, screen: 'new' }
   }

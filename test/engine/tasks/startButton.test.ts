@@ -136,6 +136,7 @@ test('the lead starts nothing that the person didn’t, or has stopped since', a
   team = teamOf(await team.reopen())
   team.office.held = true
   expect(team.cardOf('c').assigning).toBeUndefined()
+  expect(team.cardOf('c').unassigned).toMatch(/^Nobody was assigned: the app closed/)
   expect(assign('unasked')).toMatch(refused)
   expect(assign('put off')).toMatch(refused)
   expect(assign('c', 'lead')).toMatch(/^No teammate "lead"/)

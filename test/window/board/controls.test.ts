@@ -150,6 +150,66 @@ test(
   },
 )
 
+test('a card starts only by its Start, which covers nothing, and says what became of that', async () => {
+  const drafts = new Map<string, () => void>()
+  const titles = ['nap', 'mop', 'fan']
+  const cards = [
+    ...titles.map((id, order) => card(id, { title: `Fold the ${id}`, order })),
+    card('who', {
+      order: 3,
+      assignee: 'ada',
+      sprintId: 's',
+      estimate: { usd: 2 },
+      files: ['a/b.ts', 'c.ts'],
+    }),
+    card('none', { order: 4, unassigned: 'Nobody was assigned: Credit balance is too low' }),
+  ]
+  const { page, board, send } = await playBoard(
+    { agents, board: cards },
+    {
+      answers: {
+        'card:start': (_, id) =>
+          new Promise(resolve => drafts.set(id, () => resolve({ needsReview: true, draft: {} }))),
+      },
+    },
+  )
+  await board.sees('Nobody was assigned: Credit balance is too low', face('none'))
+  for (const { id } of cards) {
+    // Where a hand lands that wants to open the card: on its title, in its middle and at its foot.
+    const points = await page.$eval(face(id), found => {
+      const box = found.getBoundingClientRect()
+      const title = found.querySelector('h3')?.getBoundingClientRect() ?? box
+      const middle = box.x + box.width / 2
+      return [
+        ...[0.1, 0.5, 0.8].map(part => [title.x + title.width * part, title.y + title.height / 2] as const),
+        [middle, box.y + box.height / 2] as const,
+        [middle, box.bottom - 4] as const,
+      ]
+    })
+    for (const [x, y] of points) {
+      await page.mouse.click(x, y)
+      await page.waitForSelector('.card-detail')
+      await board.keys('Escape')
+      await board.closed()
+    }
+  }
+  expect(drafts.size).toBe(0)
+
+  // Three thin cards are started one after another, and each drafted brief comes up.
+  for (const id of titles) await page.click(`${face(id)} .start-button`)
+  await expect.poll(() => drafts.size).toBe(3)
+  const draftBrief = { problem: 'Creased.', solution: 'Fold it.', doneWhen: 'It is flat.' }
+  send({ type: 'cards', cards: cards.slice(0, 3).map(each => ({ ...each, draftBrief })) })
+  for (const answer of drafts.values()) answer()
+  for (const id of titles) {
+    await page.waitForSelector(`dialog[aria-label="Fold the ${id}"]`)
+    if (id === 'nap') await board.sees('Its drafted brief waits for you', face('fan'))
+    await board.keys('Escape')
+  }
+  await board.closed()
+  await board.sees('Its drafted brief waits for you', face('nap'))
+})
+
 test('what is typed while a model writes is neither lost nor added twice', async () => {
   const writes: (() => void)[] = []
   const added: string[] = []

@@ -163,8 +163,15 @@ test(
     await chat.keys('Enter')
     await chat.sees('The rewrite lost a section')
 
+    // A section that no longer fits is emptied, and the others count all the same.
+    await chat.typeInto('Done when', '')
+    await chat.keys('Escape')
+    await chat.press('Edit brief')
+    expect(await chat.valueOf('Done when')).toBe('')
+    await chat.typeInto('Problem', '')
+    await chat.typeInto('Solution', 'Cook fish.')
     const works = hold()
-    model.on(/New task from[^]*Guests are hungry[^]*Cook soup[^]*It is hot/, works)
+    model.on(/New task from(?![^]*(?:hungry|Cook soup|It is hot))[^]*Cook fish/, works)
     await chat.press('Run now')
     await works.reached
     expect(await page.$('.brief-lost')).toBeNull()

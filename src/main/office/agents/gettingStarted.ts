@@ -11,7 +11,6 @@ import { singleSpaced } from '../../../shared/basics/words'
 import type { Note } from '../../../shared/documents/notes'
 import { asksForSecret } from '../../../shared/focused/ownerOnly'
 import { agentFileById } from '../../agents/agentFiles'
-import { appView } from '../../basics/appView'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { Office } from '../office'
 import { firstStartPrompt, MAX_ITEMS, packPrompt } from '../prompts/startPrompts'
@@ -136,10 +135,8 @@ export const gettingStartedMethods = {
     const task = this.taskById(taskId)
     if (!task || this.startWaitNoted.has(taskId)) return
     this.startWaitNoted.add(taskId)
-    // Only the Focused view shows the list.
-    const list = appView() === 'simple' ? 'the list above' : 'its list in the Focused view'
     const until = isOpen(info.start)
-      ? `Getting started is done: answer ${list}, or press Start work anyway`
+      ? 'Getting started is done: answer the list above, or press Start work anyway'
       : `${info.name} has read the starter pack`
     const text = `“${task.title}” is next. It starts by itself once ${until}.`
     this.addMessage(info.id, { kind: 'note', tone: 'info', text })

@@ -62,7 +62,7 @@ export const openingMethods = {
   readRepairedBoard(this: Office): readonly BoardCard[] {
     const cards = readBoard(this.folder)
     const repaired = cards.map(card =>
-      repairSections(card.assigning ? { ...card, assigning: undefined } : card),
+      repairSections(card.assigning ? { ...card, assigning: undefined, unassigned: CUT_OFF } : card),
     )
     if (repaired.some((card, at) => card !== cards[at])) {
       try {
@@ -173,3 +173,5 @@ export const openingMethods = {
     if (changed.has('agents')) this.takeInTeam()
   },
 }
+
+const CUT_OFF = 'Nobody was assigned: the app closed before the lead had picked anyone.'

@@ -112,7 +112,8 @@ export const startButtonMethods = {
     }
     this.turnDone.set(item, result => {
       if (!this.board.get(id)?.assigning) return
-      this.saveCard({ id, assigning: undefined, unassigned: whyNobody(result) })
+      const isWanted = this.state.toAssign.includes(id)
+      this.saveCard({ id, assigning: undefined, unassigned: isWanted ? whyNobody(result) : undefined })
     })
     this.enqueue(this.mustGet(this.leadId), item)
   },

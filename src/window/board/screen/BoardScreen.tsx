@@ -68,8 +68,8 @@ const BoardScreen = (props: BoardScreenProps) => {
 
   const [open, setOpen] = useState<{ readonly id: string; readonly editing: boolean | undefined }>()
   const [adding, setAdding] = useState<BoardColumn>()
-  /** A card whose Start has drafted a brief to look at. */
-  const [drafted, setDrafted] = useState<string>()
+  /** The cards whose Start has drafted a brief that the person has yet to see. They open one after another. */
+  const [drafted, setDrafted] = useState<readonly string[]>([])
   const [flash, setFlash] = useState<Flash>()
   const onOpen = useStable((id: string, editing?: boolean) => setOpen({ id, editing }))
   const onShow = useStable((id: string) => {
@@ -84,7 +84,7 @@ const BoardScreen = (props: BoardScreenProps) => {
   useFocusRequest(props, onOpen, id => setFilters({ ...chosen, sprint: id }))
 
   const starter = useStarter(projectId, id => {
-    if (id !== open?.id) setDrafted(id)
+    if (id !== open?.id) setDrafted(before => [...before.filter(other => other !== id), id])
   })
   const people = useMemo(() => othersOf(settings), [settings])
   const waiters = useMemo(() => countWaiters(board, tasksById(tasks)), [board, tasks])
@@ -118,9 +118,10 @@ const BoardScreen = (props: BoardScreenProps) => {
   // One that comes back later, as with a switch of branch, doesn't open by itself.
   if (open && !openCard) setOpen(undefined)
   // It waits for what the person has open, or they would type on into the wrong card.
-  if (drafted !== undefined && !adding && (!open || open.id === drafted)) {
-    setDrafted(undefined)
-    if (!open) onOpen(drafted)
+  const next = adding ? undefined : drafted.find(id => !open || open.id === id)
+  if (next !== undefined) {
+    setDrafted(drafted.filter(id => id !== next))
+    if (!open) onOpen(next)
   }
 
   return (

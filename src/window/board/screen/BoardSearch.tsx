@@ -6,7 +6,6 @@ import type { OtherProject } from '../../../shared/board/search'
 import { searchBoards } from '../../../shared/board/search'
 import type { Task } from '../../../shared/tasks/tasks'
 import { tasksById } from '../../app/state/taskList'
-import { useTerm } from '../../app/view'
 import { visibleText } from '../../markdown/visibleText'
 import { SearchField } from '../../ui/fields/TextField'
 
@@ -33,7 +32,6 @@ export const BoardSearch = ({
   onOpenOther,
 }: BoardSearchProps) => {
   const id = useId()
-  const word = useTerm()('sprint').toLowerCase()
   const [query, setQuery] = useState('')
   const [hasFocus, setHasFocus] = useState(false)
   /** The row that the person went to. Cards that come or move must not put another in its place. */
@@ -83,7 +81,7 @@ export const BoardSearch = ({
         aria-expanded={rows.length > 0}
         aria-controls={rows.length ? id : undefined}
         aria-activedescendant={rows.length ? `${id}-${lit}` : undefined}
-        placeholder={`Search cards in this ${word}, this board and your other projects`}
+        placeholder="Search this board and your other projects"
         autoComplete="off"
         value={query}
         onChange={typed => {

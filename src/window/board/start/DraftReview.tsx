@@ -26,7 +26,7 @@ type DraftReviewProps = {
 /** The fuller brief that was drafted for a thin card: the person starts it, edits it first, or drops it. */
 export const DraftReview = ({ card, starter, save }: DraftReviewProps) => {
   const [packed, setPacked] = useBriefDraft(`card:${card.id}:drafted`)
-  const { id, draftBrief: draft, description } = card
+  const { id, draftBrief: draft, description, startAnyway } = card
   const busy = starter.busy[id]
   if (!draft) {
     return (
@@ -44,7 +44,7 @@ export const DraftReview = ({ card, starter, save }: DraftReviewProps) => {
     save({ ...edited, files, scope, originalNote: card.originalNote ?? description })
     setPacked(undefined)
     await starter.discard(id)
-    await starter.start({ ...card, ...edited })
+    await starter.start({ ...card, ...edited }, startAnyway)
   }
   const note = visibleText(description.trim())
   return (

@@ -5,7 +5,6 @@ import { canStart } from '../../../shared/tasks/startable'
 import type { Tasks } from '../../../shared/tasks/taskStates'
 import { visibleText } from '../../markdown/visibleText'
 import { Button } from '../../ui/buttons/Button'
-import { classes } from '../../ui/classes'
 import { CardLine } from '../status/CardLine'
 import type { Starter } from './useStarter'
 import './start.css'
@@ -13,7 +12,7 @@ import './start.css'
 type StartButtonProps = {
   readonly card: BoardCard
   readonly starter: Starter
-  /** For a card on the board, where it shows under the pointer and with the focus. */
+  /** For a card on the board, or in a row of a chat. */
   readonly compact?: boolean
   /** What the card waits for is told beside it. */
   readonly tellsWait?: boolean
@@ -40,7 +39,7 @@ export const StartButton = (props: StartButtonProps) => {
     <Button
       kind={compact ? 'secondary' : 'primary'}
       size={compact ? 'small' : undefined}
-      className={classes('start-button', compact && !busy && 'start-button-resting')}
+      className="start-button"
       icon="play"
       busy={Boolean(busy)}
       tip={card.assignee ? 'Start this card now' : 'Start: the lead picks who works it'}
@@ -56,9 +55,9 @@ export const StartButton = (props: StartButtonProps) => {
 
 const BUSY_WORDS = { drafting: 'Fleshing out…', starting: 'Starting…' } as const
 
-/** How a card's last start failed. */
+/** How a card's last start failed, also when the lead found nobody for it. */
 export const StartError = ({ card, starter }: Pick<StartButtonProps, 'card' | 'starter'>) => {
-  const error = starter.errors[card.id]
+  const error = starter.errors[card.id] ?? card.unassigned
   return (
     error && (
       <CardLine announced="alert" tone="danger" wraps>
