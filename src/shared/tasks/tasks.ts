@@ -77,6 +77,8 @@ export type Task = BriefSections &
     readonly donePlan?: string
     /** What its agent was to hear in turns that never ran; its next turn begins with that. */
     readonly unheard?: readonly string[]
+    /** What it had asked the person when they stopped it. */
+    readonly unanswered?: string
     /** What the person added while its agent worked. A new session hasn't heard it. */
     readonly added?: readonly string[]
     /** Its next turn starts a new agent session. */

@@ -23,11 +23,10 @@ export const cardRunsMethods = {
     const isStopped = task.status === 'failed' && isNoFailure(task.result ?? '')
     if (why === STARTED_AGAIN && !isStopped) this.noteBadRun(id, task.id)
     this.dropTurns(task)
-    const question = needsInput?.reason === 'asked' ? needsInput.question : undefined
-    const failure = task.status === 'failed' ? task.result : undefined
+    const question = askedOn(card)
+    const failure = task.status === 'failed' ? (task.unanswered ?? task.result) : undefined
     const stoppedBy = needsInput?.question ?? failure ?? waiting?.label
-    // One that was stopped with its question open has said so already.
-    const earlierRun = card.earlierRun ?? this.handoffOf(task, why, stoppedBy, question)
+    const earlierRun = this.handoffOf(task, why, stoppedBy, question ?? task.unanswered)
     this.saveCard({
       id,
       taskId: undefined,
@@ -73,14 +72,14 @@ export const cardRunsMethods = {
     this.persist()
   },
 
-  /** Stops the work on a card that was moved off Doing. What it had asked, the next run hears as of a closed one. */
-  stopCard(this: Office, card: BoardCard, task: Task, why: string): void {
+  /** Stops the work on a card that was moved off Doing. */
+  stopCard(this: Office, card: BoardCard, task: Task): void {
     const { id, needsInput } = card
     if (needsInput) this.emit({ type: 'attention_resolved', key: `card:${id}` })
-    if (needsInput?.reason === 'asked') {
-      const { question } = needsInput
-      const earlierRun = this.handoffOf(task, why, question, question)
-      this.saveCard({ id, description: withOpenQuestion(card), earlierRun })
+    const unanswered = askedOn(card)
+    if (unanswered) {
+      this.saveCard({ id, description: withOpenQuestion(card) })
+      this.updateTask(task, { unanswered })
     }
     this.endEarly(card, task, { status: 'failed', result: 'Stopped: moved back off Doing.' })
     const text = `Stopped “${card.title}”: it was moved off Doing.`
@@ -193,6 +192,10 @@ export const cardRunsMethods = {
     this.persist()
   },
 }
+
+/** What the run of a card has asked the person. */
+const askedOn = ({ needsInput }: BoardCard): string | undefined =>
+  needsInput?.reason === 'asked' ? needsInput.question : undefined
 
 const withOpenQuestion = ({ description, needsInput }: BoardCard): string =>
   `${description.trimEnd()}\n\n## Open question from the earlier run\n\n${needsInput?.question}`

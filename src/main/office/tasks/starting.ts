@@ -64,11 +64,11 @@ export const startingMethods = {
   /** A card was moved to To do or Backlog: the work on it ends. */
   putOff(this: Office, before: BoardCard, card: BoardCard, task: Task): void {
     const isYetToStart = before.column === 'todo' && before.waiting?.kind === 'after'
-    const why = `moved to ${BOARD_COLUMNS.find(({ id }) => id === card.column)?.title ?? card.column}`
+    const title = BOARD_COLUMNS.find(({ id }) => id === card.column)?.title ?? card.column
     // With its run only closed, a sprint would start it again from To do at once, to decide what it had asked.
     const isOver = isActiveTask(task.status) || (card.column === 'todo' && task.status === 'input')
-    if (before.column === 'doing' && isOver && this.agents.has(task.agentId)) this.stopCard(card, task, why)
-    else if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, why)
+    if (before.column === 'doing' && isOver && this.agents.has(task.agentId)) this.stopCard(card, task)
+    else if (STALE.has(task.status) && !isYetToStart) this.supersede(card, task, `moved to ${title}`)
   },
 
   /** Starts a card, or has it go on. Gives whether it is on its way. */
