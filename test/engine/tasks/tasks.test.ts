@@ -79,7 +79,7 @@ test('a proposal asks the person, one planned in the background doesn’t, and a
   const approved = office.createTask(work)
   const later = office.createTask({ ...work, suggest: 'backlog' })
   expect(decide).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(put).toHaveBeenCalledExactlyOnceWith(later.id, 'backlog', undefined))
+  await vi.waitFor(() => expect(put).toHaveBeenCalledExactlyOnceWith(later.id, 'backlog'))
   expect(decide).toHaveBeenCalledExactlyOnceWith({ taskId: approved.id, approve: true, joinSprint: true })
   expect(attentions()).toHaveLength(1)
 })
