@@ -177,6 +177,12 @@ test('under the day’s budget stop a run starts nothing, says so, and goes on w
   expect(team.working()).toEqual(['b'])
 })
 
+test('no idle agent begins a phase that the run is to pause before', async () => {
+  team.set({ fillIdle: undefined, autopilotCheckpoints: undefined })
+  await team.run([{ a: {} }, { b: { agent: 'ben' } }])
+  expect(team.working()).toEqual(['a'])
+})
+
 test('an idle agent takes a card of a later phase, then one of To do that joins the plan', async () => {
   team.set({ fillIdle: undefined })
   await team.run([{ a: {} }, { b: { agent: 'ben', after: ['a'] }, c: { agent: 'ben' } }])

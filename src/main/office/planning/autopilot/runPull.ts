@@ -1,4 +1,4 @@
-/** A run's idle agents take cards of later phases, and then others of To do, which join the plan. */
+/** A run's idle agents take cards of later phases, unless it pauses before those, and then others of To do, which join the plan. */
 import type { BoardCard } from '../../../../shared/board/board'
 import { spentOn } from '../../../../shared/board/cardLookup'
 import { isThin } from '../../../../shared/board/fleshOut'
@@ -23,13 +23,15 @@ export const runPullMethods = {
     const idle = this.workers().filter(id => !busy.has(id))
     if (!idle.length) return 0
 
-    const { newCards = [], updating } = this.state.autopilot
+    const { newCards = [], updating, checkpointMode = 'phase' } = this.state.autopilot
+    // The person wants to see a phase before the next one begins.
+    const later = checkpointMode === 'phase' ? [] : groups.slice(open + 1)
     // While the lead places the new cards, they are its to place.
     const others = this.board.withIds(updating ? [] : newCards.filter(id => !this.awaitsStart(id)))
     const picks = pickPullForward({
       idle,
       sources: [
-        ...groups.slice(open + 1).map(group => ({ fromSprint: group.sprintId, cards: cardsOf(group) })),
+        ...later.map(group => ({ fromSprint: group.sprintId, cards: cardsOf(group) })),
         { cards: others },
       ],
       running: this.editing(),
