@@ -105,9 +105,13 @@ export const replanNeed = (proposal: Proposal, board: readonly BoardCard[]): Ite
   ]
 }
 
-/** The planned cards that nobody can do. While anything runs, and doesn't itself wait for the owner, one may still be picked up. */
+/**
+ * The planned cards that nobody can do. While anything runs, and doesn't itself wait for the owner, one may still be
+ * picked up; and while a run is planned, each is being given to somebody.
+ */
 export const cardsWithNobody = (office: Team, { steps }: Plan = planSteps(office)): readonly BoardCard[] => {
-  const { agents, board, tasks, sprints, myReviews } = office
+  const { agents, board, tasks, sprints, autopilot, myReviews } = office
+  if (autopilot.status === 'planning' || autopilot.updating) return []
   const asking = new Set(agents.flatMap(({ id, status }) => (status === 'needs_you' ? id : [])))
   const atWork = tasksUnderWay(tasks).filter(({ agentId }) => !asking.has(agentId))
   if (somethingRunning({ agents, tasks: atWork })) return []
