@@ -235,10 +235,19 @@ export type AccountPause = {
 
 /** One cause that holds the run up, and what the person can do about it. */
 export type Blocker = {
-  /** "account", "budget" or "card:<id>". */
+  /** "account", "budget", "card:<id>" or "replan:<the proposal's id>". */
   readonly id: string
   readonly kind:
-    'account' | 'budget' | 'failed' | 'conflict' | 'out-of-turns' | 'question' | 'merge' | 'stuck' | 'review'
+    | 'account'
+    | 'budget'
+    | 'failed'
+    | 'conflict'
+    | 'out-of-turns'
+    | 'question'
+    | 'merge'
+    | 'stuck'
+    | 'review'
+    | 'replan'
   readonly cardId?: string
   readonly title: string
   readonly reason: string
@@ -260,7 +269,16 @@ export type Blocker = {
 export type BlockerFix = { readonly fix: BlockerFixKind; readonly label: string }
 
 export type BlockerFixKind =
-  'sign-in' | 'carry-on' | 'raise-budget' | 'approve' | 'answer' | 'skip' | 'save-edits' | 'try-again'
+  | 'sign-in'
+  | 'carry-on'
+  | 'raise-budget'
+  | 'approve'
+  | 'answer'
+  | 'skip'
+  | 'save-edits'
+  | 'try-again'
+  /** Only leads to the proposal, which is decided in the lead's chat. */
+  | 'see-replan'
 
 /** Where every card of the run stands. */
 type RunOutcome = {

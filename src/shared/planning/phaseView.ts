@@ -25,7 +25,7 @@ export const PLAN_STATE_LABEL: Readonly<Record<PlanCardState, string>> = {
 
 export const cardState = (
   { status, blockers = [] }: AutopilotRun,
-  { cardId, tag, excluded, skipped, failed }: PlanEntry,
+  { cardId, tag, excluded, skipped, failed, heldBy }: PlanEntry,
   board: readonly BoardCard[],
   tasks: Tasks,
 ): PlanCardState => {
@@ -38,6 +38,11 @@ export const cardState = (
   // Finished work that waits for their yes, or couldn't land.
   if (card.column === 'review' && blockers.some(blocker => blocker.cardId === cardId)) return 'waiting on you'
   if (card.column === 'review' || isWorkedOn(card, tasks)) return 'running'
+  if (
+    heldBy &&
+    blockers.some(({ kind, waiting }) => kind === 'replan' && waiting.some(held => held.cardId === cardId))
+  )
+    return 'waiting on you'
   // The run has given such a card up, and doesn't start it again by itself.
   return failed ? 'waiting on you' : 'queued'
 }

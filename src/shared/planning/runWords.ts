@@ -165,6 +165,8 @@ export const blockerText = (blocker: Blocker, view: View): BlockerWords => {
       )
     case 'merge':
       return words(blocker.reason)
+    case 'replan':
+      return words(blocker.reason, blocker.primary.label)
     case 'budget':
       return cardId
         ? words('Reached its spending limit. Let it spend more, or skip it.', 'Let it spend more')

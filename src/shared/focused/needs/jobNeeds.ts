@@ -93,6 +93,8 @@ const jobsOf = (office: NeedsSource, tasks: Tasks): Jobs => {
 
 const blockerNeed = ({ office, cardAt, jobOf, isOwners }: Jobs, blocker: Blocker): Need => {
   const { agents, autopilot, notes } = office
+  // Its proposal is an item of its own.
+  if (blocker.kind === 'replan') return undefined
   const card = cardAt(blocker.cardId)
   if (!card) {
     const cause = String(blocker.kind === 'account' ? autopilot.account?.at : autopilot.budgetUsd)

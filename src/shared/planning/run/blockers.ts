@@ -1,6 +1,7 @@
 /** What holds a live run up: a short list of root causes, each with the buttons that clear it. */
 import { clock } from '../../basics/clock'
 import { dollars } from '../../basics/dollars'
+import { unique } from '../../basics/lists'
 import { plural } from '../../basics/words'
 import type { BoardCard, CardInput } from '../../board/board'
 import { type Board, type CardLookup, cardsById } from '../../board/cardLookup'
@@ -12,11 +13,15 @@ import { awaitsApproval, depsOf, runLive } from './runRules'
 /** Why a run doesn't start the jobs of a sprint that is paused. */
 export const SPRINT_PAUSED = "Its sprint's budget is used. Raise that on the board to go on."
 
+/** A new plan for the cards after one, which the person has yet to decide about. */
+export type OpenReplan = { readonly proposalId: string; readonly changedCardId: string }
+
 /** The account first, then what holds the most cards. `landing` are the cards that move on by themselves right now. */
 export const blockers = (
   run: AutopilotRun,
   board: Board,
   landing: Pick<ReadonlySet<string>, 'has'> = new Set(),
+  replans: readonly OpenReplan[] = [],
 ): readonly Blocker[] => {
   if (!runLive(run)) return []
   const { plan, account, pausedAtCap, budgetUsd } = run
@@ -38,10 +43,16 @@ export const blockers = (
       { id: `card:${card.id}`, cardId: card.id, title: card.title, secondary: [SKIP], ...cause, ...held() },
     ]
   })
+  const asked = replans.map(({ proposalId, changedCardId }): Blocker => {
+    const held = open.flatMap(({ entry, card }) => (entry.heldBy === changedCardId ? card.id : []))
+    const behindThem = held.flatMap(id => waitingOn(id, plan, cards))
+    const title = cards.get(changedCardId)?.title ?? changedCardId
+    return { id: `replan:${proposalId}`, ...replanCause(title), ...holding(unique([...held, ...behindThem])) }
+  })
   const cap = pausedAtCap && budgetUsd !== undefined ? [{ ...capCause(budgetUsd), ...everything() }] : []
   return [
     ...(account ? [{ ...accountCause(account), ...everything() }] : []),
-    ...[...cap, ...found].toSorted((a, b) => b.unblocks - a.unblocks),
+    ...[...cap, ...asked, ...found].toSorted((a, b) => b.unblocks - a.unblocks),
   ]
 }
 
@@ -119,6 +130,14 @@ const capCause = (capUsd: number): RunCause => ({
   title: "The run's spending cap",
   reason: `The run has spent its ${dollars(capUsd)} cap.`,
   primary: RAISE,
+})
+
+const replanCause = (title: string): Omit<RunCause, 'id'> & Pick<Blocker, 'secondary'> => ({
+  kind: 'replan',
+  title: `“${title}” changed approach`,
+  reason: 'The cards after it wait until you have decided about their new plan.',
+  primary: fix('see-replan', 'See the new plan'),
+  secondary: [],
 })
 
 const causeOf = (

@@ -94,6 +94,7 @@ test.each<[Partial<PlanEntry>, Partial<BoardCard>, string]>([
     capped: true,
     hasAgent: () => false,
     closed: ({ taskId }: BoardCard) => taskId === 'declined',
+    replanned: () => false,
   }
   const { waiting, skipped } = summarize(
     runOf([entry('a', planned)]),

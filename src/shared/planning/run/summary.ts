@@ -11,6 +11,8 @@ export type SummaryContext = {
   readonly hasAgent: (card: BoardCard) => boolean
   /** The person closed the card without its work. */
   readonly closed: (card: BoardCard) => boolean
+  /** The person has yet to decide about a new plan for the cards after this one. */
+  readonly replanned: (cardId: string) => boolean
 }
 
 export const summarize = (run: AutopilotRun, board: Board, context: SummaryContext): RunSummary => {
@@ -71,7 +73,7 @@ const placeOf = (
   card: BoardCard,
   { budgetUsd = 0 }: AutopilotRun,
   cards: CardLookup,
-  { capped, hasAgent, closed }: SummaryContext,
+  { capped, hasAgent, closed, replanned }: SummaryContext,
 ): Place => {
   const { mergedInto, skipped, failed, stalled, tag, need, reason, heldBy } = entry
   const { column, needsInput, waiting, blocked } = card
@@ -88,7 +90,9 @@ const placeOf = (
   if (column === 'doing') return ['skipped', 'Still running when the run ended.']
   if (heldBy) {
     const title = cards.get(heldBy)?.title ?? heldBy
-    return ['skipped', `Held: “${title}” changed approach, and its plan wasn't re-approved.`]
+    return replanned(heldBy)
+      ? ['waiting', `“${title}” changed approach: decide about the new plan in the lead's chat.`]
+      : ['skipped', `Held: “${title}” changed approach, and its plan wasn't re-approved.`]
   }
   if (blocked) return ['skipped', `Blocked: ${blocked}`]
   const open = depsOf(entry, card)

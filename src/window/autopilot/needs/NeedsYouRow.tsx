@@ -61,6 +61,7 @@ export const NeedsYouRow = ({ blocker, number, signedIn, office, act, onOpenCard
       const usd = readCap(newCap)?.amount ?? 0
       return usd > Math.max(cap, spent) ? () => send('raise-budget', { usd }) : undefined
     }
+    if (primary.fix === 'see-replan') return () => raise('app:talk-to-lead')
     if (primary.fix === 'sign-in' && !signedIn) return () => raise('app:open-connection')
     return () => send(primary.fix)
   }

@@ -113,7 +113,16 @@ test.each([true, false, undefined])('a re-plan waits for the person’s word: %s
   team.office.takeRecheck(recheckOf('a')?.planning, NEW_BRIEF)
   recheckOf('a')?.end()
   await team.settle()
-  expect(team.working()).toEqual([])
+  // The other re-check is still at its cards.
+  expect([team.working(), team.status()]).toEqual([[], 'running'])
+  recheckOf('b')?.end()
+  await team.settle()
+  await team.end('d')
+  expect([team.status(), team.notesOf('lead').at(-1)]).toEqual([
+    'waiting',
+    'Autopilot is waiting on you (1): c.',
+  ])
+  expect(run().blockers).toMatchObject([{ kind: 'replan', waiting: [{ cardId: 'c' }] }])
   const proposalId = run().proposalId ?? ''
   await team.act(
     approve === undefined ? { type: 'autopilot_stop' } : { type: 'proposal_decision', proposalId, approve },

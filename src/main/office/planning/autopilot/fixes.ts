@@ -58,6 +58,7 @@ export const fixesMethods = {
       case 'try-again':
         return this.tryAgain(card, entry)
       case 'sign-in':
+      case 'see-replan':
         return undefined
       default:
         return assertNever(fix)

@@ -99,7 +99,8 @@ export const motionMethods = {
         // One that is met again on the way waits on itself.
         known.set(card.id, false)
         const entry = this.autopilotEntry(card.id)
-        const isDue = entry !== undefined && runsByItself(entry) && phaseOf(entry) <= phase
+        const isDue =
+          entry !== undefined && runsByItself(entry) && phaseOf(entry) <= phase && !this.awaitsReplan(entry)
         known.set(
           card.id,
           this.willMove(card) || (isDue && this.mayStart(card) && this.startsAfter(card).every(comes)),

@@ -125,7 +125,7 @@ export const pumpMethods = {
     const open = this.openRunCards()
     const goesOn = later || open.some(({ card }) => this.willMove(card))
     const stands = !goesOn && !capped
-    const asks = stands && open.some(({ entry, card }) => waitsOnYou(entry, card))
+    const asks = stands && open.some(({ entry, card }) => waitsOnYou(entry, card) || this.awaitsReplan(entry))
     const stalled = stands ? this.findStalled(held, asks) : new Map<string, string>()
     this.markStalled(stalled)
     const { status, summary, updating } = this.state.autopilot

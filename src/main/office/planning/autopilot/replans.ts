@@ -4,6 +4,7 @@ import type { Proposal, ReplannedCard } from '../../../../shared/agents/proposal
 import { cutText } from '../../../../shared/basics/cutText'
 import type { BoardCard } from '../../../../shared/board/board'
 import { appendSection } from '../../../../shared/board/briefs'
+import type { PlanEntry } from '../../../../shared/planning/autopilot'
 import { inRun } from '../../../../shared/planning/autopilotFixes'
 import { recheckRequest } from '../../../../shared/planning/run/plannerPrompts'
 import { approachChanged, depsOf, runLive } from '../../../../shared/planning/run/runRules'
@@ -41,7 +42,8 @@ export const replansMethods = {
   async recheck(this: Office, cardId: string, prompt: string): Promise<void> {
     const held = this.openRunCards().filter(({ entry }) => entry.heldBy === cardId)
     const read = new Map(held.map(({ card }) => [card.id, digestOf([card])]))
-    const planning: Planning = { kind: 'recheck', cardId, read, stop: new AbortController() }
+    const cardIds = [...read.keys()]
+    const planning: Planning = { kind: 'recheck', cardId, cardIds, read, stop: new AbortController() }
     this.rechecks.get(cardId)?.stop.abort()
     // Before anything waits, or the pump that is due would end the hold.
     this.rechecks.set(cardId, planning)
@@ -145,13 +147,20 @@ export const replansMethods = {
     }
   },
 
-  /** Ends the holds that no re-check and no re-plan stands behind any more. Gives whether any is left. */
+  /** Whether a card is held until the person has decided about its new plan. */
+  awaitsReplan(this: Office, { heldBy }: PlanEntry): boolean {
+    return heldBy !== undefined && !this.rechecks.has(heldBy) && this.openReplans(heldBy).length > 0
+  },
+
+  /** Ends the holds that no re-check and no re-plan stands behind any more. Gives whether a re-check is to end others. */
   keepHolds(this: Office): boolean {
     const lead = this.agents.get(this.leadId)
     const isInTurn = lead !== undefined && isAcp(lead.config) && (lead.running || lead.queue.length > 0)
     const stays = (cardId: string): boolean =>
       isInTurn || this.rechecks.has(cardId) || this.openReplans(cardId).length > 0
     this.changeEntries(({ heldBy }) => (heldBy && !stays(heldBy) ? { heldBy: undefined } : undefined))
-    return this.state.autopilot.plan.some(({ heldBy, cardId }) => heldBy && this.unfinished([cardId]).length)
+    return this.state.autopilot.plan.some(
+      entry => entry.heldBy && this.unfinished([entry.cardId]).length > 0 && !this.awaitsReplan(entry),
+    )
   },
 }

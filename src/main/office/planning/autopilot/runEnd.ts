@@ -71,6 +71,7 @@ export const runEndMethods = {
       capped,
       hasAgent: ({ assignee = '' }) => this.onTeam(assignee) !== undefined,
       closed: ({ taskId }) => this.taskById(taskId)?.status === 'declined',
+      replanned: cardId => this.openReplans(cardId).length > 0,
     }
   },
 

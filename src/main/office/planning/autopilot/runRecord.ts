@@ -122,7 +122,10 @@ export const runRecordMethods = {
   },
 
   blockersOf(this: Office, run: AutopilotRun): readonly Blocker[] {
-    return blockers(run, this.board, { has: cardId => this.isMovingOn(cardId) })
+    const replans = this.openReplans().flatMap(({ id: proposalId, autopilot }) =>
+      autopilot?.changedCardId ? { proposalId, changedCardId: autopilot.changedCardId } : [],
+    )
+    return blockers(run, this.board, { has: cardId => this.isMovingOn(cardId) }, replans)
   },
 
   refreshBlockers(this: Office): void {
