@@ -7,7 +7,7 @@ import { cardsById } from '../board/cardIndex'
 import { isPerson } from '../board/people'
 import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
-import type { CheckpointMode } from '../planning/autopilot'
+import type { AutopilotRun, CheckpointMode } from '../planning/autopilot'
 import { type Sprint, sprintAutoRuns } from '../planning/sprints'
 import { plainWords } from './plainWords'
 
@@ -69,10 +69,13 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   const goals = sprints
     .filter(sprint => sprint.status === 'planning' || isStalled(sprint, office))
     .toSorted((a, b) => b.createdAt - a.createdAt)
-  for (const { id, status } of goals) {
+  for (const sprint of goals) {
+    const { id, status } = sprint
     const stalled = status === 'active'
+    const isOffered = (card: BoardCard): boolean =>
+      !stalled || isHeldBack(card, autopilot) || (isLeft(card) && !startsByItself(sprint, office))
     const steps = board
-      .filter(card => card.sprintId === id && !card.mergedInto && (!stalled || isLeft(card)))
+      .filter(card => card.sprintId === id && !card.mergedInto && isOffered(card))
       .toSorted((a, b) => a.order - b.order)
       .map(card => stepOf(card, isPerson(card.assignee) ? undefined : card.assignee))
     if (steps.length) return { source: 'goal', sprintId: id, stalled, steps }
@@ -81,15 +84,19 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
 }
 
 /**
- * Whether nothing starts the jobs that are left of a started goal: its run couldn't be planned, say, or has ended. In a
+ * Whether nothing may start jobs that are left of a started goal: its run couldn't be planned, say, or has ended. In a
  * shared business, the computer that started it knows.
  */
-const isStalled = ({ id, status, paused }: Sprint, office: PlanSource): boolean => {
-  const { autopilot: run, myReviews, startedHere = [] } = office
-  if (status !== 'active' || (run.status !== 'idle' && run.status !== 'finished')) return false
-  if (myReviews && !startedHere.includes(id)) return false
-  return paused === true || !sprintAutoRuns(office)
-}
+const isStalled = ({ id, status }: Sprint, { autopilot: run, myReviews, startedHere }: PlanSource): boolean =>
+  status === 'active' &&
+  (run.status === 'idle' || run.status === 'finished') &&
+  (!myReviews || startedHere?.includes(id) === true)
+
+const startsByItself = ({ paused }: Sprint, office: PlanSource): boolean => !paused && sprintAutoRuns(office)
+
+/** Whether the owner stopped the plan before this job began. */
+const isHeldBack = ({ id, column }: BoardCard, { heldBack }: AutopilotRun): boolean =>
+  column === 'todo' && heldBack?.includes(id) === true
 
 /** Whether a job of a started goal was never begun, and nothing else says why. */
 const isLeft = ({ column, taskId, blocked, needsInput, assignee }: BoardCard): boolean =>

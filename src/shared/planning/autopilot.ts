@@ -45,6 +45,8 @@ export type AutopilotRun = {
   readonly splits?: readonly PlanSplit[]
   /** A plan made anew that waits for the person, as a proposal. */
   readonly proposalId?: string
+  /** Cards that hadn't started when an earlier run was stopped. Only the person starts them. */
+  readonly heldBack?: readonly string[]
 
   /** What the chosen cards should cost. */
   readonly estimateUsd?: number

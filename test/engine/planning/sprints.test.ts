@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { sprintsChanged } from '../../../src/main/files/project/sprintsFile'
+import { goActions, planSteps } from '../../../src/shared/focused/plan'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { type HeldTeam, openHeldTeam, type Planned, planOf, restart } from '../../kit/heldTurns'
 
@@ -120,6 +121,23 @@ test('a budget warns once, pauses once whatever the switch says, and does both a
   }
 })
 
+test('no card starts in a sprint whose cards have cost its budget already, however that came about', async () => {
+  const spent = { actual: { usd: 8, minutes: 1 }, column: 'done' } as const
+  planSprint('s', { old: spent, a: {}, b: {} }, { budgetUsd: 5 })
+  await team.act(START)
+  expect([sprint().paused, team.working()]).toEqual([true, []])
+  await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: 20 } })
+  await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: 5 } })
+  await team.end('a')
+  expect([sprint().paused, team.working()]).toEqual([true, []])
+
+  await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: 10 } })
+  team.add({ moved: spent })
+  await team.act({ type: 'card_save', card: { id: 'moved', sprintId: 's' } })
+  await team.end('b')
+  expect(sprint().paused).toBe(true)
+})
+
 test('an idle agent takes its first card that may start, of the next sprint and then of To do', async () => {
   team.set({ fillIdle: { sprints: true } })
   team.add({ loose: { assignee: 'ben' } })
@@ -169,6 +187,52 @@ test('a sprint leaves the cards of a live run to the run, which keeps to the spr
   await team.act({ type: 'sprint_save', sprint: { id: 's', budgetUsd: undefined } })
   expect(team.working()).toEqual(['c'])
 })
+
+/** What happens between the run's start and its Stop. */
+const STOPPED: Readonly<Record<string, (() => unknown) | undefined>> = {
+  'while it is planned': undefined,
+  'during its first cards': () => undefined,
+  'between its cards': () => team.end('a'),
+  'at a checkpoint, with its work taken back': async () => {
+    for (const id of ['a', 'b', 'c']) await team.end(id)
+    await team.act({ type: 'autopilot_undo' })
+  },
+  'at its cap': () => team.spend('a', 20),
+}
+
+test.each(Object.entries(STOPPED))(
+  'a run that is stopped %s leaves the sprint nothing to start until the person says so',
+  async (_, happens) => {
+    team.set({ fillIdle: { sprints: true, autopilot: false } })
+    planSprint('s', { a: {}, b: { assignee: 'ben' }, c: {}, d: { assignee: 'ben' } })
+    await team.act({ type: 'autopilot_start', run: true, goalId: 's' }, START)
+    if (happens) {
+      const [first, later] = [{ a: {}, b: { agent: 'ben' }, c: {} }, { d: { agent: 'ben' } }]
+      team.office.takePlan(team.office.planner, planOf([first, later]))
+      await team.settle()
+      await happens()
+    }
+    await team.act({ type: 'autopilot_stop' }, { type: 'card_save', card: { id: 'd', title: 'Other' } })
+    for (const id of team.working()) await team.end(id)
+    team.add({ new: { assignee: 'cy' } })
+    team = await restart(team)
+    await team.act({ type: 'card_save', card: { id: 'd', title: 'Another' } })
+    expect([team.begun, team.office.state.autopilot.status]).toMatchObject([
+      [{ cardId: 'new' }],
+      happens ? 'finished' : 'idle',
+    ])
+
+    await team.office.startCardFromBoard('d')
+    await team.settle()
+    expect(team.working()).toEqual(['d', 'new'])
+    const left = team.office.board.idsIn('todo')
+    expect(planSteps(team.office.snapshot()).steps.map(({ id }) => id)).toEqual(left)
+    await team.act(...goActions(team.office.snapshot()))
+    team.planners[0]?.end()
+    await team.settle()
+    expect(team.working()).toEqual([...left.slice(0, 1), 'd', 'new'])
+  },
+)
 
 test('a sprint that has ended stays so when a teammate changed it before they heard of that', async () => {
   vi.spyOn(team.office, 'isShared').mockReturnValue(true)

@@ -152,8 +152,10 @@ export const regroupingMethods = {
     this.relinkDep(id, ...by)
     for (const note of this.notes)
       if (note.cardIds.includes(id)) this.saveNote({ id: note.id, cardIds: unique([...note.cardIds, ...by]) })
+    const isHeldBack = this.isHeldBack(id)
     this.moveCard(id, 'done')
     this.saveCard({ id, ...closing, runsWith: undefined }, this.leadId)
+    if (isHeldBack) this.saveRun({ heldBack: this.withHeldBack(by) })
     if (!hasPlan(this)) return
     this.changeEntries(({ cardId, after }) => {
       if (!after?.includes(id)) return undefined

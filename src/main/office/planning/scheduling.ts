@@ -3,6 +3,7 @@
  * keep others from their files. docs/scheduling.md has the whole picture.
  */
 import { availableParallelism } from 'node:os'
+import { unique } from '../../../shared/basics/lists'
 import { type BoardCard, isUnstartedColumn } from '../../../shared/board/board'
 import { isCautious } from '../../../shared/board/touches'
 import type { PlanBundle } from '../../../shared/planning/autopilot'
@@ -16,7 +17,7 @@ import {
   type Schedulable,
 } from '../../../shared/planning/runnable'
 import { isActiveTask, type Task } from '../../../shared/tasks/tasks'
-import { wasStopped } from '../../../shared/tasks/taskStates'
+import { isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
 import { freeMemGb } from '../../runtimes/freeMemory'
 import type { Office } from '../office'
 
@@ -56,11 +57,31 @@ export const schedulingMethods = {
     return column === 'todo' && !blocked && !needsInput && !!agent && !agent.isAway && !this.isStopped(card)
   },
 
-  /** Whether the person ended a card's last run, or undid it. Only they start it again. */
-  isStopped(this: Office, { taskId, stoppedRun }: BoardCard): boolean {
+  /** Whether only the person starts a card: they ended its last run, undid it, or stopped Autopilot before it began. */
+  isStopped(this: Office, { id, taskId, stoppedRun }: BoardCard): boolean {
+    if (this.isHeldBack(id)) return true
     const task = this.taskById(taskId)
     // Of a run that was undone, or is on a teammate's computer, only the card tells.
     return task?.status === 'failed' ? wasStopped(task) : !!taskId && stoppedRun === taskId
+  },
+
+  isHeldBack(this: Office, cardId: string): boolean {
+    return this.state.autopilot.heldBack?.includes(cardId) === true
+  },
+
+  /** The cards that only the person starts, once those of these are among them that haven't started. */
+  withHeldBack(this: Office, cardIds: readonly string[]): readonly string[] {
+    const held = this.board.withIds(unique([...(this.state.autopilot.heldBack ?? []), ...cardIds]))
+    return held.flatMap(({ id, column, taskId }) =>
+      isUnstartedColumn(column) && !isUnderWay(this.taskById(taskId)) ? id : [],
+    )
+  },
+
+  /** The person has these cards start, or a plan with them in it. */
+  releaseCards(this: Office, cardIds: readonly string[]): void {
+    if (!cardIds.some(id => this.isHeldBack(id))) return
+    const heldBack = this.state.autopilot.heldBack?.filter(id => !cardIds.includes(id))
+    this.saveRun({ heldBack: heldBack?.length ? heldBack : undefined })
   },
 
   /** The person starts a plan with a card in it: had they undone its work, it may run again. */

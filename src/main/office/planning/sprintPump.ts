@@ -10,6 +10,8 @@ export const sprintPumpMethods = {
   /** Starts all that may start now. Whatever can free or add work calls this; twice does no harm. */
   pumpSprints(this: Office): void {
     if (this.disposed) return
+    // The budget, or what counts toward it, may have changed.
+    for (const sprint of this.sprints) if (this.worksSprint(sprint)) this.checkSprintBudget(sprint.id)
     this.answerSprintParks()
     this.pumpAutopilot()
     this.retryLandings()

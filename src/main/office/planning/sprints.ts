@@ -55,7 +55,9 @@ export const sprintsMethods = {
     const sprint = this.sprintById(sprintId)
     if (sprint?.status !== 'planning') return
     const { goal, days } = sprint
-    for (const card of this.board.inSprint(sprintId)) this.allowUndone(card)
+    const cards = this.board.inSprint(sprintId)
+    for (const card of cards) this.allowUndone(card)
+    this.releaseCards(cards.map(({ id }) => id))
     const startsAt = Date.now()
     const endsAt = startsAt + (days || USUAL_DAYS) * DAY
     this.sampleBurndown(this.changeSprint(sprint, { status: 'active', startsAt, endsAt }), true)
@@ -131,9 +133,9 @@ export const sprintsMethods = {
     return true
   },
 
-  /** After a card has cost something: warns at 80% of its sprint's budget, and pauses the sprint at 100%. */
-  checkSprintBudget(this: Office, cardId: string): void {
-    const sprint = this.sprintById(this.board.get(cardId)?.sprintId)
+  /** Warns at 80% of a sprint's budget, and pauses the sprint at 100%: as a card costs something, and before any starts. */
+  checkSprintBudget(this: Office, sprintId: string | undefined): void {
+    const sprint = this.sprintById(sprintId)
     if (sprint?.status !== 'active' || !sprint.budgetUsd) return
     const { id, goal, budgetUsd, warned = [] } = sprint
     const spent = this.spentInSprint(sprint)

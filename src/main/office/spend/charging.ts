@@ -111,7 +111,7 @@ export const chargingMethods = {
     this.board.put({ ...card, actual: { minutes, usd: before + usd } })
     this.checkAutopilotCap()
     this.saveBoard()
-    this.checkSprintBudget(card.id)
+    this.checkSprintBudget(card.sprintId)
   },
 
   /** The cost of a run on Claude Code, which is recorded with it. */

@@ -7,7 +7,7 @@ import type { BriefSections } from '../../../shared/board/jobs'
 import { isPerson } from '../../../shared/board/people'
 import type { StartOutcome } from '../../../shared/channels/board'
 import { ALREADY_STARTED } from '../../../shared/tasks/startable'
-import { isFinished, isUnderWay, wasStopped } from '../../../shared/tasks/taskStates'
+import { isFinished, isUnderWay } from '../../../shared/tasks/taskStates'
 import { refusal, type ToolReply } from '../../tools/toolReply'
 import type { QueueItem, TurnResult } from '../agents/liveAgent'
 import type { Office } from '../office'
@@ -135,7 +135,7 @@ export const startButtonMethods = {
       return refusal(`No teammate "${agentId}". Use an id from your team list.`)
     const task = this.taskById(card.taskId)
     const isAsked = this.state.toAssign.includes(cardId)
-    if (!isAsked && (task?.status === 'declined' || (task?.status === 'failed' && wasStopped(task)))) {
+    if (!isAsked && (task?.status === 'declined' || this.isStopped(card))) {
       return refusal(
         `The user stopped “${card.title}”, so you can't start it. It runs again when they start it.`,
       )

@@ -167,7 +167,10 @@ export const tasksMethods = {
     const stoppedRun = isStopped ? task.id : card.stoppedRun === card.taskId ? undefined : card.stoppedRun
     const timed = { ...withRunTime(card, status, before), stoppedRun }
     this.board.put(timed)
-    if (isActiveTask(status) || status === 'waiting') this.mayAssign(card.id, false)
+    if (isActiveTask(status) || status === 'waiting') {
+      this.mayAssign(card.id, false)
+      this.releaseCards([card.id])
+    }
     const column = columnFor(timed, status, this.state.worktrees.has(card.id))
     if (column === card.column) this.saveBoard()
     else this.moveCard(card.id, column)

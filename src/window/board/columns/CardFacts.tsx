@@ -29,7 +29,9 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
   const { column, runsWith = [], pulledForward, sprintId, reviewer, noteIds } = card
   const agent = agents.find(({ id }) => id === (task?.agentId ?? card.assignee))
   const next = runsAfter(autopilot, card, board, tasksById(office.tasks))
-  const goal = sprints.find(({ id }) => id === sprintId)?.goal
+  const sprint = sprints.find(({ id }) => id === sprintId)
+  const goal = sprint?.goal
+  const isHeldBack = column === 'todo' && autopilot.heldBack?.includes(card.id) === true
   const worktree = worktrees[card.id]
   const owner = cardOwner(card)
   // A teammate's agent isn't on the team here.
@@ -43,6 +45,11 @@ export const CardFacts = ({ card, task, wait, waiters, office }: CardFactsProps)
       <ChecksChip task={task} />
       <ReviewChip card={card} />
       {next && <Fact tip="Autopilot starts it by itself">{next}</Fact>}
+      {isHeldBack && sprint?.status === 'active' && (
+        <Fact tip="You stopped Autopilot before it began, so nothing starts it by itself">
+          Waits for your Start
+        </Fact>
+      )}
       {runsWith.length > 0 && (
         <Fact
           tip={`Runs in one task with ${runsWith.map(id => `“${cardsById(board).get(id)?.title ?? id}”`).join(', ')}`}

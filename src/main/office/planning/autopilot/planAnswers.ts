@@ -126,6 +126,7 @@ export const planAnswersMethods = {
 
   /** Readies cards for a run that takes them. Gives their entries, from whose `startUsd` the run's cost counts. */
   adoptEntries(this: Office, entries: readonly PlanEntry[]): readonly PlanEntry[] {
+    this.releaseCards(entries.flatMap(({ cardId, skipped }) => (skipped ? [] : cardId)))
     return entries.map(entry => {
       const card = this.board.get(entry.cardId)
       if (!card) return entry

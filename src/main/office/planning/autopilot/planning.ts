@@ -26,6 +26,8 @@ type Kind = PlanningProgress['kind']
 /** One planning, update or re-check. One that `goesOn` is followed by an update, which was asked for meanwhile. */
 export type Planning = {
   readonly stop: AbortController
+  /** The cards to plan, or those whose plans are checked again. */
+  readonly cardIds: readonly string[]
   answered?: true
   goesOn?: { readonly goalId: string | undefined }
 } & ({ readonly kind: Kind } | Recheck)
@@ -64,21 +66,28 @@ export const planningMethods = {
     ]
     if (!cardIds.length) return this.tell('Autopilot has nothing to run: To do is empty.')
     this.stopPlanner()
+    // Even if it can't be planned: they said Go.
+    if (runWhenPlanned) this.releaseCards(cardIds)
     const { autopilotCheckpoints: checkpointMode } = this.settings
+    const { heldBack } = this.state.autopilot
     this.state.autopilot = {
       status: 'planning',
       include,
       plan: [],
       ...(history && { history }),
+      ...(heldBack && { heldBack }),
       ...(checkpointMode && { checkpointMode }),
       ...(runWhenPlanned && { runWhenPlanned }),
     }
     void this.planAutopilot('plan', cardIds)
   },
 
-  /** Those of some cards that Go on a goal starts: what was planned for another one waits for that one's. */
+  /** Those of some cards that Go on a goal starts: what was planned for another one, or stopped, waits for that one's. */
   meantBy(this: Office, goalId: string | undefined, cardIds: readonly string[]): readonly string[] {
-    return goalId === undefined ? cardIds : cardIds.filter(id => !this.awaitsStart(id, goalId))
+    if (goalId === undefined) return cardIds
+    const isOthers = (id: string): boolean =>
+      this.awaitsStart(id, goalId) || (this.isHeldBack(id) && this.board.get(id)?.sprintId !== goalId)
+    return cardIds.filter(id => !isOthers(id))
   },
 
   /** Has the cards placed that came to To do after the plan was made. */
@@ -91,7 +100,7 @@ export const planningMethods = {
   },
 
   async planAutopilot(this: Office, kind: Kind, cardIds: readonly string[]): Promise<void> {
-    const planning: Planning = { kind, stop: new AbortController() }
+    const planning: Planning = { kind, cardIds, stop: new AbortController() }
     this.planner = planning
     const isOn = (): boolean => this.planner === planning && !this.disposed
     let problem: string | undefined

@@ -75,11 +75,18 @@ export const runEndMethods = {
     }
   },
 
-  /** The person stops Autopilot, wherever it stands. Cards that run go on. */
+  /** The person stops Autopilot, wherever it stands. Cards that run go on, and only the person starts the others. */
   stopAutopilot(this: Office): void {
     const { autopilot: run } = this.state
     if (runLive(run)) this.finishAutopilot('person')
-    else if (run.status !== 'finished') this.dropPlan({})
+    else if (run.status !== 'finished') this.dropPlan({ heldBack: this.heldAtStop() })
+  },
+
+  /** What is left of a run, or of what was being planned for it, is the person's to start. */
+  heldAtStop(this: Office): readonly string[] | undefined {
+    const ids = this.state.autopilot.status === 'idle' ? [] : this.openRunCards().map(({ card }) => card.id)
+    const held = this.withHeldBack([...ids, ...(this.planner?.cardIds ?? [])])
+    return held.length ? held : undefined
   },
 
   /** Ends a run that never went live. */
@@ -89,6 +96,8 @@ export const runEndMethods = {
   },
 
   finishAutopilot(this: Office, why: 'cap' | 'person' | undefined): void {
+    // At its cap, the sum that was agreed is spent.
+    const heldBack = why ? this.heldAtStop() : this.state.autopilot.heldBack
     this.stopPlanner()
     this.declineReplans()
     for (const { card } of this.openRunCards()) this.setOverlapWait(card, undefined)
@@ -103,6 +112,7 @@ export const runEndMethods = {
       checkpoint: undefined,
       account: undefined,
       newCards: [],
+      heldBack,
       updating: false,
       history: [toRecord(run, summary, why === 'person', newId()), ...history].slice(0, RUNS_KEPT),
     })
