@@ -8,6 +8,8 @@ import { isPerson } from '../board/people'
 import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
 import type { AutopilotRun, CheckpointMode } from '../planning/autopilot'
+import { planEstimate } from '../planning/estimates'
+import { stillToRun } from '../planning/run/selection'
 import { type Sprint, sprintAutoRuns } from '../planning/sprints'
 import { plainWords } from './plainWords'
 
@@ -42,10 +44,13 @@ const FURTHER_MINUTES = 10
 export const planSteps = (office: PlanSource): Plan => {
   const plan = planOrigin(office)
   const { source, steps } = plan
+  const { autopilot, board } = office
   const times = steps.flatMap(({ minutes }) => minutes || [])
   return {
     ...plan,
-    usd: (source === 'autopilot' && office.autopilot.estimateUsd) || sum(steps.map(({ usd = 0 }) => usd)),
+    usd:
+      (source === 'autopilot' && planEstimate(stillToRun(autopilot, board)).usd) ||
+      sum(steps.map(({ usd = 0 }) => usd)),
     minutes: times.length ? Math.max(...times) + (times.length - 1) * FURTHER_MINUTES : 0,
     missing: steps.filter(({ usd }) => usd === undefined).length,
   }
@@ -56,7 +61,8 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   if (autopilot.status === 'awaiting') {
     const steps = autopilot.plan.flatMap(({ cardId, agentId, excluded, unchecked, mergedInto }) => {
       const card = cardsById(board).get(cardId)
-      return card && !excluded && !unchecked && !mergedInto ? stepOf(card, agentId ?? card.assignee) : []
+      const isOpen = card !== undefined && card.column !== 'done'
+      return isOpen && !excluded && !unchecked && !mergedInto ? stepOf(card, agentId ?? card.assignee) : []
     })
     // A run whose cards are all gone must not hide what else waits for Go.
     if (steps.length) return { source: 'autopilot', steps }

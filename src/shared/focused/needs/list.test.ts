@@ -200,6 +200,7 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     },
   ],
   ['the same while something runs', { board: [card('A')], tasks: [task('t', 'queued')] }],
+  ['the same while a run gives them out', { board: [card('A')], autopilot: { status: 'planning', plan: [] } }],
   [
     'the same while that waits for the owner',
     {
@@ -316,6 +317,7 @@ test.each<[string, number, Partial<NeedsSource>, Partial<Sprint>?]>([
     0,
     { agents: agents.map(agent => ({ ...agent, permissionMode: 'bypassPermissions' })) },
   ],
+  ['was stopped', 1, { autoStart: true, autopilot: { status: 'finished', plan: [], heldBack: ['left'] } }],
   ['has used its budget', 1, { autoStart: true }, { paused: true }],
   ['is under way', 0, { autopilot: { status: 'running', plan: [] } }],
   ['may run on the computer of a teammate', 0, { myReviews: { userId: 'me', people: [] } }],

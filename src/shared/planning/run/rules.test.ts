@@ -5,10 +5,11 @@ import type { BoardCard, CardInput } from '../../board/board'
 import type { AutopilotRun, PlanEntry } from '../autopilot'
 import { blockers } from './blockers'
 import { checkpointResults, dueCheckpoint } from './checkpoints'
+import { planEstimate } from '../estimates'
 import { parseDecision, recommendedOption } from './decisions'
 import { alreadyCovered, findDuplicates, runPlanPrompt } from './plannerPrompts'
 import { runCost } from './runRules'
-import { recomputeExclusions } from './selection'
+import { recomputeExclusions, stillToRun } from './selection'
 import { summarize } from './summary'
 
 const entry = (cardId: string, fields: Partial<PlanEntry> = {}): PlanEntry => ({
@@ -166,6 +167,14 @@ test('unticking excludes what comes after, unless it is done, and the cap follow
     undefined,
   ])
   expect([budgetUsd, recomputeExclusions({ ...run, capEdited: true }, facts).budgetUsd]).toEqual([5, 10])
+})
+
+test('a draft is as long and as dear as what can still run of it', () => {
+  const plan = ['a', 'b', 'done', 'gone'].map(id => entry(id, { estimateUsd: 1 }))
+  const merges = [{ keepId: 'gone', dropId: 'b', reason: '', by: 'code' }] as const
+  const sprints = [{ ...phase('1'), cardIds: ['a', 'b', 'done', 'gone'] }]
+  const left = stillToRun(runOf(plan, { merges, sprints }), [card('a'), card('b'), card('done', DONE)])
+  expect([left.sprints, planEstimate(left)]).toMatchObject([[{ cardIds: ['a', 'b'] }], { count: 2, usd: 2 }])
 })
 
 test.each([

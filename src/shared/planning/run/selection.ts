@@ -1,6 +1,7 @@
 /** The person's choice of a plan's phases and cards, and what follows from it. */
 import { sum } from '../../basics/lists'
 import { withFields } from '../../basics/withFields'
+import { type Board, cardsById } from '../../board/cardLookup'
 import type { AutopilotRun, PlanEntry } from '../autopilot'
 
 export type Choice = { readonly sprintId?: string; readonly cardId?: string; readonly selected: boolean }
@@ -16,6 +17,22 @@ export const select = (
   return withFields(run, {
     sprints: run.sprints?.map(each => (each === phase ? { ...each, selected } : each)),
     plan: run.plan.map(each => (each === entry ? { ...each, selected } : each)),
+  })
+}
+
+/** A draft as it would run now: without the cards that are gone from the board, or done, since it was made. */
+export const stillToRun = (run: AutopilotRun, board: Board): AutopilotRun => {
+  const cards = cardsById(board)
+  const isOpen = (id: string): boolean => (cards.get(id)?.column ?? 'done') !== 'done'
+  if (run.plan.every(({ cardId }) => isOpen(cardId))) return run
+  return withFields(run, {
+    plan: run.plan.filter(({ cardId }) => isOpen(cardId)),
+    sprints: run.sprints?.map(phase => ({ ...phase, cardIds: phase.cardIds.filter(isOpen) })),
+    merges: run.merges?.filter(({ keepId, dropId }) => isOpen(keepId) && isOpen(dropId)),
+    splits: run.splits?.filter(({ cardId }) => isOpen(cardId)),
+    bundles: run.bundles
+      ?.map(bundle => ({ ...bundle, cardIds: bundle.cardIds.filter(isOpen) }))
+      .filter(({ cardIds }) => cardIds.length > 1),
   })
 }
 

@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { PlanCardState } from '../../../shared/planning/phaseView'
 import { cardState, phaseView } from '../../../shared/planning/phaseView'
+import { stillToRun } from '../../../shared/planning/run/selection'
 import { tasksById } from '../../app/state/taskList'
 import type { TabProps } from '../tabRules'
 import { CheckpointCard } from './CheckpointCard'
@@ -15,8 +16,13 @@ export type PlanProps = TabProps & {
 }
 
 /** A run's plan, as a draft or under way: what it combines, the checkpoint, the phases, and the run's buttons. */
-export const Plan = ({ office, act, onOpenCard, projectId, onPreview }: PlanProps) => {
-  const { autopilot: run, board, tasks } = office
+export const Plan = ({ office: given, act, onOpenCard, projectId, onPreview }: PlanProps) => {
+  const { autopilot, board, tasks } = given
+  const run = useMemo(
+    () => (autopilot.status === 'awaiting' ? stillToRun(autopilot, board) : autopilot),
+    [autopilot, board],
+  )
+  const office = run === autopilot ? given : { ...given, autopilot: run }
   const { status, plan, sprints: phases = [] } = run
   const isDraft = status === 'awaiting'
   const checkpoint = status === 'checkpoint' ? run.checkpoint : undefined
