@@ -8,8 +8,14 @@ export type TurnChanges = {
   readonly agentId: string
   readonly taskId?: string
   readonly at: Timestamp
-  /** Absolute paths, and whether each was there before the turn. */
-  readonly files: readonly { readonly path: string; readonly existed: boolean }[]
+  readonly files: readonly {
+    /** Absolute. */
+    readonly path: string
+    /** Whether it was there before the turn. */
+    readonly existed: boolean
+    /** Stands for what it held when the turn ended. */
+    readonly left?: string | undefined
+  }[]
   /** It also ran commands, whose effects can't be undone. */
   readonly ranCommands?: true
   readonly undone?: true

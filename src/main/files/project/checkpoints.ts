@@ -77,6 +77,24 @@ export const isKept = (
   return existsSync(existed ? slot : markerOf(slot))
 }
 
+/** What stands for a file's text, or for there being none; nothing for one that is too large to be kept. */
+export const contentMark = (path: string): string | undefined => {
+  try {
+    const file = statSync(path, { throwIfNoEntry: false })
+    if (!file) return NO_FILE
+    return file.size > LARGEST_FILE ? undefined : sha1(readFileSync(path))
+  } catch {
+    return undefined // What can't be read isn't compared.
+  }
+}
+
+/** The same for what a turn kept of a file. */
+export const originalMark = (
+  folder: string,
+  turnId: string,
+  { path, existed }: TurnChanges['files'][number],
+): string | undefined => (existed ? contentMark(slotOf(folder, turnId, path)) : NO_FILE)
+
 /** Drops what a turn kept of a file that still is as it was. Gives whether it did. */
 export const dropIfUnchanged = (folder: string, turnId: string, path: string): boolean => {
   const slot = slotOf(folder, turnId, path)
@@ -109,9 +127,12 @@ export const prune = (folder: string, turnIds: ReadonlySet<string>): void => {
 /** The largest file that is kept, in bytes. */
 const LARGEST_FILE = 5 * 1024 ** 2
 
+const NO_FILE = 'none'
+
+const sha1 = (content: string | Buffer): string => createHash('sha1').update(content).digest('hex')
+
 /** Where a turn keeps a file. */
-const slotOf = (folder: string, turnId: string, path: string) =>
-  join(folder, turnId, createHash('sha1').update(path).digest('hex'))
+const slotOf = (folder: string, turnId: string, path: string) => join(folder, turnId, sha1(path))
 
 /** Stands in the place of a file that didn't exist. */
 const markerOf = (slot: string) => `${slot}.absent`

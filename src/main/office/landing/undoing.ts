@@ -1,4 +1,5 @@
 /** What the person can do with a card's work by hand: land it, offer it on GitHub, undo it, or throw it away. */
+import { relative } from 'node:path'
 import { messageOf } from '../../../shared/basics/messageOf'
 import type { BoardCard } from '../../../shared/board/board'
 import type { FieldsOf } from '../../../shared/channels/actions'
@@ -124,6 +125,8 @@ export const undoingMethods = {
     if (hasMerged(card)) return refuse(MERGED)
     if (cards.some(each => this.isRunning(each))) return refuse(AT_WORK)
     if (turns.some(turn => this.isInLostCheckout(turn))) return refuse(GONE)
+    const edited = this.editedSince(turns).map(path => relative(this.folder, path))
+    if (edited.length) return refuse(`${edited.join(', ')} changed since, and that would be lost.`)
     for (const each of cards) this.endReview(each.id)
     const putBack = ({ id, files }: TurnChanges): boolean =>
       files.length > 0 && this.undoTurn(id).length === files.length

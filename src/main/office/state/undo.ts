@@ -2,7 +2,16 @@
 import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { TurnChanges } from '../../../shared/chat/work'
-import { dropIfUnchanged, isKept, prune, restore, saveOriginal } from '../../files/project/checkpoints'
+import { unique } from '../../../shared/basics/lists'
+import {
+  contentMark,
+  dropIfUnchanged,
+  isKept,
+  originalMark,
+  prune,
+  restore,
+  saveOriginal,
+} from '../../files/project/checkpoints'
 import type { LiveAgent, TurnRecord } from '../agents/liveAgent'
 import type { Office } from '../office'
 
@@ -31,7 +40,28 @@ export const undoMethods = {
 
   /** Records a turn that ended, so that its changes can be undone. */
   recordTurn(this: Office, agent: LiveAgent, turn: EditingTurn): void {
-    if (turn.files.size && !this.disposed) this.recordChanges([changesOf(agent, turn)])
+    if (!turn.files.size || this.disposed) return
+    const changes = changesOf(agent, turn)
+    const files = changes.files.map(file => ({ ...file, left: contentMark(file.path) }))
+    this.recordChanges([{ ...changes, files }])
+  },
+
+  /** The files of some turns that anyone but a recorded turn has changed after them, which undoing would wipe. */
+  editedSince(this: Office, turns: readonly TurnChanges[]): readonly string[] {
+    const recorded = this.state.turns.filter(({ undone }) => !undone)
+    const paths = unique(turns.flatMap(({ files }) => files.map(({ path }) => path)))
+    return paths.filter(path => {
+      const edits = recorded.flatMap(turn => {
+        const file = turn.files.find(each => each.path === path)
+        return file ? { turn, file } : []
+      })
+      const first = edits.findIndex(({ turn }) => turns.includes(turn))
+      return edits.slice(Math.max(0, first)).some(({ file: { left } }, at, own) => {
+        const next = own[at + 1]
+        const found = next ? originalMark(this.checkpointDir, next.turn.id, next.file) : contentMark(path)
+        return left !== undefined && found !== undefined && found !== left
+      })
+    })
   },
 
   /** What the turns that run have edited so far. */

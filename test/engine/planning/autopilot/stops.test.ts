@@ -66,6 +66,27 @@ test('Undo puts files back and reopens their cards, but leaves alone what has la
   expect(team.working()).toEqual(['a'])
 })
 
+test.each(['after the phase', 'between two cards of it'])(
+  'Undo keeps a file that the person wrote to %s, and names it',
+  async when => {
+    const isBetween = when !== 'after the phase'
+    await team.run([{ a: {}, b: {}, c: {} }, { later: {} }])
+    const byHand = (): void => writeFileSync(pathOf('menu.md'), 'soup\nby hand')
+    write('a', 'menu.md', 'soup')
+    await team.end('a')
+    if (isBetween) byHand()
+    write('b', isBetween ? 'menu.md' : 'b.md', 'soup\nby hand\nby b')
+    await team.end('b')
+    write('c', 'c.md', 'c')
+    await team.end('c')
+    if (!isBetween) byHand()
+    await team.act({ type: 'autopilot_undo' })
+    expect(readFileSync(pathOf('menu.md'), 'utf8')).toBe('soup\nby hand')
+    expect(lastNote()).toContain("Couldn't undo “a”: menu.md was changed since.")
+    expect(team.office.board.idsIn('todo')).toEqual(['b', 'c', 'later'])
+  },
+)
+
 test('at the cap no turn begins, however it came about, until the cap is raised', async () => {
   await team.plan([{ a: {}, b: { agent: 'ben' }, c: {}, old: { actual: { usd: 12 } } }])
   await team.act(tick('old', false), { type: 'autopilot_run' })

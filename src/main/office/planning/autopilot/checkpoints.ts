@@ -1,4 +1,6 @@
 /** A run stops to show its work. The person has it go on, with other cards ticked if they like, or takes the work back. */
+import { relative } from 'node:path'
+import { unique } from '../../../../shared/basics/lists'
 import { plural } from '../../../../shared/basics/words'
 import type { BoardCard } from '../../../../shared/board/board'
 import type { TurnChanges } from '../../../../shared/chat/work'
@@ -43,7 +45,7 @@ export const checkpointsMethods = {
     const { status, checkpoint, checked = [] } = this.state.autopilot
     if (status !== 'checkpoint' || !checkpoint || checkpoint.undone) return
     const shown = this.board.withIds(checkpoint.cards.map(({ cardId }) => cardId))
-    const work = undoable(this, shown)
+    const { work, byHand } = undoable(this, shown)
     const files = new Set<string>()
     const restored = new Set<string | undefined>()
     const turns = this.state.turns.filter(turn => work.some(each => each.turns.includes(turn))).toReversed()
@@ -63,11 +65,16 @@ export const checkpointsMethods = {
     const missing = work.flatMap(({ card: { id, taskId } }) =>
       changedFiles(id) && !restored.has(taskId) ? id : [],
     )
-    const kept = shown.flatMap(({ id }) => (reopened.includes(id) ? [] : id))
+    const edited = [...byHand.keys()].map(({ id }) => id)
+    const paths = unique([...byHand.values()].flat()).map(path => relative(this.folder, path))
+    const changed = `${paths.join(', ')} ${paths.length === 1 ? 'was' : 'were'}`
+    const kept = shown.flatMap(({ id }) => (reopened.includes(id) || edited.includes(id) ? [] : id))
     const note = [
       turns.some(({ ranCommands }) => ranCommands) && "Commands they ran can't be undone from here.",
       missing.length && `No saved copies for ${this.titles(missing)}.`,
-      kept.length && `Couldn't undo ${this.titles(kept)}: that work has landed, or other work builds on it.`,
+      edited.length > 0 && `Couldn't undo ${this.titles(edited)}: ${changed} changed since.`,
+      kept.length > 0 &&
+        `Couldn't undo ${this.titles(kept)}: that work has landed, or other work builds on it.`,
     ]
       .filter(Boolean)
       .join(' ')
@@ -76,7 +83,8 @@ export const checkpointsMethods = {
       checkpoint: { ...checkpoint, undone: { files: files.size, ...(note && { note }) } },
       checked: checked.filter(id => !reopened.includes(id)),
     })
-    this.tell(kept.length && !reopened.length ? note : undoneText(checkpoint, files.size, note))
+    const isKept = kept.length + edited.length > 0
+    this.tell(isKept && !reopened.length ? note : undoneText(checkpoint, files.size, note))
   },
 }
 
@@ -87,8 +95,14 @@ type Work = {
   readonly riders: readonly BoardCard[]
 }
 
+type Undoable = {
+  readonly work: readonly Work[]
+  /** The cards whose files were changed since by hand, with those files. */
+  readonly byHand: ReadonlyMap<BoardCard, readonly string[]>
+}
+
 /** The work that can be taken back without losing other work, or writing into a checkout that is gone. */
-const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] => {
+const undoable = (office: Office, shown: readonly BoardCard[]): Undoable => {
   const turns = office.state.turns.filter(({ undone }) => !undone)
   const done = office.board.withIds(office.doneInRun())
   const isRider = ({ taskId, doneNote = '' }: BoardCard, title = ''): boolean =>
@@ -106,7 +120,16 @@ const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] 
       }
     })
 
-  const beingEdited = [...office.agents.values()].flatMap(({ turn }) => [...(turn?.files.keys() ?? [])])
+  const beingEdited = new Set(
+    [...office.agents.values()].flatMap(({ turn }) => [...(turn?.files.keys() ?? [])]),
+  )
+  const byHand = new Map(
+    work.flatMap(({ card, turns: own }) => {
+      const edited = office.editedSince(own).filter(path => !beingEdited.has(path))
+      return edited.length ? [[card, edited] as const] : []
+    }),
+  )
+  work = work.filter(({ card }) => !byHand.has(card))
   // A card that stays is other work too, for those that wrote to its files before it.
   for (let known = Infinity; work.length < known;) {
     known = work.length
@@ -121,7 +144,7 @@ const undoable = (office: Office, shown: readonly BoardCard[]): readonly Work[] 
     }
     work = work.filter(each => !each.turns.some(isBuiltOn))
   }
-  return work
+  return { work, byHand }
 }
 
 const undoneText = ({ kind, title }: CheckpointResult, files: number, note: string): string =>
