@@ -215,6 +215,8 @@ export type AutopilotAction =
   | { readonly type: 'autopilot_undo' }
   | { readonly type: 'autopilot_checkpoints'; readonly mode: CheckpointMode }
   | { readonly type: 'autopilot_stop' }
+  /** The owner stops what Go began, in a run or without one. */
+  | { readonly type: 'plan_stop' }
   | {
       readonly type: 'autopilot_fix'
       readonly blockerId: string

@@ -7,8 +7,9 @@ import { cardsById } from '../board/cardIndex'
 import { isPerson } from '../board/people'
 import type { OfficeAction } from '../channels/actions'
 import type { Snapshot } from '../channels/officeEvents'
-import type { AutopilotRun, CheckpointMode } from '../planning/autopilot'
+import type { AutopilotRun, CheckpointMode, PlanEntry } from '../planning/autopilot'
 import { planEstimate } from '../planning/estimates'
+import { runLive } from '../planning/run/runRules'
 import { stillToRun } from '../planning/run/selection'
 import { type Sprint, sprintAutoRuns } from '../planning/sprints'
 import { plainWords } from './plainWords'
@@ -73,7 +74,7 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
   if (drafts.length) return { source: 'drafts', steps: drafts }
 
   const goals = sprints
-    .filter(sprint => sprint.status === 'planning' || isStalled(sprint, office))
+    .filter(sprint => sprint.status === 'planning' || isUpToSprint(sprint, office))
     .toSorted((a, b) => b.createdAt - a.createdAt)
   for (const sprint of goals) {
     const { id, status } = sprint
@@ -90,13 +91,35 @@ const planOrigin = (office: PlanSource): PlanOrigin => {
 }
 
 /**
- * Whether nothing may start jobs that are left of a started goal: its run couldn't be planned, say, or has ended. In a
+ * Whether a started goal has no run: that couldn't be planned, say, or has ended. Its sprint may start what is left. In a
  * shared business, the computer that started it knows.
  */
-const isStalled = ({ id, status }: Sprint, { autopilot: run, myReviews, startedHere }: PlanSource): boolean =>
+const isUpToSprint = (
+  { id, status }: Sprint,
+  { autopilot: run, myReviews, startedHere }: PlanSource,
+): boolean =>
   status === 'active' &&
   (run.status === 'idle' || run.status === 'finished') &&
   (!myReviews || startedHere?.includes(id) === true)
+
+/** Whether jobs that Go was said to start by themselves yet, so that the owner may want to stop the rest. */
+export const planGoesOn = (office: PlanSource): boolean => {
+  const { autopilot: run, board, sprints } = office
+  if (run.status === 'planning' || run.updating) return run.runWhenPlanned === true
+  if (runLive(run)) {
+    const isAhead = ({ cardId, skipped }: PlanEntry): boolean =>
+      !skipped && cardsById(board).get(cardId)?.column === 'todo'
+    return (run.status === 'running' || run.status === 'waiting') && run.plan.some(isAhead)
+  }
+  const going = new Set<string | undefined>(
+    sprints.flatMap(sprint =>
+      isUpToSprint(sprint, office) && startsByItself(sprint, office) ? sprint.id : [],
+    ),
+  )
+  return (
+    going.size > 0 && board.some(card => going.has(card.sprintId) && isLeft(card) && !isHeldBack(card, run))
+  )
+}
 
 const startsByItself = ({ paused }: Sprint, office: PlanSource): boolean => !paused && sprintAutoRuns(office)
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { setDevFlags } from '../../../src/main/accounts/devFlags'
 import { sprintsChanged } from '../../../src/main/files/project/sprintsFile'
-import { goActions, planSteps } from '../../../src/shared/focused/plan'
+import { goActions, planGoesOn, planSteps } from '../../../src/shared/focused/plan'
 import type { Sprint } from '../../../src/shared/planning/sprints'
 import { type HeldTeam, openHeldTeam, type Planned, planOf, restart } from '../../kit/heldTurns'
 
@@ -233,6 +233,37 @@ test.each(Object.entries(STOPPED))(
     expect(team.working()).toEqual([...left.slice(0, 1), 'd', 'new'])
   },
 )
+
+test('the owner stops the rest of a plan, in a run or without one, and has it go on', async () => {
+  const snapshot = () => team.office.snapshot()
+  const goesOn = (): boolean => planGoesOn(snapshot())
+  const stop = () => team.act({ type: 'plan_stop' })
+  planSprint('s', { a: {}, b: {}, c: {} })
+  await team.act(...goActions(snapshot()))
+  expect([goesOn(), planSteps(snapshot()).steps]).toEqual([true, []])
+  await stop()
+  expect([goesOn(), planSteps(snapshot()).steps.length]).toEqual([false, 3])
+
+  // It can't be planned, so the sprint does it.
+  await team.act(...goActions(snapshot()))
+  team.planners.at(-1)?.end()
+  await team.settle()
+  expect([goesOn(), team.working()]).toEqual([true, ['a']])
+  await stop()
+  await team.end('a')
+  expect([goesOn(), team.working()]).toEqual([false, []])
+
+  await team.act(...goActions(snapshot()))
+  team.office.takePlan(team.office.planner, planOf([{ b: {}, c: {} }]))
+  await team.settle()
+  planSprint('other', { d: { assignee: 'ben' }, e: { assignee: 'ben' } })
+  await stop()
+  await team.act({ type: 'sprint_start', id: 'other' })
+  await team.end('b')
+  expect([goesOn(), team.status(), team.working()]).toEqual([false, 'paused', []])
+  await team.act({ type: 'autopilot_resume' })
+  expect(team.working()).toEqual(['c', 'd'])
+})
 
 test('a sprint that has ended stays so when a teammate changed it before they heard of that', async () => {
   vi.spyOn(team.office, 'isShared').mockReturnValue(true)

@@ -70,6 +70,7 @@ export const AUTOPILOT_ACTIONS: Handlers<AutopilotAction> = {
     if (status !== 'finished' && status !== 'idle') office.saveRun({ checkpointMode: mode })
   },
   autopilot_stop: office => office.stopAutopilot(),
+  plan_stop: office => void office.stopPlan(),
 }
 
 /** What is left of a plan that the person doesn't want. */

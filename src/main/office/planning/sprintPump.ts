@@ -1,7 +1,7 @@
 /** The way into all scheduling, and how the active sprints work their To do column by themselves. */
 import type { BoardCard } from '../../../shared/board/board'
 import { pickPullForward } from '../../../shared/planning/pullForward'
-import { runLive } from '../../../shared/planning/run/runRules'
+import { pausedByHand, runLive } from '../../../shared/planning/run/runRules'
 import { pickRunnable } from '../../../shared/planning/runnable'
 import type { Sprint } from '../../../shared/planning/sprints'
 import type { Office } from '../office'
@@ -15,9 +15,10 @@ export const sprintPumpMethods = {
     this.answerSprintParks()
     this.pumpAutopilot()
     this.retryLandings()
-    const { status, runWhenPlanned } = this.state.autopilot
-    // What Go was said to is about to be that run's, under its cap.
-    if (!this.sprintAutoRuns() || (status === 'planning' && runWhenPlanned)) return
+    const { autopilot: run } = this.state
+    // What Go was said to is about to be that run's, under its cap. And to pause means that nothing new starts.
+    const isHeld = (run.status === 'planning' && run.runWhenPlanned) || pausedByHand(run)
+    if (!this.sprintAutoRuns() || isHeld) return
     for (const sprint of this.sprints) if (this.worksSprint(sprint)) this.pumpSprint(sprint)
     this.fillIdleFromSprints()
   },

@@ -78,4 +78,16 @@ const startNext = defineTool({
   run: ({ office, agent }, job) => office.startNext(agent, job),
 })
 
-export const driveTools: readonly Tool[] = [proposeWeek, suggestNext, startNext]
+const stopPlan = defineTool({
+  name: 'stop_plan',
+  description:
+    'When the owner wants the plan under way stopped or paused: nothing of it starts any more until they say so on Home. Jobs at work finish.',
+  input: {},
+  run: ({ office }) => ({
+    text: office.stopPlan()
+      ? "Stopped: nothing new of the plan starts. The owner has it go on under Needs you, so don't start it yourself."
+      : 'No plan is under way that would start anything.',
+  }),
+})
+
+export const driveTools: readonly Tool[] = [proposeWeek, suggestNext, startNext, stopPlan]

@@ -10,6 +10,7 @@ import { ASK_USER_TOOL, readQuestions } from '../../chat/askUser'
 import type { PermissionRequest } from '../../permissions/permissions'
 import { permissionTitle } from '../../permissions/stepExplain'
 import type { AutopilotRun } from '../../planning/autopilot'
+import { pausedByHand } from '../../planning/run/runRules'
 import { findTask } from '../../tasks/taskStates'
 import { somethingRunning, startProgress, tasksUnderWay } from '../jobs/atWork'
 import { type Plan, planSteps, type PlanSource, suggestedSpecialists } from '../plan'
@@ -47,9 +48,9 @@ export const setupNeed = (proposal: Proposal): Items => {
   ]
 }
 
-/** A run that the owner paused in the Advanced view. What else pauses one has an item of its own. */
-export const pausedNeed = ({ status, account, pausedAtCap }: AutopilotRun): Items =>
-  status === 'paused' && !account && !pausedAtCap
+/** A run that the owner paused. What else pauses one has an item of its own. */
+export const pausedNeed = (run: AutopilotRun): Items =>
+  pausedByHand(run)
     ? [
         {
           id: 'paused',

@@ -11,6 +11,10 @@ export const idleRun: AutopilotRun = { status: 'idle', plan: [] }
 export const runLive = ({ status }: Pick<AutopilotRun, 'status'>): boolean =>
   status === 'running' || status === 'waiting' || status === 'paused' || status === 'checkpoint'
 
+/** Whether the person paused a run. Its account and its cap pause it too, and are told as such. */
+export const pausedByHand = ({ status, account, pausedAtCap }: AutopilotRun): boolean =>
+  status === 'paused' && !account && !pausedAtCap
+
 /** A plan's entries by their cards' ids. */
 export const entriesOf = (plan: readonly PlanEntry[]): ReadonlyMap<string, PlanEntry> => {
   const entries = indexed.get(plan) ?? new Map(plan.map(entry => [entry.cardId, entry]))

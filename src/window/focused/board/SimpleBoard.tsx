@@ -10,6 +10,7 @@ import type { OfficeState } from '../../app/state/officeState'
 import { useAnswer } from '../../app/state/useAnswer'
 import { Button } from '../../ui/buttons/Button'
 import { Count } from '../../ui/signs/Count'
+import { StopPlan } from '../cards/StopPlan'
 import { ReplyBox } from '../jobs/ReplyBox'
 import { SimpleCard } from './SimpleCard'
 import './SimpleBoard.css'
@@ -38,6 +39,7 @@ export const SimpleBoard = ({ office, act, onHome }: SimpleBoardProps) => {
     <main className="simple-board" aria-label="Board">
       <header>
         <h1>Board</h1>
+        <StopPlan {...{ office, act }} />
         <Button onClick={onHome}>Back to Needs you</Button>
       </header>
       <div className="simple-columns">

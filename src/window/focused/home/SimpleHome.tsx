@@ -7,6 +7,7 @@ import type { OfficeState } from '../../app/state/officeState'
 import { memoOnOffice, useStable } from '../../app/state/stable'
 import { tasksById } from '../../app/state/taskList'
 import { useNow } from '../../ui/useNow'
+import { StopPlan } from '../cards/StopPlan'
 import { WeekCard } from '../cards/WeekCard'
 import type { AskDockHandle } from '../dock/AskDock'
 import { AskDock } from '../dock/AskDock'
@@ -62,7 +63,9 @@ const Page = memoOnOffice(
       <div className="business-column">
         <header>
           <h1 className="clip">{name}</h1>
-          <p>{summaryOf(office, managerName)}</p>
+          <p>
+            {summaryOf(office, managerName)} <StopPlan {...{ office, act }} />
+          </p>
         </header>
         {week?.status === 'open' && (
           <WeekCard key={week.id} {...{ week, office, act, managerName }} onChange={onTalk} />

@@ -15,7 +15,7 @@ import {
   runPlanPrompt,
   updateRequest,
 } from '../../../../shared/planning/run/plannerPrompts'
-import { runLive } from '../../../../shared/planning/run/runRules'
+import { pausedByHand, runLive } from '../../../../shared/planning/run/runRules'
 import { STALE } from '../../../../shared/tasks/taskStates'
 import type { QueueItem } from '../../agents/liveAgent'
 import type { Office } from '../../office'
@@ -49,6 +49,8 @@ const FAKE_ERROR_MS = 300
 export const planningMethods = {
   /** Plans the cards in To do, and the given ones of the Backlog. Go on a goal names that. */
   startAutopilot(this: Office, include: readonly string[], runWhenPlanned: boolean, goalId?: string): void {
+    // Who says Go to something else doesn't mean the plan that they paused, whose rest is offered to them again.
+    if (runWhenPlanned && pausedByHand(this.state.autopilot)) this.finishAutopilot('person')
     const { status, history } = this.state.autopilot
     const isLive = runLive({ status })
     // Go on another goal meanwhile: the run takes its cards along where its sprint doesn't start them.

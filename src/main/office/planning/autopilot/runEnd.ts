@@ -82,6 +82,25 @@ export const runEndMethods = {
     else if (run.status !== 'finished') this.dropPlan({ heldBack: this.heldAtStop() })
   },
 
+  /**
+   * The owner stops what Go began, while jobs at work go on. A run can be taken up again; what has none, or is still being
+   * planned, waits for another Go. Gives whether there was anything to stop.
+   */
+  stopPlan(this: Office): boolean {
+    const { status } = this.state.autopilot
+    if (status === 'planning') this.stopAutopilot()
+    else if (status === 'running' || status === 'waiting') this.pauseAutopilot(true)
+    else if (!runLive({ status })) {
+      const active = this.sprints.filter(sprint => this.worksSprint(sprint))
+      const heldBack = this.withHeldBack(
+        active.flatMap(({ id }) => this.board.inSprint(id).map(card => card.id)),
+      )
+      if (heldBack.length === (this.state.autopilot.heldBack?.length ?? 0)) return false
+      this.saveRun({ heldBack })
+    } else return false
+    return true
+  },
+
   /** What is left of a run, or of what was being planned for it, is the person's to start. */
   heldAtStop(this: Office): readonly string[] | undefined {
     const ids = this.state.autopilot.status === 'idle' ? [] : this.openRunCards().map(({ card }) => card.id)
