@@ -105,11 +105,12 @@ const isUpToSprint = (
 /** Whether jobs that Go was said to start by themselves yet, so that the owner may want to stop the rest. */
 export const planGoesOn = (office: PlanSource): boolean => {
   const { autopilot: run, board, sprints } = office
-  if (run.status === 'planning' || run.updating) return run.runWhenPlanned === true
+  if (run.status === 'planning') return run.runWhenPlanned === true
   if (runLive(run)) {
     const isAhead = ({ cardId, skipped }: PlanEntry): boolean =>
       !skipped && cardsById(board).get(cardId)?.column === 'todo'
-    return (run.status === 'running' || run.status === 'waiting') && run.plan.some(isAhead)
+    const isGoing = run.status === 'running' || run.status === 'waiting'
+    return isGoing && (run.updating === true || run.plan.some(isAhead))
   }
   const going = new Set<string | undefined>(
     sprints.flatMap(sprint =>

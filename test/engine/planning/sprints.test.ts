@@ -41,6 +41,9 @@ test('a sprint starts each agent’s first card, unless files are in its way, an
   expect(team.working()).toEqual(['b', 'd'])
   await team.end('d')
   expect(team.working()).toEqual(['b'])
+  // Nor while a plan with it is made, which the person has yet to start.
+  await team.act({ type: 'autopilot_start' }, { type: 'card_save', card: { id: 'a', title: 'A' } })
+  expect(team.working()).toEqual(['b'])
 })
 
 test('a parked card frees its agent and keeps its files, but not from a card that it waits for', async () => {

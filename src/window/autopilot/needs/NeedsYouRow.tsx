@@ -177,7 +177,7 @@ const Details = ({ blocker, card }: { readonly blocker: Blocker; readonly card: 
     Card: cardId,
     Branch: card?.branch,
     Files: files?.join(', '),
-    Error: kind === 'review' || kind === 'question' ? undefined : detail || reason,
+    Error: ['review', 'question', 'replan'].includes(kind) ? undefined : detail || reason,
   }).flatMap(([name, value]) => (value ? [{ name, value: visibleText(value) }] : []))
   if (!rows.length) return null
   return (

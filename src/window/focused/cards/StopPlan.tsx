@@ -6,16 +6,22 @@ import { Button } from '../../ui/buttons/Button'
 type StopPlanProps = {
   readonly office: OfficeState
   readonly act: (action: OfficeAction) => void
+  /** It stands at the end of a line of words. */
+  readonly inline?: boolean
 }
 
-/** Beside how the team stands: the way to stop what is left of the plan. Nothing while no plan goes on by itself. */
-export const StopPlan = ({ office, act }: StopPlanProps) =>
-  planGoesOn(office) ? (
+/** The way to stop what is left of the plan. Nothing while no plan goes on by itself. */
+export const StopPlan = ({ office, act, inline = false }: StopPlanProps) => {
+  if (!planGoesOn(office)) return null
+  const button = (
     <Button
-      kind="link"
+      kind={inline ? 'link' : 'secondary'}
+      className={inline ? undefined : 'push'}
       tip="Jobs at work finish. Nothing new starts until you say so."
       onClick={() => act({ type: 'plan_stop' })}
     >
       Stop the plan
     </Button>
-  ) : null
+  )
+  return inline ? <> · {button}</> : button
+}

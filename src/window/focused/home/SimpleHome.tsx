@@ -64,7 +64,8 @@ const Page = memoOnOffice(
         <header>
           <h1 className="clip">{name}</h1>
           <p>
-            {summaryOf(office, managerName)} <StopPlan {...{ office, act }} />
+            {summaryOf(office, managerName)}
+            <StopPlan {...{ office, act }} inline />
           </p>
         </header>
         {week?.status === 'open' && (

@@ -23,7 +23,8 @@ export const pausesMethods = {
     this.saveRun({ status: 'running', pausedAtCap: false, account: undefined })
     this.tell('Autopilot resumed.')
     if (account?.resumeAt) this.tryLimitsNow()
-    this.pumpAutopilot()
+    // The sprints stood still too.
+    this.pumpSprints()
   },
 
   // The cap

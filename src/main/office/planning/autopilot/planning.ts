@@ -186,13 +186,18 @@ export const planningMethods = {
 
   /** The cards to plan. What an earlier run left on one is closed, unless it only waits for the cards before it. */
   gatherCards(this: Office, cardIds: readonly string[]): readonly BoardCard[] {
-    for (const card of this.board.withIds(cardIds)) {
+    const cards = this.board.withIds(cardIds)
+    const stopped = cards.filter(card => this.isStopped(card)).map(({ id }) => id)
+    for (const card of cards) {
       const task = this.taskById(card.taskId)
       const isYetToStart = task?.status === 'waiting' && card.waiting?.kind === 'after'
       if (task && STALE.has(task.status) && !isYetToStart)
         this.supersede(card, task, 'put in an Autopilot plan')
       else this.allowUndone(card)
     }
+    // The person has yet to start the plan, so a sprint mustn't take them up meanwhile.
+    if (stopped.length && !this.state.autopilot.runWhenPlanned)
+      this.saveRun({ heldBack: this.withHeldBack(stopped) })
     return this.board.withIds(cardIds)
   },
 

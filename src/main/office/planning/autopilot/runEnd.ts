@@ -80,6 +80,8 @@ export const runEndMethods = {
     const { autopilot: run } = this.state
     if (runLive(run)) this.finishAutopilot('person')
     else if (run.status !== 'finished') this.dropPlan({ heldBack: this.heldAtStop() })
+    // A sprint's other cards don't wait for the run any more.
+    this.pumpSoon()
   },
 
   /**

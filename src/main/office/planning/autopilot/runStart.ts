@@ -138,6 +138,7 @@ export const runStartMethods = {
       sprints: run.sprints?.map(phase => ({ ...phase, cardIds: inPlace(phase.cardIds) })),
       plannedCardIds: run.plannedCardIds && inPlace(run.plannedCardIds),
     })
+    if (before) this.releaseCards(others.map(entry => entry.cardId))
     this.refreshNewCards()
   },
 
