@@ -82,6 +82,7 @@ const stopPlan = defineTool({
   name: 'stop_plan',
   description:
     'When the owner wants the plan under way stopped or paused: nothing of it starts any more until they say so on Home. Jobs at work finish.',
+  alwaysLoad: true,
   input: {},
   run: ({ office }) => ({
     text: office.stopPlan()

@@ -269,17 +269,20 @@ test.each(['ask', 'decide'] as const)(
     office.act({ type: 'stop', agentId: 'cy' })
     await skipTheMinute('fails')
     const asks = mode === 'ask' ? ['card:asks question'] : []
+    // The next phase doesn't wait for the person's word on the re-plan.
     await vi.waitFor(
       () =>
-        expect([blockers(), run().proposalId]).toEqual([
-          ['card:fails failed', ...asks, 'card:stopped failed'],
-          expect.any(String),
+        expect(blockers()).toEqual([
+          'account account',
+          `replan:${run().proposalId} replan`,
+          'card:fails failed',
+          ...asks,
+          'card:stopped failed',
         ]),
       LONG,
     )
     office.act({ type: 'proposal_decision', proposalId: run().proposalId ?? '', approve: true })
     await team.runIs('paused')
-    expect(blockers()?.[0]).toBe('account account')
 
     model.on(taskFor('(fails|stopped|last)'), DONE)
     await skipTheMinute('last')
