@@ -200,7 +200,10 @@ test.each<[string, Partial<NeedsSource>, ...string[]]>([
     },
   ],
   ['the same while something runs', { board: [card('A')], tasks: [task('t', 'queued')] }],
-  ['the same while a run gives them out', { board: [card('A')], autopilot: { status: 'planning', plan: [] } }],
+  [
+    'the same while a run gives them out',
+    { board: [card('A')], autopilot: { status: 'planning', plan: [] } },
+  ],
   [
     'the same while that waits for the owner',
     {
