@@ -2,12 +2,13 @@
 import type { Promoted, PromoteInfo } from '../../shared/channels/branches'
 import { cardsInCommits, promoteGate, promoteText } from '../../shared/git/promote'
 import { commitsBetween } from '../git/branchDiff'
+import { catchUp } from '../git/catchUp'
 import { lockWorktree } from '../git/checkouts/lock'
 import type { BranchPr } from '../git/github/pullRequests'
 import { mergeIntoBase } from '../git/mergeIntoBase'
 import { localRef } from '../git/names'
 import { pushCommit } from '../git/origin'
-import { baseRef, commitOf } from '../git/repository'
+import { baseRefs, commitOf } from '../git/repository'
 import { repoState } from '../git/repoState'
 import { forgetPromoteChecks, promoteChecksOf, type PromoteSettings } from './promoteChecks'
 
@@ -22,7 +23,7 @@ export const promoteInfo = async (
   const base = state.base ?? 'main'
   const headSha = state.work?.exists ? await commitOf(folder, localRef(work)) : undefined
   const ahead =
-    headSha && state.base ? await commitsBetween(folder, await baseRef(folder, base), headSha) : []
+    headSha && state.base ? await commitsBetween(folder, await baseRefs(folder, base), headSha) : []
   const commits = ahead.map(({ hash, subject }) => ({ sha: hash, subject }))
   const checksCommand = settings.checks.command.trim()
   const standing = {
@@ -42,14 +43,14 @@ export const promoteInfo = async (
 }
 
 /** What goes to the base is the commit that the gate saw, whatever has landed since. `openPr` gives gh's output. */
-export const promote = (
+export const promote = async (
   folder: string,
   settings: PromoteSettings,
   cards: PromoteInfo['cards'],
   openPr: (pr: BranchPr) => Promise<string>,
   via?: PromoteInfo['via'],
-): Promise<Promoted> =>
-  lockWorktree(folder, async () => {
+): Promise<Promoted> => {
+  const promoted = await lockWorktree(folder, async (): Promise<Promoted> => {
     const info = await promoteInfo(folder, settings, cards)
     const { gate, work, base, headSha } = info
     if (!gate.ok || !headSha) throw new Error(gate.reason)
@@ -63,3 +64,8 @@ export const promote = (
     forgetPromoteChecks(folder)
     return { merged: true }
   })
+  // Otherwise it would be behind by the merge itself.
+  if ('merged' in promoted && settings.workBranch)
+    await catchUp(folder, settings.workBranch).catch(() => undefined)
+  return promoted
+}

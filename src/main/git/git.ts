@@ -122,14 +122,23 @@ export const gitCommitting = async (
   args: readonly string[],
   options: GitOptions = WITH_HOOKS,
 ): Promise<string> => {
-  const { shared } = await gitFolders(folder)
-  const missing = identified.has(shared) ? [] : await missingIdentity(folder)
-  if (!missing.length) identified.add(shared)
+  const settings = Object.entries(await missingIdentity(folder))
+  const missing = settings.flatMap(([key, value]) => ['-c', `${key}=${value}`])
   try {
     return await git(folder, [...missing, ...args], options)
   } catch (error) {
-    identified.delete(shared)
+    identified.delete((await gitFolders(folder)).shared)
     throw error
+  }
+}
+
+/** The same stand-ins for a program that makes commits by itself, as an agent does. Empty where git knows who it is for. */
+export const identityEnv = async (folder: string): Promise<Environment> => {
+  if (isClosedToGit(folder)) return {}
+  const { 'user.name': name, 'user.email': email } = await missingIdentity(folder)
+  return {
+    ...(name && { GIT_AUTHOR_NAME: name, GIT_COMMITTER_NAME: name }),
+    ...(email && { GIT_AUTHOR_EMAIL: email, GIT_COMMITTER_EMAIL: email }),
   }
 }
 
@@ -156,12 +165,16 @@ const allSaid = ({ stderr, stdout, exitCode, ending }: ProgramFailure): string =
 
 const PRODUCT_IDENTITY = { 'user.name': PRODUCT_NAME, 'user.email': `${PRODUCT_ID}@localhost` }
 
-const missingIdentity = async (folder: string): Promise<readonly string[]> => {
-  if (await tryGit(folder, ['var', 'GIT_COMMITTER_IDENT'])) return []
+const missingIdentity = async (folder: string): Promise<Partial<typeof PRODUCT_IDENTITY>> => {
+  const { shared } = await gitFolders(folder)
+  if (identified.has(shared)) return {}
+  const isKnown = Boolean(await tryGit(folder, ['var', 'GIT_COMMITTER_IDENT']))
   const settings = await Promise.all(
-    Object.entries(PRODUCT_IDENTITY).map(async ([key, value]) =>
-      (await tryGit(folder, ['config', key])).trim() ? [] : ['-c', `${key}=${value}`],
+    Object.entries(isKnown ? {} : PRODUCT_IDENTITY).map(async setting =>
+      (await tryGit(folder, ['config', setting[0]])).trim() ? [] : [setting],
     ),
   )
-  return settings.flat()
+  const missing = Object.fromEntries(settings.flat())
+  if (!Object.keys(missing).length) identified.add(shared)
+  return missing
 }

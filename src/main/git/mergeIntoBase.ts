@@ -1,6 +1,7 @@
 /** A merge commit on the base, wherever the project's folder stands. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { conflictLines } from '../../shared/landing/texts'
 import { messageOf } from '../../shared/basics/messageOf'
 import { reuseDependencies } from './checkouts/setup'
 import { gitCommitting, gitEntries, tryGit } from './git'
@@ -29,12 +30,13 @@ export const mergeIntoBase = async (folder: string, merge: Merge): Promise<void>
       await gitCommitting(checkout, ['merge', '--no-ff', '-m', message, plainName(commit)])
     } catch (error) {
       const isConflict = (await tryGit(checkout, ['ls-files', '--unmerged'])) !== ''
+      const said = messageOf(error)
       await tryGit(checkout, ['merge', '--abort'])
       // Or a hook has refused it.
       const failure = isConflict
-        ? `${work} doesn't merge cleanly into ${base}.`
-        : `Couldn't merge ${work} into ${base}.`
-      throw new Error(`${failure}\n${messageOf(error)}`, { cause: error })
+        ? `${work} doesn't merge cleanly into ${base}.\n${conflictLines(said)}\nNothing was merged. Merge ${base} into ${work}, resolve it there, and promote again.`
+        : `Couldn't merge ${work} into ${base}.\n${said}`
+      throw new Error(failure, { cause: error })
     }
   })
 }
@@ -49,7 +51,16 @@ const refuseOverOwnWork = async (
   // Theirs may have changed only the board. It would be taken back with a merge that git refuses to begin.
   if (await isMerging(top))
     throw new Error(`A merge or cherry-pick is under way on ${base}. Finish it first.`)
-  // Git stops at an untracked file that is in the way, but a true merge writes over an ignored one without a word.
+  await refuseOverIgnored(top, commit, base, work)
+}
+
+/** Git stops at an untracked file that is in the way, but a true merge writes over an ignored one without a word. */
+export const refuseOverIgnored = async (
+  top: string,
+  commit: string,
+  branch: string,
+  what = commit,
+): Promise<void> => {
   const added = await gitEntries(top, [
     'diff',
     '--name-only',
@@ -61,5 +72,5 @@ const refuseOverOwnWork = async (
   const input = added.filter(path => existsSync(join(top, path))).join('\0')
   const [ignored] = input ? (await tryGit(top, ['check-ignore', '-z', '--stdin'], { input })).split('\0') : []
   if (ignored)
-    throw new Error(`${work} would overwrite ${ignored}, which git ignores on ${base}. Move it first.`)
+    throw new Error(`${what} would overwrite ${ignored}, which git ignores on ${branch}. Move it first.`)
 }

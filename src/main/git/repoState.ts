@@ -4,7 +4,7 @@ import { BRANCH_FORMAT, parseAheadBehind, parseBranches, repoLabel } from '../..
 import { ghReadyLately, isGitHub } from './github/gh'
 import { tryGit } from './git'
 import { localRef } from './names'
-import { baseBranch, baseRef, currentBranch, hasHead, isRepo, originUrl } from './repository'
+import { baseBranch, baseRefs, currentBranch, hasHead, isRepo, originUrl } from './repository'
 import { changedTrackedFiles } from './status'
 
 export const repoState = async (folder: string, workBranch?: string): Promise<RepoState> => {
@@ -43,7 +43,10 @@ const standingOf = async (
   base: string | undefined,
   exists: boolean,
 ): Promise<NonNullable<RepoState['work']>> => {
-  const range = exists && base && `${await baseRef(folder, base)}...${localRef(branch)}`
-  const counts = range ? await tryGit(folder, ['rev-list', '--left-right', '--count', range]) : ''
+  const refs = exists && base ? await baseRefs(folder, base) : []
+  const ranges = refs.map(ref => `${ref}...${localRef(branch)}`)
+  const counts = ranges.length
+    ? await tryGit(folder, ['rev-list', '--left-right', '--count', ...ranges, '--'])
+    : ''
   return { branch, exists, ...parseAheadBehind(counts) }
 }

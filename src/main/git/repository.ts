@@ -105,9 +105,12 @@ export const baseBranch = async (folder: string, locals?: readonly string[]): Pr
   return branches.includes(own) ? own : undefined
 }
 
-/** The base as it is here, or else as origin has it. */
-export const baseRef = async (folder: string, base: string): Promise<string> =>
-  (await hasBranch(folder, base)) ? localRef(base) : originRef(base)
+/** The base as it is here and as origin has it, as far as there is either: each may have what the other lacks. */
+export const baseRefs = async (folder: string, base: string): Promise<readonly string[]> => {
+  const refs = [localRef(base), originRef(base)]
+  const commits = await Promise.all(refs.map(ref => commitOf(folder, ref)))
+  return refs.filter((_, at) => commits[at])
+}
 
 export const originUrl = async (folder: string): Promise<string | undefined> =>
   (await tryGit(folder, ['remote', 'get-url', 'origin'])).trim() || undefined

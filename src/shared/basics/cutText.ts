@@ -17,10 +17,10 @@ export const clip = (text: string, longest: number): string => {
   return `${start}\n… (${text.length - start.length} more characters)`
 }
 
-/** A text as a block of code. The fence is longer than any within it, which would end it. */
+/** What a program printed, as a block that nobody takes for a command. Its fence is longer than any within it, which would end it. */
 export const fenced = (text: string): string => {
   const fence = '`'.repeat(Math.max(3, ...Array.from(text.matchAll(/`+/g), ([run]) => run.length + 1)))
-  return `${fence}\n${text}\n${fence}`
+  return `${fence}text\n${text}\n${fence}`
 }
 
 /** A text of more than `length` characters, cut before the word in which they end, with "…". */

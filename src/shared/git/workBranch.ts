@@ -1,4 +1,5 @@
 /** The branch on which finished work lands, and how a card that shares the project's folder gets onto it. */
+import { plural } from '../basics/words'
 
 export const DEFAULT_WORK_BRANCH = 'dev'
 
@@ -11,6 +12,18 @@ export const workBranchPlan = (locals: readonly string[], want: string, base?: s
   locals.includes(want)
     ? { branch: want, create: false }
     : { branch: want, create: true, from: base && locals.includes(base) ? base : 'HEAD' }
+
+/** What a work branch couldn't take in of the base. */
+export type LeftBehind = {
+  readonly base: string
+  /** In commits. */
+  readonly behind: number
+  /** A sentence. */
+  readonly why: string
+}
+
+export const leftBehindNote = (work: string, { base, behind, why }: LeftBehind): string =>
+  `${work} is ${plural(behind, 'commit')} behind ${base}, and new cards start without ${behind === 1 ? 'it' : 'them'}. ${why}`
 
 /** Whether a card runs where the folder is, after a switch, or once the person has said what becomes of changes. */
 export const sharedStartPlan = (repo: {

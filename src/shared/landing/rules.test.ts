@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { landRetryWait } from './rules'
-import { conflictLines, landErrorReason } from './texts'
+import { conflictLines, landErrorReason, withConflict } from './texts'
 
 test('the wait doubles up to the longest', () => {
   expect([0, 1, 2, 5, 6, 2000].map(tries => landRetryWait(tries, 60, 1800))).toEqual([
@@ -8,8 +8,10 @@ test('the wait doubles up to the longest', () => {
   ])
 })
 
-test('edits in the way count before GitHub does', () => {
-  expect(landErrorReason(['a', 'b'], true)).toContain('unsaved edits to 2 of the same files')
+test('what is in the way counts before GitHub does, and says whether it is only staged', () => {
+  const reason = (staged: boolean) => landErrorReason(['a', 'b'], { staged, hasPr: true })
+  expect(reason(false)).toContain('unsaved edits to 2 of the same files')
+  expect(reason(true)).toContain('you have staged 2 files without committing them')
 })
 
 test("of git's account, at most eight lines are kept, and those that tell if there are any", () => {
@@ -17,4 +19,18 @@ test("of git's account, at most eight lines are kept, and those that tell if the
   const said = `Rebasing (1/2)\r${lines('CONFLICT').join('\nhint: no\n')}`
   expect(conflictLines(said).split('\n')).toEqual(lines('CONFLICT').slice(0, 8))
   expect(conflictLines(lines('other').join('\n')).split('\n')).toEqual(lines('other').slice(0, 8))
+})
+
+test('a brief tells of the last conflict only, and keeps what was written around it', () => {
+  const said =
+    'Auto-merging menu.md\nCONFLICT (content): Merge conflict in menu.md\nhint: Resolve all conflicts manually'
+  const first = withConflict(
+    'Do soup.',
+    'dev',
+    'A rebase is under way in the checkout. Finish it or abort it.',
+    1,
+  )
+  const second = withConflict(`${first}\n\nHot, please.`, 'dev', said, 1)
+  expect(second).toMatch(/^Do soup\.\n\nHot, please\.\n\n## Merge conflict \(try 1\)\n\nThis branch /)
+  expect(second).toMatch(/\n\n```text\nCONFLICT \(content\): Merge conflict in menu\.md\n```$/)
 })

@@ -5,9 +5,14 @@ import type { BoardCard } from '../board/board'
 import type { Task } from '../tasks/tasks'
 import { IDLE_DAYS, type SweepReason } from './rules'
 
-/** Why a card waits in Review, when that is no conflict. */
-export const landErrorReason = (files: readonly string[] = [], hasPr = false): string => {
+/** Why a card waits in Review, when that is no conflict. The files are the person's, and in the way. */
+export const landErrorReason = (
+  files: readonly string[] = [],
+  { staged = false, hasPr = false } = {},
+): string => {
   const opening = "Couldn't add this to your project"
+  if (files.length && staged)
+    return `${opening}: you have staged ${plural(files.length, 'file')} without committing ${files.length === 1 ? 'it' : 'them'}.`
   if (files.length === 1) return `${opening}: you have unsaved edits to a file it changes too.`
   if (files.length) return `${opening}: you have unsaved edits to ${files.length} of the same files.`
   return hasPr
@@ -15,20 +20,31 @@ export const landErrorReason = (files: readonly string[] = [], hasPr = false): s
     : `${opening}. It tries again by itself, or you can try now.`
 }
 
-/** The section that a card's brief gets when it goes back to its agent. */
-export const conflictBrief = (base: string, said: string, tries: number): string =>
+/** A card's brief for when it goes back to its agent: what conflicts now takes the place of an earlier conflict. */
+export const withConflict = (description: string, base: string, said: string, tries: number): string =>
+  [description.replaceAll(CONFLICT_SECTION, '').trim(), conflictBrief(base, said, tries)]
+    .filter(Boolean)
+    .join('\n\n')
+
+const conflictBrief = (base: string, said: string, tries: number): string =>
   [
     `## Merge conflict (try ${tries})`,
     `This branch doesn't land cleanly on ${base}. Rebase it on ${base} (\`git rebase ${base}\`), resolve the conflicts keeping what both changes meant to do, rerun the checks, and finish again.`,
     fenced(conflictLines(said)),
   ].join('\n\n')
 
+/** What the person has added below it stays. */
+const CONFLICT_SECTION = /\n*^## Merge conflict \(try \d+\)\n+This branch .*\n+(`{3,}).*\n[^]*?\n\1$/gm
+
 /** The lines of git's account that say what conflicted. */
 export const conflictLines = (said: string): string => {
-  const lines = said.split(/\r\n|[\r\n]/)
+  const lines = said.split(/\r\n|[\r\n]/).filter(line => !ADVICE.test(line))
   const telling = lines.filter(line => /conflict|both modified|merge/i.test(line))
   return (telling.length ? telling : lines).slice(0, 8).join('\n')
 }
+
+/** What git says to whoever is in the middle of a merge. By the time that it is read, the merge has been taken back. */
+const ADVICE = /^(?:hint: |Auto-merging |Automatic merge failed)/
 
 export const mergedNote = (base: string | undefined): string => `Done · merged into ${base || 'its base'}`
 

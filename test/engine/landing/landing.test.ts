@@ -4,8 +4,10 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { readBoard } from '../../../src/main/files/project/boardFile'
+import { promote } from '../../../src/main/checks/promote'
 import { gitStage } from '../../../src/main/git/changes'
 import { lockIndex, lockWorktree } from '../../../src/main/git/checkouts/lock'
+import { repoState } from '../../../src/main/git/repoState'
 import { startCardPreview } from '../../../src/main/office/landing/previews'
 import { landRetry } from '../../../src/main/office/landing/retries'
 import { openShop, type Shop, shell, shopOf, writeHook } from '../../kit/branches'
@@ -25,6 +27,9 @@ test('of two cards that change one file, the second goes back, is resolved and l
   const model = await scriptedModel()
   const shop = await openShop({ files: { 'menu.md': 'Bread\n', 'plan.md': 'Old\n' }, held: false })
   shop.set({ defaults: { permissionMode: 'bypassPermissions' } })
+  // Git knows no name here, and can't guess one.
+  await shop.git('config', '--remove-section', 'user')
+  await shop.git('config', 'user.useConfigOnly', 'true')
   await shop.write({ 'plan.md': 'Staged\n', 'mine.md': 'Untracked\n' })
   await shop.git('add', 'plan.md')
   const before = await folderOf(shop)
@@ -463,4 +468,41 @@ test('in a shared folder a card asks before the switch to the work branch, and a
     TURNS,
   )
   expect(await shop.read('a.md')).toBe('Half a poster\n')
+})
+
+test('a card starts on the newest code, without what conflicts with finished work', async () => {
+  const shop = await openShop({ files: { 'menu.md': 'Bread\n' } })
+  const origin = await temporaryFolder()
+  await shop.git('clone', '-q', '--bare', '.', origin)
+  await shop.git('remote', 'add', 'origin', origin)
+  await shop.git('fetch', '-q', 'origin')
+  const others = await temporaryFolder()
+  await shop.git('clone', '-q', origin, others)
+  const push = (file: string, text: string) =>
+    shell(
+      others,
+      `echo ${text} > ${file}; git add .; git -c user.name=Kim -c user.email=k@x commit -qm ${file}; git push -q origin main`,
+    )
+  const work = async () => (await repoState(shop.folder, 'dev')).work
+
+  await shop.finish('soup', { 'soup.md': 'Soup\n' })
+  await shop.commit('Mine', { 'AGENTS.md': 'Rules\n' })
+  await push('theirs.md', 'Theirs')
+  await shop.begin('fish', { 'fish.md': 'Fish\n' })
+  expect(await shop.inCheckout('fish', 'ls')).toBe('AGENTS.md\nfish.md\nmenu.md\nsoup.md\ntheirs.md')
+  await shop.end('fish')
+  expect(await work()).toMatchObject({ behind: 0 })
+  await promote(shop.folder, shop.office.settings, [], () => expect.unreachable(), 'merge')
+  expect(await shop.read('theirs.md')).toBe('Theirs\n')
+
+  await shop.finish('menu', { 'menu.md': 'Cake\n' })
+  await push('menu.md', 'Rolls')
+  await shop.begin('tea')
+  await shop.begin('milk')
+  expect(await shop.inCheckout('tea', 'cat menu.md')).toBe('Cake')
+  expect(await work()).toMatchObject({ behind: 1 })
+  expect(shop.notesOf('lead').filter(note => note.includes('behind'))).toEqual([
+    'dev is 1 commit behind main, and new cards start without it. Both have changed menu.md. Merge main into dev, and resolve that there.',
+  ])
+  expect(await shop.git('status', '--short', '-uno')).toBe('')
 })

@@ -4,10 +4,13 @@
 export class LandBlocked extends Error {
   /** The person's own files that are in the way, from the repository's top. */
   readonly files: readonly string[]
+  /** They are in the way because they are staged, whatever the card changes. */
+  readonly staged: boolean
 
-  constructor(message: string, files: readonly string[] = []) {
+  constructor(message: string, files: readonly string[] = [], { staged = false } = {}) {
     super(message)
     this.files = files
+    this.staged = staged
   }
 }
 

@@ -130,7 +130,8 @@ const landInFolder = async (top: string, record: WorktreeRecord, message: string
     const named = `${overlap.slice(0, NAMED_FILES).join(', ')}${more}`
     throw new LandBlocked(`Commit or stash your own changes to ${named} first.`, overlap)
   }
-  if (staged.length) throw new LandBlocked('Commit or stash your staged changes first.', staged)
+  if (staged.length)
+    throw new LandBlocked('Commit or stash your staged changes first.', staged, { staged: true })
   await squash(top, record, message)
 }
 

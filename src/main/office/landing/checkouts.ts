@@ -56,6 +56,7 @@ export const checkoutsMethods = {
     const { id, prUrl } = card
     const { folder, projectName } = this
     const { worktreeSetup: command, workBranch } = this.settings
+    await this.catchUpWork()
     const [record, pr] = await Promise.all([
       lockWorktree(join(checkoutsFolder(projectName), checkoutName(card)), () =>
         createWorktree(folder, { projectName, card, command, workBranch }),

@@ -1,7 +1,7 @@
 /** A branch that doesn't go on top of its base: back to its agent once, and then to the person. */
 import { type BoardCard, PARK_OPTIONS } from '../../../shared/board/board'
 import { afterConflict } from '../../../shared/landing/rules'
-import { conflictBrief, conflictLines } from '../../../shared/landing/texts'
+import { conflictLines, withConflict } from '../../../shared/landing/texts'
 import { LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
 import type { Office } from '../office'
@@ -46,7 +46,7 @@ export const conflictsMethods = {
         `“${title}” still doesn't merge into ${base} after ${tries} tries. It needs you.`,
       )
     }
-    this.saveCard({ id, description: `${description.trim()}\n\n${conflictBrief(base, said, tries)}`.trim() })
+    this.saveCard({ id, description: withConflict(description, base, said, tries) })
     this.moveCard(id, 'todo')
     tellLead(
       this,

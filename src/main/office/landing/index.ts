@@ -24,6 +24,12 @@ class LandingFields {
   /** The checkouts to rebase before their next turn, with the title of the card that has landed. */
   readonly rebaseDue = new Map<string, string>()
 
+  /** Whether cards that land by the automatic way become pull requests, as far as is known. */
+  landsOnGitHub = false
+
+  /** What was last said of the base's commits that the work branch couldn't take in. */
+  leftBehind: string | undefined
+
   /** The cards whose branch is being opened for its review. */
   readonly reviewStarts = new Map<string, symbol>()
   /** Draws the number by which a job gets a spot check. */

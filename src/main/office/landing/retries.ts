@@ -25,7 +25,8 @@ export const retriesMethods = {
     const { title, prUrl, landError: before } = card
     const files = error instanceof LandBlocked && error.files.length ? error.files : undefined
     const detail = messageOf(error)
-    const reason = landErrorReason(files, Boolean(prUrl))
+    const staged = error instanceof LandBlocked && error.staged
+    const reason = landErrorReason(files, { staged, hasPr: Boolean(prUrl) })
     if (card.column !== 'review') this.moveCard(id, 'review')
     this.saveCard({
       id,

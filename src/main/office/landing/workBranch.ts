@@ -2,13 +2,21 @@
 import { messageOf } from '../../../shared/basics/messageOf'
 import { plural } from '../../../shared/basics/words'
 import type { BoardCard } from '../../../shared/board/board'
-import { type BranchChoice, branchParkOptions, sharedStartPlan } from '../../../shared/git/workBranch'
+import {
+  type BranchChoice,
+  branchParkOptions,
+  leftBehindNote,
+  sharedStartPlan,
+} from '../../../shared/git/workBranch'
 import type { Task } from '../../../shared/tasks/tasks'
 import { checkoutBranch, ensureWorkBranch } from '../../git/branches'
+import { catchUp } from '../../git/catchUp'
 import { lockWorktree } from '../../git/checkouts/lock'
+import { isClosedToGit } from '../../git/git'
 import { repoState } from '../../git/repoState'
 import { currentBranch } from '../../git/repository'
 import type { Office } from '../office'
+import { tellLead } from './telling'
 
 export const workBranchMethods = {
   /** Puts the project on its work branch for a task; false when its card has to ask the person about that first. */
@@ -16,42 +24,62 @@ export const workBranchMethods = {
     const { isolation, workBranch: work } = this.settings
     if (isolation === 'worktree' || !work || this.runner()) return true
     // Two cards may start together, and only the first has to switch.
-    return lockWorktree(this.folder, async () => {
-      if ((await currentBranch(this.folder)) === work) return true
-      const repo = await repoState(this.folder, work).catch(() => undefined) // Then it runs where the folder is.
-      const task = this.taskById(taskId)
-      const plan = repo?.hasCommits ? sharedStartPlan(repo) : 'stay'
-      if (!repo || plan === 'stay' || task?.status !== 'queued' || this.disposed) return true
-
-      const { agentId, title } = task
-      const current = repo.current ?? 'a detached HEAD'
-      const tell = (tone: 'info' | 'error', text: string): void =>
-        void this.addMessage(agentId, { kind: 'note', tone, text })
-      if (plan === 'switch') {
-        await switchToWork(this.folder, work).then(
-          () => tell('info', `Switched the project to ${work} (from ${current}) for “${title}”.`),
-          (error: unknown) =>
-            tell(
-              'error',
-              `Couldn't switch the project to ${work}, so “${title}” runs on ${current}: ${messageOf(error)}`,
-            ),
-        )
-        return true
-      }
-      if (!this.cardForTask(taskId)) {
-        tell(
-          'info',
-          `“${title}” runs on ${current}: the project has uncommitted changes, so it didn't switch to ${work}.`,
-        )
-        return true
-      }
-      this.parkInput(taskId, {
-        reason: 'branch',
-        question: `The project is on ${current} with ${plural(repo.dirty, 'uncommitted file')}. Cards' work goes on ${work}: commit or stash them to switch, or start on ${current} anyway.`,
-        options: branchParkOptions(current, work),
-      })
-      return false
+    return lockWorktree(`${this.folder}#start`, async () => {
+      // Whoever works there would have files change under their hands.
+      if (!this.atWorkInFolder()) await this.catchUpWork()
+      return lockWorktree(this.folder, () => this.switchForTask(taskId, work))
     })
+  },
+
+  async switchForTask(this: Office, taskId: string, work: string): Promise<boolean> {
+    if ((await currentBranch(this.folder)) === work) return true
+    const repo = await repoState(this.folder, work).catch(() => undefined) // Then it runs where the folder is.
+    const task = this.taskById(taskId)
+    const plan = repo?.hasCommits ? sharedStartPlan(repo) : 'stay'
+    if (!repo || plan === 'stay' || task?.status !== 'queued' || this.disposed) return true
+
+    const { agentId, title } = task
+    const current = repo.current ?? 'a detached HEAD'
+    const tell = (tone: 'info' | 'error', text: string): void =>
+      void this.addMessage(agentId, { kind: 'note', tone, text })
+    if (plan === 'switch') {
+      await switchToWork(this.folder, work).then(
+        () => tell('info', `Switched the project to ${work} (from ${current}) for “${title}”.`),
+        (error: unknown) =>
+          tell(
+            'error',
+            `Couldn't switch the project to ${work}, so “${title}” runs on ${current}: ${messageOf(error)}`,
+          ),
+      )
+      return true
+    }
+    if (!this.cardForTask(taskId)) {
+      tell(
+        'info',
+        `“${title}” runs on ${current}: the project has uncommitted changes, so it didn't switch to ${work}.`,
+      )
+      return true
+    }
+    this.parkInput(taskId, {
+      reason: 'branch',
+      question: `The project is on ${current} with ${plural(repo.dirty, 'uncommitted file')}. Cards' work goes on ${work}: commit or stash them to switch, or start on ${current} anyway.`,
+      options: branchParkOptions(current, work),
+    })
+    return false
+  },
+
+  /** Has the work branch take in the newest code before a card starts on it. Where it can't, the lead's chat says so once. */
+  async catchUpWork(this: Office): Promise<void> {
+    const { workBranch: work } = this.settings
+    if (!work || isClosedToGit(this.folder)) return
+    const left = await catchUp(this.folder, work).catch((error: unknown) => {
+      // The card still starts on the branch as it is.
+      console.error(`Couldn't bring ${work} up to date in ${this.folder}`, error)
+      return undefined
+    })
+    const news = left && leftBehindNote(work, left)
+    if (news && news !== this.leftBehind) tellLead(this, 'info', news)
+    this.leftBehind = news
   },
 
   /** Does with the uncommitted changes what the person chose, and starts the task. */

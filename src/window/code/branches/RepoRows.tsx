@@ -120,7 +120,8 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
   )
 }
 
-const standing = ({ exists, ahead }: NonNullable<RepoState['work']>, base: string): string => {
+const standing = ({ exists, ahead, behind }: NonNullable<RepoState['work']>, base: string): string => {
   if (!exists) return 'made on the first card'
-  return ahead > 0 ? `${ahead} ahead of ${base}` : `up to date with ${base}`
+  if (!ahead) return behind > 0 ? `${behind} behind ${base}` : `up to date with ${base}`
+  return `${ahead} ahead of ${base}${behind > 0 ? `, ${behind} behind` : ''}`
 }

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { userDataFolder } from '../../../../shell/folders'
 import { isTrusted, mayStartAcp } from '../../../files/project/folderTrust'
+import { identityEnv } from '../../../git/git'
 import type { AcpAgent } from '../../../runtimes/acp/acpAgent'
 import { bridgeCommand } from '../../../tools/bridgeCommand'
 import type { ToolMount } from '../../../tools/mcpHost'
@@ -74,6 +75,7 @@ export const acpSessionMethods = {
         judge: (step, gone) => this.judgeHookedStep(agent, step, gone),
       })
       closers.push(guards.close)
+      const identity = await identityEnv(folder)
       if (this.disposed) throw new Error('The project closed.')
       agent.abort?.signal.throwIfAborted()
 
@@ -85,6 +87,7 @@ export const acpSessionMethods = {
       const client = new AcpAgent(name, launch.bin, launch.args, this.folder, {
         ...launch.env,
         ...guards.env,
+        ...identity,
       })
       client.onUpdate = (sessionId, update) => this.onAcpUpdate(agent, sessionId, update)
       client.onPermission = (_sessionId, call, options) => this.acpPermission(agent, call, options)

@@ -12,7 +12,7 @@ import { withClosedKeys } from '../../../accounts/commandVariables'
 import { sdkEnv, taskEnv } from '../../../accounts/connection'
 import { devMetering, SdkMeter } from '../../../accounts/metering'
 import { mayLoadClaudeSettings } from '../../../files/project/folderTrust'
-import { isClosedToGit } from '../../../git/git'
+import { identityEnv, isClosedToGit } from '../../../git/git'
 import { headOf } from '../../../git/headOf'
 import { mayStartProgram, ownMoment } from '../../../runtimes/pacing'
 import { sshSpawner } from '../../../runtimes/ssh'
@@ -155,7 +155,10 @@ export const claudeTurnMethods = {
     const isLead = this.isLead(agent)
     const mode = this.liveMode(agent)
     const maySkip = this.capMode('bypassPermissions')
-    const env = isLead && !turn.wtCard ? sdkEnv() : taskEnv()
+    const env = {
+      ...(isLead && !turn.wtCard ? sdkEnv() : taskEnv()),
+      ...(await identityEnv(turn.cwd)),
+    }
     turn.ownServers = new Set(Object.keys(servers))
     const disallowedTools = [
       ...this.neverAllowed(),
