@@ -177,16 +177,19 @@ const LastChecks = ({ running, ok, command, at, attempt }: TaskChecks) => (
   </>
 )
 
-export const PullRequest = ({ card: { prUrl }, task, projectId }: CardScene) =>
-  prUrl && (
+export const PullRequest = ({ card, task, projectId }: CardScene) => {
+  const { prUrl } = card
+  if (!prUrl) return null
+  return (
     <section>
       <header>
         <h3>Pull request</h3>
         <WebLink url={prUrl}>{/\/pull\/(\d+)/.exec(prUrl)?.[1]?.replace(/^/, '#') ?? 'Open'}</WebLink>
       </header>
-      <PrFeedbackPanel projectId={projectId} prRef={prUrl} agentId={task?.agentId} />
+      <PrFeedbackPanel projectId={projectId} prRef={prUrl} agentId={task?.agentId} card={card} />
     </section>
   )
+}
 
 export const AgentWork = (scene: CardScene) => {
   const { card, task, office, onOpenAgent } = scene

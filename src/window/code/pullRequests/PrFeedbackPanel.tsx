@@ -1,5 +1,6 @@
 import { useCallback, useContext, useState } from 'react'
 import { plural } from '../../../shared/basics/words'
+import type { BoardCard } from '../../../shared/board/board'
 import type { PrCheck, PrFeedback } from '../../../shared/channels/github'
 import { api } from '../../app/state/api'
 import { OfficeContext } from '../../app/officeContext'
@@ -18,6 +19,8 @@ type PrFeedbackPanelProps = {
   readonly prRef?: string | undefined
   /** Who gets the feedback unless the person picks another: the lead when nobody is named. */
   readonly agentId?: string | undefined
+  /** The card whose work the pull request is. */
+  readonly card?: BoardCard
 }
 
 /** What checks and reviewers say about a pull request, and the way to have an agent see to it. */
@@ -39,7 +42,8 @@ type FeedbackProps = PrFeedbackPanelProps & {
 /** How many comments show before the rest is only counted. All are sent. */
 const SHOWN = 6
 
-const Feedback = ({ projectId, agentId, feedback, onRefresh }: FeedbackProps) => {
+const Feedback = (props: FeedbackProps) => {
+  const { feedback } = props
   const { checks } = feedback
   const remarks = remarksOf(feedback)
   const running = checks.filter(({ state }) => state === 'pending').length
@@ -64,9 +68,7 @@ const Feedback = ({ projectId, agentId, feedback, onRefresh }: FeedbackProps) =>
           {remarks.length > SHOWN && <li className="muted">{`+${remarks.length - SHOWN} more`}</li>}
         </ul>
       )}
-      {(remarks.length > 0 || failingChecks(feedback).length > 0) && (
-        <SendRow {...{ projectId, agentId, feedback, onRefresh }} />
-      )}
+      {(remarks.length > 0 || failingChecks(feedback).length > 0) && <SendRow {...props} />}
       {running > 0 && <p className="muted">{`${plural(running, 'check')} still running.`}</p>}
     </div>
   )
@@ -111,26 +113,38 @@ const RemarkLine = ({ author, path, line, body }: Remark) => (
   </li>
 )
 
-const SendRow = ({ agentId, feedback, onRefresh }: FeedbackProps) => {
+const SendRow = ({ agentId, card, feedback, onRefresh }: FeedbackProps) => {
   const { office, act } = useContext(OfficeContext)
   const [picked, setPicked] = useState(agentId)
   const [wasSent, setWasSent] = useState(false)
   const agents = office?.agents ?? []
   const agent = agents.find(({ id }) => id === picked) ?? agents.find(({ orchestrator }) => orchestrator)
+  const checkout = card && office?.worktrees[card.id]?.path
+  // A message would reach its agent outside the card's checkout, which keeps its branch from everyone else.
+  const goesBack = checkout !== undefined && card?.column === 'review'
   const send = (): void => {
     if (!agent || !act) return
-    act({ type: 'send', agentId: agent.id, text: feedbackMessage(feedback), newTopic: true })
+    const text = feedbackMessage(feedback, goesBack ? undefined : checkout)
+    if (goesBack) act({ type: 'card_review', id: card.id, decision: 'send_back', note: text })
+    else act({ type: 'send', agentId: agent.id, text, newTopic: true })
     setWasSent(true)
   }
   return (
     <div className="feedback-send">
-      <Select
-        aria-label="Agent"
-        value={agent?.id ?? ''}
-        options={agents.map(({ id, name }) => ({ value: id, label: name }))}
-        onChange={setPicked}
-      />
-      <Button kind="soft" disabled={wasSent} onClick={send}>
+      {!goesBack && (
+        <Select
+          aria-label="Agent"
+          value={agent?.id ?? ''}
+          options={agents.map(({ id, name }) => ({ value: id, label: name }))}
+          onChange={setPicked}
+        />
+      )}
+      <Button
+        kind="soft"
+        tip={goesBack ? 'Sends the card back: its agent works it again, with this' : undefined}
+        disabled={wasSent}
+        onClick={send}
+      >
         {wasSent ? 'Sent' : sendLabel(failingChecks(feedback).length, remarksOf(feedback).length)}
       </Button>
       <Button

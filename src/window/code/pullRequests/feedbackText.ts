@@ -20,11 +20,12 @@ export const sendLabel = (failing: number, remarks: number): string =>
 /** How much of a failed check's log goes along, in characters. */
 const MOST_LOG = 4000
 
-export const feedbackMessage = (feedback: PrFeedback): string => {
+/** For an agent that doesn't work in the pull request's checkout, with the place of that if there is one. */
+export const feedbackMessage = (feedback: PrFeedback, checkout?: string): string => {
   const failing = failingChecks(feedback)
   const remarks = remarksOf(feedback)
   return [
-    `Feedback on PR #${feedback.number} (${feedback.url}). Address it on the PR's branch, then say what you changed.`,
+    `Feedback on PR #${feedback.number} (${feedback.url}). Address it on the PR's branch${checkout ? `, which is checked out in ${checkout}` : ''}, then say what you changed.`,
     failing.length && `## Failing checks\n${failing.map(checkText).join('\n\n')}`,
     remarks.length && `## Review comments\n${remarks.map(remarkText).join('\n')}`,
   ]
