@@ -40,7 +40,10 @@ export const registerProjects = (): void => {
   handle('project:rename', renameProject)
   handle('project:pin', pinProject)
   handle('project:runner', setRunner)
-  handle('project:settings:get', settingsOf)
+  handle('project:settings:get', async id => {
+    await offices.get(id)?.foreseeLanding()
+    return settingsOf(id)
+  })
   handle('project:settings:set', saveSettings)
   handle('project:tools', id => {
     const project = app.projects.find(listed => listed.id === id)

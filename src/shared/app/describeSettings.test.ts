@@ -16,7 +16,7 @@ const described = (
   changes: Partial<ProjectSettings>,
   view: View = 'developer',
   around: Partial<Surroundings> = {},
-) => describeSettings({ ...SETTINGS, ...changes }, TEAM, view, { git: true, ...around })
+) => describeSettings({ ...SETTINGS, ...changes }, TEAM, view, { git: true, base: 'main', ...around })
 
 test('the summary has the first five topics, and only the Advanced view the seventh', () => {
   expect(described({}).summary).toBe('Lead + 2 · Shared folder · No review · Auto-start off · $5/card')
@@ -34,6 +34,11 @@ test.each<[Partial<ProjectSettings>, View, string]>([
     { isolation: 'worktree', workBranch: 'dev', landing: 'pr' },
     'developer',
     'Each card on its own branch, landing on dev (as a pull request). Main only changes when you Promote.',
+  ],
+  [
+    { isolation: 'worktree', workBranch: 'main', landing: 'local' },
+    'developer',
+    'Each card on its own branch, landing on main (merged here).',
   ],
   [
     { reviewMode: 'agent', reviewDefault: 'agent:gone' },

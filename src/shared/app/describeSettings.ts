@@ -3,7 +3,7 @@ import { DIFFICULTIES, DIFFICULTY_RUNG, rungLabel, rungOf } from '../accounts/la
 import type { AgentInfo } from '../agents/agents'
 import { isReviewer } from '../agents/reviewer'
 import { capDollars } from '../basics/dollars'
-import { plural } from '../basics/words'
+import { capitalized, plural } from '../basics/words'
 import type { ProjectSettings, ResolvedProjectSettings } from './projectSettings'
 import type { ProjectSetting, View } from './view'
 
@@ -16,6 +16,8 @@ export type Billing = { readonly kind: 'plan'; readonly name: string } | { reado
 
 export type Surroundings = {
   readonly git: boolean
+  /** The branch that promoting brings work to, once it is known. */
+  readonly base?: string | undefined
   readonly billing?: Billing | undefined
   /** The team's rules keep Autopilot from deciding for the person. */
   readonly askOnly?: boolean | undefined
@@ -46,7 +48,7 @@ export const describeSettings = (
   settings: Settings,
   team: readonly Member[],
   view: View,
-  { git, billing, askOnly = false, unlimited = false }: Surroundings,
+  { git, base, billing, askOnly = false, unlimited = false }: Surroundings,
 ): SettingsDescription => {
   const advanced = view === 'developer'
   const { reviewMode, budget, defaults, maxTurns, autopilotNeeds } = settings
@@ -59,7 +61,7 @@ export const describeSettings = (
       id: 'work',
       label: 'Where work goes',
       section: 'parallel',
-      ...(advanced ? workSetting : workWords)(settings, git),
+      ...(advanced ? workSetting : workWords)(settings, git, base),
     },
     { id: 'checking', label: 'Checking', section: 'goals', ...checkingWords(settings, team, advanced) },
     {
@@ -121,7 +123,11 @@ const LANDING_WORDS = {
   auto: 'as a pull request where GitHub can be reached, otherwise merged here',
 }
 
-const workSetting = ({ isolation, workBranch, landing, landingResolved }: Settings, git: boolean): Words => {
+const workSetting = (
+  { isolation, workBranch, landing, landingResolved }: Settings,
+  git: boolean,
+  base: string | undefined,
+): Words => {
   if (!git)
     return {
       text: 'Plain folder, no git: edits go straight into it, with Undo per card.',
@@ -138,13 +144,17 @@ const workSetting = ({ isolation, workBranch, landing, landingResolved }: Settin
   return {
     text: sentences(
       `Each card on its own branch, landing on ${branch} (${lands}).`,
-      Boolean(workBranch) && 'Main only changes when you Promote.',
+      isPromoted(workBranch, base) && `${capitalized(base)} only changes when you Promote.`,
     ),
     summary: `Branch per card → ${workBranch ?? 'checked-out branch'}`,
   }
 }
 
-const workWords = ({ isolation, workBranch }: Settings, git: boolean): Words => {
+/** Whether finished work waits beside the base. Cards can land straight on it, too. */
+const isPromoted = (workBranch: string | undefined, base: string | undefined): base is string =>
+  Boolean(workBranch && base) && workBranch !== base
+
+const workWords = ({ isolation, workBranch }: Settings, git: boolean, base: string | undefined): Words => {
   if (!git)
     return {
       text: 'Edits go straight into your folder, with Undo per card.',
@@ -152,7 +162,7 @@ const workWords = ({ isolation, workBranch }: Settings, git: boolean): Words => 
     }
   if (isolation === 'shared') return { text: 'Everyone edits the same folder.', summary: 'Same folder' }
   return {
-    text: workBranch
+    text: isPromoted(workBranch, base)
       ? 'Each card works on its own copy, and finished work collects in Work in progress. Nothing is released until you say so.'
       : "Each card works on its own copy and joins the project when it's done.",
     summary: 'Own copy per card',

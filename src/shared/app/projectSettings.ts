@@ -75,7 +75,7 @@ export type ProjectSettings = {
   readonly browserUnrestricted: boolean
 }
 
-/** The settings as an open project answers them, with what follows from its team. */
+/** The settings as an open project answers them, with what follows from its team and its surroundings. */
 export type ResolvedProjectSettings = ProjectSettings & {
   readonly landingResolved: 'local' | 'pr'
   /** The listed people with their accounts, then the team's other members. */

@@ -6,6 +6,7 @@ import { type LandingRoute, landingRoute } from '../../../shared/landing/rules'
 import { prBody } from '../../../shared/landing/texts'
 import { LandConflict } from '../../git/checkouts/errors'
 import { lockCheckout } from '../../git/checkouts/lock'
+import { ghReadyLately } from '../../git/github/gh'
 import type { Office } from '../office'
 import { landingOps } from './landingOps'
 import { tellLead } from './telling'
@@ -13,11 +14,19 @@ import { tellLead } from './telling'
 export const pullRequestsMethods = {
   async landingRouteNow(this: Office): Promise<LandingRoute> {
     const { landing } = this.settings
-    return landingRoute(landing, landing === 'auto' && (await this.reachesGitHub()))
+    if (landing === 'auto') this.landsOnGitHub = await this.reachesGitHub()
+    return landingRoute(landing, this.landsOnGitHub)
   },
 
-  async reachesGitHub(this: Office): Promise<boolean> {
-    return (await landingOps.githubRemote(this.folder)) && landingOps.ghReady(this.folder)
+  /** Finds out by which route cards will land, for all that is said of it before one does. */
+  async foreseeLanding(this: Office): Promise<void> {
+    const { landing, isolation } = this.settings
+    if (landing === 'auto' && isolation === 'worktree')
+      this.landsOnGitHub = await this.reachesGitHub(ghReadyLately)
+  },
+
+  async reachesGitHub(this: Office, isReady = landingOps.ghReady): Promise<boolean> {
+    return (await landingOps.githubRemote(this.folder)) && isReady(this.folder)
   },
 
   /**

@@ -8,6 +8,7 @@ import type { AgentConfig } from '../../../shared/agents/agents'
 import type { ProjectSettings, ResolvedProjectSettings } from '../../../shared/app/projectSettings'
 import { toPeople } from '../../../shared/board/people'
 import type { PermissionMode } from '../../../shared/permissions/permissions'
+import { landingRoute } from '../../../shared/landing/rules'
 import { isRule } from '../../../shared/permissions/rules'
 import { WRITE_TOOLS } from '../../../shared/permissions/tools'
 import { urlHost } from '../../../shared/permissions/webHosts'
@@ -31,12 +32,11 @@ import type { Ask } from '../turns/oneShotCalls'
 import { MODE_RANK, withoutLooser } from './stricterSettings'
 
 export const settingsMethods = {
-  /** The settings with what follows from the project's team. */
+  /** The settings with what follows from the project's team, and from where it lies. */
   getSettings(this: Office): ResolvedProjectSettings {
-    const { landing } = this.settings
     return {
       ...this.settings,
-      landingResolved: landing !== 'auto' ? landing : this.isShared() ? 'pr' : 'local',
+      landingResolved: landingRoute(this.settings.landing, this.landsOnGitHub),
       peopleResolved: this.people(),
       myUserId: this.sync?.userId,
     }

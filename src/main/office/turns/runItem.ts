@@ -168,6 +168,7 @@ export const runItemMethods = {
   },
 
   async runWithContext(this: Office, agent: LiveAgent, item: QueueItem): Promise<TurnResult> {
+    await this.foreseeLanding()
     const run = (whole: QueueItem): Promise<TurnResult> =>
       this.runTurn(agent, this.withContext(agent, whole), whole)
     try {

@@ -6,6 +6,7 @@ import type { OfficeAction } from '../../../shared/channels/actions'
 import { Avatar } from '../../agents/Avatar'
 import { raise } from '../../app/appEvents'
 import type { OfficeState } from '../../app/state/officeState'
+import { useRepoState } from '../../code/useRepoState'
 import { useConnection } from '../../settings/useConnection'
 import type { KnownSettings } from '../../settings/useProjectSettings'
 import { useSettingsChanges } from '../../settings/useSettingsChanges'
@@ -42,8 +43,10 @@ export const HowItRuns = ({ office, projectId, settings: read, act, expanded }: 
 
   const { agents, git, autopilot, autopilotAskOnly: askOnly = false } = office
   const billing = billingOf(useConnection())
+  const { state: repo } = useRepoState(projectId)
   const { lines, warnings, summary } = describeSettings(settings, agents, 'developer', {
     git: git !== false,
+    base: repo?.base,
     billing,
     askOnly,
     unlimited: office.unlimitedUsage,

@@ -270,7 +270,7 @@ const LANDING = [
   {
     value: 'auto',
     label: 'Automatic',
-    hint: 'A PR per card once the project is shared with a team; a local merge until then.',
+    hint: 'A pull request per card where GitHub can be reached, otherwise merged here.',
   },
   { value: 'pr', label: 'A pull request per card', hint: 'Small PRs for review. Best with a team.' },
   {
