@@ -18,6 +18,7 @@ export const gitApi = {
   switchBranch: request('git:switchBranch'),
   repoState: request('git:repoState'),
   checkoutBranch: request('git:checkout'),
+  bringBackEdits: request('git:bringBackEdits'),
   turnOnGit: request('git:turnOn'),
   turnOnGitQuietly: request('git:turnOnQuietly'),
   ensureWorkBranch: request('git:ensureWorkBranch'),

@@ -3,6 +3,7 @@ import type { Promoted, PromoteInfo } from '../../shared/channels/branches'
 import { cardsInCommits, promoteGate, promoteText } from '../../shared/git/promote'
 import { commitsBetween } from '../git/branchDiff'
 import { catchUp } from '../git/catchUp'
+import { LandConflict } from '../git/checkouts/errors'
 import { lockWorktree } from '../git/checkouts/lock'
 import type { BranchPr } from '../git/github/pullRequests'
 import { mergeIntoBase } from '../git/mergeIntoBase'
@@ -60,7 +61,15 @@ export const promote = async (
       const said = await openPr({ ...text, base, head: work })
       return { prUrl: said.trim().split('\n').at(-1) ?? '' }
     }
-    await mergeIntoBase(folder, { work, commit: headSha, base, message: text.title })
+    await mergeIntoBase(folder, { work, commit: headSha, base, message: text.title }).catch(
+      (error: unknown) => {
+        if (!(error instanceof LandConflict)) throw error
+        throw new Error(
+          `${error.message}\nNothing was merged. Merge ${base} into ${work}, resolve it there, and promote again.`,
+          { cause: error },
+        )
+      },
+    )
     forgetPromoteChecks(folder)
     return { merged: true }
   })

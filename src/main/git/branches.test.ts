@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { writeHook } from '../../../test/kit/branches'
 import { setEnvironment } from '../../../test/kit/cleanup'
 import { temporaryFolder, temporaryProject, type TemporaryProject } from '../../../test/kit/project'
-import { checkoutBranch, createBranch, ensureWorkBranch, switchBranch } from './branches'
+import { bringBackEdits, checkoutBranch, createBranch, ensureWorkBranch, switchBranch } from './branches'
 import { lockIndex } from './checkouts/lock'
 import { onBranch, removeTemporaryCheckouts } from './onBranch'
 import { pullBase } from './origin'
@@ -83,9 +83,24 @@ test.each([
 
     expect(await checkoutBranch(shop, 'dev', keep)).toEqual({})
     expect(await git('status', '--short', '--branch')).toBe('## dev\nM  shop/.halvo/board.json\n?? untracked')
+    expect((await repoState(folder)).leftEdits).toBeUndefined()
     expect(await git(...show)).toBe(keep === 'commit' ? `${subject}\n\nmy notes.txt\nshop/gone.txt` : subject)
   },
 )
+
+test('edits that were stashed for a switch are known on return, and come back', async () => {
+  const { folder, write, git } = await withDev({ b: '' })
+  await write({ 'README.md': 'mine' })
+  await checkoutBranch(folder, 'dev', 'stash')
+  await write({ 'README.md': 'newer' })
+  await git('stash')
+  await checkoutBranch(folder, 'main')
+  const { leftEdits = '' } = await repoState(folder)
+  await bringBackEdits(folder, leftEdits)
+  expect(await git('diff', 'README.md')).toContain('+mine')
+  expect((await repoState(folder)).leftEdits).toBeUndefined()
+  expect(await git('stash', 'list', '--format=%gs')).toMatch(/^WIP on dev/)
+})
 
 test('a switch that fails puts the changes back, and never an older stash in their place', async () => {
   const { folder, write, git } = await temporaryProject()

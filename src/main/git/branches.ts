@@ -79,6 +79,36 @@ const checkout = async (
   return {}
 }
 
+/**
+ * Switches a project's folder, whose changes are committed on the branch that it leaves and come along as one more commit.
+ * Gives the branch that alone has them where they clash with what is on the other.
+ */
+export const switchWithChanges = (folder: string, name: string): Promise<string | undefined> =>
+  lockIndex(folder, async () => {
+    const [from, before] = await Promise.all([currentBranch(folder), commitOf(folder, 'HEAD')])
+    await checkout(folder, name, 'commit')
+    const saved = from && (await commitOf(folder, localRef(from)))
+    if (!saved || saved === before) return undefined
+    try {
+      await gitCommitting(folder, ['cherry-pick', '--keep-redundant-commits', saved])
+      return undefined
+    } catch {
+      await git(folder, ['cherry-pick', '--abort'], A_MINUTE)
+      return from
+    }
+  })
+
+/** The newest stash, by its commit, that holds what was left on a branch when the folder went to another. */
+export const editsLeftOn = async (folder: string, branch: string): Promise<string | undefined> => {
+  const stashes = (await tryGit(folder, ['stash', 'list', '--format=%H %gs'])).split('\n')
+  return stashes.find(each => each.includes(`: ${leftOn(branch)} `))?.split(' ')[0]
+}
+
+export const bringBackEdits = (folder: string, stash: string): Promise<void> =>
+  lockIndex(folder, () => restoreStash(folder, plainName(stash)))
+
+const leftOn = (branch: string): string => `${PRODUCT_ID}: left on ${branch} when switching to`
+
 /** Makes the work branch when it is missing, from origin's if that has one. It is never moved or checked out. */
 export const ensureWorkBranch = async (folder: string, name: string): Promise<void> => {
   if (!(await hasHead(folder))) return
@@ -157,7 +187,7 @@ const stashBeforeSwitch = async (
   if (await isMerging(folder))
     throw new Error('A merge or cherry-pick is under way here. Finish it first, then switch.')
   const older = await commitOf(folder, 'refs/stash')
-  const message = `${PRODUCT_ID}: left on ${current ?? 'a detached HEAD'} when switching to ${name}`
+  const message = `${leftOn(current ?? 'a detached HEAD')} ${name}`
   await gitCommitting(folder, ['stash', 'push', '-m', message, '--', ...ALL_BUT_APP_DATA])
   const newest = await commitOf(folder, 'refs/stash')
   return newest === older ? undefined : newest

@@ -4,14 +4,12 @@ import { messageOf } from '../../shared/basics/messageOf'
 import type { LeftBehind } from '../../shared/git/workBranch'
 import { ensureWorkBranch } from './branches'
 import { lockWorktree } from './checkouts/lock'
-import { differingPaths } from './checkouts/work'
-import { git, gitCommitting, tryGit, WITH_HOOKS } from './git'
-import { refuseOverIgnored } from './mergeIntoBase'
+import { git, tryGit } from './git'
+import { mergeIntoBase } from './mergeIntoBase'
 import { localRef, originRef } from './names'
-import { onBranch } from './onBranch'
-import { pastOwnFiles } from './ownFilesAside'
+import { pullBase } from './origin'
 import { gitFolders } from './plainHead'
-import { baseBranch, commitOf, hasBranch, isAncestor, isMerging, originUrl, root } from './repository'
+import { baseBranch, baseRefs, commitOf, hasBranch, isAncestor, originUrl } from './repository'
 
 /**
  * Has a work branch take in what others merged into it on origin, and what is new on the base, here and there. The base
@@ -25,27 +23,22 @@ export const catchUp = async (folder: string, work: string): Promise<LeftBehind 
   const lacks = async (ref: string | undefined): Promise<boolean> =>
     ref !== undefined && !(await isAncestor(folder, ref, localRef(work)))
 
-  const own = await newsOnOrigin(folder, work)
   // With commits on both sides it is the person's to join them.
-  if (own && (await lacks(own)))
-    await lockWorktree(folder, () =>
-      moveOn(folder, { branch: work, base: work, ref: own }, ['--ff-only']),
-    ).catch(() => undefined)
+  if (await lacks(await newsOnOrigin(folder, work))) await lockWorktree(folder, () => pullBase(folder, work))
   if (!base || base === work) return undefined
 
   // Origin's first: it mostly has all that is here.
   const local = (await hasBranch(folder, base)) ? localRef(base) : undefined
+  let why: string | undefined
   for (const ref of [await newsOnOrigin(folder, base), local]) {
     if (!ref || !(await lacks(ref))) continue
-    try {
-      const message = `Merge ${base} into ${work}`
-      await lockWorktree(folder, () => moveOn(folder, { branch: work, base, ref }, ['--ff', '-m', message]))
-    } catch (error) {
-      const left = await tryGit(folder, ['rev-list', '--count', ref, '--not', localRef(work)])
-      return { base, behind: Number(left), why: messageOf(error) }
-    }
+    await lockWorktree(folder, () => takeIn(folder, work, base, ref)).catch((error: unknown) => {
+      why ??= messageOf(error)
+    })
   }
-  return undefined
+  if (why === undefined) return undefined
+  const left = ['rev-list', '--count', ...(await baseRefs(folder, base)), '--not', localRef(work)]
+  return { base, behind: Number(await tryGit(folder, left)), why }
 }
 
 /** Those who ask while git asks origin share its answer. Without a connection there is none. */
@@ -76,36 +69,14 @@ const newsOnOrigin = async (folder: string, branch: string): Promise<string | un
   return tip && !former?.split('\n').includes(tip) ? originRef(branch) : undefined
 }
 
-/** Merges a ref into a branch, wherever that is checked out. When it fails, the branch is as it was. */
-const moveOn = async (
-  folder: string,
-  { branch, base, ref }: { readonly branch: string; readonly base: string; readonly ref: string },
-  how: readonly string[],
-): Promise<void> => {
-  const top = await root(folder)
+const takeIn = async (folder: string, work: string, base: string, ref: string): Promise<void> => {
   // Mostly the branch has nothing of its own and is checked out nowhere, so that only its name has to move.
-  const isMoved = await git(top, ['fetch', ...QUIETLY, '.', `${ref}:${localRef(branch)}`]).then(
+  const moving = git(folder, ['fetch', ...QUIETLY, '.', `${ref}:${localRef(work)}`])
+  const hasMoved = await moving.then(
     () => true,
     () => false,
   )
-  if (isMoved) return
-  await onBranch(top, branch, async checkout => {
-    if (checkout === top) {
-      if (await isMerging(top)) throw new Error(`A merge or cherry-pick is under way on ${branch}.`)
-      await refuseOverIgnored(top, ref, branch)
-    }
-    const merge = ['merge', ...how, '--no-verify', '--no-autostash', '--no-overwrite-ignore', ref]
-    try {
-      await pastOwnFiles(checkout === top ? folder : checkout, ref, () =>
-        gitCommitting(checkout, merge, WITH_HOOKS),
-      )
-    } catch (error) {
-      const files = await differingPaths(checkout, '--diff-filter=U')
-      // A merge that git refused to begin has left nothing to take back.
-      if (!files.length) throw error
-      await tryGit(checkout, ['merge', '--abort'])
-      const advice = `Merge ${base} into ${branch}, and resolve that there.`
-      throw new Error(`Both have changed ${files.join(', ')}. ${advice}`, { cause: error })
-    }
-  })
+  const message = `Merge ${base} into ${work}`
+  if (!hasMoved)
+    await mergeIntoBase(folder, { work: base, commit: ref, base: work, message, isCatchUp: true })
 }

@@ -1,6 +1,7 @@
 /** What a folder's repository is, and where it stands. */
 import type { RepoState } from '../../shared/channels/branches'
 import { BRANCH_FORMAT, parseAheadBehind, parseBranches, repoLabel } from '../../shared/git/branches'
+import { editsLeftOn } from './branches'
 import { ghReadyLately, isGitHub } from './github/gh'
 import { tryGit } from './git'
 import { localRef } from './names'
@@ -11,7 +12,7 @@ export const repoState = async (folder: string, workBranch?: string): Promise<Re
   if (!(await isRepo(folder)))
     return { git: false, repo: repoLabel(folder), branches: [], dirty: 0, hasCommits: false, canPr: false }
   const [listing, current, remoteUrl, changed, hasCommits] = await Promise.all([
-    tryGit(folder, ['for-each-ref', `--format=${BRANCH_FORMAT}`, 'refs/heads', 'refs/remotes']),
+    tryGit(folder, ['for-each-ref', `--format=${BRANCH_FORMAT}`, 'refs/heads', 'refs/remotes', STASH]),
     currentBranch(folder),
     originUrl(folder),
     changedTrackedFiles(folder).catch(() => []), // Whatever acts on the count asks again.
@@ -20,6 +21,8 @@ export const repoState = async (folder: string, workBranch?: string): Promise<Re
   const branches = parseBranches(listing)
   const locals = branches.filter(branch => !branch.remote).map(branch => branch.name)
   const base = await baseBranch(folder, locals)
+  // Mostly nothing is stashed, and this is asked all the time.
+  const leftEdits = current && listing.includes(`\0${STASH}\0`) && (await editsLeftOn(folder, current))
   return {
     git: true,
     repo: repoLabel(folder, remoteUrl),
@@ -34,8 +37,11 @@ export const repoState = async (folder: string, workBranch?: string): Promise<Re
       work: await standingOf(folder, workBranch, base, locals.includes(workBranch)),
     }),
     canPr: isGitHub(remoteUrl) && (await ghReadyLately(folder)),
+    ...(leftEdits && { leftEdits }),
   }
 }
+
+const STASH = 'refs/stash'
 
 const standingOf = async (
   folder: string,

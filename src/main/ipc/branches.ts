@@ -9,7 +9,7 @@ import { appView } from '../basics/appView'
 import { promote, promoteInfo } from '../checks/promote'
 import { runPromoteChecks } from '../checks/promoteChecks'
 import { branchDiff, branchFileDiff } from '../git/branchDiff'
-import { checkoutBranch, createBranch, ensureWorkBranch, switchBranch } from '../git/branches'
+import { bringBackEdits, checkoutBranch, createBranch, ensureWorkBranch, switchBranch } from '../git/branches'
 import { lockWorktree } from '../git/checkouts/lock'
 import { branchInfo, createPrForBranch } from '../git/github/pullRequests'
 import { isRepo } from '../git/repository'
@@ -28,6 +28,9 @@ export const registerBranches = (): void => {
   handle('git:switchBranch', (id, name) => lockWorktree(folderOf(id), folder => switchBranch(folder, name)))
   handle('git:checkout', (id, name, keep) =>
     lockWorktree(folderOf(id), folder => checkoutBranch(folder, name, keep)),
+  )
+  handle('git:bringBackEdits', (id, stash) =>
+    lockWorktree(folderOf(id), folder => bringBackEdits(folder, stash)),
   )
   handle('git:ensureWorkBranch', (id, name) => ensureWorkBranch(folderOf(id), name))
 

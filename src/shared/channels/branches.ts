@@ -56,6 +56,8 @@ export type RepoState = {
   }
   /** Work can land through pull requests. */
   readonly canPr: boolean
+  /** The newest stash of edits that were left on the current branch when the folder went to another, by its commit. */
+  readonly leftEdits?: string
 }
 
 /** The changed files that kept the branch from being switched; empty when it was. */
@@ -190,6 +192,8 @@ export type BranchesRequests = {
   'git:repoState': (projectId: string) => RepoState
   /** Switches unless tracked files have changes; `keep` says what to do with those. */
   'git:checkout': (projectId: string, name: string, keep?: 'commit' | 'stash') => CheckoutAnswer
+  /** Puts edits that were stashed for a switch back into the folder. */
+  'git:bringBackEdits': (projectId: string, stash: string) => void
   'git:turnOn': (projectId: string) => void
   /** Whether version control was turned on now. Never fails. */
   'git:turnOnQuietly': (projectId: string) => boolean

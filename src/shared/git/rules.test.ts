@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { branchLabel, branchNameProblem, parseBranches, repoLabel } from './branches'
 import { cardsInCommits, promoteGate } from './promote'
 import { ignoreBlock } from './quietIgnores'
-import { branchParkChoice, branchParkOptions, sharedStartPlan } from './workBranch'
+import { BRING_CHANGES, branchParkChoice, branchParkOptions, sharedStartPlan } from './workBranch'
 
 test('the checked-out branch comes first, and last the remote ones that have no local one', () => {
   const listing = [
@@ -46,8 +46,8 @@ test('a card in the shared folder asks only when a switch would meet changes, an
   const repo = { git: true, current: 'main', workBranch: 'dev', dirty: 1 }
   const cases = [repo, { ...repo, dirty: 0 }, { ...repo, current: 'dev' }, { ...repo, git: false }]
   expect(cases.map(sharedStartPlan)).toEqual(['ask', 'switch', 'stay', 'stay'])
-  const answers = [...branchParkOptions('main', 'dev'), 'No']
-  expect(answers.map(branchParkChoice)).toEqual(['commit', 'stash', 'here', undefined])
+  const answers = [...branchParkOptions('main', 'dev'), BRING_CHANGES, 'No']
+  expect(answers.map(branchParkChoice)).toEqual(['commit', 'stash', 'here', 'bring', undefined])
 })
 
 test.each([

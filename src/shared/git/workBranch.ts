@@ -43,11 +43,15 @@ export const branchParkOptions = (current: string, work: string): readonly strin
   `Start anyway on ${current}`,
 ]
 
-export type BranchChoice = 'commit' | 'stash' | 'here'
+export type BranchChoice = 'commit' | 'stash' | 'bring' | 'here'
+
+/** The answer for who knows no branches: the changes are saved, and stay in the folder. */
+export const BRING_CHANGES = 'Save my changes and start'
 
 export const branchParkChoice = (answer: string): BranchChoice | undefined => {
   const said = answer.trim().toLowerCase()
   if (said.startsWith('commit')) return 'commit'
   if (said.startsWith('stash')) return 'stash'
+  if (said === BRING_CHANGES.toLowerCase()) return 'bring'
   return said.startsWith('start anyway') ? 'here' : undefined
 }

@@ -450,6 +450,27 @@ test('in a shared folder a card asks before the switch to the work branch, and a
   await vi.waitFor(() => expect(shop.queueOf('ada')).toHaveLength(1), TURNS)
   expect(shop.notesOf('ada').at(-1)).toBe('Stashed the changes and switched the project to dev for “menu”.')
 
+  // Who knows no branches finds their text where it was, or hears where it is.
+  for (const [id, text, shown] of [
+    ['salad', 'Saved\n', 'Saved\n'],
+    ['bread', 'Clash\n', 'Saved\n'],
+  ] as const) {
+    await shop.git('switch', '-q', '-C', 'mine', 'main')
+    await shop.write({ 'a.md': text })
+    shop.start(id)
+    await shop.taskIs(id, 'input')
+    shop.office.answerCard(id, 'Save my changes and start')
+    await vi.waitFor(
+      () =>
+        expect(shop.notesOf('ada').at(-1)).toBe(
+          `Saved your changes and switched the project to dev for “${id}”.`,
+        ),
+      TURNS,
+    )
+    expect(await shop.read('a.md')).toBe(shown)
+  }
+  expect(shop.notesOf('lead').at(-1)).toMatch(/^Your own changes are saved on the branch mine\./)
+
   await shop.git('switch', '-q', 'main')
   await Promise.all([
     shop.begin('poster', {}, { assignee: 'ben' }),
@@ -502,7 +523,8 @@ test('a card starts on the newest code, without what conflicts with finished wor
   expect(await shop.inCheckout('tea', 'cat menu.md')).toBe('Cake')
   expect(await work()).toMatchObject({ behind: 1 })
   expect(shop.notesOf('lead').filter(note => note.includes('behind'))).toEqual([
-    'dev is 1 commit behind main, and new cards start without it. Both have changed menu.md. Merge main into dev, and resolve that there.',
+    `dev is 1 commit behind main, and new cards start without it. main doesn't merge cleanly into dev.
+CONFLICT (content): Merge conflict in menu.md`,
   ])
   expect(await shop.git('status', '--short', '-uno')).toBe('')
 })

@@ -234,3 +234,56 @@ test('a push goes on without its pane, and says so when it fails out of sight', 
   await sees('Push ↑1')
   expect([pushes.length, await textsOf('.status-line')]).toEqual([1, []])
 })
+
+test('the overview tells of edits that were left on a branch, and a card goes back for its failed checks', async () => {
+  const asked: string[] = []
+  const path = '/home/lena/.halvo/worktrees/menu'
+  const repo = {
+    git: true,
+    repo: 'stillpoint',
+    current: 'main',
+    base: 'main',
+    branches: [],
+    dirty: 0,
+    hasCommits: true,
+    work: { branch: 'dev', exists: true, ahead: 2, behind: 3 },
+    canPr: false,
+  }
+  const { page, actions } = await openWindow(
+    {
+      agents: [lead, ada],
+      board: [card('menu', { column: 'review', taskId: 'menu', prUrl: 'https://x.test/pull/7' })],
+      tasks: [task('menu', 'done')],
+      worktrees: { menu: { path, branch: 'halvo/menu', base: 'dev', sessions: {}, setup: '' } },
+    },
+    {
+      answers: {
+        'git:repoState': () => ({ ...repo, ...(asked.length === 0 && { leftEdits: 'c0ffee' }) }),
+        'git:bringBackEdits': (_, stash) => void asked.push(stash),
+        'pr:feedback': () => ({
+          number: 7,
+          url: 'https://x.test/pull/7',
+          checks: [{ name: 'tests', state: 'fail' }],
+          reviews: [],
+          comments: [],
+        }),
+      },
+    },
+  )
+  const { press, sees, textsOf } = screenOf(page)
+  await sees('dev · 2 ahead of main, 3 behind')
+  await press('Bring them back')
+  await expect.poll(() => textsOf('.pane-row')).not.toContainEqual(expect.stringContaining('You left edits'))
+  expect(asked).toEqual(['c0ffee'])
+
+  await page.evaluate(() => dispatchEvent(new CustomEvent('app:open-card', { detail: { cardId: 'menu' } })))
+  await press('Send 1 failing check')
+  await expect
+    .poll(() => actions.at(-1))
+    .toMatchObject({
+      type: 'card_review',
+      id: 'menu',
+      decision: 'send_back',
+      note: expect.stringContaining('### tests'),
+    })
+})

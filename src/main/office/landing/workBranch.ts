@@ -9,7 +9,7 @@ import {
   sharedStartPlan,
 } from '../../../shared/git/workBranch'
 import type { Task } from '../../../shared/tasks/tasks'
-import { checkoutBranch, ensureWorkBranch } from '../../git/branches'
+import { checkoutBranch, ensureWorkBranch, switchWithChanges } from '../../git/branches'
 import { catchUp } from '../../git/catchUp'
 import { lockWorktree } from '../../git/checkouts/lock'
 import { isClosedToGit } from '../../git/git'
@@ -88,8 +88,9 @@ export const workBranchMethods = {
     const goesOn = (): boolean => !this.disposed && this.taskById(task.id)?.status === 'queued'
     this.updateTask(task, { status: 'queued' })
     if (work && choice !== 'here') {
+      let stayed: string | undefined
       try {
-        await lockWorktree(this.folder, () => {
+        stayed = await lockWorktree(this.folder, () => {
           const other = this.atWorkInFolder()
           if (other)
             throw new Error(
@@ -103,9 +104,15 @@ export const workBranchMethods = {
         if (goesOn()) this.parkInput(task.id, { reason: 'branch', question, options })
         return
       }
-      const kept = choice === 'commit' ? 'Committed' : 'Stashed'
-      const text = `${kept} the changes and switched the project to ${work} for “${card.title}”.`
+      const kept = { commit: 'Committed the', stash: 'Stashed the', bring: 'Saved your' }[choice]
+      const text = `${kept} changes and switched the project to ${work} for “${card.title}”.`
       this.addMessage(task.agentId, { kind: 'note', tone: 'info', text })
+      if (stayed)
+        tellLead(
+          this,
+          'info',
+          `Your own changes are saved on the branch ${stayed}. The project's folder is on ${work} now, which has other changes in the same places, so its files show those.`,
+        )
     }
     if (goesOn()) await this.prepareAndEnqueue(task, { here: true })
   },
@@ -118,10 +125,17 @@ export const workBranchMethods = {
   },
 }
 
-const switchToWork = async (folder: string, work: string, keep?: 'commit' | 'stash'): Promise<void> => {
+/** Gives the branch on which the changes stayed when they were to come along and couldn't. */
+const switchToWork = async (
+  folder: string,
+  work: string,
+  keep?: Exclude<BranchChoice, 'here'>,
+): Promise<string | undefined> => {
   // The answer to another card may have brought it there, and what has changed since is that card's work.
-  if ((await currentBranch(folder)) === work) return
+  if ((await currentBranch(folder)) === work) return undefined
   await ensureWorkBranch(folder, work)
+  if (keep === 'bring') return switchWithChanges(folder, work)
   const answer = await checkoutBranch(folder, work, keep)
   if ('dirty' in answer) throw new Error('There are still uncommitted changes.')
+  return undefined
 }

@@ -209,7 +209,7 @@ test.each<[Partial<BoardCard>, stopped: string, answer: string | undefined]>([
   [
     parked('branch', { options: ['Commit them and switch to dev'] }),
     'Your own changes',
-    'Commit them and switch to dev',
+    'Save my changes and start',
   ],
 ])('the story of %o', (fields, stopped, answer) => {
   const story = stuckStory(card('c', { taskId: 't', ...fields }), task('t', 'input'), 'Ada')

@@ -6,6 +6,7 @@ import type { OfficeAction } from '../../channels/actions'
 import { ASK_USER_TOOL } from '../../chat/askUser'
 import { plainTurnError } from '../../chat/turnErrors'
 import type { Note } from '../../documents/notes'
+import { BRING_CHANGES } from '../../git/workBranch'
 import { isRisky, ownToolAction, parkedTool, permissionWhat } from '../../permissions/askWords'
 import type { Task } from '../../tasks/tasks'
 import { YOU_STOPPED_IT } from '../../tasks/taskStates'
@@ -76,7 +77,7 @@ export const failureOf = (report = ''): Stop => {
 }
 
 const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task: Task | undefined): Stop => {
-  const { reason, pending, question, options } = park
+  const { reason, pending, question } = park
   const carryOn = {
     label: `Let ${who} carry on`,
     action: taskId ? retryAction(id, taskId, task) : cardAnswer(id, 'Carry on'),
@@ -114,8 +115,8 @@ const parkStop = ({ id, taskId }: BoardCard, park: CardInput, who: string, task:
       return stop(stuckReason(reason), { ...carryOn, label: `Have ${who} try again` })
     case 'branch':
       return stop(stuckReason(reason), {
-        label: 'Save my changes and start',
-        action: cardAnswer(id, options?.[0] ?? 'Commit them'),
+        label: BRING_CHANGES,
+        action: cardAnswer(id, BRING_CHANGES),
       })
     case 'destructive':
       // It would only be stopped again.

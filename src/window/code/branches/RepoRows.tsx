@@ -10,6 +10,7 @@ import { Icon } from '../../ui/signs/Icon'
 import { RowToCome } from '../panes/Row'
 import { repoChanged, useRepoState } from '../useRepoState'
 import { DETACHED, syncText } from './branchWords'
+import { LeftEdits } from './LeftEdits'
 import './RepoRows.css'
 
 const BranchSwitcher = atFirstUse(async () => (await import('./BranchSwitcher')).BranchSwitcher)
@@ -100,6 +101,7 @@ const Repository = ({ projectId, repo }: { readonly projectId: string; readonly 
           Switch branch
         </Button>
       </div>
+      <LeftEdits {...{ projectId, repo }} />
       {work && base && work.branch !== base && (
         <div
           className="pane-row"

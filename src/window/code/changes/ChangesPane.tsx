@@ -6,10 +6,11 @@ import { Button } from '../../ui/buttons/Button'
 import { Empty } from '../../ui/Empty'
 import { Icon } from '../../ui/signs/Icon'
 import type { PaneProps } from '../panes/bodies'
+import { LeftEdits } from '../branches/LeftEdits'
 import { PullRequestCard } from '../pullRequests/PullRequestCard'
 import type { ReviewSource } from '../review/useReviewFiles'
 import { StatusLine } from '../StatusLine'
-import { repoChanged } from '../useRepoState'
+import { repoChanged, useRepoState } from '../useRepoState'
 import { CommitBox } from './CommitBox'
 import { FileList } from './FileList'
 import type { GitWork } from './useGitWork'
@@ -21,6 +22,7 @@ const DiffViewer = atFirstUse(async () => (await import('../review/DiffViewer'))
 /** The project's working tree: what changed, and the way into the history and to GitHub. */
 export const ChangesPane = ({ project: { id: projectId, folder } }: PaneProps) => {
   const work = useGitWork(projectId)
+  const { state: repo } = useRepoState(projectId)
   const { status, note, running, run, retry } = work
   const [review, setReview] = useState<ReviewSource>()
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
@@ -63,6 +65,7 @@ export const ChangesPane = ({ project: { id: projectId, folder } }: PaneProps) =
           {...{ projectId, status, work }}
           onReview={isClean ? undefined : () => setReview({ kind: 'working' })}
         />
+        <LeftEdits {...{ projectId, repo }} />
         <PullRequestCard projectId={projectId} onReview={setReview} renewal={work.ended} />
         <CommitBox {...{ projectId, status, work }} />
         <StatusLine busy={running} note={note} />
