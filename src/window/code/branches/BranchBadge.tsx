@@ -24,8 +24,10 @@ const Badge = ({ projectId, onOpen }: BranchBadgeProps) => {
   const [open, setOpen] = useState(false)
   const ref = useRef<HTMLButtonElement>(null)
   if (!state?.git) return null
-  const { current, work, base } = state
-  const text = branchBadge(view, current, work?.branch, base, work?.ahead ?? 0)
+  const { current, work, base, leftEdits } = state
+  const name = branchBadge(view, current, work?.branch, base, work?.ahead ?? 0)
+  // Whoever comes back may have the overview closed, which puts them back.
+  const text = leftEdits ? `${name} · edits left here` : name
   const shared = { kind: 'quiet', size: 'small', icon: 'branch', className: 'branch-badge' } as const
   if (!switches)
     return (
