@@ -17,6 +17,9 @@ withGitHub(
   async () => {
     const { shop, github } = await open()
     const { office } = shop
+    // What is said of it before is what happens.
+    await office.foreseeLanding()
+    expect(office.getSettings().landingResolved).toBe('pr')
     // As a shallow clone has it, where a hook asks what is new before each push.
     await shop.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
     await writeHook(shop, 'pre-push', 'git fetch -q')

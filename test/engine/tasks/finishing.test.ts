@@ -107,7 +107,7 @@ test('an agent fixes what the checks find', async () => {
   check(office, async () => ({ ok: existsSync(file), output: 'No ```menu```' }))
   model.on(/Write it\./, 'Written.')
   model.on(
-    /`npm test` \(attempt 1 of 3\)[^]*\n````\nNo ```menu```\n````$/,
+    /`npm test` \(attempt 1 of 3\)[^]*\n````text\nNo ```menu```\n````$/,
     tool('Write', { file_path: file, content: 'Soup' }),
     'Fixed.',
   )

@@ -272,7 +272,7 @@ test('the overview tells of edits that were left on a branch, and a card goes ba
   )
   const { press, sees, textsOf } = screenOf(page)
   await sees('dev · 2 ahead of main, 3 behind')
-  await sees('main · edits left here')
+  await sees('dev 2 ahead · edits left here')
   await press('Bring them back')
   await expect.poll(() => textsOf('.pane-row')).not.toContainEqual(expect.stringContaining('You left edits'))
   expect(asked).toEqual(['c0ffee'])
