@@ -3,6 +3,7 @@ import { unique } from '../../shared/basics/lists'
 import { messageOf } from '../../shared/basics/messageOf'
 import type { LeftBehind } from '../../shared/git/workBranch'
 import { ensureWorkBranch } from './branches'
+import { LandConflict } from './checkouts/errors'
 import { lockWorktree } from './checkouts/lock'
 import { git, tryGit } from './git'
 import { mergeIntoBase } from './mergeIntoBase'
@@ -33,7 +34,9 @@ export const catchUp = async (folder: string, work: string): Promise<LeftBehind 
   for (const ref of [await newsOnOrigin(folder, base), local]) {
     if (!ref || !(await lacks(ref))) continue
     await lockWorktree(folder, () => takeIn(folder, work, base, ref)).catch((error: unknown) => {
-      why ??= messageOf(error)
+      const advice =
+        error instanceof LandConflict ? `\nMerge ${base} into ${work}, and resolve it there.` : ''
+      why ??= messageOf(error) + advice
     })
   }
   if (why === undefined) return undefined

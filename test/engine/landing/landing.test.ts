@@ -524,7 +524,8 @@ test('a card starts on the newest code, without what conflicts with finished wor
   expect(await work()).toMatchObject({ behind: 1 })
   expect(shop.notesOf('lead').filter(note => note.includes('behind'))).toEqual([
     `dev is 1 commit behind main, and new cards start without it. main doesn't merge cleanly into dev.
-CONFLICT (content): Merge conflict in menu.md`,
+CONFLICT (content): Merge conflict in menu.md
+Merge main into dev, and resolve it there.`,
   ])
   expect(await shop.git('status', '--short', '-uno')).toBe('')
 })
