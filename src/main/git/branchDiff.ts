@@ -12,7 +12,7 @@ export const branchDiff = async (folder: string, base: string, head?: string): P
   const top = await root(folder)
   const { from, to } = await comparedRefs(top, base, head)
   const [commits, lines, names] = await Promise.all([
-    commitsBetween(top, [from], to),
+    commitsBetween(top, from, to),
     tryGit(top, ['diff', '--numstat', '-z', `${from}...${to}`, '--']).then(numstat),
     tryGit(top, ['diff', '--name-status', '-z', `${from}...${to}`, '--']),
   ])
@@ -34,15 +34,15 @@ export const branchFileDiff = async (
   return tryGit(top, [...PLAIN_DIFF, `${from}...${to}`, '--', literal(file)])
 }
 
-/** The commits of one ref that all the others lack, newest first. */
+/** The commits of one ref that another lacks, newest first. */
 export const commitsBetween = async (
   folder: string,
-  from: readonly string[],
+  from: string | readonly string[],
   to: string,
 ): Promise<readonly BranchCommit[]> => {
   const format = '--format=%h%x00%s%x00%an%x00%ar'
   const lines = (
-    await tryGit(folder, ['log', '--no-show-signature', format, to, '--not', ...from, '--'])
+    await tryGit(folder, ['log', '--no-show-signature', format, to, '--not', ...[from].flat(), '--'])
   ).split('\n')
   return lines.filter(Boolean).map(line => {
     const [hash = '', subject = '', author = '', when = ''] = line.split('\0')
