@@ -16,7 +16,7 @@ import { fromProject } from '../files/wayDown'
 import { stageAll } from './CommitBox'
 import { Diff } from './Diff'
 import { FileRow } from './FileRow'
-import { discardable, stagedPaths } from './groups'
+import { discardable, ownFirst, stagedPaths } from './groups'
 import type { GitWork } from './useGitWork'
 
 type FileListProps = {
@@ -48,7 +48,10 @@ export const FileList = (props: FileListProps) => {
   const hasFocus = useRef(false)
   const { shown, toggle } = useInlineDiff(projectId)
   const rows = useMemo(
-    () => (['staged', 'changes'] as const).flatMap(group => rowsOf(group, status[group], folded)),
+    () =>
+      (['staged', 'changes'] as const).flatMap(group =>
+        rowsOf(group, ownFirst(status[group], status), folded),
+      ),
     [status, folded],
   )
   const [drawn, setDrawn] = useState(rows)

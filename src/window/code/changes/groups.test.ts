@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileChange } from '../../../shared/channels/git'
-import { discardable, stagedPaths } from './groups'
+import { discardable, ownFirst, stagedPaths } from './groups'
 
 const file = (path: string, status: FileChange['status'] = 'M', from?: string): FileChange => ({
   path,
@@ -18,6 +18,21 @@ test('discarding everything spares the team, the board and files in conflict', (
     file('b.ts', 'C'),
   ]
   expect(discardable({ changes, below: 'shop/' })).toEqual(['.halvo/mine.txt', 'shop/a.ts'])
+})
+
+test('the team’s files stand last, but for those in conflict', () => {
+  const files = [
+    file('.halvo/board.json', 'C'),
+    file('.halvo/agents/ada.md'),
+    file('a.ts'),
+    file('b/.halvo/c'),
+  ]
+  expect(ownFirst(files, { below: '' }).map(({ path }) => path)).toEqual([
+    '.halvo/board.json',
+    'a.ts',
+    'b/.halvo/c',
+    '.halvo/agents/ada.md',
+  ])
 })
 
 test('a rename is unstaged under both names, and a copy leaves its source alone', () => {

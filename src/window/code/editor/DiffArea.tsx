@@ -57,13 +57,14 @@ export const DiffArea = (props: DiffAreaProps) => {
   const host = useRef<HTMLDivElement>(null)
   const [view, setView] = useState<DiffView>()
   const comment = useEffectEvent((line: number, code: string) => onComment?.(path, line, code))
+  const canComment = useEffectEvent(() => onComment !== undefined)
   const look = useEffectEvent(() => ({ split, wrap }))
   useEffect(() => {
     if (!sides || !host.current) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const made = makeDiffView(host.current, sides, {
       ...look(),
-      onLine: comment,
+      onLine: canComment() ? comment : undefined,
       onEdit: text => {
         editDoc(projectId, key, text)
         clearTimeout(timer)

@@ -2,10 +2,10 @@ import { useContext } from 'react'
 import { atFirstUse } from '../../app/atFirstUse'
 import { Button } from '../../ui/buttons/Button'
 import { Path } from '../../ui/Path'
-import { SegmentedControl } from '../../ui/fields/SegmentedControl'
 import { FileLinkContext } from '../files/fileLinks'
 import { fromProject, wayDown } from '../files/wayDown'
 import { useSplit, useWrap } from './editorChoices'
+import { LayoutSwitch, useSplitRoom } from './LayoutSwitch'
 
 const DiffArea = atFirstUse(
   async () => (await import('./DiffArea')).DiffArea,
@@ -26,22 +26,14 @@ export const DiffTab = ({ projectId, path, from, staged, nonce }: DiffTabProps) 
   const { open } = useContext(FileLinkContext)
   const [split, setSplit] = useSplit()
   const [wrap] = useWrap()
+  const { ref, hasRoom } = useSplitRoom()
   const openFile = async (): Promise<void> => open?.(fromProject(path, await wayDown(projectId)))
   return (
     <>
-      <header className="ed-bar">
+      <header ref={ref} className="ed-bar">
         <Path path={path} mono />
         <span className="muted clip">{staged ? 'Staged' : 'Working tree'}</span>
-        <SegmentedControl
-          label="Layout"
-          edged
-          value={split ? 'split' : 'inline'}
-          options={[
-            { value: 'inline', label: 'Inline' },
-            { value: 'split', label: 'Split' },
-          ]}
-          onChange={layout => setSplit(layout === 'split')}
-        />
+        <LayoutSwitch edged one="Inline" split={split} hasRoom={hasRoom} onChange={setSplit} />
         <Button tip="Open the file itself" onClick={() => void openFile()}>
           Open file
         </Button>

@@ -1,5 +1,6 @@
 /** The component's part of a diff: two texts side by side or in one, or a single one that was added or removed. */
 import type { editor } from 'monaco-editor'
+import { ONE_COLUMN_WIDTH } from './LayoutSwitch'
 import { monaco } from './monaco'
 import { commonOptions, wrapOption } from './options'
 import { onOwnEdit, takeText } from './takeText'
@@ -27,7 +28,8 @@ export const oneSidedOf = ({
 type Look = { readonly split: boolean; readonly wrap: boolean }
 
 type Asked = Look & {
-  readonly onLine: (line: number, code: string) => void
+  /** Takes a press on a line's number. */
+  readonly onLine: ((line: number, code: string) => void) | undefined
   readonly onEdit: (text: string) => void
 }
 
@@ -61,12 +63,15 @@ export const makeDiffView = (host: HTMLElement, sides: Sides, asked: Asked): Dif
   const made = oneSided
     ? makePlain(host, oneSided.kind === 'added' ? modified : original, oneSided, sides.isEditable, asked)
     : makeDiff(host, { original, modified }, sides.isEditable, asked)
-  for (const area of made.areas) {
+  const { onLine } = asked
+  for (const area of onLine ? made.areas : []) {
     area.onMouseDown(({ target }) => {
       const line = target.position?.lineNumber
       if (target.type !== monaco.editor.MouseTargetType.GUTTER_LINE_NUMBERS || !line) return
-      asked.onLine(line, area.getModel()?.getLineContent(line) ?? '')
+      onLine?.(line, area.getModel()?.getLineContent(line) ?? '')
     })
+    const all = area.getModel()?.getFullModelRange()
+    if (all) area.createDecorationsCollection([{ range: all, options: COMMENT_HINT }])
   }
   const marked = oneSided?.kind === 'removed' ? undefined : made.areas.at(-1)
   const marks = marked?.createDecorationsCollection()
@@ -86,6 +91,11 @@ const languageOf = (path: string): string | undefined =>
   monaco.languages.getLanguages().find(({ extensions }) => extensions?.some(ending => path.endsWith(ending)))
     ?.id
 
+const COMMENT_HINT: editor.IModelDecorationOptions = {
+  lineNumberHoverMessage: { value: 'Click to comment on this line' },
+  lineNumberClassName: 'diff-line-number',
+}
+
 const commentMark = (line: number): editor.IModelDeltaDecoration => ({
   range: new monaco.Range(line, 1, line, 1),
   options: {
@@ -98,14 +108,15 @@ const commentMark = (line: number): editor.IModelDeltaDecoration => ({
 type Made = Pick<DiffView, 'setLook' | 'dispose'> & { readonly areas: readonly editor.ICodeEditor[] }
 
 /** The room beside the line numbers for a plus or a minus, in pixels. */
-const SIGN_WIDTH = 16
+const SIGN_WIDTH = 20
 
-const sharedOptions = () => ({
+const sharedOptions = (...models: readonly editor.ITextModel[]) => ({
   ...commonOptions(),
   scrollBeyondLastLine: false,
   glyphMargin: false,
   folding: false,
-  lineNumbersMinChars: 3,
+  // In one column the old and the new numbers stand side by side, so each needs a gap before it.
+  lineNumbersMinChars: String(Math.max(10, ...models.map(model => model.getLineCount()))).length + 1,
   padding: { top: 6 },
   renderLineHighlight: 'none' as const,
 })
@@ -123,10 +134,10 @@ const makeDiff = (
     glyphMargin: isEditable && look.split,
   })
   const area = monaco.editor.createDiffEditor(host, {
-    ...sharedOptions(),
+    ...sharedOptions(models.original, models.modified),
     ...optionsFor(look),
     useInlineViewWhenSpaceIsLimited: true,
-    renderSideBySideInlineBreakpoint: 700,
+    renderSideBySideInlineBreakpoint: ONE_COLUMN_WIDTH,
     originalEditable: false,
     readOnly: !isEditable,
     renderMarginRevertIcon: isEditable,
@@ -154,7 +165,7 @@ const makePlain = (
   { wrap }: Look,
 ): Made => {
   const area = monaco.editor.create(host, {
-    ...sharedOptions(),
+    ...sharedOptions(model),
     model,
     readOnly: !isEditable || kind === 'removed',
     wordWrap: wrapOption(wrap),

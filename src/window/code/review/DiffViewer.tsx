@@ -11,9 +11,9 @@ import { Chip } from '../../ui/signs/Chip'
 import { Modal } from '../../ui/overlays/Dialog'
 import { Path } from '../../ui/Path'
 import { Section } from '../../ui/Section'
-import { SegmentedControl } from '../../ui/fields/SegmentedControl'
 import { LineCounts } from '../changes/FileMarks'
 import { useReviewSplit, useReviewWrap } from '../editor/editorChoices'
+import { LayoutSwitch, useSplitRoom } from '../editor/LayoutSwitch'
 import { FileRows } from './FileRows'
 import { ReviewNotes } from './ReviewNotes'
 import type { ReviewComment } from './reviewText'
@@ -43,6 +43,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
   const [at, setAt] = useState(0)
   const [split, setSplit] = useReviewSplit()
   const [wrap, setWrap] = useReviewWrap()
+  const room = useSplitRoom()
   const [comments, setComments] = useState<readonly ReviewComment[]>([])
   /** The one that is being typed. */
   const [draft, setDraft] = useState<ReviewComment>()
@@ -77,15 +78,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
         >
           Wrap
         </Checkbox>
-        <SegmentedControl
-          label="Layout"
-          value={split ? 'split' : 'unified'}
-          options={[
-            { value: 'unified', label: 'Unified' },
-            { value: 'split', label: 'Split' },
-          ]}
-          onChange={layout => setSplit(layout === 'split')}
-        />
+        <LayoutSwitch one="Unified" split={split} hasRoom={room.hasRoom} onChange={setSplit} />
         <Button icon="close" label="Close" tip="Close (Esc)" onClick={close} />
       </header>
       <div className="review-body">
@@ -101,7 +94,7 @@ const OneReview = ({ projectId, source, onClose }: DiffViewerProps) => {
           )}
           {files.length > 0 && <FileRows {...{ files, at }} onOpen={setAt} />}
         </nav>
-        <div className="review-main">
+        <div ref={room.ref} className="review-main">
           {file && (
             <>
               <FileHead file={file} isWorking={source.kind === 'working'} />

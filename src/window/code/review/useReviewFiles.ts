@@ -4,6 +4,7 @@ import type { BranchCommit } from '../../../shared/channels/branches'
 import type { FileChange } from '../../../shared/channels/git'
 import { api } from '../../app/state/api'
 import { errorText } from '../../ui/format'
+import { ownFirst } from '../changes/groups'
 
 export type ReviewSource =
   /** Changes that aren't committed yet: all, or those of some files, named from the project's folder. */
@@ -54,12 +55,13 @@ const read = async (projectId: string, source: ReviewSource): Promise<Review> =>
   const { below } = status
   if (source.kind === 'branch') {
     const { base, files, commits } = await api.branchDiff(projectId, source.base, source.head)
-    return { base, files, commits, below }
+    return { base, files: ownFirst(files, status), commits, below }
   }
   const only = source.only && new Set(source.only.map(path => below + path))
   const files: readonly ReviewedFile[] = [
     ...status.staged.map(file => ({ ...file, staged: true }) as const),
     ...status.changes,
   ]
-  return { files: only ? files.filter(({ path }) => only.has(path)) : files, commits: [], below }
+  const shown = only ? files.filter(({ path }) => only.has(path)) : files
+  return { files: ownFirst(shown, status), commits: [], below }
 }
