@@ -66,6 +66,7 @@ const removeProject = (id: string): void => {
   offices.delete(id)
   unfollowRules(id)
   killTerminal(id)
+  send('terminal:exit', id, null)
   void devStop(id)
   void stopEditorServers(id)
   send('dev:changed', id)

@@ -49,5 +49,6 @@ export type FilesOneWays = {
 
 export type FilesEvents = {
   'terminal:data': (projectId: string, text: string) => void
-  'terminal:exit': (projectId: string, exitCode: number) => void
+  /** Null when its project was removed from the app. */
+  'terminal:exit': (projectId: string, exitCode: number | null) => void
 }

@@ -1,5 +1,5 @@
 /** The settings, which the person changes here and a pull changes on disk. */
-import { mkdirSync, rmdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { setTrusted } from '../../../src/main/files/project/folderTrust'
 import { settingsFile, settingsFrom } from '../../../src/main/files/project/projectSettings'
@@ -53,6 +53,13 @@ test('settings that can’t be saved hold until the project opens next, and say 
   rmdirSync(inTheWay)
   save('Be brief.')
   expect(JSON.parse(await project.read(FILE))).toMatchObject({ instructions: 'Be brief.' })
+
+  // On a drive that was taken away for a moment.
+  renameSync(project.folder, `${project.folder} away`)
+  expect(() => save('Be kind.')).toThrow("couldn't be saved (the project's folder isn't there)")
+  renameSync(`${project.folder} away`, project.folder)
+  save('Be kind.')
+  expect(JSON.parse(await project.read(FILE))).toMatchObject({ instructions: 'Be kind.' })
 })
 
 type Saved = Record<string, unknown>

@@ -126,7 +126,20 @@ test(
     await page.locator('.terminal-slot').click()
     await page.keyboard.type('echo $$ > third.txt\n')
     await expect.poll(() => read('third.txt')).toMatch(/\d/)
+    const third = (await read('third.txt')) ?? ''
+
+    // A project that was removed and added again has a new shell on a new screen.
+    await page.evaluate(async folder => {
+      await app.removeProject('project')
+      await app.createProject({ name: 'Project', folder })
+    }, project.folder)
+    await page.waitForSelector('.tab-name ::-p-text(Project)')
+    await page.locator('.tab-name ::-p-text(Project)').click()
+    await page.locator('.terminal-slot').click()
+    await page.keyboard.type('echo $$ > fourth.txt\n')
+    await expect.poll(() => read('fourth.txt')).toMatch(/\d/)
+    expect(runs(third)).toBe(false)
     await app.restart()
-    expect(runs((await read('third.txt')) ?? '')).toBe(false)
+    expect(runs((await read('fourth.txt')) ?? '')).toBe(false)
   },
 )

@@ -50,7 +50,7 @@ export const readChangedSettings = (folder: string): ProjectSettings | undefined
 }
 
 /**
- * Saves what the person changed. All else stays as the file has it: what a pull brought, what doesn't count yet, and
+ * Saves what the person changed, or fails while the folder is away. All else stays as the file has it: what a pull brought, what doesn't count yet, and
  * what only a newer version knows.
  */
 export const saveChangedSettings = (
@@ -58,6 +58,7 @@ export const saveChangedSettings = (
   before: ProjectSettings,
   after: ProjectSettings,
 ): void => {
+  if (!existsSync(folder)) throw new Error("the project's folder isn't there")
   const saved = readIfSound(folder)
   // The person's own entry in a list must not make the others of an untrusted folder count.
   const counted = saved && withoutUntrusted(folder, settingsFrom(saved))

@@ -228,9 +228,17 @@ api.onTerminalData((projectId, text) => {
 
 api.onTerminalExit((projectId, exitCode) => {
   const session = sessions.get(projectId)
+  // The same project may be added again, and begins with a new shell.
+  if (exitCode === null) return forget(session)
   // Until the newest opening is answered, it is the shell before that has ended.
   if (session?.isOpen) showEnd(session, exitCode)
 })
+
+const forget = (session: Session | undefined): void => {
+  if (!session) return
+  sessions.delete(session.projectId)
+  session.terminal.dispose()
+}
 
 const showEnd = (session: Session, exitCode: number): void => {
   session.exited = exitCode
