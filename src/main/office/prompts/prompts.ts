@@ -57,7 +57,7 @@ export const promptsMethods = {
         rolePromptFor(config),
         orchestrator ? BOARD_AND_NOTES : `${BOARD_AND_NOTES}\n${CARD_RULES}`,
         MENTIONING_FILES,
-        !orchestrator && this.codenav.available(this.folder) && CODENAV_GUIDANCE,
+        !orchestrator && !this.runner() && this.codenav.available(this.folder) && CODENAV_GUIDANCE,
         viewText(config),
         file && `## ${file.name}\n\n${INSTRUCTIONS_FILE_HEADER}\n\n${file.text}`,
         map && this.codemapBlock(),

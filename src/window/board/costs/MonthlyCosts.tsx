@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { MonthlyReport } from '../../../shared/accounts/costReport'
 import { FREELANCER_USD_PER_HOUR, monthlyReport, reportMonths } from '../../../shared/accounts/costReport'
+import { dollars } from '../../../shared/basics/dollars'
 import { month as thisMonth } from '../../../shared/basics/localDay'
 import { plural } from '../../../shared/basics/words'
 import type { OfficeState } from '../../app/state/officeState'
@@ -10,7 +11,7 @@ import { useChangelog } from '../changelog/useChangelog'
 import type { Metering } from './figures'
 import { Metered, usd } from './figures'
 
-const RATE = `$${FREELANCER_USD_PER_HOUR}/hour`
+const RATE = `${dollars(FREELANCER_USD_PER_HOUR)}/hour`
 
 /** What shipped in a month, and what the month's work cost. */
 export const MonthlyCosts = ({

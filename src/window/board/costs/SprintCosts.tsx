@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { CostRow } from '../../../shared/accounts/costReport'
 import { actualsByCard, costRowsCsv, sprintCostRows } from '../../../shared/accounts/costReport'
+import { shortModel } from '../../../shared/accounts/modelNames'
 import { cardsOf } from '../../../shared/planning/sprints'
 import { api } from '../../app/state/api'
 import type { OfficeState } from '../../app/state/officeState'
@@ -86,7 +87,7 @@ const CostTable = ({ rows, loading }: { readonly rows: readonly CostRow[]; reado
             {visibleText(title)}
           </td>
           <td className="clip">{agent || '—'}</td>
-          <td className="clip muted">{model || '—'}</td>
+          <td className="clip muted">{model.split(', ').map(shortModel).join(', ') || '—'}</td>
           <td>{usd(estimateUsd) ?? <span className="costs-missing">No estimate</span>}</td>
           <td>
             <Metered figure={usd(actualUsd)} loading={loading} />

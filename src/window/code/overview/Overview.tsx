@@ -1,3 +1,4 @@
+import { runtimeLabel } from '../../../shared/accounts/runtimeLabel'
 import type { AgentInfo, Connector } from '../../../shared/agents/agents'
 import { comboText } from '../../../shared/app/keyActions'
 import { countTasks } from '../../../shared/tasks/countTasks'
@@ -40,7 +41,7 @@ export const Overview = (props: PaneProps) => {
         {agent?.context ? (
           <ContextView key={agent.id} context={agent.context} />
         ) : (
-          <p className="overview-none">{`Shows up after ${agent?.name ?? 'this agent'}'s first turn.`}</p>
+          <p className="overview-none">{withoutContext(agent)}</p>
         )}
       </Section>
       <Connectors connectors={agent?.connectors ?? []} />
@@ -50,6 +51,12 @@ export const Overview = (props: PaneProps) => {
     </div>
   )
 }
+
+/** Only Claude Code tells how full its context is. */
+const withoutContext = (agent: AgentInfo | undefined): string =>
+  agent?.runtime
+    ? `${runtimeLabel(agent.runtime)} doesn't tell what fills ${agent.name}'s context.`
+    : `Shows up after ${agent?.name ?? 'this agent'}'s first turn.`
 
 const CONNECTOR_TONES: Readonly<Record<Connector['status'], DotTone>> = {
   connected: 'ready',
