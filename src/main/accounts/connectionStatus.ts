@@ -9,6 +9,7 @@ import {
 import { apiKey, mask, storedApiKey } from './apiKey'
 import { lacksKey } from './claudeProgram'
 import { claudeRow } from './services/claudeRow'
+import { isSignedOut } from './services/serviceRows'
 import { connectionMethod, getConfig, keyLoaded, requiresApiKey } from './connection'
 
 /** On the person's plan it asks Claude Code, which may take a while. */
@@ -17,13 +18,15 @@ export const connectionStatus = async (): Promise<ConnectionStatus> => {
   const method = connectionMethod()
   const config = getConfig()
   const key = method === 'apiKey' ? apiKey() : storedApiKey()
+  const subscription = isSubscription(config.defaultRuntime) ? config.defaultRuntime : undefined
   return {
     method,
     billedPerToken: method !== 'claude',
     apiKeyHint: key && mask(key),
     ...(key !== storedApiKey() && { apiKeyFromEnvironment: true }),
     keyRequired: requiresApiKey(),
-    subscription: isSubscription(config.defaultRuntime) ? config.defaultRuntime : undefined,
+    subscription,
+    ...(subscription && isSignedOut(subscription) && { subscriptionLost: true }),
     ...(method === 'claude' ? await ofPlan() : method === 'apiKey' ? ofKey(key) : ofCloud(method, config)),
   }
 }

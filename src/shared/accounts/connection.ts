@@ -87,6 +87,8 @@ export type ConnectionStatus = {
   readonly keyRequired: boolean
   /** What agents without a runtime of their own run on, when that isn't Claude. */
   readonly subscription?: SubscriptionRuntime
+  /** A check has found that this one is signed out. */
+  readonly subscriptionLost?: true
   /** Agents can run on this connection now. */
   readonly connected: boolean
   /** The headline, such as the plan's name. */
@@ -96,8 +98,8 @@ export type ConnectionStatus = {
 }
 
 /** Whether the person counts as connected: to Claude, or by the plan that agents run on instead. */
-export const isConnected = ({ connected, subscription }: ConnectionStatus): boolean =>
-  connected || isSubscription(subscription)
+export const isConnected = ({ connected, subscription, subscriptionLost }: ConnectionStatus): boolean =>
+  connected || (isSubscription(subscription) && !subscriptionLost)
 
 /** What agents run on, in a few words. */
 export const connectionLabel = ({ connected, label, subscription }: ConnectionStatus): string =>

@@ -84,6 +84,8 @@ describe.skipIf(hasOwnClaude)('without Claude', () => {
       account.behave({ revoked: true })
       await open()
       await sees('Your ChatGPT sign-in has expired or was revoked.')
+      await page.keyboard.press('Escape')
+      await sees('Not connected')
     },
   )
 

@@ -28,6 +28,8 @@ export class RowCache {
   readonly #ask: () => Promise<ServiceRow>
   readonly #keyNow: () => readonly unknown[]
   #last: Check | undefined
+  /** What the newest check found, fresh or not. */
+  state: ServiceState | undefined
 
   constructor(ask: () => Promise<ServiceRow>, keyNow: () => readonly unknown[]) {
     this.#ask = ask
@@ -44,6 +46,7 @@ export class RowCache {
     this.#last = check
     check.row.then(
       ({ state }) => {
+        this.state = state
         check.until = Date.now() + (state === 'connected' ? VERIFIED_FOR_MS : SIGNED_OUT_FOR_MS)
       },
       () => {

@@ -1,4 +1,5 @@
 /** Where ChatGPT and Google stand in the list of AI services, and what changes that. */
+import type { SubscriptionRuntime } from '../../../shared/accounts/connection'
 import { SYSTEM } from '../../../shared/app/systemWords'
 import type { ServiceId, ServiceRow } from '../../../shared/channels/connection'
 import { userDataFolder } from '../../../shell/folders'
@@ -18,6 +19,10 @@ const caches: Readonly<Record<OtherService, RowCache>> = {
 
 /** With `force` the service's program is asked anew. */
 export const serviceRow = (id: OtherService, force?: boolean): Promise<ServiceRow> => caches[id].row(force)
+
+/** Whether the newest check of a plan's service found it without a sign-in. */
+export const isSignedOut = (runtime: SubscriptionRuntime): boolean =>
+  caches[runtime === 'codex' ? 'chatgpt' : 'google'].state === 'signedOut'
 
 export const forgetServiceCheck = (id: OtherService): void => caches[id].forget()
 
