@@ -130,8 +130,8 @@ test(
 
     // A project that was removed and added again has a new shell on a new screen.
     await page.evaluate(async folder => {
-      await app.removeProject('project')
-      await app.createProject({ name: 'Project', folder })
+      await globalThis.app.removeProject('project')
+      await globalThis.app.createProject({ name: 'Project', folder })
     }, project.folder)
     await page.waitForSelector('.tab-name ::-p-text(Project)')
     await page.locator('.tab-name ::-p-text(Project)').click()
