@@ -4,7 +4,7 @@ import type { QueueItem } from '../../../src/main/office/agents/liveAgent'
 import { localDay } from '../../../src/shared/basics/localDay'
 import { runCost } from '../../../src/shared/planning/run/runRules'
 import { card } from '../../kit/card'
-import { scriptedModel, usage } from '../../kit/model'
+import { scriptedModel, tool, usage } from '../../kit/model'
 import { openOffice, type OpenedOffice } from '../../kit/office'
 import { temporaryProject } from '../../kit/project'
 
@@ -55,4 +55,18 @@ test('what turns cost is the same in every count, over midnight and a restart, u
   expect(office.spendToday()).toBe(0)
   office.board.put(card('c', { actual: { minutes: 0, usd: 0.5 } }))
   expect(runCost(office.state.autopilot, office.board)).toBe(0.5)
+})
+
+test('an answer counts as one turn, however many files the agent reads in it', async () => {
+  const model = await scriptedModel()
+  const read = tool('Glob', { pattern: '*.md' })
+  model.replies([read, read, read, read], [read, read], 'All read.')
+  const before = usageRecords().length
+  const opened = await openOffice(await temporaryProject())
+  const { state } = opened.office
+  const task = { id: 't', agentId: 'lead', title: 'Menu', brief: 'Read it.', createdAt: 1, updatedAt: 1 }
+  state.tasks.put({ ...task, status: 'queued' })
+  await run(opened, { prompt: 'Read it.', source: 'task', taskId: 't' })
+  expect(opened.office.taskById('t')).toMatchObject({ status: 'done', turnsUsed: 3 })
+  expect(usageRecords()[before]?.turns).toBe(3)
 })

@@ -23,7 +23,7 @@ import type { AcpRun } from '../turns/acp/liveAcp'
 const MOST_SESSIONS = 200
 
 export const chargingMethods = {
-  /** Charges a run on Claude Code that ended, and counts the model turns that its answers haven't shown. */
+  /** Charges a run on Claude Code that ended, and counts its model turns where no answer has shown any. */
   chargeRun(this: Office, agent: LiveAgent, message: SDKResultMessage): void {
     const { usd, lines } = this.turnCost(agent, message)
     // The run's own count leaves out its helpers, and a run before it that a restart cut off.
@@ -32,7 +32,8 @@ export const chargingMethods = {
     this.charge(agent, usd, tokens)
     const { turn } = agent
     if (!turn) return
-    this.countModelTurns(turn, (message.num_turns || 1) - (turn.answers?.size ?? 0))
+    // Each answer was counted as it came. Claude Code's own figure counts the result of every call as well.
+    if (!turn.answers?.size) this.countModelTurns(turn, message.num_turns || 1)
     turn.answers = undefined
   },
 
@@ -197,7 +198,7 @@ export const chargingMethods = {
       model: turn?.model,
       effort: turn?.effort,
       step: turn?.step,
-      turns: message?.num_turns,
+      turns: message && (turn?.answers?.size || message.num_turns),
       durationMs: message?.duration_ms ?? (turn && Date.now() - turn.startedAt),
     }
   },
