@@ -126,6 +126,19 @@ test('an agent that gives up at each refusal is told to go on three times, and t
   expect(JSON.stringify(program.heard('session/prompt')[1])).toContain('never allows this step')
 })
 
+test('an agent that gets on after each refusal is told of every one, and finishes its card', async () => {
+  const edit = (toolCallId: string) => calls({ toolCallId, kind: 'edit', status: 'completed' })
+  const { team, program } = await teamOn(
+    [asks(run('rm a')), ends()],
+    ...['b', 'c', 'd', 'e'].map(id => [edit(id), asks(run(`rm ${id}`)), ends()]),
+    [says('Done without them.'), ends()],
+  )
+  team.set({ denyRules: ['Bash(rm *)'] })
+  team.start('menu')
+  await team.taskIs('menu', 'done')
+  expect(program.heard('session/prompt').length).toBeGreaterThanOrEqual(6)
+})
+
 test('a destructive step parks its card', async () => {
   const { team } = await teamOn([asks(run('git push --force')), ends()])
   team.start('menu')

@@ -16,7 +16,7 @@ import type { AcpRun, OpenPrompt } from './liveAcp'
 
 /** How long a program has to heed Stop before it is ended. */
 const STOP_MS = 5000
-/** How often in a turn the agent is told why a step was refused, and to go on. */
+/** How often in a row the agent is told why a step was refused, and to go on. */
 const MOST_REFUSALS = 3
 
 const UNANSWERED = "The user hadn't answered about your last step when you ended your turn, so it didn't run."
@@ -135,8 +135,8 @@ export const acpTurnMethods = {
       if (!refusal || signal.aborted) return end
       // Its card waits for the person already.
       if (agent.pendingPark) return { stopReason: 'cancelled' }
-      if (++refusals > MOST_REFUSALS)
-        throw new Error(`It didn't get past steps that were refused. ${refusal}`)
+      refusals = tried.gotOn ? 1 : refusals + 1
+      if (refusals > MOST_REFUSALS) throw new Error(`It didn't get past steps that were refused. ${refusal}`)
       this.flushAcpText(agent)
       text = `Your last step didn't run. ${refusal}\nCarry on without it if you can; otherwise say what you need.`
     }

@@ -95,6 +95,7 @@ export const acpUpdatesMethods = {
     if (!call.isDone) return
 
     const isError = call.status === 'failed'
+    if (!isError && !call.isHeld) run.open.gotOn = true
     turn.allowedCalls.delete(id)
     for (const path of !isError && call.kind === 'edit' ? call.paths : []) {
       this.recordOutput(agent.info.id, 'Edit', path)

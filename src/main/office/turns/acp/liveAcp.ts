@@ -39,6 +39,8 @@ export type OpenPrompt = {
   /** Fires when the prompt has ended, or the turn is stopped. */
   readonly signal: AbortSignal
   madeCall?: true
+  /** A step of its was carried out. */
+  gotOn?: true
   /** How many of its steps wait for a decision. */
   undecided: number
   /** The model's service failed, with what the program has said since. */
