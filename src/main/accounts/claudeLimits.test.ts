@@ -13,6 +13,10 @@ test.each<[string, number | undefined]>([
   // It names no seconds, and may not be over yet.
   ['Daily limit. Try again at 12pm', at(1, 12, 1)],
   ['Weekly limit hit, resets 17:05', at(1, 17, 5)],
+  ["You've hit your usage limit. Try again at Mar 3rd, 2025 10:57 PM.", at(3, 22, 57)],
+  ["You've hit your usage limit. Try again at Jan 1st, 2026 9:05 AM.", new Date(2026, 0, 1, 9, 5).getTime()],
+  ["You've hit your weekly limit · resets Mar 8, 5am", at(8, 5)],
+  ["You've hit your weekly limit · resets Jan 2 at 5am", new Date(2026, 0, 2, 5).getTime()],
   ['Usage limit', at(1, 13)],
   ['API Error: 429 rate limited', undefined],
 ])('at noon, “%s” ends at %s', (text, until) => {

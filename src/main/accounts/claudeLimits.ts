@@ -44,21 +44,37 @@ export const usageLimitReset = (text: string, now: Timestamp = Date.now()): Time
   if (!/(?:usage|session|weekly|daily|\d-hour)\s+limit|limit (?:reached|hit)/i.test(text)) return undefined
   const time = /\|(\d{10,13})\b/.exec(text)?.[1]
   if (time) return time.length > 10 ? Number(time) : Number(time) * 1000
-  const clock = /\b(?:resets?|try again)\s+(?:at\s+)?(\d{1,2})(?::(\d\d))?\s*([ap]m)?/i.exec(text)
-  return clock ? nextTime(clock, now) : now + HOUR
+  const moment = MOMENT.exec(text)?.groups
+  return moment ? timeOf(moment, now) : now + HOUR
 }
+
+const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+
+/** "resets 5:30am", "Try again at Dec 31st, 2026 10:57 PM": the day stands there only when it is another one. */
+const MOMENT = new RegExp(
+  [
+    String.raw`\b(?:resets?|try again)\s+(?:(?:at|on)\s+)?`,
+    String.raw`(?:(?<month>${MONTHS.join('|')})[a-z]*\s+(?<day>\d{1,2})(?:st|nd|rd|th)?,?\s+`,
+    String.raw`(?:(?<year>\d{4}),?\s+)?(?:at\s+)?)?`,
+    String.raw`(?<hour>\d{1,2})(?!\d)(?::(?<minute>\d\d))?\s*(?<half>[ap]m)?`,
+  ].join(''),
+  'i',
+)
 
 /** A clock time leaves out the seconds, so a limit holds a little longer than it says. */
 const JUST_PASSED_MS = 10 * MINUTE
 
-/** The next time that a clock shows this; soon, when it has just shown it. */
-const nextTime = ([, hour, minutes = '0', half]: readonly string[], now: Timestamp): Timestamp => {
-  const shown = Number(hour)
+/** The next time that a clock, or a calendar, shows this; soon, when it has just shown it. */
+const timeOf = (shown: Readonly<Record<string, string | undefined>>, now: Timestamp): Timestamp => {
+  const { month, day, year, hour, minute = '0', half } = shown
   const isAfternoon = half?.toLowerCase() === 'pm'
-  const hours = half ? (shown % 12) + (isAfternoon ? 12 : 0) : shown % 24
+  const hours = half ? (Number(hour) % 12) + (isAfternoon ? 12 : 0) : Number(hour) % 24
   const time = new Date(now)
-  time.setHours(hours, Number(minutes), 0, 0)
+  if (month) time.setMonth(MONTHS.indexOf(month.toLowerCase()), Number(day))
+  if (year) time.setFullYear(Number(year))
+  time.setHours(hours, Number(minute), 0, 0)
   if (time.getTime() > now) return time.getTime()
   if (now - time.getTime() < JUST_PASSED_MS) return now + MINUTE
-  return time.setDate(time.getDate() + 1)
+  if (!month) return time.setDate(time.getDate() + 1)
+  return year ? time.getTime() : time.setFullYear(time.getFullYear() + 1)
 }
